@@ -9,11 +9,11 @@ import {
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hash, verify } from '@node-rs/argon2'
-import { randomText } from '../src/shared/cloud/keys.ts'
+import { randomLettersAndDigits } from '../src/shared/cloud/keys.ts'
 import { isValidMasterKey, SettingError } from './settings.ts'
 
 export const randomCharacters = (length: number): string =>
-  randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes))
 
 /** Returns the hash with which a token or code is stored. These secrets are long and random, so a fast hash is safe. */
 export const hashSecret = (secret: string): string => createHash('sha256').update(secret).digest('hex')

@@ -12,7 +12,7 @@ import { missingTools } from '../scripts/setup.mjs'
 import type { AccessState } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
 import { type ToolResult, textOfResult } from '../src/shared/agents/tool-call.ts'
-import { boundsOf, IDENTITY_MATRIX } from '../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, transformedBounds } from '../src/shared/geometry/matrix.ts'
 import { callIn, heard, openFileForChats, sendMessage, stopTurn } from './agent-chat.ts'
 import { AgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
@@ -283,7 +283,7 @@ async function layersWithBounds() {
     return {
       guid,
       node,
-      ...boundsOf({ ...IDENTITY_MATRIX, ...node.transform, m02: x, m12: y }, 0, 0, width, height),
+      ...transformedBounds({ ...IDENTITY_MATRIX, ...node.transform, m02: x, m12: y }, 0, 0, width, height),
     }
   })
 }

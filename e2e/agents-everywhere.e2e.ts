@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
+import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
 import { AgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
@@ -39,7 +39,7 @@ function writePlugin() {
     })`,
   )
   mkdirSync(join(userData, 'plugins'))
-  const entry = { path, id: createDevelopmentId(path), name: 'Fade', addedAt: 1 }
+  const entry = { path, id: createDevelopmentPluginId(path), name: 'Fade', addedAt: 1 }
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify([entry]))
 }
 

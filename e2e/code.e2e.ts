@@ -8,7 +8,7 @@ import { addEncodedImage } from '../engine/look/images.ts'
 import { pngOf } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
-import { codeSections, formatSection, layerCss } from '../src/shared/dev/code.ts'
+import { formatSection, generateCode, layerCss } from '../src/shared/dev/code.ts'
 import { isVectorClass } from '../src/shared/dev/css-layer.ts'
 import type { CodeLanguage } from '../src/shared/dev/inspection.ts'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
@@ -164,7 +164,7 @@ function* generatedSections(language: CodeLanguage) {
   const { doc } = createTestSheet(kit)
   for (const cell of doc.assetNode(SHEET)!.children!)
     for (const layer of doc.assetNode(cell)!.children!)
-      for (const section of codeSections(doc.inspect(layer)!, language))
+      for (const section of generateCode(doc.inspect(layer)!, language))
         yield { name: `${doc.inspect(cell)!.node.name}: ${section.name}`, code: formatSection(section) }
 }
 

@@ -12,13 +12,13 @@ import { hooks } from '../engine/parts.ts'
 import { needs } from '../scripts/needs.ts'
 import { PAINTS_DOCUMENT } from '../src/renderer/editor/samples/paints.ts'
 import type * as pipeline from '../src/shared/export/render-export.ts'
-import { prepareFigImport, writeLocalCopy } from '../src/shared/interchange/index.ts'
+import { createLocalCopy, prepareFigImport } from '../src/shared/interchange/index.ts'
 import {
   decodeMessage,
   encodeMessage,
   guidKey,
   type Message,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
   type Paint,
 } from '../src/shared/schema/index.ts'
@@ -195,7 +195,7 @@ function differingCells(
 
 describe.each([
   ['the sheet', createSheet(sheet.layers)],
-  ['the sample', { message: messageToKiwi(PAINTS_DOCUMENT), frame: '3:1' }],
+  ['the sample', { message: messageToStoredForm(PAINTS_DOCUMENT), frame: '3:1' }],
 ])('%s', (name, design) => {
   const onSheet = (allowed: Allowance) => (name === 'the sheet' ? allowed : undefined)
   let png: Uint8Array
@@ -220,7 +220,7 @@ describe.each([
 
   it('looks the same after conversion to a copy for other programs and back', async () => {
     const nodeChanges = design.message.nodeChanges!.map((node) => ({ phase: 'CREATED' as const, ...node }))
-    const { bytes } = await writeLocalCopy({
+    const { bytes } = await createLocalCopy({
       message: encodeMessage({ ...design.message, nodeChanges }),
       meta: { name, thumbnail: null },
       thumbnail: null,

@@ -6,8 +6,8 @@ import { startLookInNode } from '../engine/look/fixture.ts'
 import { INSTANCES, POSTER } from '../src/renderer/editor/export/fixture.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
-import { writeLocalCopy } from '../src/shared/interchange/index.ts'
-import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
+import { createLocalCopy } from '../src/shared/interchange/index.ts'
+import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
@@ -38,7 +38,7 @@ beforeAll(async () => {
     }
     writeFileSync(path, JSON.stringify(manifest))
     writeFileSync(join(folder, 'code.js'), code)
-    return { path, id: createDevelopmentId(path), name, addedAt: 0 }
+    return { path, id: createDevelopmentPluginId(path), name, addedAt: 0 }
   })
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
   app = await startApplication({ userData })
@@ -114,7 +114,7 @@ test('saving a copy of a file with a missing image from Home reports the missing
     size: { x: 100, y: 100 },
     fillPaints: [lost],
   }
-  const { bytes } = await writeLocalCopy({
+  const { bytes } = await createLocalCopy({
     message: encodeMessage({ ...start, nodeChanges: [...start.nodeChanges!, card] }),
     meta: { name: 'Lacking', thumbnail: null },
     thumbnail: null,

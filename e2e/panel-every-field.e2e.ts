@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { createDefaultEffect } from '../src/shared/look/effects.ts'
-import { createDefaultGuide } from '../src/shared/look/layout-guides.ts'
+import { createDefaultLayoutGuide } from '../src/shared/look/layout-guides.ts'
 import { layer, panelOf } from './panel.ts'
 import { openSample, webBuild } from './web.ts'
 
@@ -68,7 +68,7 @@ const POPOVERS: [name: string, button: string, fields: Record<string, unknown>][
   [
     'columns',
     'Layout guide settings',
-    { type: 'FRAME', layoutGrids: [{ ...createDefaultGuide('COLUMNS'), gutterSize: 8 }] },
+    { type: 'FRAME', layoutGrids: [{ ...createDefaultLayoutGuide('COLUMNS'), gutterSize: 8 }] },
   ],
 ]
 

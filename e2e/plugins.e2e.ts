@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
-import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
+import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { changeAsColleague, type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
@@ -78,7 +78,7 @@ function writePlugins() {
       writeFileSync(join(folder, 'code.js'), code)
       if (ui) writeFileSync(join(folder, 'ui.html'), ui)
       const path = join(folder, 'manifest.json')
-      return { path, id: createDevelopmentId(path), name, addedAt: i }
+      return { path, id: createDevelopmentPluginId(path), name, addedAt: i }
     },
   )
   mkdirSync(join(userData, 'plugins'))

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
-import { createDevelopmentId } from '../src/shared/plugins/plugin-manifest.ts'
+import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, waitForMouseIn } from './application.ts'
 import { CloudProcess, requestsAs, startSignedUp } from './cloud-users.ts'
@@ -25,7 +25,7 @@ beforeAll(async () => {
     const manifest = { name, id: '1234567890123456789', api: '1.0.0', main: 'code.js' }
     writeFileSync(path, JSON.stringify({ ...manifest, documentAccess: 'dynamic-page' }))
     writeFileSync(join(folder, 'code.js'), code)
-    return { path, id: createDevelopmentId(path), name, addedAt: 1 }
+    return { path, id: createDevelopmentPluginId(path), name, addedAt: 1 }
   })
   writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(list))
 })

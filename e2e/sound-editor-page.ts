@@ -5,11 +5,11 @@ import {
   encodeWav,
   type Placement,
   planClip,
+  recipesForCue,
   renderSound,
   repeatClip,
   type SoundCue,
   type SoundRecipe,
-  soundsForCue,
 } from '../src/shared/sound/index.ts'
 
 const prepareSound = (recipe: SoundRecipe, placement: Placement, times = 1) => {
@@ -24,7 +24,7 @@ const soundEditor = {
     addGeneratedSounds(
       window.__quorixEditor!,
       root,
-      cues.flatMap(soundsForCue).map(({ recipe, at }) => prepareSound(recipe, { at })),
+      cues.flatMap(recipesForCue).map(({ recipe, at }) => prepareSound(recipe, { at })),
     ),
   placeLoop: (root: string, recipe: SoundRecipe, times: number) =>
     addGeneratedSounds(window.__quorixEditor!, root, [

@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { isLayer } from '../src/shared/document/layer-kinds.ts'
 import { IDENTITY_MATRIX, invert, transformPoint } from '../src/shared/geometry/matrix.ts'
-import { guidKey, type Message, messageToEngine } from '../src/shared/schema/index.ts'
+import { guidKey, type Message, messageToEngineForm } from '../src/shared/schema/index.ts'
 import type {
   CameraMove,
   CanvasInputHandler,
@@ -864,7 +864,7 @@ function withLazyMessage(
     },
     message: {
       enumerable: true,
-      get: () => (shown ??= wire === 'json' ? messageToEngine(read()) : read()),
+      get: () => (shown ??= wire === 'json' ? messageToEngineForm(read()) : read()),
     },
   })
 }

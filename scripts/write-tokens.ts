@@ -3,7 +3,7 @@
  */
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { renderSurfaceColors, renderTokensCss } from '../src/shared/design/render-tokens.ts'
+import { renderSurfaceColorsScript, renderTokensCss } from '../src/shared/design/render-tokens.ts'
 
 const pages = join(import.meta.dirname, '../src/renderer')
 const boot = join(pages, 'public/boot.js')
@@ -13,6 +13,6 @@ writeFileSync(
   boot,
   readFileSync(boot, 'utf8').replace(
     /(\/\/ tokens:start\n)[^]*?(\n *\/\/ tokens:end)/,
-    (_, start: string, end: string) => start + renderSurfaceColors() + end,
+    (_, start: string, end: string) => start + renderSurfaceColorsScript() + end,
   ),
 )

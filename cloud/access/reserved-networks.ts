@@ -1,5 +1,5 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
-import { ipInCidr } from '../../src/shared/cloud/ip-addresses.ts'
+import { isIpInCidr } from '../../src/shared/cloud/ip-addresses.ts'
 import type { NetworkRange } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/org-context.ts'
 import { type Db, placeholders } from '../engines/db.ts'
@@ -53,7 +53,7 @@ export function openReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks 
   return {
     async check(userId, ip) {
       const owners = (await enforced()).flatMap(({ id, ranges }) => {
-        const around = ranges.filter(({ cidr }) => ipInCidr(ip, cidr))
+        const around = ranges.filter(({ cidr }) => isIpInCidr(ip, cidr))
         return around.length > 0 ? [{ id, ranges: around }] : []
       })
       if (owners.length === 0) return
@@ -115,7 +115,7 @@ export async function countBlockedAccounts(
   )
   const closes = await createBlockCheck(db, orgId, ranges)
   for (const range of ranges) {
-    const kept = others.filter(({ ip, email }) => ipInCidr(ip, range.cidr) && closes(range, email ?? ''))
+    const kept = others.filter(({ ip, email }) => isIpInCidr(ip, range.cidr) && closes(range, email ?? ''))
     range.wouldBlock7d = new Set(kept.map((row) => row.user_id)).size
   }
 }

@@ -10,7 +10,7 @@ import {
   cleanEmoji,
   cleanFormattedText,
   cleanMentions,
-  cleanMessage,
+  validateMessage,
 } from '../../src/shared/comments/validate.ts'
 import { isStoreError } from '../../src/shared/store/index.ts'
 import { type Db, firstRow, placeholders } from '../engines/db.ts'
@@ -143,7 +143,7 @@ function validate<T>(clean: () => T): T {
 }
 
 function validateText(body: CommentBody) {
-  const message = validate(() => cleanMessage(body.message))
+  const message = validate(() => validateMessage(body.message))
   return {
     message,
     mentions: cleanMentions(body.mentions),

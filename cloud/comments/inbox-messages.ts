@@ -1,6 +1,6 @@
 import {
-  completeNotificationPrefs,
   type NotificationPrefs,
+  parseNotificationPrefs,
 } from '../../src/shared/notifications/notification-types.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import type { Service } from '../service.ts'
@@ -10,7 +10,7 @@ export async function notificationPrefsOf(db: Db, userId: string): Promise<Notif
   const row = await firstRow(
     db.all<{ prefs: string }>('SELECT prefs FROM notification_prefs WHERE user_id = $1', [userId]),
   )
-  return completeNotificationPrefs(row && JSON.parse(row.prefs))
+  return parseNotificationPrefs(row && JSON.parse(row.prefs))
 }
 
 /** A message to all connections of one user. */

@@ -3,7 +3,7 @@ import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { isId, randomText } from '../../src/shared/cloud/keys.ts'
+import { isId, randomLettersAndDigits } from '../../src/shared/cloud/keys.ts'
 
 export type ByteStream = AsyncIterable<Uint8Array>
 
@@ -44,7 +44,7 @@ export function openFolderStore(folder: string): ObjectStore {
     const temporary = join(
       folder,
       'new',
-      randomText(20, (bytes) => crypto.getRandomValues(bytes)),
+      randomLettersAndDigits(20, (bytes) => crypto.getRandomValues(bytes)),
     )
     await Promise.all([
       mkdir(dirname(path), { recursive: true }),

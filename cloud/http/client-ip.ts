@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { ipInCidr } from '../../src/shared/cloud/ip-addresses.ts'
+import { isIpInCidr } from '../../src/shared/cloud/ip-addresses.ts'
 import type { RequestForwarding } from './request-forwarding.ts'
 
 /**
@@ -16,7 +16,7 @@ export function clientIpOf(
   const socketIp = request.socket.remoteAddress ?? ''
   const reportedIps = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
   const ipChain = [...reportedIps.map((part) => part.trim()).filter(Boolean), socketIp]
-  const isProxy = (ip: string) => proxies.some((range) => ipInCidr(ip, range))
+  const isProxy = (ip: string) => proxies.some((range) => isIpInCidr(ip, range))
   // Go back from the nearest address to the first one that isn't a known proxy.
   while (ipChain.length > 1 && isProxy(ipChain.at(-1) ?? '')) ipChain.pop()
   return ipChain.at(-1) ?? socketIp

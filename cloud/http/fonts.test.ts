@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { createFontFile, createPlainFont } from '../../src/shared/fonts/fixture.ts'
+import { createTestFont, createTestFontFile } from '../../src/shared/fonts/fixture.ts'
 import { deleteUnusedData } from '../jobs/clean-up.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -52,14 +52,14 @@ const usable = async (who: Person) => {
 }
 
 it('shares fonts within an organisation or team, and lets only managers change them', async () => {
-  expect((await inOrg('editor', createPlainFont('House'))).status).toBe(403)
-  expect((await inOrg('stranger', createPlainFont('House'))).status).toBe(404)
-  expect((await inTeam('viewer', createPlainFont('Poster'))).status).toBe(403)
+  expect((await inOrg('editor', createTestFont('House'))).status).toBe(403)
+  expect((await inOrg('stranger', createTestFont('House'))).status).toBe(404)
+  expect((await inTeam('viewer', createTestFont('Poster'))).status).toBe(403)
   expect(
-    (await inOrg('owner', createPlainFont('House'), {}, { ...HEADERS, 'x-font-licence': '' })).json.field,
+    (await inOrg('owner', createTestFont('House'), {}, { ...HEADERS, 'x-font-licence': '' })).json.field,
   ).toBe('x-font-licence')
-  expect((await inOrg('owner', createPlainFont('House'))).status).toBe(200)
-  expect((await inTeam('editor', createPlainFont('Poster', 'Bold', 700))).status).toBe(200)
+  expect((await inOrg('owner', createTestFont('House'))).status).toBe(200)
+  expect((await inTeam('editor', createTestFont('Poster', 'Bold', 700))).status).toBe(200)
 
   expect(await usable('editor')).toEqual(['House Regular', 'Poster Bold'])
   expect(await usable('viewer')).toEqual(['House Regular'])
@@ -76,7 +76,7 @@ it('shares fonts within an organisation or team, and lets only managers change t
     uploadedBy: { id: cloud.people.editor.id },
   })
   const bytes = (who: Person) => cloud.call(who, 'GET /fonts/:sha1', { params: { sha1: poster.sha1 } })
-  expect((await bytes('editor')).bytes).toEqual(new Uint8Array(createPlainFont('Poster', 'Bold', 700)))
+  expect((await bytes('editor')).bytes).toEqual(new Uint8Array(createTestFont('Poster', 'Bold', 700)))
   expect((await bytes('viewer')).status).toBe(404)
   await cloud.damageStoredObject('fonts', 'id = $1', poster.id)
   expect((await bytes('editor')).status).toBe(404)
@@ -88,7 +88,7 @@ it('shares fonts within an organisation or team, and lets only managers change t
 })
 
 it('returns a font if any of the organisations that share it gives the user access', async () => {
-  const font = new Uint8Array(createPlainFont('Both'))
+  const font = new Uint8Array(createTestFont('Both'))
   const strict = (await cloud.call('owner', 'POST /orgs', { body: { name: 'Strict' } })).json.org.id
   const upload = (org: string) =>
     cloud.call('owner', 'PUT /orgs/:org/fonts', { params: { org }, bytes: font, headers: HEADERS })
@@ -118,10 +118,10 @@ it('adds the files of a font family one by one, and replaces an existing style o
     ['Regular', 400],
     ['Bold', 700],
   ] as const)
-    expect((await inOrg('owner', createPlainFont('Kit', style, weight))).status).toBe(200)
+    expect((await inOrg('owner', createTestFont('Kit', style, weight))).status).toBe(200)
   expect(await check()).toEqual([{ family: 'kit', existing: 2 }])
 
-  const other = createPlainFont('Kit', 'Bold', 710)
+  const other = createTestFont('Kit', 'Bold', 710)
   const refused = await inOrg('owner', other)
   expect([refused.status, refused.json.code]).toEqual([409, 'family_exists'])
   const { json } = await inOrg('owner', other, { onConflict: 'replace' })
@@ -143,16 +143,16 @@ it('adds the files of a font family one by one, and replaces an existing style o
 it('accepts only valid font files', async () => {
   const names = (family: string): [number, number, number, number, string][] => [[3, 1, 1033, 1, family]]
   const cases: [string, Uint8Array][] = [
-    ['Font collections', createFontFile({ names: names('A') }, { names: names('B') })],
+    ['Font collections', createTestFontFile({ names: names('A') }, { names: names('B') })],
     ['Not a font', new TextEncoder().encode('#!/bin/sh')],
-    ['Not a font', createPlainFont('House').subarray(0, 40)],
-    ['Not a font', createPlainFont('L'.repeat(301))],
+    ['Not a font', createTestFont('House').subarray(0, 40)],
+    ['Not a font', createTestFont('L'.repeat(301))],
   ]
   for (const [sentence, bytes] of cases) {
     const { status, json } = await inOrg('owner', bytes)
     expect([status, json.error]).toEqual([400, expect.stringContaining(sentence)])
   }
   cloud.service.faults.quota.storage_bytes = 1
-  expect((await inOrg('owner', createPlainFont('More'))).json.code).toBe('quota_exceeded')
+  expect((await inOrg('owner', createTestFont('More'))).json.code).toBe('quota_exceeded')
   delete cloud.service.faults.quota.storage_bytes
 })

@@ -1,9 +1,9 @@
-import { removeMapping, setMapping, sortMappings } from '../../src/shared/dev/hand-off/mappings.ts'
+import { addOrReplaceMapping, removeMapping, sortMappings } from '../../src/shared/dev/hand-off/mappings.ts'
 import { type StatusReport, validateStatusReport } from '../../src/shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
-  listResources,
+  filterAndSortResources,
   removeResource,
 } from '../../src/shared/dev/hand-off/resources.ts'
 import { validateNodeId, validateNodeIds } from '../../src/shared/dev/hand-off/validate.ts'
@@ -39,7 +39,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
 
   serve('GET /files/:key/dev-resources', async ({ params: { key }, query: { nodeIds } }) => {
     const ids = validateNodeIds(nodeIds?.split(','))
-    return { devResources: listResources(await handOffRecordsOf(db, key, 'link'), ids) }
+    return { devResources: filterAndSortResources(await handOffRecordsOf(db, key, 'link'), ids) }
   })
 
   serve('POST /files/:key/dev-resources', async ({ params: { key }, body, caller }) => {
@@ -83,7 +83,7 @@ export const registerHandOff: RouteGroup = (serve, service) => {
 
   serve('PUT /files/:key/code-connect', async ({ params: { key }, body, caller }) => {
     const before = await handOffRecordsOf(db, key, 'code', validateNodeId(body.nodeId))
-    const { list, mapping } = setMapping(before, key, body, authorOf(caller))
+    const { list, mapping } = addOrReplaceMapping(before, key, body, authorOf(caller))
     await db.tx((t) => storeChangedRecords(t, key, 'code', before, list))
     notifyHandOffChanged(service, key, 'code-connect')
     return { mapping }

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { request } from 'node:http'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { packFrames, readFrames } from '../../src/shared/cloud/frames.ts'
+import { packFrames, unpackFrames } from '../../src/shared/cloud/frames.ts'
 import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
@@ -134,7 +134,7 @@ it('publishes a library once all its parts are uploaded, and offers it to the or
     params: { library },
     body: { wants: [{ key, versionHash }], withDependencies: true },
   })
-  expect(readFrames(got.bytes)?.map(({ bytes }) => new TextDecoder().decode(bytes))).toEqual([
+  expect(unpackFrames(got.bytes)?.map(({ bytes }) => new TextDecoder().decode(bytes))).toEqual([
     `payload of ${button.versionHash}`,
     `payload of ${blue.versionHash}`,
   ])
@@ -150,7 +150,7 @@ it('returns the remaining parts of a library if others were lost, and accepts th
       params: { library },
       body: { wants },
     })
-    return readFrames(got.bytes)?.map(({ head }) => head.key)
+    return unpackFrames(got.bytes)?.map(({ head }) => head.key)
   }
   await send('editor', library, [payload({ ...blue, versionHash: hash('Blue2') })])
   wants.push({ key: blue.key, versionHash: hash('Blue2') })

@@ -1,5 +1,5 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
-import { isGeneratedPassword, linkRuleViolation } from '../../src/shared/cloud/link-rules.ts'
+import { linkRuleViolation, looksGenerated } from '../../src/shared/cloud/link-rules.ts'
 import { createLinkPass, type FileRow, isLinkPassValid, requireAccessBeyondLink } from '../access/access.ts'
 import { orgLimitsOf } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
@@ -46,7 +46,7 @@ export const registerLinks: RouteGroup = (serve, service) => {
     if (
       bounds?.settings.passwordMode === 'generated' &&
       body.linkPassword &&
-      !isGeneratedPassword(body.linkPassword)
+      !looksGenerated(body.linkPassword)
     )
       throw new Refusal('forbidden', 'This organization only allows generated passwords', {
         field: 'linkPassword',

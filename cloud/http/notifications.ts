@@ -1,6 +1,6 @@
 import {
-  completeNotificationPrefs,
   type NotificationPage,
+  parseNotificationPrefs,
 } from '../../src/shared/notifications/notification-types.ts'
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
@@ -45,7 +45,7 @@ export const registerNotifications: RouteGroup = (serve, service) => {
   serve('GET /notifications/prefs', ({ caller }) => notificationPrefsOf(db, caller.user.id))
 
   serve('PUT /notifications/prefs', async ({ caller, body }) => {
-    const prefs = completeNotificationPrefs(body)
+    const prefs = parseNotificationPrefs(body)
     await db.all(
       `INSERT INTO notification_prefs (user_id, prefs) VALUES ($1, $2)
        ON CONFLICT (user_id) DO UPDATE SET prefs = excluded.prefs`,

@@ -1,6 +1,6 @@
 import type { Query } from '../../src/shared/cloud/routes.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { formatIntentParameters, parseOpenIntent } from '../../src/shared/shared-link.ts'
+import { formatIntentUrlSuffix, parseOpenIntent } from '../../src/shared/shared-link.ts'
 import { type Access, accessOf } from '../access/access.ts'
 import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
@@ -81,7 +81,7 @@ async function publicAccessOf(service: Service, key: string): Promise<Access | n
 }
 
 const linkQueryOf = (query: Query<'GET /f/:key'>): string =>
-  formatIntentParameters(parseOpenIntent(`?${new URLSearchParams(query as Record<string, string>)}`))
+  formatIntentUrlSuffix(parseOpenIntent(`?${new URLSearchParams(query as Record<string, string>)}`))
 
 async function thumbnailOf({ db }: Service, key: string): Promise<string | null> {
   const sql = 'SELECT bytes FROM thumbnails WHERE file_key = $1'

@@ -1,4 +1,4 @@
-import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import { createOrgOperations, type OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { LibrarySetting } from '../../src/shared/cloud/orgs/library-plugin-records.ts'
 import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { LibraryEditorType } from '../../src/shared/cloud/orgs/records.ts'
@@ -52,7 +52,7 @@ export async function runReadOnlyLibraryRules<T>(
   const desk = await readOrgContext(service, db, org, actor, await peopleOfOrg(db, org.id))
   const add = await createLibraryLoader(service, db, org.id, editableLibraryKey)
   add(desk)
-  return run(organisationRules(desk).orgLibraries)
+  return run(createOrgOperations(desk).orgLibraries)
 }
 
 export async function runLibraryRules<T>(

@@ -1,17 +1,17 @@
 import { createHash } from 'node:crypto'
 import { Readable } from 'node:stream'
-import { readFrames } from '../../src/shared/cloud/frames.ts'
+import { unpackFrames } from '../../src/shared/cloud/frames.ts'
 import { SHA1 } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import {
-  comparePublishedAssets,
   countLibraryAssets,
+  createPublishPreview,
+  createRedirects,
   isAssetKey,
   type LibraryAsset,
   type LibraryVersion,
-  newRedirects,
-  setUserFacingVersions,
   validatePublishAssets,
+  withUserFacingVersions,
 } from '../../src/shared/store/libraries.ts'
 import { type Access, accessOf, type FileRow } from '../access/access.ts'
 import { requireQuota } from '../accounts/quotas.ts'
@@ -91,7 +91,7 @@ export async function receiveLibraryBundle(
   const pieces: Uint8Array[] = []
   for await (const piece of stream) pieces.push(piece)
   const bytes = Buffer.concat(pieces)
-  const parts = readFrames(bytes)?.map(({ head, bytes: part }): NewLibraryPart => {
+  const parts = unpackFrames(bytes)?.map(({ head, bytes: part }): NewLibraryPart => {
     const isPicture = head.type === 'blob'
     const [asset, hash] = isPicture ? ['', head.sha1] : [head.key, head.versionHash]
     if ((!isPicture && !isAssetKey(asset)) || !isAssetKey(hash))
@@ -185,8 +185,8 @@ export async function publishLibraryVersion(
   const n = latest + 1
   const now = service.now()
   const movedIn = before ? toLibraryRecord(before).movedIn : []
-  const moves = newRedirects(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
-  const preview = comparePublishedAssets(
+  const moves = createRedirects(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
+  const preview = createPublishPreview(
     previous,
     assets,
     await assetsMovedFrom(db, { key, org_id: file.org_id ?? '' }),
@@ -203,7 +203,7 @@ export async function publishLibraryVersion(
       removed: keys(preview.removed),
       moved: [...preview.moved, ...moves],
     },
-    assets: setUserFacingVersions(assets, previous, n),
+    assets: withUserFacingVersions(assets, previous, n),
   }
   const bytes = Buffer.from(JSON.stringify(version))
   const store = async (t: Db, object: string) => {

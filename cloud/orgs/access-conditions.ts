@@ -1,4 +1,4 @@
-import { ipInCidr } from '../../src/shared/cloud/ip-addresses.ts'
+import { isIpInCidr } from '../../src/shared/cloud/ip-addresses.ts'
 import type { OrgPolicy } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { OrgState } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgInfo } from '../../src/shared/cloud/orgs/records.ts'
@@ -113,7 +113,7 @@ export async function requireAccessConditions(
         gate: { kind: 'two_factor', orgId },
       },
     )
-  if (role === 'member' && gates.allowed && ip && !gates.allowed.some((range) => ipInCidr(ip, range)))
+  if (role === 'member' && gates.allowed && ip && !gates.allowed.some((range) => isIpInCidr(ip, range)))
     throw new Refusal('ip_restricted', 'This organization only allows access from approved networks', {
       gate: { kind: 'ip', ip, orgId },
     })

@@ -1,9 +1,5 @@
-import { type OrganisationRules, organisationRules } from '../../src/shared/cloud/orgs/index.ts'
-import {
-  type OrgContext,
-  removeManagers,
-  updateMemberCounts,
-} from '../../src/shared/cloud/orgs/org-context.ts'
+import { createOrgOperations, type OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
+import { type OrgContext, removeAdmins, updateMemberCounts } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
 import { writeInLanguage } from '../language.ts'
@@ -92,7 +88,7 @@ export async function runOrgRules<T>(
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   updateMemberCounts(desk)
-  const answer = writeInLanguage(actor.languages ?? '', () => run(organisationRules(desk), desk))
+  const answer = writeInLanguage(actor.languages ?? '', () => run(createOrgOperations(desk), desk))
   await storeOrgChanges(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))
@@ -128,7 +124,7 @@ export async function removePersonFromOrg(
   await t.all('DELETE FROM group_people WHERE org_id = $1 AND email = $2', [orgId, email])
   const workspaces = await readStatePart(t, orgId, 'workspaces')
   const billingGroups = await readStatePart(t, orgId, 'billingGroups')
-  if (removeManagers({ workspaces, billingGroups }, new Set([id]))) {
+  if (removeAdmins({ workspaces, billingGroups }, new Set([id]))) {
     await storeStatePart(t, orgId, 'workspaces', workspaces)
     await storeStatePart(t, orgId, 'billingGroups', billingGroups)
   }

@@ -4,7 +4,7 @@ import { WebSocket } from 'ws'
 import { COUNTS, SIZES } from '../../src/shared/cloud/limits.ts'
 import {
   CLOSE,
-  encodeChangeUp,
+  encodeClientChange,
   type FromRoom,
   PROTOCOL_VERSION,
   ROOM_TIMES,
@@ -152,7 +152,7 @@ it('never stores a change twice, even if it is being stored or arrives late', as
   await new Promise((done) => old.on('message', (data) => String(data).includes('"ready"') && done(null)))
   const closed = new Promise((done) => old.on('close', done))
   const next = recordConversation(address(key, 'owner'), { ...hello, copy: 'c'.repeat(24) }, 'nonsense')
-  old.send(encodeChangeUp({ batch: 1, message: encodeMessage(rename('early')) }))
+  old.send(encodeClientChange({ batch: 1, message: encodeMessage(rename('early')) }))
   expect(await closed).toBe(CLOSE.replaced)
   await next
   const { bytes } = await cloud.call('owner', 'GET /files/:key/frames', {
@@ -160,7 +160,7 @@ it('never stores a change twice, even if it is being stored or arrives late', as
     query: { after: '0' },
   })
   const count = bytes.length
-  old.send(encodeChangeUp({ batch: 2, message: encodeMessage(rename('late')) }), () => {})
+  old.send(encodeClientChange({ batch: 2, message: encodeMessage(rename('late')) }), () => {})
   await sleep(50)
   const again = await cloud.call('owner', 'GET /files/:key/frames', {
     params: { key },
@@ -278,8 +278,8 @@ it('counts changes as storage of the file’s owner, and stores them when there 
 it('refuses invalid clients and messages, and says why', async () => {
   const key = await createFileWithContent()
   const locked = await createFileWithContent({ link_access: 'editor', link_password: 'x' })
-  const large = encodeChangeUp({ batch: 1, message: new Uint8Array(SIZES.change + 1) })
-  const change = encodeChangeUp({ batch: 1, message: encodeMessage(rename('no')) })
+  const large = encodeClientChange({ batch: 1, message: new Uint8Array(SIZES.change + 1) })
+  const change = encodeClientChange({ batch: 1, message: encodeMessage(rename('no')) })
   const signal = (name: string) => ({ t: 'mp-signal', name })
   const error = (code: string) => expect.objectContaining({ t: 'error', code })
   const cases: [url: string, say: (string | object | Uint8Array)[], last: unknown, code: number][] = [

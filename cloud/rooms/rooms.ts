@@ -1,7 +1,7 @@
 import type { Server } from 'node:http'
 import { isDeepStrictEqual } from 'node:util'
 import type { WebSocket } from 'ws'
-import { CLOSE, decodeChangeUp, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
+import { CLOSE, decodeClientChange, ROOM_TIMES, type ToRoom } from '../../src/shared/cloud/room.ts'
 import { mainFileKeyOf } from '../access/access.ts'
 import { onRoomNotice } from '../access/room-notices.ts'
 import { authenticate } from '../accounts/sessions.ts'
@@ -134,7 +134,7 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
     if (session.ended) return
     if (message instanceof Uint8Array) {
       session.count('bytes', message.length)
-      const change = session.live ? decodeChangeUp(message) : null
+      const change = session.live ? decodeClientChange(message) : null
       if (!change) {
         disconnectInvalidClient(session.socket)
         room.end(session, PROTOCOL_ERROR_CODE)

@@ -1,4 +1,4 @@
-import { encodeChangeDown, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
+import { encodeServerChange, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
 import type { DataKeys } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
@@ -88,7 +88,7 @@ export async function storedFrameFingerprint(
 }
 
 export const encodeStoredFrame = ({ seq, session, batch, bytes }: Omit<Frame, 'schema_sha1'>): Uint8Array =>
-  encodeChangeDown({ seq, sessionID: session, batch, message: bytes })
+  encodeServerChange({ seq, sessionID: session, batch, message: bytes })
 
 /** Returns the message that tells clients in which schema the following changes are encoded. */
 export const schemaMessage = (sha1: string): string =>

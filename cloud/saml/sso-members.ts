@@ -1,5 +1,5 @@
 import { markIdpTested } from '../../src/shared/cloud/orgs/idp.ts'
-import { provisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
+import { createProvisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { toPublicUser, type UserRow } from '../accounts/users.ts'
 import { isRemovedFromOrg } from '../orgs/domain-capture.ts'
 import { notifyAddedByDomain } from '../orgs/org-membership.ts'
@@ -29,7 +29,7 @@ export async function addMemberBySignIn(
     const account = toPublicUser(user)
     const idp = { provisionedBy: 'jit', scimActive: null, title: '' } as const
     await runOrgRules(service, t, org, { ...clientInfo, caller: { user: account } }, (_, desk) =>
-      provisioningOperations(desk).add({ email, account }, idp),
+      createProvisioningOperations(desk).add({ email, account }, idp),
     )
     await notifyAddedByDomain(t, org.id, user.id, service.now())
     return true

@@ -1,7 +1,7 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
-import { provisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
+import { createProvisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { writeInLanguage } from '../language.ts'
 import { storeLogEvents } from '../orgs/activity-log.ts'
@@ -60,7 +60,7 @@ export const runRulesForProvider = <T>(
 export async function runRulesForPerson<T>(
   { service, t, org, from }: ScimContext,
   email: string,
-  run: (rules: ReturnType<typeof provisioningOperations>) => T,
+  run: (rules: ReturnType<typeof createProvisioningOperations>) => T,
   mayLeave = false,
 ): Promise<T> {
   const [person] = await peopleOfOrg(t, org.id, email)
@@ -83,7 +83,7 @@ export async function runRulesForPerson<T>(
     identity: await readStatePart(t, org.id, 'identity'),
   })
   const before = structuredClone(desk.org)
-  const answer = writeInLanguage('', () => run(provisioningOperations(desk)))
+  const answer = writeInLanguage('', () => run(createProvisioningOperations(desk)))
   if (desk.org.counter !== before.counter) await storeStatePart(t, org.id, 'counter', desk.org.counter)
   if (desk.org.identity.removed?.length !== before.identity.removed?.length)
     await storeStatePart(t, org.id, 'identity', desk.org.identity)

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import { diffTables, NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import {
+  composeSessionId,
   decodeMessage,
   encodeMessage,
   type Message,
-  sessionIdOfDevice,
 } from '../../src/shared/schema/index.ts'
 import { RandomEditor } from './random-edits.ts'
 import { startTestCloud } from './service.ts'
@@ -73,7 +73,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
         disk,
         line,
         link: new SimulatedClient(disk, address),
-        hand: new RandomEditor(sessionIdOfDevice(2 + i, 1), disk.table),
+        hand: new RandomEditor(composeSessionId(2 + i, 1), disk.table),
       })
     }
 

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
-import { decodeMessage, encodeMessage, sessionIdOfDevice } from '../../src/shared/schema/index.ts'
+import { composeSessionId, decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
 import { createSharedFile, findDifferences, sleep, waitUntilSynchronised } from './killed-service.ts'
 import { RandomEditor } from './random-edits.ts'
 import { bundleService, findFreePort, ServiceProcess } from './service-process.ts'
@@ -49,7 +49,7 @@ export async function editWhileProcessesFail(
       people.push({
         disk,
         link: new SimulatedClient(disk, address),
-        hand: new RandomEditor(sessionIdOfDevice(2 + i, 1), disk.table),
+        hand: new RandomEditor(composeSessionId(2 + i, 1), disk.table),
       })
     }
     const edit = async (ms: number) => {

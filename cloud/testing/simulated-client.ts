@@ -2,18 +2,18 @@ import { createHash } from 'node:crypto'
 import { WebSocket } from 'ws'
 import {
   CLOSE,
-  decodeChangeDown,
-  encodeChangeUp,
+  decodeServerChange,
+  encodeClientChange,
   type FromRoom,
   HEARTBEAT_TEXT,
   PROTOCOL_VERSION,
 } from '../../src/shared/cloud/room.ts'
 import {
+  type ChangedFieldsByLayer,
   collectChangedFields,
   NodeTable,
   reapplyPendingToRecreated,
   removePendingFields,
-  type Touched,
 } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -79,7 +79,7 @@ export class SimulatedClient {
   #socket: WebSocket | null = null
   #stopped = false
   #heardAt = 0
-  #touched: Touched | null = null
+  #touched: ChangedFieldsByLayer | null = null
   readonly #watch: NodeJS.Timeout
 
   constructor(
@@ -130,12 +130,12 @@ export class SimulatedClient {
   }
 
   #send({ batch, message }: PendingChange) {
-    this.#socket?.send(encodeChangeUp({ batch, message }), () => {})
+    this.#socket?.send(encodeClientChange({ batch, message }), () => {})
   }
 
   #take(data: Buffer) {
     const { disk } = this
-    const change = decodeChangeDown(data)
+    const change = decodeServerChange(data)
     if (!change) return this.problems.push('not a frame')
     if (change.seq !== disk.since + 1) this.problems.push(`${change.seq} follows ${disk.since}`)
     disk.since = change.seq
@@ -152,7 +152,7 @@ export class SimulatedClient {
     }
     this.#touched ??= disk.waiting.reduce(
       (touched, { message }) => collectChangedFields(decodeMessage(message), touched),
-      new Map() as Touched,
+      new Map() as ChangedFieldsByLayer,
     )
     const left = removePendingFields(change.message, this.#touched)
     if (!left) return

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import pg from 'pg'
 import { WebSocket, WebSocketServer } from 'ws'
-import { encodeChangeUp, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
+import { encodeClientChange, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './killed-service.ts'
 import { serversForDataFolder, startTestCloud } from './service.ts'
@@ -57,7 +57,7 @@ async function measureAcknowledgement(address: string): Promise<number> {
       }
       socket.on('message', hear)
     })
-    socket.send(encodeChangeUp({ batch, message }))
+    socket.send(encodeClientChange({ batch, message }))
     await echo
     times.push(performance.now() - began)
     await sleep(5)
@@ -72,7 +72,7 @@ async function measureThroughput(addresses: string[]): Promise<number> {
   for (let at = 0; at < addresses.length; at += 50)
     sockets.push(...(await Promise.all(addresses.slice(at, at + 50).map(connectClient))))
   let count = 0
-  const frame = encodeChangeUp({ batch: 1, message })
+  const frame = encodeClientChange({ batch: 1, message })
   for (const socket of sockets) {
     socket.on('message', (_, isBinary) => {
       if (!isBinary) return

@@ -1,6 +1,6 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
-import { readCollection, readValues } from '../../src/shared/variables/records.ts'
+import { parseValuesByMode, toCollectionRecord } from '../../src/shared/variables/records.ts'
 import { containingComponent, variantsIn } from '../components/main-components.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -15,9 +15,9 @@ type AssetLook = ReadonlyMap<string, unknown>
  */
 function assetLookOf(asset: DocNode): AssetLook {
   const { rec, parent } = asset
-  if (rec.type === 'VARIABLE') return readValues(rec.variableDataValues)
+  if (rec.type === 'VARIABLE') return parseValuesByMode(rec.variableDataValues)
   if (rec.type === 'VARIABLE_SET') {
-    const { modes, defaultMode } = readCollection(rec)
+    const { modes, defaultMode } = toCollectionRecord(rec)
     return new Map([['', defaultMode], ...modes.map(({ id, parentMode = '' }) => [id, parentMode] as const)])
   }
   return new Map<string, unknown>([
@@ -27,7 +27,7 @@ function assetLookOf(asset: DocNode): AssetLook {
 }
 
 const isLookChanged = (before: AssetLook, now: AssetLook) =>
-  [...before].some(([part, value]) => !sameValue(value, now.get(part)))
+  [...before].some(([part, value]) => !deepEqual(value, now.get(part)))
 
 /** Finds the layers that look different after assets were updated, anywhere in the document. */
 export class LookComparison {

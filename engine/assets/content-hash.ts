@@ -1,5 +1,5 @@
 import { findOverride, isInheritedRootField } from '../../src/shared/components/overrides.ts'
-import { isAbsentValue } from '../../src/shared/document/index.ts'
+import { isEquivalentToAbsent } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { DERIVED, type GUID, guidKey, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
@@ -196,7 +196,7 @@ class ContentDescriber {
       const value = rec[name as keyof NodeChange]
       if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || without.has(name)) continue
       // in an instance's override, even a default value matters
-      if (!rec.guidPath && isAbsentValue(name, value)) continue
+      if (!rec.guidPath && isEquivalentToAbsent(name, value)) continue
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
     }
     return text

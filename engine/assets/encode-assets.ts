@@ -1,11 +1,11 @@
-import { walkValue } from '../../src/shared/document/index.ts'
+import { visitNestedValues } from '../../src/shared/document/index.ts'
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import {
   encodeMessage,
   INTERNAL_CANVAS_GUID,
   type Message,
   MODEL,
-  messageToEngine,
+  messageToEngineForm,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import type { CallTable } from '../calls/run-call.ts'
@@ -96,7 +96,7 @@ function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
   const assets = all.map((root) => {
     const message = encodeAsset(root)
     for (const change of message.nodeChanges!)
-      walkValue(MODEL, 'NodeChange', change, IMAGE_TYPES, (_def, { hash }) => {
+      visitNestedValues(MODEL, 'NodeChange', change, IMAGE_TYPES, (_def, { hash }) => {
         if (hash instanceof Uint8Array)
           images.add(Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join(''))
       })
@@ -121,7 +121,7 @@ export const payloadCalls = {
   encodeAssets(it, keys) {
     const { assets, images } = encodeAssetsByKey(it, keys)
     return {
-      assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngine(message) })),
+      assets: assets.map(({ info, message }) => ({ ...info, message: messageToEngineForm(message) })),
       images,
     }
   },

@@ -6,7 +6,7 @@ import {
   INTERNAL_CANVAS_GUID,
   keysBetween,
   type Message,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
@@ -101,7 +101,7 @@ export function readPayloads(payloads: readonly unknown[]): Map<string, Received
 
 const toSchemaMessage = (message: Message | EngineMessage): Message =>
   typeof message.nodeChanges?.[0]?.guid === 'string'
-    ? messageToKiwi(message as EngineMessage)
+    ? messageToStoredForm(message as EngineMessage)
     : (message as Message)
 
 export interface Imported {

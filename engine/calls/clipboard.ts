@@ -6,16 +6,16 @@ import {
   isPlainFrame,
   isSizedByContent,
   isText,
-  toStoredType,
+  withStoredType,
 } from '../../src/shared/document/layer-kinds.ts'
 import {
-  boundsOf,
   boxContains,
   boxesOverlap,
   extendBox,
   IDENTITY_MATRIX,
   invert,
   multiply,
+  transformedBounds,
   transformPoint,
   translateMatrix,
   translation,
@@ -27,7 +27,7 @@ import {
   type GUID,
   INTERNAL_CANVAS_GUID,
   type Message,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { readSocialRecord } from '../../src/shared/social/post-data.ts'
@@ -78,7 +78,7 @@ export const clipboardCalls = {
       .flatMap((layer) => textsIn(layer, known))
       .join('\n')
   },
-  paste: (it, message, options) => pasteMessage(it, messageToKiwi(message), options),
+  paste: (it, message, options) => pasteMessage(it, messageToStoredForm(message), options),
   pasteKiwi(it, bytes, options) {
     try {
       return pasteMessage(it, decodeMessage(bytes), options)
@@ -316,7 +316,7 @@ function pasteMessage(
         const other = others.get(key)
         const { parentIndex, annotationMeasurements } = change
         const from = other ? { ...other, parentIndex, annotationMeasurements } : linked(taken(change))
-        const rec = toStoredType(replaceIdsInCopy(from, guids, instances))
+        const rec = withStoredType(replaceIdsInCopy(from, guids, instances))
         if (rec.layerKey) rec.layerKey = undefined
         const before = back?.get(key)
         if (before) rec.publishedVersion = before.rec.publishedVersion
@@ -564,7 +564,7 @@ function showsAsMuchAsFits(view: Box, box: Box): boolean {
 }
 
 const combinedBoxOf = (layers: ReadonlyMap<DocNode, Matrix>): Box =>
-  [...layers].map(([{ size }, matrix]) => boundsOf(matrix, 0, 0, size.x, size.y)).reduce(extendBox)
+  [...layers].map(([{ size }, matrix]) => transformedBounds(matrix, 0, 0, size.x, size.y)).reduce(extendBox)
 
 const offsetBetween = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x, y: to.y - from.y })
 

@@ -41,7 +41,7 @@ function isPlain(type: string): boolean {
   let plain = plainTypes.get(type)
   if (plain === undefined) {
     plain = !MODEL.canContain(type, CONVERTED_TYPES)
-    for (const name of MODEL.reachableDefinitions(type))
+    for (const name of MODEL.reachableDefinitionNames(type))
       for (const field of MODEL.definition(name).fields)
         if (field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray))
           plain = false

@@ -1,4 +1,4 @@
-import { mapValue } from '../../src/shared/document/index.ts'
+import { mapNestedValues } from '../../src/shared/document/index.ts'
 import { createFileLink, type LinkTarget, parseLinkTarget } from '../../src/shared/links.ts'
 import {
   type Annotation,
@@ -102,7 +102,7 @@ export function createLinkAdapter(
     return file && { ...value, key: computeAssetKey(file, key) }
   }
   const targets = isKin ? LINK_TYPES : REFERRING_TYPES
-  return (rec) => mapValue(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
+  return (rec) => mapNestedValues(MODEL, 'NodeChange', rec, targets, translate) as NodeChange
 }
 
 /**
@@ -118,7 +118,7 @@ export function addLinkUrls({ address, key }: FileKeys, copied: readonly NodeCha
   }
   return copied.map(
     (rec) =>
-      mapValue(MODEL, 'NodeChange', rec, LINK_TYPES, (def, value) =>
+      mapNestedValues(MODEL, 'NodeChange', rec, LINK_TYPES, (def, value) =>
         replaceDestination(def, value, tell),
       ) as NodeChange,
   )

@@ -5,7 +5,7 @@ import {
   FIELDS_WITHOUT_EFFECT_ON_GROUPS,
   guidKey,
   type Message,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { moveIntoSections } from '../commands/free-space.ts'
@@ -63,7 +63,7 @@ export const writeCalls = {
         const { phase, clearedFields, guid, ...fields } = node
         checkFields({ ...fields, guid })
       }
-      return applyMessageAs(it, messageToKiwi(message), kind)
+      return applyMessageAs(it, messageToStoredForm(message), kind)
     } catch (error) {
       if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
       throw error
@@ -74,7 +74,7 @@ export const writeCalls = {
     return message ? applyMessageAs(it, message, kind) : E_INVALID
   },
 
-  load: (it, message) => loadDocument(it, messageToKiwi(message)),
+  load: (it, message) => loadDocument(it, messageToStoredForm(message)),
   loadKiwi(it, document, options) {
     if (!(document instanceof Uint8Array)) return loadDocument(it, document, options)
     if (it.steps.open) return E_BUSY

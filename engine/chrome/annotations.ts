@@ -1,6 +1,6 @@
-import { CATEGORY_COLORS, categoriesOf } from '../../src/shared/dev/categories.ts'
-import { htmlToMarkdown, markdownLines } from '../../src/shared/dev/markdown.ts'
-import { annotationProperty } from '../../src/shared/dev/notes.ts'
+import { CATEGORY_COLORS, decodeCategories } from '../../src/shared/dev/categories.ts'
+import { htmlToMarkdown, parseMarkdownLines } from '../../src/shared/dev/markdown.ts'
+import { formatAnnotationProperty } from '../../src/shared/dev/notes.ts'
 import { boxesOverlap } from '../../src/shared/geometry/matrix.ts'
 import { tx } from '../../src/shared/i18n/index.ts'
 import {
@@ -75,7 +75,7 @@ function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[
 
 function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange): CardLine[] {
   const { label = '', labelV2, properties = [] } = note
-  const lines = markdownLines(labelV2 || htmlToMarkdown(label)).flatMap(
+  const lines = parseMarkdownLines(labelV2 || htmlToMarkdown(label)).flatMap(
     ({ text, heading, bullet, number }) => {
       const sign = bullet ? '• ' : number ? `${number}. ` : ''
       return wrapCardText(it, sign + text, heading).map((part): CardLine => ({ text: part, strong: heading }))
@@ -83,7 +83,7 @@ function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeCha
   )
   for (const { type } of properties) {
     if (!type) continue
-    const { label, value } = annotationProperty(type, record)
+    const { label, value } = formatAnnotationProperty(type, record)
     lines.push({ text: tx('paint', label), strong: false, value })
   }
   const most = Math.floor((CARD.most - 2 * CARD.pad) / CARD.line)
@@ -239,7 +239,7 @@ function topLevelDesignOf(layer: Layer): Layer {
 function categoryColors(it: EngineInstance): Map<string, string> {
   const stored = it.doc.root?.rec.annotationCategories
   const items = stored?.items?.map((item) => ({ ...item, id: item.id && guidKey(item.id) }))
-  const categories = categoriesOf(stored && ({ ...stored, items } as EngineAnnotationCategories))
+  const categories = decodeCategories(stored && ({ ...stored, items } as EngineAnnotationCategories))
   return new Map(categories.flatMap(({ id, color }) => (id ? [[id, CATEGORY_COLORS[color]]] : [])))
 }
 

@@ -84,7 +84,7 @@ export function drawCurves(
   const lines = new PathBuilder()
   const heads = new PathBuilder()
   for (const [from, a, b, to] of curves) {
-    lines.move(from.x, from.y).cubic(a.x, a.y, b.x, b.y, to.x, to.y)
+    lines.move(from.x, from.y).cubicTo(a.x, a.y, b.x, b.y, to.x, to.y)
     const length = Math.hypot(b.x - to.x, b.y - to.y) || 1
     const back = {
       x: ((b.x - to.x) / length) * ARROW_HEAD_SIZE,
@@ -92,8 +92,8 @@ export function drawCurves(
     }
     heads
       .move(to.x, to.y)
-      .line(to.x + back.x - back.y, to.y + back.y + back.x)
-      .line(to.x + back.x + back.y, to.y + back.y - back.x)
+      .lineTo(to.x + back.x - back.y, to.y + back.y + back.x)
+      .lineTo(to.x + back.x + back.y, to.y + back.y - back.x)
       .close()
   }
   for (const [path, paint] of [

@@ -1,5 +1,5 @@
 import type { Canvas, CanvasKit, Paint } from 'canvaskit-wasm'
-import { CHROME_COLORS, chromePalette } from '../../src/shared/design/chrome.ts'
+import { CHROME_COLORS, canvasChromePalette } from '../../src/shared/design/chrome.ts'
 import { multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import type { ChromePen } from '../core-interfaces.ts'
@@ -15,7 +15,7 @@ import { layOutLabel, typefacesOf } from '../text/texts.ts'
 import type { PointerImages } from './pointer-images.ts'
 import type { TextImages } from './text-images.ts'
 
-const palettes = { LIGHT: chromePalette('light'), DARK: chromePalette('dark') }
+const palettes = { LIGHT: canvasChromePalette('light'), DARK: canvasChromePalette('dark') }
 /** Maximum number of cached text layouts per font size. More than the frame names that fit on a large screen. */
 const MAX_CACHED_TEXTS = 10_000
 const MEDIUM_WEIGHT = { fontName: { family: 'Inter', style: 'Medium', postscript: '' } }

@@ -1,4 +1,4 @@
-import { readDevStatus, statusIn, statusOf, statusShown } from '../../src/shared/dev/statuses.ts'
+import { readDevStatus, statusAppearance, statusIn, statusOf } from '../../src/shared/dev/statuses.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
@@ -18,7 +18,7 @@ export function statusLabelOf(rec: Readonly<NodeChange>): StatusLabel | null {
   let mark = marks.get(rec)
   if (mark === undefined) {
     const status = statusIn(rec.pluginData, readDevStatus(rec.sectionStatusInfo?.status))
-    mark = status ? statusShown(status, statusOf(rec)) : null
+    mark = status ? statusAppearance(status, statusOf(rec)) : null
     marks.set(rec, mark)
   }
   return mark

@@ -1,7 +1,7 @@
 import { oneOf } from '../../src/shared/calls/arguments.ts'
 import { p3ToSrgb, srgbToP3 } from '../../src/shared/design/color.ts'
 import { readField, writeField } from '../../src/shared/document/fields.ts'
-import { mapValue } from '../../src/shared/document/index.ts'
+import { mapNestedValues } from '../../src/shared/document/index.ts'
 import { type Color, MODEL, type NodeChange } from '../../src/shared/schema/index.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -35,7 +35,7 @@ function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
   const hook = (_def: string, value: object) => convertColor(value as Color, to)
   for (const node of [...doc.all()]) {
     const { rec } = node
-    const next = mapValue(MODEL, 'NodeChange', rec, COLOR_TYPES, hook) as NodeChange
+    const next = mapNestedValues(MODEL, 'NodeChange', rec, COLOR_TYPES, hook) as NodeChange
     if (next === rec) continue
     const fields: Partial<NodeChange> = {}
     for (const field in next) {

@@ -5,7 +5,7 @@ import {
   isDesign,
   isGroup,
 } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, boxContains, extendBox } from '../../src/shared/geometry/matrix.ts'
+import { boxContains, extendBox, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { boundingBoxOnPage } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -126,7 +126,7 @@ function widenSection(write: Write, section: DocNode, layers: readonly DocNode[]
 export const isSetWithoutAutoLayout = (node: DocNode) =>
   isComponentSet(node) && !isGroup(node) && !isAutoLayoutMode(node.rec.stackMode)
 
-const boxInParent = ({ transform, size }: DocNode): Box => boundsOf(transform, 0, 0, size.x, size.y)
+const boxInParent = ({ transform, size }: DocNode): Box => transformedBounds(transform, 0, 0, size.x, size.y)
 const boundsInParent = (layers: readonly DocNode[]): Box => layers.map(boxInParent).reduce(extendBox)
 
 /**

@@ -5,7 +5,7 @@ import {
   isGroup,
   isSizedByContent,
 } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { invert, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -65,7 +65,7 @@ function wouldAlterLayer(holder: DocNode, node: DocNode): boolean {
   if (!clipsChildren(holder) && !isAutoLayoutMode(holder.get('stackMode'))) return false
   const { doc } = holder
   const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
-  const { x, y, width, height } = boundsOf(within, 0, 0, node.laid.size.x, node.laid.size.y)
+  const { x, y, width, height } = transformedBounds(within, 0, 0, node.laid.size.x, node.laid.size.y)
   const { size } = holder.laid
   return (
     x < -OVERHANG_TOLERANCE ||

@@ -2,7 +2,7 @@ import { flattenActions, replaceAction } from '../../src/shared/prototype/action
 import {
   indexOfInteraction,
   liveInteractions,
-  withLiveInteractions,
+  replaceLiveInteractions,
 } from '../../src/shared/prototype/interactions.ts'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
@@ -37,5 +37,5 @@ export function changePrototypeLink(
   if (!interaction || !action?.transitionNodeID || all.length !== link.actions) return
   const actions = replaceAction(interaction.actions, action, change(action))
   const next = actions.length > 0 ? live.with(at, { ...interaction, actions }) : live.toSpliced(at, 1)
-  write.setVisibleFields(layer, { prototypeInteractions: withLiveInteractions(stored, next) ?? undefined })
+  write.setVisibleFields(layer, { prototypeInteractions: replaceLiveInteractions(stored, next) ?? undefined })
 }

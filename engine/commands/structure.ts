@@ -7,13 +7,13 @@ import {
   isInstantiable,
 } from '../../src/shared/document/layer-kinds.ts'
 import {
+  areMatricesEqual,
   extendBox,
   IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
   roundRotation,
-  sameMatrix,
   translateMatrix,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
@@ -265,7 +265,7 @@ function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matri
   const turn = roundRotation(multiply(it.doc.pageMatrix(nodes[0]!), invert(it.doc.pageMatrix(source))))
   // don't repeat mirroring, as the next copy would cover the original
   if (
-    !sameMatrix(turn, { ...IDENTITY_MATRIX, m02: turn.m02, m12: turn.m12 }) &&
+    !areMatricesEqual(turn, { ...IDENTITY_MATRIX, m02: turn.m02, m12: turn.m12 }) &&
     turn.m00 * turn.m11 > turn.m01 * turn.m10
   )
     return turn

@@ -1,6 +1,6 @@
 import { anything, layerRefs, number, optional, text } from '../../src/shared/calls/arguments.ts'
 import { isGroup } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, extendBox, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import { extendBox, transformedBounds, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { boundingBoxOnPage, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -32,7 +32,7 @@ function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: numb
 function boxToZoomTo(it: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return boundingBoxOnPage(layer)
   const { x, y, width, height } = paintedBoxOf(layer, [])
-  return boundsOf(it.doc.pageMatrix(layer), x, y, width, height)
+  return transformedBounds(it.doc.pageMatrix(layer), x, y, width, height)
 }
 
 /** Returns the box around everything visible on the page, including strokes and effects. Null for an empty page. */

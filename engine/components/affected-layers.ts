@@ -1,9 +1,9 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isAnimationNode, isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { guidKey, type VariableField } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
-import { chosenModes, readCollection, variableIdOfBinding } from '../../src/shared/variables/records.ts'
+import { chosenModes, toCollectionRecord, variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { changedFieldGroups, FieldEffect, fieldEffectOf } from '../doc/field-groups.ts'
 import { isInComponent } from '../doc/layer-tree.ts'
@@ -137,7 +137,7 @@ class AffectedLayers {
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
           this.reportLayer(user, VARIABLE_GROUPS)
       // an extended collection has its own values for the variables of the collection that it extends
-      const extended = this.doc.node(readCollection(rec).parent)
+      const extended = this.doc.node(toCollectionRecord(rec).parent)
       if (extended) this.reportLayer(extended, VARIABLE_GROUPS)
       return
     }
@@ -389,7 +389,7 @@ function changesOnlyStyleColors([node, { created, removed, before }]: [DocNode, 
   const { fillPaints, editInfo, ...others } = before
   if (created || removed || !fillPaints || Object.keys(others).length || !isStyleNode(rec)) return false
   const colorless = (paints: typeof fillPaints = []) => paints.map(({ color, ...rest }) => rest)
-  return sameValue(colorless(fillPaints), colorless(rec.fillPaints))
+  return deepEqual(colorless(fillPaints), colorless(rec.fillPaints))
 }
 
 const POSITION_FIELDS = new Set(['transform', 'size', 'editInfo'])

@@ -1,5 +1,5 @@
 import { pathKey } from '../../src/shared/components/overrides.ts'
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { type ComponentPropAssignment, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -40,7 +40,7 @@ export function changeComponentsKeepingOverrides(
       entries.set(key, moved === entry ? { ...other, ...entry } : { ...moved, ...other })
     }
     const symbolOverrides = [...entries.values()]
-    if (!sameValue(symbolOverrides, symbolData?.symbolOverrides ?? []))
+    if (!deepEqual(symbolOverrides, symbolData?.symbolOverrides ?? []))
       it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
     const values = movePropertyValues(componentPropAssignments, main, contentOf(top)?.main)
     if (values) it.steps.write!.set(top, { componentPropAssignments: values })
@@ -109,6 +109,6 @@ function movePropertyValues(
   if (!moved.size) return null
   const taken = [...moved.values()].map(({ defID }) => defID)
   return assignments.flatMap(
-    (each) => moved.get(each) ?? (taken.some((id) => sameValue(id, each.defID)) ? [] : each),
+    (each) => moved.get(each) ?? (taken.some((id) => deepEqual(id, each.defID)) ? [] : each),
   )
 }

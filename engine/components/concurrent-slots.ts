@@ -3,7 +3,7 @@
  * can only show one of them. The engine whose frame isn't shown then moves its layers into the other frame. The other
  * engine does nothing, so that the two corrections can't conflict.
  */
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
@@ -57,7 +57,7 @@ function isUnchangedCopy(node: DocNode, noted: CreatedSlotContent): boolean {
   const unplaced = ({ transform, size, parentIndex, ...fields }: NodeChange) => fields
   return (
     !!made &&
-    sameValue(unplaced(made), unplaced(node.rec)) &&
+    deepEqual(unplaced(made), unplaced(node.rec)) &&
     node.nodes.every((child) => isUnchangedCopy(child, noted))
   )
 }

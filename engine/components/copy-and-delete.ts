@@ -2,7 +2,7 @@ import { isComponentSet, isInstantiable } from '../../src/shared/document/layer-
 import { groupBy } from '../../src/shared/group-by.ts'
 import { guidKey, RESERVED_SESSION_LIMIT } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { readCollection } from '../../src/shared/variables/records.ts'
+import { toCollectionRecord } from '../../src/shared/variables/records.ts'
 import { assetKeyOf, computeAssetKey } from '../assets/keys.ts'
 import { pairLayersByKey } from '../assets/layer-pairs.ts'
 import { listOwnAssets } from '../assets/own-assets.ts'
@@ -222,7 +222,7 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
     const isVariant = family !== asset && !toDelete.has(family)
     // selecting a mode doesn't count as using the collection, except for an extended collection, which has its own
     // values for the mode
-    const byMode = asset.type !== 'VARIABLE_SET' || !!readCollection(asset.rec).parent
+    const byMode = asset.type !== 'VARIABLE_SET' || !!toCollectionRecord(asset.rec).parent
     return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, layerKeyReference(key)]))
       .some((ref) =>

@@ -1,6 +1,6 @@
 import { overriddenFieldsOf, pathKey } from '../../src/shared/components/overrides.ts'
-import { sameValue } from '../../src/shared/document/index.ts'
-import { scaleAnimationRecord } from '../../src/shared/motion/scale-animation.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
+import { scaleAnimationDistances } from '../../src/shared/motion/scale-animation.ts'
 import { type GUID, guidKey, keyBetween, type NodeChange } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
@@ -88,7 +88,7 @@ function createLayersWith(
   const animate = (node: DocNode, home: DocNode, late: bigint, scale: number) => {
     const { guid, parentIndex, ...fields } = {
       ...node.rec,
-      ...(scale !== 1 && scaleAnimationRecord(node.rec, node.parent?.rec, scale)),
+      ...(scale !== 1 && scaleAnimationDistances(node.rec, node.parent?.rec, scale)),
     }
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
     if (isClip) fields.timelineOffset = addDelay(fields.timelineOffset, late)
@@ -134,7 +134,7 @@ export function moveAnimationTracks(
     if (!first) continue
     const layer = findLayer(guidKey(first))
     const isSame = ({ rec }: DocNode) =>
-      !rec.guidPath && sameValue(rec.keyframeBindingLocation, track.rec.keyframeBindingLocation)
+      !rec.guidPath && deepEqual(rec.keyframeBindingLocation, track.rec.keyframeBindingLocation)
     if (layer && !rest.length) for (const old of layer.motion.filter(isSame)) write.remove(old)
     const put = (home: DocNode, { rec, motion }: DocNode, more: Fields = {}) => {
       const { guid, parentIndex, ...fields } = rec

@@ -1,4 +1,4 @@
-import { isAbsentValue, valueOrDefault } from '../../src/shared/document/index.ts'
+import { isEquivalentToAbsent, valueOrDefault } from '../../src/shared/document/index.ts'
 import type { Effect, LayoutGrid, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
@@ -63,7 +63,7 @@ export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields 
       rebound ||
       STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && styleControlsField(slot, field))
     // don't store a default value over an absent field, so that an instance still follows its component
-    const isSame = old === undefined ? isAbsentValue(name, value) : looksEqual(old, value)
+    const isSame = old === undefined ? isEquivalentToAbsent(name, value) : looksEqual(old, value)
     if (freed || !isSame) out[field] = value
   }
   for (const slot of STYLE_SLOTS) {

@@ -1,5 +1,5 @@
-import { sameValue } from '../../src/shared/document/index.ts'
-import { boundsOf, boxContains } from '../../src/shared/geometry/matrix.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
+import { boxContains, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
@@ -48,7 +48,7 @@ class OverhangMeasurer {
     const answer = main.nodes.some((child) => {
       if (!this.lines && !child.get('visible')) return false
       const { x, y, width, height } = paintedBoundsOf(child, this.lines)
-      return !boxContains(room, boundsOf(child.transform, x, y, width, height))
+      return !boxContains(room, transformedBounds(child.transform, x, y, width, height))
     })
     this.#mains.set(main, { look: main.look, sticksOut: answer })
     return answer
@@ -76,7 +76,7 @@ class OverhangMeasurer {
   remeasure(instance: DocNode): boolean {
     const { content } = resolvedInstanceOf(instance)
     const last = this.#last.get(instance)?.box ?? null
-    return !!content && !sameValue(this.#look(instance, content), last)
+    return !!content && !deepEqual(this.#look(instance, content), last)
   }
 
   #look(instance: DocNode, content: InstanceContent): Box | null {
@@ -119,7 +119,7 @@ function usesOtherModes(content: InstanceContent): boolean {
     const { main, place } = content
     const own = modeScopeOf(main.node, main.node.doc)
     answer = main.collections.some(
-      (id) => !sameValue(place.scope.chosenMode(id)?.mode, own.chosenMode(id)?.mode),
+      (id) => !deepEqual(place.scope.chosenMode(id)?.mode, own.chosenMode(id)?.mode),
     )
     inOtherModes.set(content, answer)
   }

@@ -1,6 +1,6 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
+import { boxesOverlap, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
@@ -47,7 +47,7 @@ export function reportSlotContentChanges(instance: DocNode, fieldGroups: number)
 /** Reports the postponed instances when the view has moved, or when the drag has ended (`view` is null). */
 export function reportPostponedInstances(doc: Doc, view: VisibleArea | null) {
   const own = postponedByDocument.get(doc)
-  if (!own || (view && view.page === own.view.page && sameValue(view.boxes, own.view.boxes))) return
+  if (!own || (view && view.page === own.view.page && deepEqual(view.boxes, own.view.boxes))) return
   postponedByDocument.delete(doc)
   for (const [node, groups] of own.instances) if (node.page) reportInstanceChange(node, groups, view)
 }
@@ -65,7 +65,7 @@ function mayBeInView(node: DocNode, { page, boxes }: VisibleArea): boolean {
   )
     top = top.parent
   const { x, y } = top.size
-  const own = boundsOf(
+  const own = transformedBounds(
     node.doc.pageMatrix(top),
     -OVERHANG_MARGIN,
     -OVERHANG_MARGIN,

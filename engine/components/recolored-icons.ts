@@ -1,5 +1,5 @@
 import { findOverride, pathKey } from '../../src/shared/components/overrides.ts'
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isShape } from '../../src/shared/document/layer-kinds.ts'
 import { type GUID, type NodeChange, type Paint, parseGuid } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -59,7 +59,7 @@ export function findRecoloredIcons(top: DocNode): RecoloredIcon[] {
       const [first, ...others] = paths
         .filter(([, node]) => isPainted(node.get(field)))
         .map(([key]) => findOverride(symbolData, [...path.map((step) => pathKey([step])), key]) ?? {})
-      const isAlike = (each: Fields) => sameValue([each[field], each[style]], [first![field], first![style]])
+      const isAlike = (each: Fields) => deepEqual([each[field], each[style]], [first![field], first![style]])
       if (first?.[field] && others.every(isAlike)) {
         colors[field] = first[field]
         if (first[style]) colors[style] = first[style]

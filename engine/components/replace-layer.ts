@@ -1,4 +1,4 @@
-import { boundPropertyId, canBind } from '../../src/shared/components/properties.ts'
+import { boundPropertyId, canBindToLayer } from '../../src/shared/components/properties.ts'
 import type { DefLike } from '../../src/shared/components/variants.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
 import type { ComponentPropDef, NodeChange } from '../../src/shared/schema/index.ts'
@@ -56,7 +56,7 @@ function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, 
   for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
     const id = boundPropertyId(binding as never)
     const def = id && definer.rec.componentPropDefs?.find((each) => guidText(each.id) === id)
-    if (!def || !canBind(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
+    if (!def || !canBindToLayer(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
     const value = def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(fresh), def.type!)
     connectProperty(it, fresh, binding.variableField!, def)
     // make the new layer's value the default of the property, so that the component shows it

@@ -1,4 +1,4 @@
-import { encodeMessage, keysBetween, messageToKiwi } from '../../src/shared/schema/index.ts'
+import { encodeMessage, keysBetween, messageToStoredForm } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
 
 /**
@@ -92,7 +92,7 @@ export function createLargeDocument(): Uint8Array {
           : { fillPaints: colored(1), styleIdForFill: { guid: style } }),
       }),
     )
-  return encodeMessage(messageToKiwi(document))
+  return encodeMessage(messageToStoredForm(document))
 }
 
 type Call = [name: 'setProps' | 'command', ...args: unknown[]]

@@ -12,7 +12,10 @@ import {
 } from '../../src/shared/components/variants.ts'
 import { isAutoLayoutMode, isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { scaleLayerFields } from '../../src/shared/look/scale-fields.ts'
-import { interactionOverrides, isSameInteraction } from '../../src/shared/prototype/inherited-interactions.ts'
+import {
+  areInteractionsEqual,
+  createInteractionOverrides,
+} from '../../src/shared/prototype/inherited-interactions.ts'
 import {
   type GUID,
   guidKey,
@@ -81,7 +84,7 @@ export function writeVisibleFields(
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
     const own = ownOverridesOf(layer)?.prototypeInteractions
     const { prototypeInteractions: next } = changes
-    changes.prototypeInteractions = interactionOverrides(layer.get('prototypeInteractions'), own, next)
+    changes.prototypeInteractions = createInteractionOverrides(layer.get('prototypeInteractions'), own, next)
   }
   if (layer instanceof InnerLayer) return writeInnerLayer(write, layer, changes)
   const node = layer as DocNode
@@ -172,7 +175,7 @@ export function isInheritedInteraction(layer: Layer, interaction: PrototypeInter
     ...((isInside && layer.node.rec.prototypeInteractions) || []),
     ...(contentOf(layer)?.main.node.rec.prototypeInteractions ?? []),
   ]
-  return theirs.some((each) => isSameInteraction(each, interaction))
+  return theirs.some((each) => areInteractionsEqual(each, interaction))
 }
 
 /** When a variant is renamed, adds the variant values that its new name contains. */

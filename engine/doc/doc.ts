@@ -5,7 +5,7 @@ import {
   isSizedByContent,
   isVisiblePage,
 } from '../../src/shared/document/layer-kinds.ts'
-import { multiply, sameMatrix, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { AnimationView, GUID, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
@@ -375,7 +375,7 @@ export class Doc {
     const size = laid.size ?? node.size
     const transform = laid.transform ?? node.transform
     const same = size.x === node.size.x && size.y === node.size.y
-    if (same && sameMatrix(transform, node.transform)) return
+    if (same && areMatricesEqual(transform, node.transform)) return
     node.size = size
     node.transform = transform
     this.#reportChange(node, FieldGroup.GEOMETRY, same)

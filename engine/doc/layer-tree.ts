@@ -6,7 +6,13 @@ import {
   isSizedByContent,
   type LayerKind,
 } from '../../src/shared/document/layer-kinds.ts'
-import { type Box, boundsOf, invert, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import {
+  type Box,
+  invert,
+  type Matrix,
+  multiply,
+  transformedBounds,
+} from '../../src/shared/geometry/matrix.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { compareSiblings, type DocNode, MAX_ANCESTORS } from './node.ts'
@@ -92,7 +98,7 @@ export const pageOf = (layer: Layer): DocNode | null => storedNodeOf(layer).page
 /** Returns the bounding box of a layer on its page, without strokes and effects. */
 export function boundingBoxOnPage(layer: Layer): Box {
   const { x, y } = layer.laid.size
-  return boundsOf(layer.node.doc.pageMatrix(layer), 0, 0, x, y)
+  return transformedBounds(layer.node.doc.pageMatrix(layer), 0, 0, x, y)
 }
 
 /** Returns a layer's type and flags as the user sees them, for the functions in `layer-kinds.ts`. */

@@ -2,7 +2,7 @@ import {
   computedFieldsByLayer,
   createItemMerger,
   MessageBlobs,
-  rebaseBlobIndices,
+  mapBlobIndices,
   restoreDocumentRoot,
   restoreFieldsWithMissingBlobs,
 } from '../../src/shared/document/index.ts'
@@ -11,7 +11,7 @@ import {
   destroysDocumentRoot,
   isInChildList,
   isLayer,
-  toStoredType,
+  withStoredType,
 } from '../../src/shared/document/layer-kinds.ts'
 import { translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import {
@@ -158,7 +158,7 @@ export function applyMessage(
       if (!held && change.phase !== 'CREATED') continue
       const rec: Record<string, unknown> = {}
       lacksAny = false
-      let rebased = rebaseBlobIndices(MODEL, change, blobIndex)
+      let rebased = mapBlobIndices(MODEL, change, blobIndex)
       if (lacksAny && held) rebased = restoreFieldsWithMissingBlobs(change, rebased, held, isMissing)
       doc.letPathShapeExpire(rebased, had)
       const source = held ? merged(held, rebased) : rebased
@@ -168,7 +168,7 @@ export function applyMessage(
         if (value != null) rec[field] = value
       }
       if (change.phase === 'CREATED') {
-        doc.putRecord(whole ? toStoredType(rec as NodeChange) : (rec as NodeChange))
+        doc.putRecord(whole ? withStoredType(rec as NodeChange) : (rec as NodeChange))
         continue
       }
       for (const id of source.clearedFields ?? []) {
@@ -203,7 +203,7 @@ export function recordImporter(doc: Doc, { blobs }: Message): (change: NodeChang
     const rec = { ...change }
     // set to undefined, not deleted: deleting a field makes all later access to the object slow
     for (const field of FIELDS_NOT_COPIED) if (rec[field] !== undefined) rec[field] = undefined
-    return rebaseBlobIndices(MODEL, rec, blobIndex, true)
+    return mapBlobIndices(MODEL, rec, blobIndex, true)
   }
 }
 
@@ -255,7 +255,7 @@ export function encodeNodes(
       if (value != null && field !== 'phase' && (derived || !DERIVED.has(field))) rec[field] = value
     }
     if (derived) Object.assign(rec, hooks.derivedFieldsOf(node))
-    return rebaseBlobIndices(MODEL, rec as NodeChange, dense.index)
+    return mapBlobIndices(MODEL, rec as NodeChange, dense.index)
   })
   const message: Message = { type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges, blobs: dense.blobs }
   if (derived) message.derivedDataVersion = DERIVED_DATA_VERSION

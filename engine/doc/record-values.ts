@@ -1,4 +1,4 @@
-import { mapValue, type ValueLocation } from '../../src/shared/document/index.ts'
+import { mapNestedValues, type ValueLocation } from '../../src/shared/document/index.ts'
 import { toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, MODEL, type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
 import type { Matrix } from '../layer.ts'
@@ -57,7 +57,7 @@ export function replaceIds(
     const map = isKey ? keys : other ? parts : nodes
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
   }
-  return mapValue(MODEL, 'NodeChange', rec, GUIDS, here, own) as NodeChange
+  return mapNestedValues(MODEL, 'NodeChange', rec, GUIDS, here, own) as NodeChange
 }
 
 /**

@@ -114,8 +114,8 @@ export function drawContour(pen: PathBuilder, contour: Contour): void {
   pen.move(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
   curves.forEach((c, i) => {
     const last = i === curves.length - 1
-    if (!c.straight) pen.cubic(c.x1, c.y1, c.x2, c.y2, c.x3, c.y3)
-    else if (!(closed && last && c.x3 === first.x0 && c.y3 === first.y0)) pen.line(c.x3, c.y3)
+    if (!c.straight) pen.cubicTo(c.x1, c.y1, c.x2, c.y2, c.x3, c.y3)
+    else if (!(closed && last && c.x3 === first.x0 && c.y3 === first.y0)) pen.lineTo(c.x3, c.y3)
   })
   if (closed) pen.close()
 }

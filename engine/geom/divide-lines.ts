@@ -61,13 +61,13 @@ export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): Path
     const at = (along: number, across: number) =>
       [x + ((dx * along - dy * across) * width) / 2, y + ((dy * along + dx * across) * width) / 2] as const
     const pen = new PathBuilder().move(...at(0, -1))
-    if (cap === 'SQUARE') pen.line(...at(1, -1)).line(...at(1, 1))
+    if (cap === 'SQUARE') pen.lineTo(...at(1, -1)).lineTo(...at(1, 1))
     else
       pen
-        .cubic(...at(QUARTER, -1), ...at(1, -QUARTER), ...at(1, 0))
-        .cubic(...at(1, QUARTER), ...at(QUARTER, 1), ...at(0, 1))
+        .cubicTo(...at(QUARTER, -1), ...at(1, -QUARTER), ...at(1, 0))
+        .cubicTo(...at(1, QUARTER), ...at(QUARTER, 1), ...at(0, 1))
     return pen
-      .line(...at(0, 1))
+      .lineTo(...at(0, 1))
       .close()
       .path()
   }

@@ -119,7 +119,7 @@ function capShape(
   const shape = (...points: [number, number][]) => {
     const pen = new PathBuilder()
     points.forEach((p, i) => {
-      if (i) pen.line(...at(...p))
+      if (i) pen.lineTo(...at(...p))
       else pen.move(...at(...p))
     })
     return pen

@@ -119,7 +119,7 @@ function addMark(pen: PathBuilder, curves: readonly Curve[], size: number) {
   const [x, y, dx, dy] = mark as [number, number, number, number]
   pen
     .move(x, y)
-    .line(x - dy + dx / 2, y + dx + dy / 2)
-    .line(x - dy - dx / 2, y + dx - dy / 2)
+    .lineTo(x - dy + dx / 2, y + dx + dy / 2)
+    .lineTo(x - dy - dx / 2, y + dx - dy / 2)
     .close()
 }

@@ -165,8 +165,8 @@ export function unroundedCorners(
       vertex,
       path: new PathBuilder()
         .move(x - ax * CORNER_SIDE_LENGTH, y - ay * CORNER_SIDE_LENGTH)
-        .line(x, y)
-        .line(x + bx * CORNER_SIDE_LENGTH, y + by * CORNER_SIDE_LENGTH)
+        .lineTo(x, y)
+        .lineTo(x + bx * CORNER_SIDE_LENGTH, y + by * CORNER_SIDE_LENGTH)
         .path(),
     }
   })

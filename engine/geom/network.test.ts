@@ -3,8 +3,8 @@ import { decodeNetwork, encodeNetwork, type VectorNetwork } from '../../src/shar
 import {
   decodePath,
   encodePath,
-  formatPath,
-  parseFormattedPath,
+  formatSvgPath,
+  parseAbsoluteSvgPath,
   pathBounds,
 } from '../../src/shared/look/path-data.ts'
 import { combineNetworks, networkFromPath } from '../vector/network.ts'
@@ -43,7 +43,7 @@ describe('stored paths', () => {
     const path = ellipsePath(30, 20)
     expect(decodePath(encodePath(path))).toEqual(path)
     expect(decodePath(encodePath(path).slice(0, -1))).toBeNull()
-    expect(formatPath(parseFormattedPath(formatPath(path)) ?? path)).toBe(formatPath(path))
+    expect(formatSvgPath(parseAbsoluteSvgPath(formatSvgPath(path)) ?? path)).toBe(formatSvgPath(path))
   })
 
   it('draw their valid segments if others have invalid indexes', () => {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { formatPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
+import { formatSvgPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
 import { startLookInNode } from '../look/fixture.ts'
 import { contoursOf, curveAt, curveLength, signedArea, windsOnce } from './contour.ts'
@@ -37,10 +37,10 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
     const [w, h] = [size, size / 2]
     const shape = new PathBuilder()
       .move(0, 0)
-      .cubic(w * 0.3, h * 0.2, w * 0.6, -h * 0.2, w, 0)
-      .cubic(w, h * 0.3, w, h * 0.6, w, h)
-      .cubic(w * 0.6, h * 1.2, w * 0.3, h * 0.8, 0, h)
-      .cubic(0, h * 0.6, 0, h * 0.3, 0, 0)
+      .cubicTo(w * 0.3, h * 0.2, w * 0.6, -h * 0.2, w, 0)
+      .cubicTo(w, h * 0.3, w, h * 0.6, w, h)
+      .cubicTo(w * 0.6, h * 1.2, w * 0.3, h * 0.8, 0, h)
+      .cubicTo(0, h * 0.6, 0, h * 0.3, 0, 0)
       .close()
       .path()
     const band = areaOfLine(kit, shape, { width: 2 }, 4)
@@ -51,7 +51,7 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
   const kit = await startLookInNode()
-  const bend = new PathBuilder().move(8500, 5600).cubic(3500, 2400, 9800, 7200, 2200, 800).path()
+  const bend = new PathBuilder().move(8500, 5600).cubicTo(3500, 2400, 9800, 7200, 2200, 800).path()
   const area = areaOfLine(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(isInsidePath(area, 5500, 4000)).toBe(true)
@@ -67,7 +67,7 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
   const pen = new PathBuilder().move(...places.at(-1)!)
   for (const [i, [x, y]] of places.entries()) {
     const [fromX, fromY] = places.at(i - 1)!
-    pen.cubic(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
+    pen.cubicTo(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
   }
   const line = pen.close().path()
   const area = areaOfLine(kit, line, { width: 2, join: 'ROUND' }, 16)
@@ -89,9 +89,9 @@ it('finds the same points inside a line as CanvasKit', async () => {
   const kit = await startLookInNode()
   const loops = new PathBuilder()
     .move(5, 20)
-    .cubic(90, -60, -50, 90, 60, 40)
-    .line(30, 5)
-    .cubic(0, 90, 90, 90, 30, 30)
+    .cubicTo(90, -60, -50, 90, 60, 40)
+    .lineTo(30, 5)
+    .cubicTo(0, 90, 90, 90, 30, 30)
   for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
     const line = toNativeLine(kit, (i ? loops.close() : loops).path())
     const stroked = line.makeStroked({ width: 9, cap: kit.StrokeCap.Round, join, precision: 4 })!
@@ -112,7 +112,7 @@ it('finds the same points inside a line as CanvasKit', async () => {
 
 it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
   const kit = await startLookInNode()
-  const bow = new PathBuilder().move(0, 0).line(40, 40).line(40, 0).line(0, 40).close().path()
+  const bow = new PathBuilder().move(0, 0).lineTo(40, 40).lineTo(40, 0).lineTo(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
   const joined = unitePaths(kit, [bow, at(box, 5, 15)])!
   const spots = [
@@ -131,7 +131,7 @@ it('an outline with thousands of points keeps its shape when it is joined or cut
   const pen = new PathBuilder().move(200, 100)
   for (let i = 1; i < 6000; i++) {
     const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]
-    pen.line(100 + radius * Math.cos(angle), 100 + radius * Math.sin(angle))
+    pen.lineTo(100 + radius * Math.cos(angle), 100 + radius * Math.sin(angle))
   }
   const coast = pen.close().path()
   const [lake, sea] = [20, 300].map((r) => at(ellipsePath(2 * r, 2 * r), 100 - r, 100 - r))
@@ -147,9 +147,9 @@ it('an outline with thousands of points keeps its shape when it is joined or cut
 
 it('a dash at the end of a closed line continues around the first corner', () => {
   const corners = (closed: boolean, dash: number[]) => {
-    const pen = new PathBuilder().move(0, 0).line(10, 0).line(10, 10).line(0, 10)
-    const path = dashedPath((closed ? pen.close() : pen.line(0, 0)).path(), dash)
-    return formatPath(path).match(/M[^M]+/g)
+    const pen = new PathBuilder().move(0, 0).lineTo(10, 0).lineTo(10, 10).lineTo(0, 10)
+    const path = dashedPath((closed ? pen.close() : pen.lineTo(0, 0)).path(), dash)
+    return formatSvgPath(path).match(/M[^M]+/g)
   }
   expect(corners(true, [4, 2])?.at(-1)).toBe('M0 4L0 0L4 0')
   expect(corners(false, [4, 2])?.[0]).toBe('M0 0L4 0')
@@ -159,7 +159,7 @@ it('a dash at the end of a closed line continues around the first corner', () =>
 
 it('measures the exact length of a curve that bends back, so that dashes are where the canvas draws them', () => {
   const [{ curves }] = contoursOf(
-    new PathBuilder().move(0, 0).cubic(-90, 270, 400, -1120, 350, -800).path(),
+    new PathBuilder().move(0, 0).cubicTo(-90, 270, 400, -1120, 350, -800).path(),
   ) as [ReturnType<typeof contoursOf>[number]]
   const places = Array.from({ length: 2001 }, (_, i) => curveAt(curves[0]!, i / 2000))
   const way = (to: number) =>
@@ -184,7 +184,7 @@ it.each([
   const points = text.split(' ').map((point) => point.split(',').map(Number) as [number, number])
   for (const [first, ...others] of [points, points.toReversed()]) {
     const pen = new PathBuilder().move(...first!)
-    for (const point of others) pen.line(...point)
+    for (const point of others) pen.lineTo(...point)
     expect(contoursOf(pen.close().path()).map(windsOnce)).toEqual([isOnce])
   }
 })

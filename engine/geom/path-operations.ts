@@ -93,18 +93,18 @@ function fromNativePath(kit: CanvasKit, native: Path, minPieceSize = 0, cmds = n
       pen.move(cmds[i + 1], cmds[i + 2])
       i += 3
     } else if (verb === kit.LINE_VERB) {
-      pen.line(cmds[i + 1], cmds[i + 2])
+      pen.lineTo(cmds[i + 1], cmds[i + 2])
       i += 3
     } else if (verb === kit.QUAD_VERB) {
-      pen.quad(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4])
+      pen.quadTo(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4])
       i += 5
     } else if (verb === kit.CONIC_VERB) {
       const [cx, cy, ex, ey, w] = cmds.subarray(i + 1, i + 6)
       const k = (4 * w) / (3 * (1 + w))
-      pen.cubic(x + k * (cx - x), y + k * (cy - y), ex + k * (cx - ex), ey + k * (cy - ey), ex, ey)
+      pen.cubicTo(x + k * (cx - x), y + k * (cy - y), ex + k * (cx - ex), ey + k * (cy - ey), ex, ey)
       i += 6
     } else if (verb === kit.CUBIC_VERB) {
-      pen.cubic(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4], cmds[i + 5], cmds[i + 6])
+      pen.cubicTo(cmds[i + 1], cmds[i + 2], cmds[i + 3], cmds[i + 4], cmds[i + 5], cmds[i + 6])
       i += 7
     } else {
       pen.close()

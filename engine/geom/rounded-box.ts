@@ -72,11 +72,11 @@ export function roundBoxPath(b: RoundBox, pen = new PathBuilder()): PathBuilder 
     const sx = x + ax * from
     const sy = y + ay * from
     if (i === 0) pen.move(sx, sy)
-    else pen.line(sx, sy)
+    else pen.lineTo(sx, sy)
     if (rx <= 0 || ry <= 0) return
     const ex = x + bx * to
     const ey = y + by * to
-    pen.cubic(
+    pen.cubicTo(
       sx + (x - sx) * QUARTER_CIRCLE_HANDLE,
       sy + (y - sy) * QUARTER_CIRCLE_HANDLE,
       ex + (x - ex) * QUARTER_CIRCLE_HANDLE,

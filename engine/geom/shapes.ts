@@ -9,7 +9,7 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
   const pen = new PathBuilder()
   const max = Math.min(w, h) / 2
   const r = corners.map((c) => Math.max(0, Math.min(c, max)))
-  if (r.every((c) => c === 0)) return pen.move(0, 0).line(w, 0).line(w, h).line(0, h).close().path()
+  if (r.every((c) => c === 0)) return pen.move(0, 0).lineTo(w, 0).lineTo(w, h).lineTo(0, h).close().path()
   // Each corner with two directions: back along the previous side (a), and on along the next side (b).
   const places = [
     [0, 0, 0, 1, 1, 0],
@@ -22,10 +22,10 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
     const go = (a: number, b: number) => {
       const [px, py] = point(a, b)
       if (i === 0) pen.move(px, py)
-      else pen.line(px, py)
+      else pen.lineTo(px, py)
     }
     const curve = (a1: number, b1: number, a2: number, b2: number, a3: number, b3: number) =>
-      pen.cubic(...point(a1, b1), ...point(a2, b2), ...point(a3, b3))
+      pen.cubicTo(...point(a1, b1), ...point(a2, b2), ...point(a3, b3))
     const radius = r[i]
     if (radius === 0) return go(0, 0)
     if (inverted & (1 << i)) {
@@ -96,7 +96,7 @@ export function arcPath(w: number, h: number, arc: ArcShape): PathData {
   }
   addArc(pen, w, h, 1, start, end, true)
   if (inner === 1) return pen.path()
-  if (inner === 0) pen.line(w / 2, h / 2)
+  if (inner === 0) pen.lineTo(w / 2, h / 2)
   else addArc(pen, w, h, inner, end, start, false)
   return pen.close().path()
 }
@@ -126,10 +126,10 @@ function addArc(
   }
   let [x, y, dx, dy] = at(start)
   if (move) pen.move(x, y)
-  else pen.line(x, y)
+  else pen.lineTo(x, y)
   for (let i = 1; i <= parts; i++) {
     const [nx, ny, ndx, ndy] = at(start + step * i)
-    pen.cubic(x + dx * k, y + dy * k, nx - ndx * k, ny - ndy * k, nx, ny)
+    pen.cubicTo(x + dx * k, y + dy * k, nx - ndx * k, ny - ndy * k, nx, ny)
     ;[x, y, dx, dy] = [nx, ny, ndx, ndy]
   }
   return pen
@@ -152,7 +152,7 @@ export function polygonPath(w: number, h: number, count: number, inner = 1): Pat
     const x = w / 2 + (w / 2) * share * roundTinyToZero(Math.cos(angle))
     const y = h / 2 + (h / 2) * share * roundTinyToZero(Math.sin(angle))
     if (i === 0) pen.move(x, y)
-    else pen.line(x, y)
+    else pen.lineTo(x, y)
   }
   return pen.close().path()
 }

@@ -15,6 +15,6 @@ export function drawSmoothCurve(pen: PathBuilder, points: readonly Point[], clos
     const [bx, by] = at(i + 1)
     const [qx, qy] = at(i + 2)
     const k = ease / 6
-    pen.cubic(ax + (bx - px) * k, ay + (by - py) * k, bx - (qx - ax) * k, by - (qy - ay) * k, bx, by)
+    pen.cubicTo(ax + (bx - px) * k, ay + (by - py) * k, bx - (qx - ax) * k, by - (qy - ay) * k, bx, by)
   }
 }

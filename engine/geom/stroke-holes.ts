@@ -115,7 +115,7 @@ function addBendSides(pen: PathBuilder, bend: Place[], radius: number) {
   })
   const between = (away: number) => {
     addParallelCurve(pen, places, away)
-    for (const [x, y] of middles.toReversed()) pen.line(x, y)
+    for (const [x, y] of middles.toReversed()) pen.lineTo(x, y)
     pen.close()
   }
   between(-side * radius * OUTER_REACH)
@@ -133,7 +133,7 @@ function addParallelCurve(pen: PathBuilder, places: readonly Place[], away: numb
       const way = (before + place.way) / 2
       const half = Math.hypot(toX - x, toY - y) / 2
       const bulge = half * Math.tan(Math.abs(place.way - before) / 2) * Math.sign(away)
-      pen.quad((x + toX) / 2 - Math.sin(way) * bulge, (y + toY) / 2 + Math.cos(way) * bulge, toX, toY)
+      pen.quadTo((x + toX) / 2 - Math.sin(way) * bulge, (y + toY) / 2 + Math.cos(way) * bulge, toX, toY)
     }
     ;[x, y, before] = [toX, toY, place.way]
   }

@@ -69,7 +69,7 @@ export function areaOfVariableWidthLine(
   let first = true
   for (const side of [...left, ...right.reverse()]) {
     if (first) pen.move(...side[0])
-    else pen.line(...side[0])
+    else pen.lineTo(...side[0])
     first = false
     drawSmoothCurve(pen, side, false)
   }

@@ -1,4 +1,4 @@
-import { moveCornerTo, sameMatrix, translation } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual, moveCornerTo, translation } from '../../src/shared/geometry/matrix.ts'
 import type { ChromePen } from '../core-interfaces.ts'
 import { transformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -106,7 +106,7 @@ export class BoardDrag {
       const [x, y] = cell
       const onPage = moveCornerTo(this.it.doc.pageMatrix(node), node.laid.size, { x, y })
       const transform = transformInParent(node.parent, onPage)
-      if (!sameMatrix(node.transform, transform)) this.write.set(node, { transform })
+      if (!areMatricesEqual(node.transform, transform)) this.write.set(node, { transform })
     }
   }
 }

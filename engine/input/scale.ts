@@ -19,7 +19,7 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
 import { scaleLayerFields } from '../../src/shared/look/scale-fields.ts'
-import { isMovementInParent, scaleAnimationRecord } from '../../src/shared/motion/scale-animation.ts'
+import { isMovementInParent, scaleAnimationDistances } from '../../src/shared/motion/scale-animation.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
@@ -318,7 +318,7 @@ export function scaleLayer(
     for (const node of home.motion) {
       const rec = start.get(node)
       if (!rec || (!inside && isMovementInParent(rec))) continue
-      write.doc.setFields(node, scaleAnimationRecord(rec, start.get(home), factor))
+      write.doc.setFields(node, scaleAnimationDistances(rec, start.get(home), factor))
       // animated characters move within their text, so the distances that they move by are scaled, too
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }

@@ -1,4 +1,4 @@
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { E_INVALID, E_NOT_FOUND, E_READONLY, OK } from '../engine.ts'
 import type { Hooks } from '../hooks.ts'
 import { captureRecords, scaleLayer } from '../input/scale.ts'
@@ -34,7 +34,7 @@ export const layoutCalls = {
         else if (scale !== 1) scaleLayer(write, child, captureRecords(child), scale)
         it.settle()
         const { transform, size: now } = child.laid
-        const box = boundsOf(transform, 0, 0, now.x, now.y)
+        const box = transformedBounds(transform, 0, 0, now.x, now.y)
         write.set(child, {
           transform: { ...transform, m02: transform.m02 + x - box.x, m12: transform.m12 + y - box.y },
         })

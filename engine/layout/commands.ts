@@ -8,7 +8,7 @@ import {
   text,
 } from '../../src/shared/calls/arguments.ts'
 import { isAutoLayoutMode, isFrame, isGroup, isInstance } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, boxContains, boxesOverlap, unionBoxes } from '../../src/shared/geometry/matrix.ts'
+import { boxContains, boxesOverlap, transformedBounds, unionBoxes } from '../../src/shared/geometry/matrix.ts'
 import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { requireMovableLayers } from '../commands/arrange.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
@@ -57,7 +57,7 @@ const lacksAutoLayout = (node: DocNode | null) =>
 const fitsItsText = ({ rec }: DocNode, axis: 'x' | 'y') =>
   rec.type === 'TEXT' && hugsContent(rec as SizingNode, axis)
 const layoutItemOf = (node: DocNode): LayoutItem => ({
-  box: boundsOf(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
+  box: transformedBounds(node.laid.transform, 0, 0, node.laid.size.x, node.laid.size.y),
   isText: node.type === 'TEXT',
   hugs: { x: fitsItsText(node, 'x'), y: fitsItsText(node, 'y') },
 })

@@ -1,5 +1,5 @@
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode, sizingChanges, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import { maxOf, minOf } from '../../src/shared/min-max.ts'
 import { type NodeChange, parseGuid } from '../../src/shared/schema/index.ts'
@@ -21,7 +21,13 @@ export const isWrappingRow = (layer: Layer) =>
 /** Returns the box in which auto layout would place a layer, even while the user is dragging it elsewhere. */
 function boxInFlow(layer: Layer): Box {
   const { size, transform } = layer.laid
-  return boundsOf(layer.node.doc.draggedLayoutPositions?.get(layer) ?? transform, 0, 0, size.x, size.y)
+  return transformedBounds(
+    layer.node.doc.draggedLayoutPositions?.get(layer) ?? transform,
+    0,
+    0,
+    size.x,
+    size.y,
+  )
 }
 
 /**

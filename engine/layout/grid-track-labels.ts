@@ -1,14 +1,14 @@
 import {
-  findTracksByIds,
+  findTrackIndicesByIds,
   type GridAxis,
   type GridItem,
-  lastingTrackIds,
   MAX_GRID_TRACKS,
   removeTrackAt,
   reorderTracks,
   sessionForNewTracks,
   setTrackCount,
   setTrackSizing,
+  stableTrackIds,
   type TrackChange,
   tracksOf,
 } from '../../src/shared/geometry/grid-tracks.ts'
@@ -58,7 +58,7 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
     return {
       frame: chosen.frame,
       axis,
-      tracks: findTracksByIds(gridFieldsOf(frame), gridAxisOf(axis), names),
+      tracks: findTrackIndicesByIds(gridFieldsOf(frame), gridAxisOf(axis), names),
     }
   }
   // otherwise the Delete key would remove these tracks, not the grid, when the grid is selected again
@@ -80,7 +80,7 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
     trackSelections.set(it, {
       frame: frame.key,
       axis,
-      names: lastingTrackIds(gridFieldsOf(frame), gridAxisOf(axis), tracks),
+      names: stableTrackIds(gridFieldsOf(frame), gridAxisOf(axis), tracks),
     })
   } else trackSelections.delete(it)
   const box = pills[tracks[0]] ?? { x: 0, y: 0, width: 0, height: 0 }

@@ -1,6 +1,11 @@
 import { findOverride } from '../../src/shared/components/overrides.ts'
 import { canContainDesigns } from '../../src/shared/document/layer-kinds.ts'
-import { type Matrix, multiply, storableMatrix, storableSize } from '../../src/shared/geometry/matrix.ts'
+import {
+  ensureSinglePrecision,
+  type Matrix,
+  multiply,
+  storableSize,
+} from '../../src/shared/geometry/matrix.ts'
 import { type Axis, isInFlow, type SizingNode, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -208,7 +213,7 @@ function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
 
 const exactComputedBox = ({ laid }: DocNode) => ({
   size: storableSize(laid.size),
-  transform: storableMatrix(laid.transform),
+  transform: ensureSinglePrecision(laid.transform),
 })
 
 const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].includes(sizeSourceOf(node, axis))

@@ -1,6 +1,6 @@
 import { valueOrDefault } from '../../src/shared/document/index.ts'
 import { isFrame, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, StackCounterAlign, Vector } from '../../src/shared/schema/index.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -259,7 +259,7 @@ export class LayoutCell {
     let dx = 0
     let dy = 0
     if (this.isTurned || m00 < 0 || m11 < 0) {
-      const box = boundsOf({ m00, m01, m02: 0, m10, m11, m12: 0 }, 0, 0, this.width, this.height)
+      const box = transformedBounds({ m00, m01, m02: 0, m10, m11, m12: 0 }, 0, 0, this.width, this.height)
       dx = box.x
       dy = box.y
     }

@@ -1,9 +1,9 @@
 import { canContainDesigns } from '../../src/shared/document/layer-kinds.ts'
 import {
-  boundsOf,
   IDENTITY_MATRIX,
   invert,
   multiply,
+  transformedBounds,
   transformPoint,
 } from '../../src/shared/geometry/matrix.ts'
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
@@ -755,7 +755,7 @@ export class LayoutSolver {
   private follow(cell: LayoutCell, { was, is, matrix }: ResizedContainer) {
     const { layer, record } = cell
     const full = matrix === IDENTITY_MATRIX ? cell.transform : multiply(matrix, cell.transform)
-    const box = boundsOf(full, 0, 0, record.x, record.y)
+    const box = transformedBounds(full, 0, 0, record.x, record.y)
     const across = applyConstraint(layer.get('horizontalConstraint') ?? 'MIN', box.x, box.width, was.x, is.x)
     const down = applyConstraint(layer.get('verticalConstraint') ?? 'MIN', box.y, box.height, was.y, is.y)
     const upright = Math.abs(full.m01) < 1e-9 && Math.abs(full.m10) < 1e-9
@@ -778,7 +778,7 @@ export class LayoutSolver {
     // a text that fits its characters is positioned with its stored size here; the difference is made up for later
     const isText = cell.kind === 'TEXT'
     const [wide, high] = [isText && cell.hugsWidth, isText && cell.hugsHeight]
-    const now = boundsOf(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
+    const now = transformedBounds(full, 0, 0, wide ? record.x : cell.width, high ? record.y : cell.height)
     const moved = { ...full, m02: full.m02 + x - now.x, m12: full.m12 + y - now.y }
     cell.transform = matrix === IDENTITY_MATRIX ? moved : multiply(invert(matrix), moved)
   }
@@ -792,7 +792,7 @@ export class LayoutSolver {
     let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const kid of cell.kids) {
       this.layOutOutsideFlow(kid, own)
-      const box = boundsOf(kid.transform, 0, 0, kid.width, kid.height)
+      const box = transformedBounds(kid.transform, 0, 0, kid.width, kid.height)
       x0 = Math.min(x0, box.x)
       y0 = Math.min(y0, box.y)
       x1 = Math.max(x1, box.x + box.width)

@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { setTrackCount } from '../../src/shared/geometry/grid-tracks.ts'
-import { boundsOf, extendBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { extendBox, invert, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
@@ -86,7 +86,7 @@ const places = ({ it: { doc } }: TestEngine, refs: readonly string[]) => {
   const space = invert(doc.pageMatrix(doc.node('1:1')!))
   const boxes = refs.map((ref) => {
     const node = doc.node(ref)!
-    return boundsOf(multiply(space, doc.pageMatrix(node)), 0, 0, node.size.x, node.size.y)
+    return transformedBounds(multiply(space, doc.pageMatrix(node)), 0, 0, node.size.x, node.size.y)
   })
   const { x, y, width, height } = boxes.reduce(extendBox)
   return [x, y, width, height].map(Math.round).join(' ')

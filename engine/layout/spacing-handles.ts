@@ -1,4 +1,9 @@
-import { boundsOf, intersectBoxes, invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
+import {
+  intersectBoxes,
+  invert,
+  transformedBounds,
+  transformPoint,
+} from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import { fillWithDiagonalLines, type HatchedBox } from '../chrome/hatch.ts'
 import type { CanvasPen } from '../chrome/pen.ts'
@@ -122,7 +127,7 @@ function hatchSpacing(pen: ChromePen, frames: readonly Layer[], mask: number) {
     const { at = -1 } = frame as Partial<DocNode>
     if (scene?.layers[at] === frame && !scene.overlapsArea(at, view)) continue
     const matrix = it.doc.pageMatrix(frame)
-    const seen = boundsOf(invert(matrix), view.x, view.y, view.width, view.height)
+    const seen = transformedBounds(invert(matrix), view.x, view.y, view.width, view.height)
     const { size } = frame.laid
     if (seen.x > size.x || seen.y > size.y || seen.x + seen.width < 0 || seen.y + seen.height < 0) continue
     for (const area of spacingBoxesOf(frame, mask)) {

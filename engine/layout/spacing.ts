@@ -1,4 +1,4 @@
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { SPACING_HIGHLIGHT, type SpacingArea } from '../../src/shared/geometry/spacing.ts'
 import type { Box, Layer } from '../layer.ts'
 import { mainAlignmentOf, spaceShareBefore } from './child-sizing.ts'
@@ -58,7 +58,7 @@ export function spacingBoxesOf(frame: Layer, mask = ALL_SPACING): SpacingBox[] {
 function flowGaps(cell: LayoutCell, inner: Box): SpacingBox[] {
   const boxes = cell.layer.children
     .filter(isVisibleInFlow)
-    .map(({ laid }) => boundsOf(laid.transform, 0, 0, laid.size.x, laid.size.y))
+    .map(({ laid }) => transformedBounds(laid.transform, 0, 0, laid.size.x, laid.size.y))
   const share = spaceShareBefore(mainAlignmentOf(cell))
   if (cell.kind === 'COLUMN') return gapsBetween('gap', boxes, 'y', inner, cell.hugsHeight ? 0 : share)
   if (cell.inputs.stackWrap !== 'WRAP')

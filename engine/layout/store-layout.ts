@@ -5,7 +5,7 @@ import {
   isSizedByContent,
   type LayerKind,
 } from '../../src/shared/document/layer-kinds.ts'
-import { sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual } from '../../src/shared/geometry/matrix.ts'
 import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
 import { borrowMarks, returnMarks } from '../doc/marked-nodes.ts'
@@ -247,7 +247,7 @@ function storeComputedBox(doc: Doc, node: DocNode) {
   const { size: now, transform } = node.laid
   const was = node.get('size')
   const place = doc.toRecordedTransform(transform, node)
-  if (was.x === now.x && was.y === now.y && sameMatrix(node.get('transform'), place)) return
+  if (was.x === now.x && was.y === now.y && areMatricesEqual(node.get('transform'), place)) return
   // The positions of this layer's children are stored for its old size
   if (node.nodes.length && layoutKindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = resizedContainersIn(doc.trace!)
@@ -369,7 +369,7 @@ function differsFromRecord(node: DocNode): boolean {
 function isOnlyMeasuredDifferently(node: DocNode): boolean {
   if (node.type !== 'TEXT' || isTextChangedByWrite(node) || isTextPositionedByWrite(node)) return false
   if (!node.parent || layoutKindOf(node.parent) === 'GROUP' || isPositionedByAutoLayout(node)) return false
-  return !sameMatrix(node.transform, node.get('transform'))
+  return !areMatricesEqual(node.transform, node.get('transform'))
 }
 
 const isStoredSizeOld = ({ rec, size }: DocNode) =>

@@ -82,8 +82,8 @@ export function bendContour(
     const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * perUnit) / 12)))
     for (let i = 0; i < pieces; i++) {
       const c = pieces === 1 ? curve : curvePart(curve, i / pieces, (i + 1) / pieces)
-      if (c.straight) pen.line(...bend(c.x3, c.y3))
-      else pen.cubic(...bend(c.x1, c.y1), ...bend(c.x2, c.y2), ...bend(c.x3, c.y3))
+      if (c.straight) pen.lineTo(...bend(c.x3, c.y3))
+      else pen.cubicTo(...bend(c.x1, c.y1), ...bend(c.x2, c.y2), ...bend(c.x3, c.y3))
     }
   }
   pen.close()

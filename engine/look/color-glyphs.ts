@@ -1,4 +1,4 @@
-import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
+import { extendBox, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Box, Layer } from '../layer.ts'
 import type { GlyphRun } from '../text/text-types.ts'
 import { isTextStarted, textLayoutOf, texts } from '../text/texts.ts'
@@ -28,7 +28,7 @@ export function colorGlyphsOf(layer: Layer): readonly ColorGlyphs[] {
         (v) => v * run.size,
       )
       const [x, y] = run.positions.subarray(i * 2, i * 2 + 2)
-      const at = boundsOf(
+      const at = transformedBounds(
         { m00: c, m01: -s, m02: x, m10: s, m11: c, m12: y },
         own.x,
         own.y,

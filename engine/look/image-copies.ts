@@ -1,6 +1,6 @@
 import type { CanvasKit, Image, ImageInfo } from 'canvaskit-wasm'
 import {
-  drawScaledPixels,
+  createScaledImage,
   fitSizeToLongerSide,
   MIN_SCALED_IMAGE_SIDE,
   type ScaledImage,
@@ -319,6 +319,6 @@ export function copyToMemory(
   height: number,
   flags = 0,
 ): Image | null {
-  const copy = drawScaledPixels(source, { width, height })
+  const copy = createScaledImage(source, { width, height })
   return copy && kit().MakeImage(imageInfoFor(width, height, flags & ~IMAGE_STRAIGHT), copy.pixels, width * 4)
 }

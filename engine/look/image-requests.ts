@@ -1,6 +1,6 @@
 import { type PendingAssets, READY_TIMEOUT_MS } from '../../src/shared/export/settings.ts'
-import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
-import { placeImage } from '../../src/shared/look/image-placement.ts'
+import { boxesOverlap, transformedBounds } from '../../src/shared/geometry/matrix.ts'
+import { calculateImagePlacement } from '../../src/shared/look/image-placement.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { cacheLimitFor } from '../cache-limits.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -126,7 +126,7 @@ export function wholeImageSide(layer: Layer, paint: Paint, hash: string): number
   const { x: w, y: h } = layer.laid.size
   const picture = decodedImageOf(hash)
   const pixels = originalSideOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
-  const { density } = placeImage(paint, w, h, picture)
+  const { density } = calculateImagePlacement(paint, w, h, picture)
   return pixels && density > 0 ? pixels / density : Math.max(w, h)
 }
 
@@ -209,7 +209,7 @@ function visibleImageSide(instance: EngineInstance, use: ImageUse): number {
     const seen =
       layer.shared ||
       (layer.node.page === instance.page &&
-        boxesOverlap(boundsOf(instance.doc.pageMatrix(layer), 0, 0, x, y), view.box))
+        boxesOverlap(transformedBounds(instance.doc.pageMatrix(layer), 0, 0, x, y), view.box))
     if (seen) most = side
   }
   return Math.ceil(most * view.scale)

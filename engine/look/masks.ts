@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { transformPath } from '../../src/shared/look/path-data.ts'
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
@@ -52,7 +52,7 @@ function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], 
   }
   const module = kit()
   const b = paintedBoundsOf(seen)
-  const box = boundsOf(place, b.x, b.y, b.width, b.height)
+  const box = transformedBounds(place, b.x, b.y, b.width, b.height)
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)

@@ -1,6 +1,6 @@
 import type { Canvas, Paint as NativePaint } from 'canvaskit-wasm'
 import { isText } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { hasOwnPaints } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -35,7 +35,13 @@ export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void
 
 /** Draws only the box of a layer, in outline mode. The canvas must use the parent's coordinates. */
 export function drawLayerBox(canvas: Canvas, layer: Layer): void {
-  const { x, y, width, height } = boundsOf(layer.laid.transform, 0, 0, layer.laid.size.x, layer.laid.size.y)
+  const { x, y, width, height } = transformedBounds(
+    layer.laid.transform,
+    0,
+    0,
+    layer.laid.size.x,
+    layer.laid.size.y,
+  )
   canvas.drawRect4f(x, y, x + width, y + height, hairlinePaint())
 }
 

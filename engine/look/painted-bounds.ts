@@ -1,4 +1,4 @@
-import { boundsOf, extendBox } from '../../src/shared/geometry/matrix.ts'
+import { extendBox, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { DYNAMIC_STROKE_DEFAULTS, SCATTER_STROKE_DEFAULTS } from '../../src/shared/look/option-ranges.ts'
 import type { Effect } from '../../src/shared/schema/index.ts'
 import { clipsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
@@ -151,7 +151,7 @@ function ownPaintedEdges(layer: Layer): Edges {
 function repeatedEdges(layer: Layer): Edges {
   let content: Box = childrenBoxOf(layer)
   const places = repeatTransforms(content, layer.get('transformModifiers'))
-  const moved = (box: Box, by: Matrix) => boundsOf(by, box.x, box.y, box.width, box.height)
+  const moved = (box: Box, by: Matrix) => transformedBounds(by, box.x, box.y, box.width, box.height)
   for (const child of layer.children)
     content = extendBox(content, moved(paintedBoundsOf(child), visibleTransformInParent(child)))
   // the layer's own box is included, as a background blur is painted there
@@ -179,7 +179,7 @@ function textEdges(layer: Layer, w: number, h: number): Edges {
   const top = (h - height) * (align === 'BOTTOM' ? 1 : align === 'CENTER' ? 0.5 : 0)
   let box: Box = { x: 0, y: top, width: w, height }
   for (const { matrix, box: own } of layer.posed?.elements ?? [])
-    box = extendBox(box, boundsOf(matrix, own.x, own.y, own.width, own.height))
+    box = extendBox(box, transformedBounds(matrix, own.x, own.y, own.width, own.height))
   return { x0: box.x - pad, y0: box.y - pad, x1: box.x + box.width + pad, y1: box.y + box.height + pad }
 }
 

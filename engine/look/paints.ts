@@ -1,12 +1,16 @@
 import type { Image, RuntimeEffect, Shader } from 'canvaskit-wasm'
 import { invert } from '../../src/shared/geometry/matrix.ts'
 import {
+  bakeColorSpaceIntoStops,
   gradientBounds,
   isGradient,
   layerToGradientTransform,
-  stopsForPlainMixing,
 } from '../../src/shared/look/gradient.ts'
-import { type ImagePlacement, isTransparentImage, placeImage } from '../../src/shared/look/image-placement.ts'
+import {
+  calculateImagePlacement,
+  type ImagePlacement,
+  isTransparentImage,
+} from '../../src/shared/look/image-placement.ts'
 import type { Affine } from '../../src/shared/look/path-data.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
 import { getPaintSource } from '../doc/paint-sources.ts'
@@ -130,7 +134,7 @@ let diamond: RuntimeEffect | null = null
 const SWEEP_Y = 0.49999
 
 function gradientShader(paint: Paint, layer: Layer, scratch: Scratch): Shader | Float32Array | null {
-  const stops = stopsForPlainMixing(paint)
+  const stops = bakeColorSpaceIntoStops(paint)
   if (stops.length === 0) return null
   const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
   const last = stops[stops.length - 1]
@@ -205,7 +209,7 @@ function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: S
     }
   }
   const size = { width: image.width(), height: image.height() }
-  const map = placeImage(paint, w, h, decodedImageOf(hash) ?? size)
+  const map = calculateImagePlacement(paint, w, h, decodedImageOf(hash) ?? size)
   const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
   return filter ? adjustColors(filter, shader, scratch) : shader
 }

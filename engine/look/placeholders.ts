@@ -1,4 +1,4 @@
-import { mapValue } from '../../src/shared/document/index.ts'
+import { mapNestedValues } from '../../src/shared/document/index.ts'
 import { MODEL, type NodeChange, type Paint } from '../../src/shared/schema/index.ts'
 import { isLibraryCopy } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -45,7 +45,7 @@ export function addPlaceholders(
   let more = false
   for (const node of it.doc.nodesWithTraits(Trait.PICTURE)) {
     const { rec } = node
-    const next = mapValue(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
+    const next = mapNestedValues(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
       withPlaceholders(paint as Paint, known),
     ) as NodeChange
     if (next === rec || isLibraryCopy(node)) continue

@@ -1,8 +1,8 @@
 import {
-  boundsOf,
   IDENTITY_MATRIX,
   multiply,
   rotation,
+  transformedBounds,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
 import { REPEAT_COUNT_RANGE } from '../../src/shared/look/option-ranges.ts'
@@ -24,7 +24,7 @@ const LEAST_SIDE = 0.01
 export function childrenBoxOf(layer: Layer): Box {
   let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
   for (const child of layer.children) {
-    const b = boundsOf(
+    const b = transformedBounds(
       visibleTransformInParent(child),
       0,
       0,
@@ -52,7 +52,7 @@ export function repeatTransforms(box: Box, modifiers: readonly TransformModifier
     if (m.order === 'REVERSE') steps.reverse()
     places = steps.flatMap((step) => places.map((place) => multiply(step, place)))
     content = boxAroundBoxes(
-      steps.map((s) => boundsOf(s, content.x, content.y, content.width, content.height)),
+      steps.map((s) => transformedBounds(s, content.x, content.y, content.width, content.height)),
     )
   }
   return places

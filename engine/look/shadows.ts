@@ -212,9 +212,9 @@ function areaOutside(path: PathData, { laid }: Layer, reach: number): PathData {
   const { x: w, y: h } = laid.size
   return new PathBuilder()
     .move(-reach, -reach)
-    .line(w + reach, -reach)
-    .line(w + reach, h + reach)
-    .line(-reach, h + reach)
+    .lineTo(w + reach, -reach)
+    .lineTo(w + reach, h + reach)
+    .lineTo(-reach, h + reach)
     .close()
     .addPath(removeOverlaps(kit(), path) ?? path)
     .path(true)

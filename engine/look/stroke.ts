@@ -344,7 +344,7 @@ function dashedSideLines(w: number, h: number, sides: Sides, shift: number, styl
   return lines
     .filter(([weight]) => weight > 0)
     .map(([width, x0, y0, x1, y1]) =>
-      linePart(new PathBuilder().move(x0, y0).line(x1, y1).path(), { ...style, width }),
+      linePart(new PathBuilder().move(x0, y0).lineTo(x1, y1).path(), { ...style, width }),
     )
 }
 

@@ -317,9 +317,9 @@ function addDecoration(pen: PathBuilder, box: TextDecorationBox): void {
   const bar = (x0: number, w: number) =>
     pen
       .move(x0, y)
-      .line(x0 + w, y)
-      .line(x0 + w, y + h)
-      .line(x0, y + h)
+      .lineTo(x0 + w, y)
+      .lineTo(x0 + w, y + h)
+      .lineTo(x0, y + h)
       .close()
   if (box.kind === 'DASHED' || box.kind === 'DOTTED') {
     const dash = box.kind === 'DASHED' ? h * 3 : h
@@ -335,8 +335,8 @@ function addDecoration(pen: PathBuilder, box: TextDecorationBox): void {
         const swing = (i % 2 ? 1 : -1) * h * 2
         const [from, to] = back ? [x + (i + 1) * step, x + i * step] : [x + i * step, x + (i + 1) * step]
         if (k === 0 && !back) pen.move(from, top)
-        if (k === 0 && back) pen.line(from, top)
-        pen.quad((from + to) / 2, top + swing, to, top)
+        if (k === 0 && back) pen.lineTo(from, top)
+        pen.quadTo((from + to) / 2, top + swing, to, top)
       }
     }
     side(y, false)

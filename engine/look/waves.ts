@@ -88,7 +88,7 @@ function drawShiftedCurves(pen: PathBuilder, pieces: readonly ShiftedCurve[], cl
       i < pieces.length - 1 ? between(pieces[i], pieces[i + 1]) : (seam ?? between(pieces[i], undefined))
     if (i === 0) pen.move(...put(x0, y0, start, by[0]))
     const third = (from: number, to: number) => from + (to - from) / 3
-    pen.cubic(
+    pen.cubicTo(
       ...put(straight ? third(x0, x3) : x1, straight ? third(y0, y3) : y1, start, by[1]),
       ...put(straight ? third(x3, x0) : x2, straight ? third(y3, y0) : y2, end, by[2]),
       ...put(x3, y3, end, by[3]),

@@ -2,14 +2,14 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import init from 'canvaskit-wasm/bin/full/canvaskit.js'
 import kitWasm from 'canvaskit-wasm/bin/full/canvaskit.wasm?url'
 import shaper from 'harfbuzzjs/dist/harfbuzz.wasm?url'
-import { fetchOnce } from '../../src/shared/prefetched-files.ts'
+import { fetchFileOnce } from '../../src/shared/prefetched-files.ts'
 import upright from '../text/faces/InterVariable.ttf?url'
 import italic from '../text/faces/InterVariable-Italic.ttf?url'
 import type { ModuleAssets } from './assets.ts'
 
 /** Loads only the drawing library, without the text shaper and the fonts. */
 export async function loadKit(): Promise<CanvasKit> {
-  const compiled = await fetchOnce(kitWasm)
+  const compiled = await fetchFileOnce(kitWasm)
   // The build patches the library's loader to accept an already compiled WebAssembly module.
   return init({ compiled } as object)
 }
@@ -18,9 +18,9 @@ export async function loadKit(): Promise<CanvasKit> {
 export async function load(): Promise<ModuleAssets> {
   const [kit, harfbuzz, ...faces] = await Promise.all([
     loadKit(),
-    fetchOnce(shaper),
-    fetchOnce(upright) as Promise<Uint8Array>,
-    fetchOnce(italic) as Promise<Uint8Array>,
+    fetchFileOnce(shaper),
+    fetchFileOnce(upright) as Promise<Uint8Array>,
+    fetchFileOnce(italic) as Promise<Uint8Array>,
   ])
   return { kit, harfbuzz, faces }
 }

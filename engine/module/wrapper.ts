@@ -1,6 +1,10 @@
 import type { PendingAssets } from '../../src/shared/export/settings.ts'
 import { removeSrgbColorChunks } from '../../src/shared/media/color-profile.ts'
-import { type EngineMessage, type EngineNodeChange, messageToEngine } from '../../src/shared/schema/index.ts'
+import {
+  type EngineMessage,
+  type EngineNodeChange,
+  messageToEngineForm,
+} from '../../src/shared/schema/index.ts'
 import { CALL_NAMES, emptyResultOf } from '../calls/empty-results.ts'
 import type { Engine } from '../calls/engine-type.ts'
 import { decodeFacet, FACETS } from '../calls/field-rows.ts'
@@ -249,7 +253,7 @@ class EngineWrapper {
       ? []
       : this.wire === 'json'
         ? (message as EngineMessage).nodeChanges
-        : messageToEngine(message as never).nodeChanges
+        : messageToEngineForm(message as never).nodeChanges
     this.#changes.set(event, changes)
     return changes
   }

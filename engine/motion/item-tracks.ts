@@ -1,5 +1,5 @@
-import { findMovedEntries, hasMovedEntries } from '../../src/shared/document/index.ts'
-import { keyframeFieldToRecord, readKeyframeField } from '../../src/shared/motion/timeline-records.ts'
+import { findNewEntryIndices, hasMovedEntries } from '../../src/shared/document/index.ts'
+import { keyframeFieldToLocation, readKeyframeField } from '../../src/shared/motion/timeline-records.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ChangeLog } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
@@ -32,7 +32,7 @@ export function updateItemTracks(write: Write, written: ChangeLog) {
   for (const [node, before] of changed)
     for (const [name, collection] of Object.entries(ANIMATED_LISTS) as [List, string][]) {
       if (!(name in before)) continue
-      const to = findMovedEntries(before[name] ?? [], node.rec[name] ?? [])
+      const to = findNewEntryIndices(before[name] ?? [], node.rec[name] ?? [])
       if (!hasMovedEntries(to)) continue
       for (const track of allTracksIn(node)) {
         const field = readKeyframeField(track.rec.keyframeBindingLocation)
@@ -41,7 +41,7 @@ export function updateItemTracks(write: Write, written: ChangeLog) {
         if (index === null) write.remove(track)
         else if (index !== undefined && index !== field.index)
           writeMotionFields(write, track, {
-            keyframeBindingLocation: keyframeFieldToRecord({ ...field, index }),
+            keyframeBindingLocation: keyframeFieldToLocation({ ...field, index }),
           })
       }
     }

@@ -13,7 +13,7 @@ import {
   type KeyframeValue,
   keyframeFieldSpecOf,
 } from '../../src/shared/motion/keyframe-fields.ts'
-import { keyframeValueToRecord } from '../../src/shared/motion/timeline-records.ts'
+import { keyframeValueToData } from '../../src/shared/motion/timeline-records.ts'
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY, fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import type { NodeChange } from '../layer.ts'
@@ -133,7 +133,7 @@ export function fieldsForKeyframeValue(
   if (field.type === 'PROPERTY') {
     const spec = keyframeFieldSpecOf(field)
     if (!spec || spec.kind !== 'absolute') return null
-    const stored = keyframeValueToRecord(field, value).value?.floatValue
+    const stored = keyframeValueToData(field, value).value?.floatValue
     const found =
       fieldsForBoundValue(spec.document, stored, rec) ?? fieldsFromCurrentShape(spec.document, stored, rec)
     if (spec.document.startsWith('BORDER_')) return withSeparateBorders(rec, found)

@@ -7,13 +7,13 @@ import {
 } from '../../src/shared/motion/keyframe-fields.ts'
 import type { EasingOrVariable } from '../../src/shared/motion/parse-input.ts'
 import {
-  keyframeFieldToRecord,
-  keyframeValueToRecord,
+  keyframeFieldToLocation,
+  keyframeValueToData,
   readKeyframeField,
   type TimelineTrack,
 } from '../../src/shared/motion/timeline-records.ts'
 import { trackValueAt, type XY } from '../../src/shared/motion/track-value.ts'
-import { aliasData } from '../../src/shared/variables/values.ts'
+import { createAliasData } from '../../src/shared/variables/values.ts'
 import { resolvedFieldsWithoutAnimation } from '../components/visible-values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { checkFields } from '../doc/record-values.ts'
@@ -102,7 +102,7 @@ export function easingFields(rec: Readonly<Partial<NodeChange>>, easing: EasingO
     rec.parameterConsumptionMap?.entries?.filter((one) => one.variableField !== 'EASING_DATA') ?? []
   const bound = 'variable' in easing
   const entries = bound
-    ? [...others, { variableField: 'EASING_DATA', variableData: aliasData('EASING', easing.variable) }]
+    ? [...others, { variableField: 'EASING_DATA', variableData: createAliasData('EASING', easing.variable) }]
     : others
   return {
     parameterConsumptionMap: entries.length ? { entries } : undefined,
@@ -138,11 +138,11 @@ export function setKeyframe(
       ...innerLayerPathFields(layer),
       type: 'KEYFRAME_TRACK',
       name: keyframeFieldSpecOf(field)?.label ?? keyframeFieldKey(field),
-      keyframeBindingLocation: keyframeFieldToRecord(field),
+      keyframeBindingLocation: keyframeFieldToLocation(field),
     })
   const there = track.motion.find(({ rec }) => Number(rec.keyframeTimeUs ?? 0n) === timeUs)
   const fields: Fields = {
-    keyframeValue: keyframeValueToRecord(field, value),
+    keyframeValue: keyframeValueToData(field, value),
     ...(easing && easingFields(there?.rec ?? {}, easing)),
     ...(pathHandles && { motionPathBezierHandles: pathHandleFields(pathHandles) }),
   }

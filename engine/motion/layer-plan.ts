@@ -3,7 +3,7 @@ import { readFieldClip } from '../../src/shared/motion/clip-records.ts'
 import { isEasing } from '../../src/shared/motion/easing.ts'
 import type { KeyframeField } from '../../src/shared/motion/keyframe-fields.ts'
 import type { LayerAnimations } from '../../src/shared/motion/layer-animation.ts'
-import { scaleAnimationRecord } from '../../src/shared/motion/scale-animation.ts'
+import { scaleAnimationDistances } from '../../src/shared/motion/scale-animation.ts'
 import { type AnimationClip, readAnimationClip } from '../../src/shared/motion/timeline-model.ts'
 import {
   mergeTracksByField,
@@ -35,7 +35,9 @@ export interface StaggeredClip {
 
 /** Returns a track's keyframes. `scale` is the factor by which the instance that plays them was scaled as a whole. */
 const scaledKeyframesOf = ({ rec, motion }: DocNode, scale: number) =>
-  motion.map((key) => (scale === 1 ? key.rec : { ...key.rec, ...scaleAnimationRecord(key.rec, rec, scale) }))
+  motion.map((key) =>
+    scale === 1 ? key.rec : { ...key.rec, ...scaleAnimationDistances(key.rec, rec, scale) },
+  )
 const motionNodesOfType = ({ motion }: DocNode, type: string) => motion.filter((one) => one.type === type)
 
 /** Returns a layer's own tracks. Easings that are bound to variables have the variables' current values. */

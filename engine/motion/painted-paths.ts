@@ -2,12 +2,12 @@ import { p3ToSrgb } from '../../src/shared/design/color.ts'
 import { BLACK } from '../../src/shared/design/mix.ts'
 import { isText } from '../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
-import { layerToGradientTransform, stopsForPlainMixing } from '../../src/shared/look/gradient.ts'
-import { formatPath, MOVE_COMMAND, type PathData } from '../../src/shared/look/path-data.ts'
+import { bakeColorSpaceIntoStops, layerToGradientTransform } from '../../src/shared/look/gradient.ts'
+import { formatSvgPath, MOVE_COMMAND, type PathData } from '../../src/shared/look/path-data.ts'
 import {
   EMPTY_PATH_TEXT,
   type GradientPosition,
-  isLinearOrCircular,
+  isLinearOrCircularGradient,
   type Rgba,
   type ScenePaint,
   type ScenePath,
@@ -58,7 +58,7 @@ function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint |
   if (mixesWithBackground(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: toSceneColor(color, layer, opacity) }
   if (type !== 'GRADIENT_LINEAR' && type !== 'GRADIENT_RADIAL') return null
-  const own = stopsForPlainMixing(paint)
+  const own = bakeColorSpaceIntoStops(paint)
   const stops = (usesDisplayP3(layer.node) ? stopsForSrgbMixing(own) : own).map((stop) => ({
     position: stop.position,
     color: toSceneColor(stop.color, layer, opacity),
@@ -66,7 +66,7 @@ function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint |
   const place = gradientPositionIn(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
   // Some formats can't paint a stroke with an elliptical gradient.
-  return isLine && !isLinearOrCircular(place) ? null : { type, stops, ...place }
+  return isLine && !isLinearOrCircularGradient(place) ? null : { type, stops, ...place }
 }
 
 /** A filled area or a stroke of a layer, with its paints. */
@@ -91,7 +91,7 @@ export const noPaintedPaths = (): PaintedPaths => ({ paths: [], parts: [], whole
 
 type Figure = Pick<ScenePath, 'data' | 'evenOdd' | 'stroke'>
 export const toSceneFigure = (path: PathData): Figure => ({
-  data: formatPath(path),
+  data: formatSvgPath(path),
   evenOdd: path.evenOdd === true,
 })
 

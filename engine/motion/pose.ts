@@ -1,5 +1,5 @@
 import { displayedPlayheadTime } from '../../src/shared/motion/keyframe-times.ts'
-import { contentSizedKindOf } from '../../src/shared/motion/timeline-frame.ts'
+import { contentSizedLayerLabel } from '../../src/shared/motion/timeline-frame.ts'
 import { resolvedFieldsWithoutAnimation } from '../components/visible-values.ts'
 import { changedFieldGroups } from '../doc/field-groups.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -92,7 +92,7 @@ export class Pose implements AnimationView {
   }
 
   resizesByKeyframes(layer: DocNode): boolean {
-    if (!this.#isInShownDesign(layer) || !contentSizedKindOf(layer)) return false
+    if (!this.#isInShownDesign(layer) || !contentSizedLayerLabel(layer)) return false
     const isKeyed = (axis: string) =>
       findTrackNode(layer, { type: 'PROPERTY', name: `SCALE_${axis}` }) !== null
     return this.view.autoKeyframe || ['XY', 'X', 'Y'].some(isKeyed)

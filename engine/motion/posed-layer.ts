@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { multiply } from '../../src/shared/geometry/matrix.ts'
 import {
   NO_TRANSFORM_CHANGE,
@@ -12,8 +12,8 @@ import {
 } from '../../src/shared/motion/keyframe-fields.ts'
 import {
   animatedValuesAt,
-  combineMovement,
   type LayerAnimations,
+  toTransformChange,
 } from '../../src/shared/motion/layer-animation.ts'
 import type { TimelineTrack } from '../../src/shared/motion/timeline-records.ts'
 import { hooks } from '../hooks.ts'
@@ -67,7 +67,7 @@ export class PosedLayer implements AnimationState {
     this.#whole ??= wholeLayerMotion(this.plan)
     const motion = replacingTracks.length ? withReplacedTracks(this.#whole, replacingTracks) : this.#whole
     const values = animatedValuesAt(motion, timeUs, (field) => keyframeValueIn(rec, field))
-    const moves = combineMovement(values)
+    const moves = toTransformChange(values)
     let isMoved = false
     for (const name in moves)
       isMoved ||= moves[name as keyof TransformChange] !== NO_TRANSFORM_CHANGE[name as keyof TransformChange]
@@ -92,8 +92,8 @@ export class PosedLayer implements AnimationState {
     }
     const elements = elementPosesAt(layer, this.plan, timeUs)
     const changed = previousValues(this.fields ?? {}, next, rec)
-    const moved = !sameValue(this.moves, isMoved ? moves : null)
-    const stirred = !sameValue(this.elements, elements)
+    const moved = !deepEqual(this.moves, isMoved ? moves : null)
+    const stirred = !deepEqual(this.elements, elements)
     this.fields = Object.keys(next).length ? (next as Partial<Fields>) : null
     this.moves = isMoved ? moves : null
     this.elements = elements
@@ -122,7 +122,7 @@ export function previousValues(before: object, after: object, rec: RecordFields)
   for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
     const was = field in before ? old![field] : own![field]
     const is = field in after ? now![field] : own![field]
-    if (!sameValue(was, is)) changed[field] = was
+    if (!deepEqual(was, is)) changed[field] = was
   }
   return Object.keys(changed).length ? changed : null
 }

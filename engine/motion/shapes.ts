@@ -1,5 +1,5 @@
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
-import { formatPath } from '../../src/shared/look/path-data.ts'
+import { formatSvgPath } from '../../src/shared/look/path-data.ts'
 import {
   type ImagePlacement,
   type LayerImageContent,
@@ -99,7 +99,7 @@ const repeatsChildren = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 /** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
 export const childrenClipOf = (layer: Layer): string | null =>
   layer.children.length && paintsChildren(layer) && clipsChildren(layer)
-    ? formatPath(outline(layer).fill)
+    ? formatSvgPath(outline(layer).fill)
     : null
 
 const NO_MOTION = {

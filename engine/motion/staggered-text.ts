@@ -5,8 +5,8 @@ import { keyframeFieldKey } from '../../src/shared/motion/keyframe-fields.ts'
 import {
   type AnimatedFieldValue,
   animatedValuesAt,
-  combineMovement,
   type LayerAnimations,
+  toTransformChange,
 } from '../../src/shared/motion/layer-animation.ts'
 import { staggerSteps } from '../../src/shared/motion/stagger-order.ts'
 import type { Color, TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
@@ -132,7 +132,7 @@ export function elementPosesAt(layer: Layer, plan: LayerPlan, timeUs: number): T
       const values = animatedValuesAt(motion, timeUs - delayUs, (field) => initialElementValue(layer, field))
       matrix = multiply(
         matrix,
-        transformChangeToMatrix(combineMovement(values), pivotOf(behaviour, part.box, origin)),
+        transformChangeToMatrix(toTransformChange(values), pivotOf(behaviour, part.box, origin)),
       )
       opacity *= floatOf(values.get('OPACITY')) ?? 1
       colors = animatedFillColors(layer, values) ?? colors

@@ -1,4 +1,4 @@
-import { findMovedEntries, hasMovedEntries, sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual, findNewEntryIndices, hasMovedEntries } from '../../src/shared/document/index.ts'
 import {
   IDENTITY_MATRIX,
   invert,
@@ -17,7 +17,7 @@ import {
   type KeyframeValue,
   keyframeFieldKey,
 } from '../../src/shared/motion/keyframe-fields.ts'
-import { contentSizedKindOf } from '../../src/shared/motion/timeline-frame.ts'
+import { contentSizedLayerLabel } from '../../src/shared/motion/timeline-frame.ts'
 import { toXY } from '../../src/shared/motion/track-value.ts'
 import type { Matrix, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
@@ -100,7 +100,7 @@ class UserChange {
     let next: RecordFields = { ...rest, ...given }
     const wanted: RecordFields = { ...shown, ...given }
     let touched = false
-    const sized = contentSizedKindOf(isInsideInstance(layer) ? layer.node : layer)
+    const sized = contentSizedLayerLabel(isInsideInstance(layer) ? layer.node : layer)
     for (const field of animatableFieldsIn(given, wanted)) {
       if (sized && field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')) continue
       const value = keyframeValueIn(wanted, field)
@@ -111,21 +111,21 @@ class UserChange {
         touched = true
         next = { ...next, ...fieldsForKeyframeValue(next, field, stored) }
       }
-      if (sameValue(value, now)) {
+      if (deepEqual(value, now)) {
         // The visible value didn't change: the field was only written along with another one, such as a list of paints.
         // So the design keeps its value without animation.
-        if (!sameValue(now, own)) put(own)
+        if (!deepEqual(now, own)) put(own)
       } else if (this.key(field, () => this.#withoutPresetEffect(field, value))) put(own)
       else if (this.plan?.clips.length) {
         const stored = this.#withoutPresetEffect(field, value)
-        if (!sameValue(stored, value)) put(stored)
+        if (!deepEqual(stored, value)) put(stored)
       }
     }
     if (!touched) return given
     const left: Record<string, unknown> = {}
     for (const name in given) {
       const value = next[name as keyof NodeChange]
-      if (!sameValue(value, rest[name as keyof NodeChange])) left[name] = value
+      if (!deepEqual(value, rest[name as keyof NodeChange])) left[name] = value
     }
     return left as Partial<NodeChange>
   }
@@ -310,7 +310,7 @@ function rearrangedLists(
   const lists: Partial<Record<keyof typeof ANIMATED_LISTS, unknown[]>> = {}
   for (const name of Object.keys(ANIMATED_LISTS) as (keyof typeof ANIMATED_LISTS)[]) {
     const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
-    const to = next && findMovedEntries(now, next)
+    const to = next && findNewEntryIndices(now, next)
     if (!to || (next.length === now.length && !hasMovedEntries(to))) continue
     lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)
   }

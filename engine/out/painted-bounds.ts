@@ -1,5 +1,5 @@
 import { isText } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
 import { clipsChildren, hasOwnPaints, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
@@ -41,7 +41,7 @@ export function paintedBounds(layer: Layer, m: Matrix): Box | null {
   let ink = !hasOwnPaints(layer) ? null : unionOfBoxes(fillBox(layer, m), strokeBox(layer, m))
   const { x: w, y: h } = layer.laid.size
   const clips = clipsChildren(layer)
-  const whole = boundsOf(m, 0, 0, w, h)
+  const whole = transformedBounds(m, 0, 0, w, h)
   // If a frame has a fill and clips its children, they can't extend beyond the fill. So they needn't be measured.
   if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
     const inner = childrenBox(layer, m)
@@ -77,7 +77,9 @@ export function clipCutsContent(layer: Layer): boolean {
     x < -1e-3 || y < -1e-3 || x + width > w + 1e-3 || y + height > h + 1e-3
   const roughly = layer.children.some((child) => {
     const { x, y, width, height } = paintedBoundsOf(child)
-    return child.get('visible') && isOut(boundsOf(visibleTransformInParent(child), x, y, width, height))
+    return (
+      child.get('visible') && isOut(transformedBounds(visibleTransformInParent(child), x, y, width, height))
+    )
   })
   const ink = roughly && childrenBox(layer, IDENTITY_MATRIX)
   return ink ? isOut(ink) : false
@@ -89,7 +91,7 @@ function fillBox(layer: Layer, m: Matrix): Box | null {
     const colored = colorGlyphsOf(layer)
     const pictures = colored
       .filter(({ run }) => fillsOfStyle(layer, run.style).some(isVisiblePaint))
-      .map(({ box: { x, y, width, height } }) => boundsOf(m, x, y, width, height))
+      .map(({ box: { x, y, width, height } }) => transformedBounds(m, x, y, width, height))
     return textOutlinesByStyle(layer, colored)
       .filter((l) => l.paints.some(isVisiblePaint))
       .map((l) => pathBox(transformPath(l.path, m)))
@@ -101,7 +103,7 @@ function fillBox(layer: Layer, m: Matrix): Box | null {
   const { x: w, y: h } = layer.laid.size
   const upright = m.m01 === 0 && m.m10 === 0
   return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
-    ? boundsOf(m, 0, 0, w, h)
+    ? transformedBounds(m, 0, 0, w, h)
     : pathBox(transformPath(shape.fill, m))
 }
 
@@ -115,9 +117,9 @@ function strokeBox(layer: Layer, m: Matrix): Box | null {
   const [ring] = pieces
   if (ring.ring && pieces.length === 1 && m.m01 === 0 && m.m10 === 0) {
     const [x0, y0, x1, y1] = ring.ring.outer
-    return boundsOf(m, x0, y0, x1 - x0, y1 - y0)
+    return transformedBounds(m, x0, y0, x1 - x0, y1 - y0)
   }
-  if (outer === 0 && shape.closed && shape.box) return boundsOf(m, 0, 0, w, h)
+  if (outer === 0 && shape.closed && shape.box) return transformedBounds(m, 0, 0, w, h)
   // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
   const { kept } = ring
   const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash

@@ -1,4 +1,10 @@
-import { boundsOf, boxContains, expandBox, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import {
+  boxContains,
+  expandBox,
+  type Matrix,
+  multiply,
+  transformedBounds,
+} from '../../src/shared/geometry/matrix.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hasOwnPaints, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Box, Layer } from '../layer.ts'
@@ -75,7 +81,7 @@ function edgeFillOf(source: Layer): Paint | null {
     const { x, y, width, height } = paintedBoundsOf(child)
     return (
       !child.get('visible') ||
-      boxContains(inside, boundsOf(visibleTransformInParent(child), x, y, width, height))
+      boxContains(inside, transformedBounds(visibleTransformInParent(child), x, y, width, height))
     )
   }
   const top = source.get('fillPaints').findLast(isVisiblePaint)

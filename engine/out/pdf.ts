@@ -1,7 +1,11 @@
-import { boundsOf, expandBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { expandBox, invert, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { type LinkTarget, readStoredLink } from '../../src/shared/links.ts'
-import { layerToGradientTransform, type Stop, stopsForPlainMixing } from '../../src/shared/look/gradient.ts'
-import { placeImage } from '../../src/shared/look/image-placement.ts'
+import {
+  bakeColorSpaceIntoStops,
+  layerToGradientTransform,
+  type Stop,
+} from '../../src/shared/look/gradient.ts'
+import { calculateImagePlacement } from '../../src/shared/look/image-placement.ts'
 import { type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { CompressedImage, UncompressedImage } from '../engine.ts'
@@ -131,11 +135,29 @@ function linkObject(
     const at = layer ? targets.findIndex((each) => containsLayer(each, layer)) : -1
     if (!layer || at < 0) return ''
     const { box, scale } = targets[at]
-    const { x, y } = boundsOf(instance.doc.pageMatrix(layer), 0, 0, layer.laid.size.x, layer.laid.size.y)
-    const corner = boundsOf(exportToPageMatrix(targets[at]), (x - box.x) * scale, (y - box.y) * scale, 0, 0)
+    const { x, y } = transformedBounds(
+      instance.doc.pageMatrix(layer),
+      0,
+      0,
+      layer.laid.size.x,
+      layer.laid.size.y,
+    )
+    const corner = transformedBounds(
+      exportToPageMatrix(targets[at]),
+      (x - box.x) * scale,
+      (y - box.y) * scale,
+      0,
+      0,
+    )
     leads = `/Dest[${pages[at]} 0 R/XYZ ${formatNumber(corner.x)} ${formatNumber(corner.y)} null]`
   }
-  const { x, y, width, height } = boundsOf(exportToPageMatrix(from), box.x, box.y, box.width, box.height)
+  const { x, y, width, height } = transformedBounds(
+    exportToPageMatrix(from),
+    box.x,
+    box.y,
+    box.width,
+    box.height,
+  )
   const area = [x, y, x + width, y + height].map(formatNumber).join(' ')
   return `<</Type/Annot/Subtype/Link/Rect[${area}]/Border[0 0 0]${leads}>>`
 }
@@ -331,7 +353,7 @@ class PdfWriter implements VectorWriter {
   }
 
   private paintGradient({ paint, layer, matrix }: PaintedArea, shape: PathData): void {
-    const stops = stopsForPlainMixing(paint)
+    const stops = bakeColorSpaceIntoStops(paint)
     const map = layerToGradientTransform(paint.transform, gradientBoxOf(layer))
     const last = stops.at(-1)
     if (!last) return
@@ -473,7 +495,7 @@ class PdfWriter implements VectorWriter {
     const picture = this.picture(paint)
     if (!picture) return
     const { x: w, y: h } = layer.laid.size
-    const place = multiply(matrix, invert(placeImage(paint, w, h, picture).toPicture))
+    const place = multiply(matrix, invert(calculateImagePlacement(paint, w, h, picture).toPicture))
     this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
   }
 
@@ -506,7 +528,7 @@ class PdfWriter implements VectorWriter {
   private link(layer: Layer, matrix: Matrix): void {
     for (const { x, y, width, height, link } of linkBoxesOf(layer)) {
       const target = readStoredLink(link)
-      const box = this.seen && intersectionOfBoxes(this.seen, boundsOf(matrix, x, y, width, height))
+      const box = this.seen && intersectionOfBoxes(this.seen, transformedBounds(matrix, x, y, width, height))
       if (target && box) this.links.push({ target, box })
     }
   }

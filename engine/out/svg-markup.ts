@@ -1,4 +1,4 @@
-import { formatPath } from '../../src/shared/look/path-data.ts'
+import { formatSvgPath } from '../../src/shared/look/path-data.ts'
 import type { Matrix } from '../layer.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import type { PaintedArea } from './visitor.ts'
@@ -61,5 +61,5 @@ export function svgElementOf({ plain, path, matrix: m }: PaintedArea): { tag: st
       }
     }
   }
-  return { tag: 'path', geometry: { d: formatPath(path) } }
+  return { tag: 'path', geometry: { d: formatSvgPath(path) } }
 }

@@ -7,7 +7,7 @@ import {
 } from '../../src/shared/design/color.ts'
 import { mixRgba } from '../../src/shared/design/mix.ts'
 import { p3ToWideColor } from '../../src/shared/design/wide-colors.ts'
-import { addStopsForMixing, type MixColors, type Stop } from '../../src/shared/look/gradient.ts'
+import { addStopsForRenderer, type MixColors, type Stop } from '../../src/shared/look/gradient.ts'
 
 /** Smallest visible difference between two gradient stops, as a share of a colour channel's range. */
 const MIN_VISIBLE_DIFFERENCE = 0.01
@@ -34,7 +34,7 @@ const mixInOklab = mixingIn(toOklab, fromOklab)
 
 /** Converts a Display P3 gradient for renderers that mix colours in sRGB. Additional stops keep its appearance. */
 export const stopsForSrgbMixing = (stops: readonly Stop[]): Stop[] =>
-  addStopsForMixing(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
+  addStopsForRenderer(stops, mixInSrgb, MIN_VISIBLE_DIFFERENCE)
 
 /**
  * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
@@ -43,5 +43,5 @@ export const stopsForSrgbMixing = (stops: readonly Stop[]): Stop[] =>
 export function p3StopsForSvg(own: readonly Stop[]): Stop[] {
   const stops = stopsForSrgbMixing(own)
   const isWide = stops.some(({ color }) => p3ToWideColor(color).isBeyond)
-  return isWide ? addStopsForMixing(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
+  return isWide ? addStopsForRenderer(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
 }

@@ -1,14 +1,14 @@
 import { joinBytes } from '../../src/shared/bytes.ts'
 import { p3ToWideColor } from '../../src/shared/design/wide-colors.ts'
-import { boundsOf, invert, multiply, unitSquareToBox } from '../../src/shared/geometry/matrix.ts'
+import { invert, multiply, transformedBounds, unitSquareToBox } from '../../src/shared/geometry/matrix.ts'
 import {
+  bakeColorSpaceIntoStops,
   gradientBounds,
   isGradient,
   layerToGradientTransform,
-  stopsForPlainMixing,
 } from '../../src/shared/look/gradient.ts'
-import { placeImage } from '../../src/shared/look/image-placement.ts'
-import { formatPath, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
+import { calculateImagePlacement } from '../../src/shared/look/image-placement.ts'
+import { formatSvgPath, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import { createSvgFilterElements, type SvgTint } from '../../src/shared/look/svg-filter.ts'
 import { bytesToBase64Ascii } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
@@ -187,7 +187,7 @@ class SvgWriter implements VectorWriter {
     const id = this.id('clip')
     this.defs.push(
       `<clipPath id="${id}">`,
-      formatTag('path', { d: formatPath(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
+      formatTag('path', { d: formatSvgPath(path), 'clip-rule': path.evenOdd && 'evenodd', fill: 'none' }),
       '</clipPath>',
     )
     return id
@@ -204,7 +204,7 @@ class SvgWriter implements VectorWriter {
     this.inAlpha = inAlpha
     const type = mask.type === 'ALPHA' ? 'alpha' : 'luminance'
     const { x, y, width, height } = paintedBoundsOf(layer)
-    const start = `<mask id="${id}" style="mask-type:${type}" ${maskAreaAttributes(boundsOf(matrix, x, y, width, height))}>`
+    const start = `<mask id="${id}" style="mask-type:${type}" ${maskAreaAttributes(transformedBounds(matrix, x, y, width, height))}>`
     this.defs.push([start, ...content, '</mask>'].join('\n'))
     return id
   }
@@ -250,7 +250,13 @@ class SvgWriter implements VectorWriter {
     // area.
     const inner = group.effects.filter(({ type }) => type === 'INNER_SHADOW')
     const by = Math.max(0, ...inner.flatMap((e) => effectReach({ ...e, type: 'DROP_SHADOW', spread: 0 })))
-    const { x, y, width, height } = boundsOf(m, b.x - by, b.y - by, b.width + by * 2, b.height + by * 2)
+    const { x, y, width, height } = transformedBounds(
+      m,
+      b.x - by,
+      b.y - by,
+      b.width + by * 2,
+      b.height + by * 2,
+    )
     this.defs.push(
       `<filter id="${id}" x="${formatNumber(x - 2)}" y="${formatNumber(y - 2)}" width="${formatNumber(width + 4)}" height="${formatNumber(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
       ...createSvgFilterElements(group.effects, shadowCastOf(layer), m, (color) =>
@@ -319,7 +325,7 @@ class SvgWriter implements VectorWriter {
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID')
       return paint.color ? this.solidColor(paint.color, opacity * (paint.color.a ?? 1), area.layer) : null
-    const stops = stopsForPlainMixing(paint)
+    const stops = bakeColorSpaceIntoStops(paint)
     const map = layerToGradientTransform(paint.transform, gradientBoxOf(area.layer))
     const last = stops.at(-1)
     if (!last) return null
@@ -421,7 +427,7 @@ class SvgWriter implements VectorWriter {
     const { x: w, y: h } = layer.laid.size
     const file = this.file(imageHashText(paint.image?.hash))
     if (!file) return
-    const map = placeImage(paint, w, h, file)
+    const map = calculateImagePlacement(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
     const place = formatTransform(multiply(multiply(matrix, invert(map.toPicture)), unit))
     const alpha = paint.opacity ?? 1
@@ -452,7 +458,7 @@ class SvgWriter implements VectorWriter {
   private cutHoleUnder({ clip }: RasterImage, { pixels }: EnginePixels): void {
     if (!clip || !pixels.some((alpha, i) => i % 4 === 3 && alpha < 255)) return
     const id = this.id('ground')
-    const hole = { d: formatPath(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
+    const hole = { d: formatSvgPath(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
     const whole = '<rect width="100%" height="100%" fill="white"/>'
     if (this.out.enclose({ mask: `url(#${id})` }))
       this.defs.push(
@@ -491,7 +497,7 @@ class SvgWriter implements VectorWriter {
     if (gradient && !gradient.line)
       this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
     if (clip && r.blurred !== null) {
-      const [d, radius] = [formatPath(clip), formatNumber(r.blurred)]
+      const [d, radius] = [formatSvgPath(clip), formatNumber(r.blurred)]
       const unseen = formatTag('path', {
         d,
         fill: INVISIBLE_COLOR.value,
@@ -560,7 +566,7 @@ function gradientForImport({ paint, layer, matrix, path, line }: PaintedArea): P
   const box = over && unitSquareToBox({ ...over, x: b.x0 + over.x, y: b.y0 + over.y })
   return {
     type: paint.type,
-    stops: stopsForPlainMixing(paint),
+    stops: bakeColorSpaceIntoStops(paint),
     transform: map && box ? multiply(multiply(map, invert(matrix)), box) : paint.transform,
     opacity: paint.opacity ?? 1,
     visible: true,

@@ -1,5 +1,5 @@
 import { isDesign } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, boxesOverlap } from '../../src/shared/geometry/matrix.ts'
+import { boxesOverlap, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { pageOf, visibleKindOf } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -25,7 +25,7 @@ export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolea
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
     const { x, y } = layer.laid.size
-    const own = boundsOf(matrix, 0, 0, x, y)
+    const own = transformedBounds(matrix, 0, 0, x, y)
     if (usesLayerSizes) box = unionOfBoxes(box, own)
     else {
       const isWhole = layer.get('type') === 'SLICE' || isDesign(visibleKindOf(layer))
@@ -44,7 +44,7 @@ export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolea
 export function endsAtFrameEdge({ layers, box }: ExportTarget): boolean {
   const [{ layer, matrix }] = layers
   if (layers.length > 1 || !isDesign(visibleKindOf(layer))) return false
-  const own = boundsOf(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
+  const own = transformedBounds(matrix, 0, 0, layer.laid.size.x, layer.laid.size.y)
   return Math.abs(own.width - box.width) < 1e-3 && Math.abs(own.height - box.height) < 1e-3
 }
 
@@ -126,6 +126,6 @@ export function layersVisibleInExport(
   if (!around) return layers.map(({ layer }) => layer)
   return around.children.filter((top) => {
     const { x, y, width, height } = paintedBoundsOf(top)
-    return top.get('visible') && boxesOverlap(boundsOf(top.laid.transform, x, y, width, height), box)
+    return top.get('visible') && boxesOverlap(transformedBounds(top.laid.transform, x, y, width, height), box)
   })
 }

@@ -1,5 +1,11 @@
 import { isText } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, IDENTITY_MATRIX, invert, multiply, translation } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  invert,
+  multiply,
+  transformedBounds,
+  translation,
+} from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path-data.ts'
 import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
@@ -173,9 +179,9 @@ export class ExportVisitor {
     const path = transformPath(
       new PathBuilder()
         .move(x, y)
-        .line(x + width, y)
-        .line(x + width, y + height)
-        .line(x, y + height)
+        .lineTo(x + width, y)
+        .lineTo(x + width, y + height)
+        .lineTo(x, y + height)
         .close()
         .path(),
       this.place,
@@ -360,7 +366,7 @@ export class ExportVisitor {
     this.open(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
     if (ground) sink.area({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
     const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
-    sink.repeat(moves, boundsOf(first, x, y, width, height), () => this.layer(source, first))
+    sink.repeat(moves, transformedBounds(first, x, y, width, height), () => this.layer(source, first))
     sink.close()
     return true
   }
@@ -442,8 +448,8 @@ export class ExportVisitor {
     const { x: w, y: h } = layer.laid.size
     const { x, y, width, height } = this.target.box
     const box = intersectionOfBoxes(
-      boundsOf(matrix, -by, -by, w + by * 2, h + by * 2),
-      boundsOf(this.place, x, y, width, height),
+      transformedBounds(matrix, -by, -by, w + by * 2, h + by * 2),
+      transformedBounds(this.place, x, y, width, height),
     )
     const { instance, sink, apart } = this
     const [roots, ground] = apart ? [[apart], null] : [this.roots, this.ground]
@@ -510,12 +516,18 @@ export class ExportVisitor {
     if (hasStrokeHole(kit(), shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
     const drawn = paintedBoundsOf(layer)
-    const { x, y, width, height } = boundsOf(m, drawn.x - 1, drawn.y - 1, drawn.width + 2, drawn.height + 2)
+    const { x, y, width, height } = transformedBounds(
+      m,
+      drawn.x - 1,
+      drawn.y - 1,
+      drawn.width + 2,
+      drawn.height + 2,
+    )
     const around = new PathBuilder()
       .move(x, y)
-      .line(x + width, y)
-      .line(x + width, y + height)
-      .line(x, y + height)
+      .lineTo(x + width, y)
+      .lineTo(x + width, y + height)
+      .lineTo(x, y + height)
       .close()
     this.open(layer, m, { clip: inner ? edge : around.addPath(edge).path(true) })
     this.exportAreas(

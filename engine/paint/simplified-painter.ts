@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { blurStandardDeviation } from '../../src/shared/look/svg-filter.ts'
 import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, hasOwnPaints } from '../doc/layer-tree.ts'
@@ -171,7 +171,7 @@ export class SimplifiedPainter {
   #paintNormally(layer: Layer) {
     const { canvas, look } = this
     const own = paintedBoundsOf(layer)
-    const box = boundsOf(layer.laid.transform, own.x, own.y, own.width, own.height)
+    const box = transformedBounds(layer.laid.transform, own.x, own.y, own.width, own.height)
     const part = this.#visiblePartOnPage(box)
     if (!part) return
     canvas.save()

@@ -1,7 +1,7 @@
 // Simplified drawing of layers that are too small to be recognised. Laying out their text and computing their outlines
 // would take more time than all else on a zoomed-out page.
 
-import { boundsOf } from '../../src/shared/geometry/matrix.ts'
+import { transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { Box, Layer } from '../layer.ts'
 import { mixesWithBackground } from '../look/blend.ts'
@@ -65,7 +65,12 @@ function drawTextBar(layer: Layer, scale: number, fill: FillBox): boolean {
   const height = fits ? h : Math.min(h, Math.ceil(length / Math.max(w, size)) * size * LINE_HEIGHT)
   const left = (w - width) * (ALIGNED[layer.get('textAlignHorizontal') ?? ''] ?? 0)
   const top = (h - height) * (ALIGNED[layer.get('textAlignVertical') ?? ''] ?? 0)
-  fill(boundsOf(layer.laid.transform, left, top, width, height), ink.color, ink.opacity * INK_SHARE, ink.mode)
+  fill(
+    transformedBounds(layer.laid.transform, left, top, width, height),
+    ink.color,
+    ink.opacity * INK_SHARE,
+    ink.mode,
+  )
   return true
 }
 
@@ -75,7 +80,7 @@ export function drawAsBox(layer: Layer, fill: FillBox, coverage = SHAPE_SHARE) {
   if (!ink) return
   const { x, y } = layer.laid.size
   const opacity = ink.opacity * (ink.fills ? coverage : INK_SHARE)
-  fill(boundsOf(layer.laid.transform, 0, 0, x, y), ink.color, opacity, ink.mode)
+  fill(transformedBounds(layer.laid.transform, 0, 0, x, y), ink.color, opacity, ink.mode)
 }
 
 interface MainColor {

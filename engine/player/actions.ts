@@ -1,4 +1,4 @@
-import { completeUrl } from '../../src/shared/links.ts'
+import { normalizeTypedUrl } from '../../src/shared/links.ts'
 import { isElseBranch } from '../../src/shared/prototype/actions.ts'
 import type { GUID, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
@@ -46,7 +46,7 @@ function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction
     case 'CLOSE':
       return closeOverlay(run, source, move(), undo)
     case 'URL': {
-      const url = completeUrl(action.connectionURL ?? '')
+      const url = normalizeTypedUrl(action.connectionURL ?? '')
       if (url) run.events.push({ type: 'OPEN_URL', url, newTab: !!action.openUrlInNewTab })
       return
     }

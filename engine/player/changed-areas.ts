@@ -1,12 +1,12 @@
 import {
   type Box,
-  boundsOf,
   boxesOverlap,
   expandBox,
   extendBox,
   invert,
   type Matrix,
   multiply,
+  transformedBounds,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
@@ -112,7 +112,7 @@ export class ChangedAreas {
   ): Box[] | null {
     const onPage = node.doc.pageMatrix(node)
     // skip changes outside the design's visible and scrollable content
-    const own = boundsOf(onPage, 0, 0, content.x, content.y)
+    const own = transformedBounds(onPage, 0, 0, content.x, content.y)
     const near = clipsChildren(node) ? boxes.filter((box) => boxesOverlap(box, own)) : boxes
     if (!near.length) return []
     const moved = [...shifts.movedLayers()]
@@ -126,7 +126,7 @@ export class ChangedAreas {
       matrices.push(multiply(matrix, multiply(translation(x, y), invert(onPage))))
     }
     return near.flatMap(({ x, y, width, height }) =>
-      matrices.map((each) => boundsOf(each, x, y, width, height)),
+      matrices.map((each) => transformedBounds(each, x, y, width, height)),
     )
   }
 
@@ -160,7 +160,7 @@ export class ChangedAreas {
     const boxes: Box[] = []
     const add = (layer: Layer, at: Matrix) => {
       const { x, y, width, height } = paintedBoundsOf(layer)
-      boxes.push(boundsOf(at, x, y, width, height))
+      boxes.push(transformedBounds(at, x, y, width, height))
     }
     for (const layer of new Set([...this.#movers, ...layerAnimations.layersWithAnimations()])) {
       const own = matrixOf(layer)
@@ -192,7 +192,7 @@ export class ChangedAreas {
       const at = matrixOf(layer)
       if (!at) continue
       const { x, y, width, height } = paintedBoundsOf(layer)
-      const box = boundsOf(at, x, y, width, height)
+      const box = transformedBounds(at, x, y, width, height)
       const around = expandBox(box, backdropReach(layer) * Math.hypot(at.m00, at.m10))
       if (boxes.some((each) => boxesOverlap(each, around))) boxes.push(box)
     }

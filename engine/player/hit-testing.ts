@@ -1,7 +1,7 @@
 import { isFrame } from '../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint, translateMatrix } from '../../src/shared/geometry/matrix.ts'
 import { liveInteractions } from '../../src/shared/prototype/interactions.ts'
-import { currentTriggerType } from '../../src/shared/prototype/triggers.ts'
+import { normalizeTriggerType } from '../../src/shared/prototype/triggers.ts'
 import type { InteractionType, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { clipsChildren, visibleKindOf } from '../doc/layer-tree.ts'
 import { hooks } from '../hooks.ts'
@@ -25,13 +25,13 @@ export interface PointerTarget {
 
 export const interactionsOf = (layer: Layer, type: InteractionType): PrototypeInteraction[] =>
   liveInteractions(layer.get('prototypeInteractions')).filter(
-    ({ event }) => currentTriggerType(event) === type,
+    ({ event }) => normalizeTriggerType(event) === type,
   )
 
 export const hasTrigger = (layer: Layer, types: ReadonlySet<InteractionType>): boolean => {
   const stored = layer.get('prototypeInteractions')
   return (
-    !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(currentTriggerType(event)))
+    !!stored?.length && liveInteractions(stored).some(({ event }) => types.has(normalizeTriggerType(event)))
   )
 }
 

@@ -1,5 +1,5 @@
 import { mixRgba } from '../../src/shared/design/mix.ts'
-import { sameValue, valueOrDefault } from '../../src/shared/document/index.ts'
+import { deepEqual, valueOrDefault } from '../../src/shared/document/index.ts'
 import { type Matrix, multiply, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import {
   type Color,
@@ -99,7 +99,7 @@ export function looksDifferent(a: Fields, b: Fields): boolean {
 
 const hasEqualField = (a: Fields, b: Fields, field: string) => {
   const [x, y] = [valueOrDefault(a, field as keyof Fields), valueOrDefault(b, field as keyof Fields)]
-  return x === y || sameValue(x, y)
+  return x === y || deepEqual(x, y)
 }
 
 /** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
@@ -117,7 +117,7 @@ function canMixPaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boole
       const to = b[i]!
       if ((from.type ?? 'SOLID') !== (to.type ?? 'SOLID') || from.stops?.length !== to.stops?.length)
         return false
-      return sameValue(from.image?.hash, to.image?.hash)
+      return deepEqual(from.image?.hash, to.image?.hash)
     })
   )
 }

@@ -1,6 +1,6 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/layer-kinds.ts'
-import { multiply, sameMatrix, scaling } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual, multiply, scaling } from '../../src/shared/geometry/matrix.ts'
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import { type DocNode, defaultValueOf } from '../doc/node.ts'
 import type { Fields, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
@@ -245,7 +245,7 @@ export class LayerAnimations {
   #animateDesign(shown: VisibleDesign, old: VisibleDesign | null, move: TransitionStyle) {
     const from = old ? offsetBetween(old, shown) : NO_LAG
     const { x, y, scale } = from
-    if (x || y || scale !== 1 || !sameValue(old && backdropColorOf(old), backdropColorOf(shown)))
+    if (x || y || scale !== 1 || !deepEqual(old && backdropColorOf(old), backdropColorOf(shown)))
       this.#arrivals.set(shown.node, { from, old, move, started: null })
   }
 
@@ -266,7 +266,7 @@ export class LayerAnimations {
     const same = (laid: LayoutResult) =>
       laid.size.x === target.size.x &&
       laid.size.y === target.size.y &&
-      (isTop || sameMatrix(laid.transform, target.transform))
+      (isTop || areMatricesEqual(laid.transform, target.transform))
     const goesOn =
       this.#motions.has(layer) && same(old.target.laid) && !looksDifferent(old.target.fields, fields)
     if (!goesOn) {
@@ -473,7 +473,7 @@ function hasEqualChildren(old: LayerSnapshot, layer: Layer): boolean {
       return (
         still.laid.size.x === size.x &&
         still.laid.size.y === size.y &&
-        sameMatrix(still.laid.transform, visibleTransformInParent(child)) &&
+        areMatricesEqual(still.laid.transform, visibleTransformInParent(child)) &&
         !looksDifferent(still.fields, resolvedFieldsOf(child)) &&
         hasEqualChildren(still, child)
       )

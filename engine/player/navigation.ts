@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer } from '../layer.ts'
 import { closesOnOutsideClick } from './hit-testing.ts'
@@ -66,7 +66,7 @@ function changeScene(
     })
 }
 
-const isSame = (a: Scene, b: Scene) => a.screen === b.screen && sameValue(a.overlays, b.overlays)
+const isSame = (a: Scene, b: Scene) => a.screen === b.screen && deepEqual(a.overlays, b.overlays)
 
 /**
  * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene

@@ -1,5 +1,11 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { type Box, boundsOf, boxesOverlap, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import {
+  type Box,
+  boxesOverlap,
+  type Matrix,
+  multiply,
+  transformedBounds,
+} from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
@@ -66,7 +72,7 @@ export function paintSettingsFor(
   const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly LayerSnapshot[] = []) => {
     const within = multiply(space, own)
     const ink = paintedBoundsOf(layer)
-    const isSeen = boxesOverlap(room, boundsOf(within, ink.x, ink.y, ink.width, ink.height))
+    const isSeen = boxesOverlap(room, transformedBounds(within, ink.x, ink.y, ink.width, ink.height))
     if (!isSeen && !inside.length) return
     if (!descent.enter(layer)) return
     const outside = space

@@ -1,4 +1,4 @@
-import { changedItems, sameValue } from '../../src/shared/document/index.ts'
+import { changedItemKeys, deepEqual } from '../../src/shared/document/index.ts'
 import type { EngineInstance } from '../instance.ts'
 import { mergeStepEdits } from '../steps/merge-steps.ts'
 import type { Edits, NodeEdit } from '../steps/node-edits.ts'
@@ -96,7 +96,7 @@ function hasCommonField(first: Edits, second: Edits, compare: Compare): boolean 
 
 const valueOf = (fields: object | undefined, name: string) => (fields as Record<string, unknown>)[name]
 const itemsOf = (field: string, { before, after }: NodeEdit) =>
-  changedItems(field, valueOf(before, field), valueOf(after, field))
+  changedItemKeys(field, valueOf(before, field), valueOf(after, field))
 
 const changesSameItems: Compare = (field, earlier, later) => {
   const items = itemsOf(field, later)
@@ -109,5 +109,5 @@ const changesSameItems: Compare = (field, earlier, later) => {
  */
 const changedInBetween: Compare = (field, { after }, { before }) => {
   const [left, found] = [valueOf(after, field), valueOf(before, field)]
-  return !sameValue(left, found) && !changedItems(field, left, found)
+  return !deepEqual(left, found) && !changedItemKeys(field, left, found)
 }

@@ -1,14 +1,14 @@
 import {
-  boundsOf,
   IDENTITY_MATRIX,
   type Matrix,
   multiply,
   scaling,
+  transformedBounds,
   translateMatrix,
   translation,
 } from '../../src/shared/geometry/matrix.ts'
 import { deviceScreenSize } from '../../src/shared/prototype/devices.ts'
-import { type PresentationScale, scaleOrder } from '../../src/shared/prototype/screens.ts'
+import { orderPresentationScales, type PresentationScale } from '../../src/shared/prototype/screens.ts'
 import { boundingBoxOnPage, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { VisibleArea } from '../hooks.ts'
@@ -330,7 +330,7 @@ export class PrototypeRun {
   }
 
   get scaleOrder(): readonly PresentationScale[] {
-    return scaleOrder({
+    return orderPresentationScales({
       device: this.deviceScreenSize !== null,
       deviceType: this.page.rec.prototypeDevice?.type ?? 'NONE',
       allWide: this.allWide,
@@ -432,7 +432,7 @@ export class PrototypeRun {
   canvasPositionOf(layer: Layer): Vector {
     const matrix = this.layerToCanvas(layer)
     const { x: width, y: height } = layer.laid.size
-    return matrix ? boundsOf(matrix, 0, 0, width, height) : { x: 0, y: 0 }
+    return matrix ? transformedBounds(matrix, 0, 0, width, height) : { x: 0, y: 0 }
   }
 
   /** Returns the visible screen or overlay that contains a layer. */

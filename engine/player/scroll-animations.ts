@@ -1,4 +1,4 @@
-import { boundsOf, multiply } from '../../src/shared/geometry/matrix.ts'
+import { multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Layer, Vector } from '../layer.ts'
 import type { PrototypeRun } from './run.ts'
 import { designStateOf, type Pair } from './run-state.ts'
@@ -101,7 +101,7 @@ export function scrollIntoView(
     const most = isTop ? shown.most : maxScrollOf(up)
     // fixed layers aren't moved by scrolling
     if ((most.x > 0 || most.y > 0) && !isFixed(child)) {
-      const { x, y } = boundsOf(matrix, 0, 0, width, height)
+      const { x, y } = transformedBounds(matrix, 0, 0, width, height)
       const view = isTop ? shown.view : up.laid.size
       const covered = extra.x || extra.y ? 0 : heightCoveredByBars(shown.node, up, view, target, { x, y })
       const to = { x: x + extra.x, y: y + extra.y - covered }

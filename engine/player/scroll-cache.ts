@@ -1,5 +1,5 @@
 import type { Canvas } from 'canvaskit-wasm'
-import { boundsOf, expandBox, intersectBoxes, invert } from '../../src/shared/geometry/matrix.ts'
+import { expandBox, intersectBoxes, invert, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { paintOrder } from '../layout/paint-order.ts'
@@ -121,7 +121,7 @@ export class ScrollCache {
     // drop the pixels of a design that is no longer shown, because its changes aren't tracked
     if (!shown.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
-    const own = boxes?.map(({ x, y, width, height }) => boundsOf(inside, x, y, width, height))
+    const own = boxes?.map(({ x, y, width, height }) => transformedBounds(inside, x, y, width, height))
     this.#tiles.markChanged(node.key, own ?? null)
   }
 

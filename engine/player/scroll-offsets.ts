@@ -1,5 +1,5 @@
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { invert, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { ConstraintType } from '../../src/shared/schema/index.ts'
 import { clipsChildren, visibleTransformInParent, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -26,7 +26,7 @@ export function maxScrollOf(layer: Layer): Vector {
   for (const child of layer.children) {
     if (!child.get('visible') || isFixed(child)) continue
     const { size } = child.laid
-    const box = boundsOf(visibleTransformInParent(child), 0, 0, size.x, size.y)
+    const box = transformedBounds(visibleTransformInParent(child), 0, 0, size.x, size.y)
     right = Math.max(right, box.x + box.width)
     bottom = Math.max(bottom, box.y + box.height)
   }
@@ -119,8 +119,8 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
   let matrix = layer.laid.transform
   for (let up = parent; up !== scroller; up = up.parent!) matrix = multiply(up.laid.transform, matrix)
   const { x: width, y: height } = layer.laid.size
-  const box = boundsOf(matrix, 0, 0, width, height)
-  const own = boundsOf(layer.laid.transform, 0, 0, width, height)
+  const box = transformedBounds(matrix, 0, 0, width, height)
+  const own = transformedBounds(layer.laid.transform, 0, 0, width, height)
   // directly in a scrolling frame, the layer can stay until the end of the scrollable content
   const most = scroller === parent ? maxScrollOf(parent) : NO_SHIFT
   const room = {
@@ -141,7 +141,7 @@ function stickyOffsetIn(scroller: Layer, layer: Layer, scroll: Vector) {
  */
 function fixedOffsetOf({ node, outer, top, view }: VisibleDesign, layer: Layer): Vector {
   const { size, transform } = layer.laid
-  const box = boundsOf(transform, 0, 0, size.x, size.y)
+  const box = transformedBounds(transform, 0, 0, size.x, size.y)
   const whole = node.laid.size
   const toEnd = (
     tie: ConstraintType | undefined,
@@ -180,7 +180,7 @@ export function heightCoveredByBars(
   }
   const fixed = scroller.children
     .filter((bar) => isFixed(bar) && bar.get('visible') && isApart(bar))
-    .map((bar) => boundsOf(bar.laid.transform, 0, 0, bar.laid.size.x, bar.laid.size.y))
+    .map((bar) => transformedBounds(bar.laid.transform, 0, 0, bar.laid.size.x, bar.laid.size.y))
   const sticky = interactiveLayersOf(design)
     .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
     .map((bar) => {

@@ -1,6 +1,6 @@
 import type { Canvas, Image } from 'canvaskit-wasm'
 import { mixRgba } from '../../src/shared/design/mix.ts'
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { extendBox, intersectBoxes, type Matrix } from '../../src/shared/geometry/matrix.ts'
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layer-tree.ts'
@@ -197,7 +197,7 @@ export class PrototypeStage implements CanvasStage {
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
     const edges = this.#clippedScreenEdges(this.run.visibleDesigns)
-    const within = edges && sameValue(edges, old.edges) ? edges : room
+    const within = edges && deepEqual(edges, old.edges) ? edges : room
     const wayOf = ({ x, y }: ScreenPosition): Vector => ({
       x: Math.round(x * within.width),
       y: Math.round(y * within.height),

@@ -1,4 +1,4 @@
-import { boundsOf, expandBox, extendBox } from '../../src/shared/geometry/matrix.ts'
+import { expandBox, extendBox, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import { pathBounds } from '../../src/shared/look/path-data.ts'
 import { clipsChildren } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -219,7 +219,7 @@ export abstract class MeasuredList extends PaintList {
       let ink = estimatePaintedBox(layer) ?? hooks.paintedBoxOf(layer)
       if (this.end[index]! > index + 1 && layer.type !== 'TRANSFORM' && changesHowChildrenLook(layer)) {
         const turned = { m00: m[k]!, m01: m[k + 1]!, m02: 0, m10: m[k + 3]!, m11: m[k + 4]!, m12: 0 }
-        const reach = boundsOf(turned, ink.x, ink.y, ink.width - width, ink.height - height)
+        const reach = transformedBounds(turned, ink.x, ink.y, ink.width - width, ink.height - height)
         ;[west, north, east, south] = [reach.x, reach.y, reach.x + reach.width, reach.y + reach.height]
       }
       const path = this.#pathsBeyondLayer.get(layer)

@@ -1,4 +1,4 @@
-import { changedItems, sameValue, textAt, textsBefore } from '../../src/shared/document/index.ts'
+import { changedItemKeys, deepEqual, previousTexts, textAt } from '../../src/shared/document/index.ts'
 import { isGroup, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
@@ -16,7 +16,7 @@ import {
   type TextBase,
   type Vector,
 } from '../../src/shared/schema/index.ts'
-import { wouldMixWords } from '../../src/shared/text/merge-undo.ts'
+import { wouldMergeMixWords } from '../../src/shared/text/merge-undo.ts'
 import type { Edits, FormerParent, PageTransform } from './node-edits.ts'
 
 /*
@@ -42,7 +42,7 @@ export function wasEditedSinceCreated(
 ) {
   for (const name in fields) {
     const field = name as keyof NodeChange
-    if (field === 'editInfo' || DERIVED.has(field) || sameValue(rec[field], createdRec[field])) continue
+    if (field === 'editInfo' || DERIVED.has(field) || deepEqual(rec[field], createdRec[field])) continue
     if (!isChangedOnlyByLayout(rec, parentRec, createdRec, field)) return true
   }
   return false
@@ -61,9 +61,9 @@ export const findSeparablyEditedTexts = (
   now: unknown,
   isRedo = false,
 ): TextBase[] =>
-  textsBefore(field, after, changedItems(field, after, now) ?? []).filter(({ key = '', data = {} }) => {
-    const [old] = textsBefore(field, before, [key])
-    return old?.data && !wouldMixWords(data, textAt(field, now, key) ?? {}, old.data, isRedo)
+  previousTexts(field, after, changedItemKeys(field, after, now) ?? []).filter(({ key = '', data = {} }) => {
+    const [old] = previousTexts(field, before, [key])
+    return old?.data && !wouldMergeMixWords(data, textAt(field, now, key) ?? {}, old.data, isRedo)
   })
 
 /**

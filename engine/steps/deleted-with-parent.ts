@@ -1,4 +1,4 @@
-import { deletedLayersIn, sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual, deletedLayersIn } from '../../src/shared/document/index.ts'
 import { IDENTITY_MATRIX, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { groupBy } from '../../src/shared/group-by.ts'
 import { type GuidText, guidKey, type Message, type NodeChange } from '../../src/shared/schema/index.ts'
@@ -223,7 +223,7 @@ function withoutStepChanges(
   deletedRecords: ReadonlyMap<GuidText, NodeChange>,
 ): NodeChange {
   const fields = Object.keys(before) as (keyof NodeChange)[]
-  const isStanding = (field: keyof NodeChange) => sameValue(rec[field], after[field])
+  const isStanding = (field: keyof NodeChange) => deepEqual(rec[field], after[field])
   const home = before.parentIndex && guidKey(before.parentIndex.guid)
   // The position is relative to the parent. So the old position is only restored together with the old parent.
   const isBack = !home || (deletedRecords.has(home) && isStanding('parentIndex') && isStanding('transform'))

@@ -1,4 +1,4 @@
-import { isSameTransform } from '../../src/shared/document/index.ts'
+import { isNearlySameTransform } from '../../src/shared/document/index.ts'
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
@@ -20,7 +20,7 @@ export function keepsPagePositions(changeLog: Trace): boolean {
     if (isMoved || created || removed || !('transform' in before || 'parentIndex' in before)) return
     // compares the recorded position, because the visible corner of a group depends on its contents
     const place = node.doc.toRecordedTransform(node.doc.pageMatrix(node), node, null)
-    isMoved = !isSameTransform(pagePositionBeforeWrite(node, changeLog), place)
+    isMoved = !isNearlySameTransform(pagePositionBeforeWrite(node, changeLog), place)
   })
   return !isMoved
 }

@@ -1,5 +1,8 @@
-import { computedFieldsEntry, sharedComputedFieldsEntry } from '../../src/shared/document/index.ts'
-import { IDENTITY_MATRIX, storableMatrix, storableSize } from '../../src/shared/geometry/matrix.ts'
+import {
+  createComputedFieldsEntry,
+  createSharedComputedFieldsEntry,
+} from '../../src/shared/document/index.ts'
+import { ensureSinglePrecision, IDENTITY_MATRIX, storableSize } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -48,7 +51,11 @@ export function storeLayoutResults(doc: Doc, changeLog: Trace) {
       if (placed && !notes.created) notes.before.transform = m
       notes.laid = laid
     }
-    doc.storeLayoutResult(node, resized ? storableSize(size) : null, shoved ? storableMatrix(place) : null)
+    doc.storeLayoutResult(
+      node,
+      resized ? storableSize(size) : null,
+      shoved ? ensureSinglePrecision(place) : null,
+    )
     if (place !== transform) doc.place(node, { transform })
   }
   // storing the results has marked the nodes as changed, but their layout is up to date
@@ -97,9 +104,9 @@ export function describeLayoutChanges(changeLog: Trace): ItemChange[] {
     const along = node.nodes.flatMap((child) =>
       setsPosition(child, changeLog) || known.has(child.key) ? [] : child.key,
     )
-    told.push(computedFieldsEntry(node.guid, { fields, fit: shift, put, along }))
+    told.push(createComputedFieldsEntry(node.guid, { fields, fit: shift, put, along }))
   })
-  for (const [fields, layers] of alike) told.push(sharedComputedFieldsEntry(fields, layers))
+  for (const [fields, layers] of alike) told.push(createSharedComputedFieldsEntry(fields, layers))
   return told
 }
 

@@ -1,4 +1,9 @@
-import { changedItems, isSameTransform, mergeItems, sameValue } from '../../src/shared/document/index.ts'
+import {
+  changedItemKeys,
+  deepEqual,
+  isNearlySameTransform,
+  mergeItems,
+} from '../../src/shared/document/index.ts'
 import { isGroup } from '../../src/shared/document/layer-kinds.ts'
 import {
   IDENTITY_MATRIX,
@@ -219,8 +224,8 @@ function mergedOldValues(
     if (!(removed || field in next)) continue
     const housed = field === 'transform' && oldPositionInNewParent(earlier, between.recordOf(key)!, between)
     if (housed) values[field] = housed
-    if (housed || sameValue(left, now)) continue
-    const theirs = changedItems(field, left, now)
+    if (housed || deepEqual(left, now)) continue
+    const theirs = changedItemKeys(field, left, now)
     if (theirs) {
       const texts = isByAgent ? [] : findSeparablyEditedTexts(field, before[field], left, now)
       values[field] = mergeItems(field, before[field], now, theirs, false, texts, mergeUndoneText)
@@ -251,7 +256,7 @@ function oldPositionInNewParent(
   const space = between.parentToPageTransform(rec)
   const now = between.toPageTransform(corner.of)
   const place = multiply(space, transform)
-  const from = [now, corner].find((each) => each && isSameTransform(multiply(each, own), place))
+  const from = [now, corner].find((each) => each && isNearlySameTransform(multiply(each, own), place))
   return from ? toSinglePrecision(multiply(invert(space), multiply(from, old))) : null
 }
 
@@ -307,7 +312,7 @@ function editBetweenRecords(old: NodeChange, rec: NodeChange): NodeEdit {
   for (const field in { ...old, ...rec }) {
     const a = old[field as keyof NodeChange]
     const b = rec[field as keyof NodeChange]
-    if (field === 'guid' || sameValue(a, b)) continue
+    if (field === 'guid' || deepEqual(a, b)) continue
     before[field] = a
     after[field] = b
   }

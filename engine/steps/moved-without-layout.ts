@@ -1,4 +1,4 @@
-import { isSameTransform, sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual, isNearlySameTransform } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { invert, multiply, toSinglePrecision } from '../../src/shared/geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
@@ -88,7 +88,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
     // the layer's parent had auto layout then as well, so its position wasn't chosen by a user
     if (isInFlow(was as SizingNode, recordBeforeUndo(around, undoLog) as SizingNode)) return
     const place = was.transform
-    if (place && !(left && isSameTransform(place, left)))
+    if (place && !(left && isNearlySameTransform(place, left)))
       found.push({ key, flow: node.parent.key, place: multiply(childrenToPageTransform(around), place) })
   }
   /**
@@ -98,7 +98,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
   const noteSize = (key: string, left: Vector | undefined) => {
     const node = doc.node(key)
     const size = node && undoLog.get(node)?.before.size
-    if (!size || !node.parent || (left && sameValue(size, left))) return
+    if (!size || !node.parent || (left && deepEqual(size, left))) return
     if (isInFlow(node.rec as SizingNode, node.parent.rec as SizingNode))
       found.push({ key, flow: node.parent.key, size })
   }
@@ -109,7 +109,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
       for (const child of node?.nodes ?? [])
         if (child.key in still || !undoneEdits.has(child.key)) note(child.key, node, still[child.key])
       const size = node && (undoLog.get(node)?.before.size ?? node.rec.size)
-      if (size && !sameValue(size, after!.size)) found.push({ key, flow: key, size })
+      if (size && !deepEqual(size, after!.size)) found.push({ key, flow: key, size })
     }
     const home = before?.parentIndex && after?.parentIndex
     if (!home || !hasOtherParent(before, after)) continue

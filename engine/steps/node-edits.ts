@@ -1,17 +1,17 @@
 import {
-  changedItems,
-  detachedLayerEntry,
+  canChangeTypeInPlace,
+  changedItemKeys,
+  createDetachedLayerEntry,
+  deepEqual,
   isChangeWithoutBlobs,
-  isTypeConversion,
   MessageBlobs,
+  mapBlobIndices,
+  previousTexts,
   readField,
-  rebaseBlobIndices,
-  sameValue,
-  textsBefore,
   writeField,
 } from '../../src/shared/document/index.ts'
 import { isAutoLayoutMode, isGroup, isLayer } from '../../src/shared/document/layer-kinds.ts'
-import { IDENTITY_MATRIX, sameMatrix } from '../../src/shared/geometry/matrix.ts'
+import { areMatricesEqual, IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import {
   DERIVED,
   type GUID,
@@ -105,7 +105,9 @@ export function removeUnchanged(changeLog: Trace) {
       const now = readField(rec, field)
       // a separate comparison for transforms is faster, as large steps consist mostly of them
       const same =
-        field === 'transform' && was && now ? sameMatrix(was as Matrix, now as Matrix) : sameValue(was, now)
+        field === 'transform' && was && now
+          ? areMatricesEqual(was as Matrix, now as Matrix)
+          : deepEqual(was, now)
       if (same) delete before[field as keyof NodeChange]
       else changed = true
     }
@@ -327,12 +329,12 @@ export function createChangeMessage(doc: Doc, trace: Trace): { message: Message;
         continue
       }
       const { created, before } = notes
-      const anew = created || ('type' in before && !isTypeConversion(before.type, node.rec.type))
+      const anew = created || ('type' in before && !canChangeTypeInPlace(before.type, node.rec.type))
       // the store can't change the type of most nodes, so the node is removed and created again
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
       const change = anew ? createdNodeChange(node) : changedNodeChange(node, notes, itemChanges)
-      send(node, isChangeWithoutBlobs(change) ? change : rebaseBlobIndices(MODEL, change, dense.index, true))
-      if (notes.madeOf) itemChanges.push(detachedLayerEntry(node.guid, notes.madeOf))
+      send(node, isChangeWithoutBlobs(change) ? change : mapBlobIndices(MODEL, change, dense.index, true))
+      if (notes.madeOf) itemChanges.push(createDetachedLayerEntry(node.guid, notes.madeOf))
       if (anew) continue
       doc.latest.notes = notes
       doc.latest.change = change
@@ -379,13 +381,13 @@ function changedNodeChange(
     const value = readField(rec, field)
     if (value != null) writeField(change, field, value)
     else if (!UNCLEARABLE.has(field)) (cleared ??= []).push(FIELDS.get(field)!.value)
-    const keys = changedItems(field, readField(before, field), value)
+    const keys = changedItemKeys(field, readField(before, field), value)
     if (!keys) continue
-    const texts = textsBefore(field, readField(before, field), keys)
+    const texts = previousTexts(field, readField(before, field), keys)
     const shown = seen && readField(seen, field)
     if (shown) {
       const rest = keys.filter((key) => !texts.some((text) => text.key === key))
-      texts.push(...textsBefore(field, shown, rest).map((text) => ({ ...text, isShown: true })))
+      texts.push(...previousTexts(field, shown, rest).map((text) => ({ ...text, isShown: true })))
     }
     itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }

@@ -1,8 +1,8 @@
 import {
   areIndependent,
   changedFieldNames,
+  deepEqual,
   isReplacedAsWhole,
-  sameValue,
 } from '../../src/shared/document/index.ts'
 import {
   type GuidText,
@@ -93,8 +93,8 @@ export function restoreOthersValuesOnUndo(
           const sides = valuesAroundStep(step, key, field)
           return !!sides && isMeant(sides.after)
         })
-      const isNow = (after: unknown) => !!node && sameValue(after, node.rec[field])
-      const made = newest(done, (after) => sameValue(after, ours[field]))
+      const isNow = (after: unknown) => !!node && deepEqual(after, node.rec[field])
+      const made = newest(done, (after) => deepEqual(after, ours[field]))
       const back = made ? undefined : newest(undone)
       if (back && isNow(valuesAroundStep(back, key, field)!.after)) {
         replaceStepValue(back, key, field, 'after', value)
@@ -132,7 +132,7 @@ export function findValuesOverwrittenSince(doc: Doc, undoneEdits: Edits, undoLog
       const isBack = field in (undoLog.get(node)?.before ?? {})
       return (
         !isBack &&
-        !sameValue(rec[field], after[field]) &&
+        !deepEqual(rec[field], after[field]) &&
         !isChangedOnlyByLayout(rec, parent?.rec, after, field)
       )
     })
@@ -182,10 +182,10 @@ export function skipUndoneValuesOnUndo(
         return sides ? [{ step, ...sides }] : []
       })
       let at = own.length - 1
-      if (at < 0 || !sameValue(own[at]!.after, node.rec[field])) continue
-      while (at > 0 && sameValue(own[at]!.before, own[at - 1]!.after)) at--
+      if (at < 0 || !deepEqual(own[at]!.after, node.rec[field])) continue
+      while (at > 0 && deepEqual(own[at]!.before, own[at - 1]!.after)) at--
       const { step, before } = own[at]!
-      if (sameValue(before, ours[field])) replaceStepValue(step, node.key, field, 'before', theirs[field])
+      if (deepEqual(before, ours[field])) replaceStepValue(step, node.key, field, 'before', theirs[field])
     }
   saveUnpackedSteps(steps)
 }
@@ -208,8 +208,8 @@ export function replaceUndoneValues(
     for (const name of changedFieldNames(theirs)) {
       const field = name as keyof NodeChange
       const step = steps.findLast((each) => valuesAroundStep(each, node.key, field))
-      const isBack = step && sameValue(valuesAroundStep(step, node.key, field)!.after, ours[field])
-      if (!isBack || !sameValue(node.rec[field], ours[field])) continue
+      const isBack = step && deepEqual(valuesAroundStep(step, node.key, field)!.after, ours[field])
+      if (!isBack || !deepEqual(node.rec[field], ours[field])) continue
       replaceStepValue(step, node.key, field, 'after', theirs[field])
       due[field] = theirs[field]
     }

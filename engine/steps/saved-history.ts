@@ -1,4 +1,4 @@
-import { BlobPool, MessageBlobs, rebaseBlobIndices, sameValue } from '../../src/shared/document/index.ts'
+import { BlobPool, deepEqual, MessageBlobs, mapBlobIndices } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
   type GUID as Guid,
@@ -152,7 +152,7 @@ function encodeStep(doc: Doc, { edits, ...rest }: Step): Uint8Array[] {
     const last = head.laid.at(-1)
     // in a merged step, the parent's position can differ from edit to edit, as another user may have moved the parent
     // in between
-    if (last && sameValue(last[2], corner) && (last[1] ?? null) === fields) last[0]++
+    if (last && deepEqual(last[2], corner) && (last[1] ?? null) === fields) last[0]++
     else head.laid.push(corner ? [1, fields, corner] : fields ? [1, fields] : [1])
   }
   for (const [key, edit] of whole) {
@@ -264,7 +264,7 @@ function encodeStepValues(doc: Doc, edits: CompactEdits, side: 'before' | 'after
   whole.forEach((edit, key) => {
     const guid = (edit.removed ?? edit.created)?.guid ?? parseGuid(key)
     const rec = side === 'before' ? edit.removed : edit.created
-    if (rec) nodeChanges.push(rebaseBlobIndices(MODEL, { ...rec, guid, phase: 'CREATED' }, dense.index))
+    if (rec) nodeChanges.push(mapBlobIndices(MODEL, { ...rec, guid, phase: 'CREATED' }, dense.index))
     else if (edit.created || edit.removed) nodeChanges.push({ guid, phase: 'REMOVED' })
     else {
       const change: NodeChange = { guid }
@@ -297,7 +297,7 @@ function addFieldToChange(change: NodeChange, field: string, value: unknown, blo
   if (value == null) (change.clearedFields ??= []).push(fieldsByName.get(field)!.value)
   else if (typeof value !== 'object' || field === 'transform' || field === 'size')
     (change as Record<string, unknown>)[field] = value
-  else Object.assign(change, rebaseBlobIndices(MODEL, { [field]: value }, blobs.index))
+  else Object.assign(change, mapBlobIndices(MODEL, { [field]: value }, blobs.index))
 }
 
 /** Returns the edits of a saved step, which its two messages describe. */
@@ -307,7 +307,7 @@ function editsFromMessages(doc: Doc, undoMessage: Message, redoMessage: Message)
     return (message.nodeChanges ?? []).map((change) => {
       const had = doc.blobs.size
       const add = (index: number) => doc.addBlob(pool.get(index) ?? new Uint8Array())
-      const rebased = rebaseBlobIndices(MODEL, change, add)
+      const rebased = mapBlobIndices(MODEL, change, add)
       doc.letPathShapeExpire(rebased, had)
       return rebased
     })

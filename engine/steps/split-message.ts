@@ -1,4 +1,4 @@
-import { rebaseBlobIndices } from '../../src/shared/document/index.ts'
+import { mapBlobIndices } from '../../src/shared/document/index.ts'
 import {
   type Blob,
   encodeMessage,
@@ -41,5 +41,5 @@ function withNodeChanges(message: Message, changes: readonly NodeChange[]): Mess
     if (place === undefined) places.set(old, (place = blobs.push(message.blobs![old]!) - 1))
     return place
   }
-  return { ...message, nodeChanges: changes.map((change) => rebaseBlobIndices(MODEL, change, index)), blobs }
+  return { ...message, nodeChanges: changes.map((change) => mapBlobIndices(MODEL, change, index)), blobs }
 }

@@ -1,8 +1,8 @@
 import {
+  deepEqual,
   computedFieldsByLayer as laidOf,
-  layersOfRedirectedEdits,
+  layersWithRedirectedEdits,
   MOVES_NOTHING_ON_PAGE,
-  sameValue,
 } from '../../src/shared/document/index.ts'
 import { canContainDesigns, canHaveStatus } from '../../src/shared/document/layer-kinds.ts'
 import { guidKey, type Message, type NodeChange, type Overruled } from '../../src/shared/schema/index.ts'
@@ -671,7 +671,7 @@ export class Steps {
 
   /** Runs after another user's change was applied. Adapts the undo histories to it. */
   met(message: Message) {
-    const others = layersOfRedirectedEdits(message)
+    const others = layersWithRedirectedEdits(message)
     const laid = laidOf(message)
     for (const change of message.nodeChanges ?? []) {
       const key = change.guid && guidKey(change.guid)
@@ -897,7 +897,7 @@ function updateEditTimesAfterUndo(doc: Doc, trace: Trace) {
   for (const design of stamped) {
     const { sectionStatusInfo: status, editInfo } = design.rec
     const before = trace.get(design)!.before.editInfo!
-    if (!status || sameValue(before, editInfo)) continue
+    if (!status || deepEqual(before, editInfo)) continue
     if ((status.lastUpdateUnixTimestamp ?? 0) > (before.lastEditedAt ?? 0)) setEditTime(doc, design, now)
   }
 }

@@ -1,4 +1,4 @@
-import { isSameTransform, sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual, isNearlySameTransform } from '../../src/shared/document/index.ts'
 import {
   boundsOfLayer,
   boxesOverlap,
@@ -61,11 +61,11 @@ export function findPositionsToRestore(
     for (const child in still) {
       const [moved, own] = [doc.node(child), still[child]]
       if (!moved || !own || 'transform' in (edits.get(child)?.before ?? {})) continue
-      const isThere = moved.parent === node && sameValue(moved.rec.transform, own)
+      const isThere = moved.parent === node && deepEqual(moved.rec.transform, own)
       if (isThere || isPositionedByAutoLayout(moved)) continue
       const place = childrenToPageTransform(moved)
       const by = edits.get(child)?.shift
-      if (space && isSameTransform(multiply(space, own), place))
+      if (space && isNearlySameTransform(multiply(space, own), place))
         places.set(moved, () => multiply(withoutOriginMove(space, shift), own))
       // if other users have moved this nested group since, undo only reverts what the step added to its origin
       else if (by) places.set(moved, () => withoutOriginMove(place, by))
@@ -96,8 +96,8 @@ export function pagePositionBeforeStep(
   const around = doc.node(corner.of)
   if (around && pageOf(around) !== pageOf(node)) return null
   const now = childrenToPageTransform(node)
-  const isWithin = !!around && isSameTransform(multiply(childrenToPageTransform(around), own), now)
-  if (!isWithin && !isSameTransform(multiply(corner, own), now)) return null
+  const isWithin = !!around && isNearlySameTransform(multiply(childrenToPageTransform(around), own), now)
+  if (!isWithin && !isNearlySameTransform(multiply(corner, own), now)) return null
   const from = (space: Matrix) => multiply(space, old)
   if (before.parentIndex && hasOtherParent(before, after)) {
     const home = doc.node(before.parentIndex.guid)
@@ -116,7 +116,7 @@ export function moveToPagePositions(doc: Doc, positions: ReadonlyMap<DocNode, Co
   // outer layers first, because the layers inside move with them
   for (const node of [...positions.keys()].sort((a, b) => ancestorCountOf(a) - ancestorCountOf(b))) {
     const place = positions.get(node)!()
-    if (!isSameTransform(place, childrenToPageTransform(node)) && isVisibleAt(node, place))
+    if (!isNearlySameTransform(place, childrenToPageTransform(node)) && isVisibleAt(node, place))
       doc.setFields(node, {
         transform: toSinglePrecision(multiply(invert(childrenToPageTransform(node.parent!)), place)),
       })

@@ -1,11 +1,11 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import {
-  changedItems,
-  isSameTransform,
+  changedItemKeys,
+  deepEqual,
+  isNearlySameTransform,
   mergeItems,
+  previousTexts,
   readField,
-  sameValue,
-  textsBefore,
 } from '../../src/shared/document/index.ts'
 import { isGroup, isInstantiable } from '../../src/shared/document/layer-kinds.ts'
 import {
@@ -416,13 +416,13 @@ function fieldsToRestore(
   const isAdrift = hasLostStepParent(node, edit)
   for (const field in before) {
     const now = rec[field as keyof NodeChange]
-    if (sameValue(now, after[field]) || (isAdrift && (field === 'parentIndex' || field === 'transform'))) {
+    if (deepEqual(now, after[field]) || (isAdrift && (field === 'parentIndex' || field === 'transform'))) {
       fields[field] = before[field]
       continue
     }
     const items = itemsToRestore(field, now, after[field], before[field], isRedo)
     if (items.length) {
-      const texts = textsBefore(field, after[field], items)
+      const texts = previousTexts(field, after[field], items)
       fields[field] = mergeItems(field, now, before[field], items, false, texts, mergeUndoneText)
     } else if (field === 'transform') {
       const place = positionToRestore(
@@ -460,7 +460,7 @@ function fieldsToRestore(
 function hasLostStepParent(node: DocNode, { after = {}, corner }: NodeEdit): boolean {
   const { parentIndex, transform } = after
   if (!parentIndex || !transform || !corner || node.doc.node(parentIndex.guid)) return false
-  return isSameTransform(multiply(corner, transform), childrenToPageTransform(node))
+  return isNearlySameTransform(multiply(corner, transform), childrenToPageTransform(node))
 }
 
 /**
@@ -473,7 +473,7 @@ function originMoveByOthers({ doc, key, rec }: DocNode, { after, shift }: NodeEd
   let fit = IDENTITY_MATRIX
   for (const { x, y } of doc.remoteOriginMoves.get(key)?.toReversed() ?? []) {
     fit = translateMatrix(fit, x, y)
-    if (isSameTransform(multiply(left, fit), rec.transform)) return fit
+    if (isNearlySameTransform(multiply(left, fit), rec.transform)) return fit
   }
   return null
 }
@@ -495,7 +495,7 @@ function groupOriginMoveSince(
   let sum = { x: 0, y: 0 }
   for (const { x, y } of fits.toReversed()) {
     sum = { x: sum.x + x, y: sum.y + y }
-    if (isSameTransform(translateMatrix(transform, -sum.x, -sum.y), rec.transform)) return sum
+    if (isNearlySameTransform(translateMatrix(transform, -sum.x, -sum.y), rec.transform)) return sum
   }
   return null
 }
@@ -522,7 +522,7 @@ const wasReorderedInOldParent = ({ rec }: DocNode, { before = {}, after = {} }: 
   !!after.transform &&
   !hasOtherParent(rec, before) &&
   hasOtherParent(before, after) &&
-  sameValue(rec.transform, after.transform)
+  deepEqual(rec.transform, after.transform)
 
 /**
  * Whether layers in a container have another position or size than a step gave them. If undo restored the container's
@@ -558,9 +558,9 @@ function itemsToRestore(
   before: unknown,
   isRedo = false,
 ): string[] {
-  const theirs = new Set(changedItems(field, after, now))
+  const theirs = new Set(changedItemKeys(field, after, now))
   for (const { key = '' } of findSeparablyEditedTexts(field, before, after, now, isRedo)) theirs.delete(key)
-  return changedItems(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
+  return changedItemKeys(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
 /**
@@ -599,7 +599,7 @@ function compensateOriginMove(
     const to = fields.parentIndex as NodeChange['parentIndex']
     // layers that return to their old position or leave the group need no correction
     if ('transform' in fields || (to && guidKey(to.guid) !== group.key)) continue
-    if (child.key in oldPositions && sameValue(child.rec.transform, oldPositions[child.key])) continue
+    if (child.key in oldPositions && deepEqual(child.rec.transform, oldPositions[child.key])) continue
     fields.transform = translateMatrix(child.rec.transform ?? IDENTITY_MATRIX, originMove.x, originMove.y)
     plan.set(child, fields)
   }
@@ -726,7 +726,7 @@ export const hasNoEffect = (edits: Edits): boolean =>
       return (
         field === 'editInfo' ||
         laid?.includes(field) ||
-        sameValue(withoutEmptyLists(before[field]), withoutEmptyLists(after[field]))
+        deepEqual(withoutEmptyLists(before[field]), withoutEmptyLists(after[field]))
       )
     })
   })
@@ -838,5 +838,5 @@ export function isUnchangedSinceStep(doc: Doc, edits: Edits): boolean {
 }
 
 function hasOtherValue(node: DocNode, rec: Partial<NodeChange>, field: string): boolean {
-  return !sameValue(node.rec[field as keyof NodeChange], rec[field as keyof NodeChange])
+  return !deepEqual(node.rec[field as keyof NodeChange], rec[field as keyof NodeChange])
 }

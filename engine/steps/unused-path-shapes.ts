@@ -31,7 +31,7 @@ export function freeUnusedPathShapes(doc: Doc, histories: Iterable<readonly Step
   })
   const past: [number, number][] = []
   for (const steps of histories) for (const step of steps) collectStepShapes(step, name, past)
-  doc.blobs.dropUnused(named, new Map(past))
+  doc.blobs.dropOrCompressUnused(named, new Map(past))
 }
 
 /**

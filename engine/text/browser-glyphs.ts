@@ -212,7 +212,7 @@ function traceOutline(ink: Uint8Array, width: number): PathData {
     }
     simplifyOutline(loop).forEach(([x, y], i) => {
       const [left, top] = [x / EM - SPACE_BESIDE, y / EM - SPACE_ABOVE]
-      if (i) pen.line(left, top)
+      if (i) pen.lineTo(left, top)
       else pen.move(left, top)
     })
     pen.close()

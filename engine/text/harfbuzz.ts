@@ -395,19 +395,19 @@ export class HarfBuzz {
     )
     lib.hb_draw_funcs_set_line_to_func(
       funcs,
-      add(2, (x, y) => this.pen.line(x * s, -y * s)),
+      add(2, (x, y) => this.pen.lineTo(x * s, -y * s)),
       0,
       0,
     )
     lib.hb_draw_funcs_set_quadratic_to_func(
       funcs,
-      add(4, (a, b, x, y) => this.pen.quad(a * s, -b * s, x * s, -y * s)),
+      add(4, (a, b, x, y) => this.pen.quadTo(a * s, -b * s, x * s, -y * s)),
       0,
       0,
     )
     lib.hb_draw_funcs_set_cubic_to_func(
       funcs,
-      add(6, (a, b, c, d, x, y) => this.pen.cubic(a * s, -b * s, c * s, -d * s, x * s, -y * s)),
+      add(6, (a, b, c, d, x, y) => this.pen.cubicTo(a * s, -b * s, c * s, -d * s, x * s, -y * s)),
       0,
       0,
     )

@@ -1,6 +1,6 @@
 import bidiFactory from 'bidi-js'
 import { parseStyleName } from '../../src/shared/fonts/match.ts'
-import { fontStyleFor } from '../../src/shared/text/styles.ts'
+import { fontStyleNameFor } from '../../src/shared/text/styles.ts'
 import { splitGraphemes } from '../../src/shared/text-rules.ts'
 import type { Fonts } from './fonts.ts'
 import { type Feature, type Shaped, tagNumber } from './harfbuzz.ts'
@@ -370,7 +370,7 @@ function fallbackStyleFor({ style, variations }: RunStyle): string {
   const weight = variations?.find(({ axisTag }) => axisTag === WEIGHT)?.value
   if (weight === undefined) return style
   const nearest = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
-  return fontStyleFor(nearest, parseStyleName(style).italic)
+  return fontStyleNameFor(nearest, parseStyleName(style).italic)
 }
 
 /** Shapes a piece of text. Characters that the style's font lacks get glyphs from fallback fonts. */

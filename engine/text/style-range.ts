@@ -8,7 +8,7 @@ import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT } from '../../src/shared/styles/styles
 import {
   fitStyleLists,
   removeStyleFields,
-  setCharacters,
+  replaceChangedCharacters,
   styleTextRange,
 } from '../../src/shared/text/edit-text.ts'
 import { layerNameFromText } from '../../src/shared/text/truncate.ts'
@@ -214,7 +214,7 @@ export function completeTextFields(
     !data.styleOverrideTable &&
     !data.lines
   )
-    data = result.textData = setCharacters(old, data.characters)
+    data = result.textData = replaceChangedCharacters(old, data.characters)
   else if (data) data = result.textData = fitStyleLists(data)
   const styled = Object.keys(fields).filter((field) => isRunField.has(field))
   if (styled.length && !data) {

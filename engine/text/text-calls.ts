@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/layer-kinds.ts'
 import { MODEL, type NodeChange, type TextData, toEngineValue } from '../../src/shared/schema/index.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
@@ -153,7 +153,7 @@ export const textCalls = {
     const mixed: string[] = []
     for (const field of CHARACTER_STYLE_FIELDS) {
       const all = entries.map((entry) => runValue(entry, field, layer))
-      if (all.some((value) => !sameValue(value, all[0]))) mixed.push(field)
+      if (all.some((value) => !deepEqual(value, all[0]))) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
     }
     return { values: toEngineValue(MODEL, 'NodeChange', false, values) as never, mixed }

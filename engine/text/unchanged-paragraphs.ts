@@ -1,4 +1,4 @@
-import { sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual } from '../../src/shared/document/index.ts'
 import { findDifference } from '../../src/shared/text/edit-text.ts'
 import type { Paragraph } from './paragraphs.ts'
 import type { TextBlock } from './text-block.ts'
@@ -24,7 +24,7 @@ export class UnchangedParagraphs {
       old.paragraphs.length > 1 &&
       old.spec.wrap === spec.wrap &&
       old.spec.paragraphIndent === spec.paragraphIndent &&
-      sameValue(old.spec.styles, spec.styles)
+      deepEqual(old.spec.styles, spec.styles)
     this.#edit = this.#sameType
       ? findDifference(old.spec.characters, spec.characters)
       : { from: 0, to: 0, end: 0 }
@@ -42,7 +42,7 @@ export class UnchangedParagraphs {
     while (this.#next < paragraphs.length && paragraphs[this.#next].from < from - shift) this.#next++
     const old = paragraphs[this.#next]
     if (old?.from !== from - shift || old.to !== to - shift) return null
-    if (!sameValue(spec.paragraphs[this.#next], this.spec.paragraphs[index])) return null
+    if (!deepEqual(spec.paragraphs[this.#next], this.spec.paragraphs[index])) return null
     if (!this.#hasSameRuns(old, shift, firstRun)) return null
     if (!shift) return { ...old }
     const pieces = old.pieces.map((piece) => ({ ...piece, from: piece.from + shift, to: piece.to + shift }))

@@ -7,9 +7,9 @@ import {
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import {
   type CollectionRecord,
-  readCollection,
-  readValues,
-  readVariable,
+  parseValuesByMode,
+  toCollectionRecord,
+  toVariableRecord,
   type VariableRecord,
 } from '../../src/shared/variables/records.ts'
 import { idText, MAX_EXTENSIONS, type VariableLookup } from '../../src/shared/variables/values.ts'
@@ -103,7 +103,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   variable(id: string): Variable | undefined {
     if (!this.#variables.has(id)) {
       const rec = this.doc.node(id)?.rec
-      this.#variables.set(id, rec?.type === 'VARIABLE' ? readVariable(rec) : undefined)
+      this.#variables.set(id, rec?.type === 'VARIABLE' ? toVariableRecord(rec) : undefined)
     }
     return this.#variables.get(id)
   }
@@ -111,7 +111,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   collection(id: string, depth = 0): Collection | undefined {
     if (!this.#collections.has(id)) {
       const node = this.doc.node(id)
-      const collection = node?.rec.type === 'VARIABLE_SET' ? readCollection(node.rec) : undefined
+      const collection = node?.rec.type === 'VARIABLE_SET' ? toCollectionRecord(node.rec) : undefined
       if (collection?.parent && depth < MAX_EXTENSIONS) {
         collection.parentCollection = this.collection(collection.parent, depth + 1)
         for (const { rec } of node!.nodes) {
@@ -119,7 +119,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
           if (rec.type === 'VARIABLE_OVERRIDE' && variable)
             collection.overrides.set(
               `${variable.sessionID}:${variable.localID}`,
-              readValues(rec.variableDataValues),
+              parseValuesByMode(rec.variableDataValues),
             )
         }
       }

@@ -3,7 +3,7 @@ import type { GUID, NodeChange, VariableSetMode } from '../../src/shared/schema/
 import { nextFreeName, withoutTrailingNumber } from '../../src/shared/variables/names.ts'
 import { sortModes } from '../../src/shared/variables/records.ts'
 import {
-  aliasData,
+  createAliasData,
   idText,
   MAX_EXTENSIONS,
   VARIABLE_LIMITS,
@@ -161,7 +161,7 @@ function duplicateCollection(
       return {
         modeID: modes.get(idText(modeID)!) ?? modeID,
         variableData: inside
-          ? aliasData(variableData!.resolvedDataType ?? 'FLOAT', textOf(inside))
+          ? createAliasData(variableData!.resolvedDataType ?? 'FLOAT', textOf(inside))
           : variableData,
       }
     }),

@@ -11,8 +11,8 @@ import {
 import { isText } from '../../src/shared/document/layer-kinds.ts'
 import type { NodeChange, TextData } from '../../src/shared/schema/index.ts'
 import {
+  createStyleFields,
   layerFieldsFromStyle,
-  newStyleFields,
   STYLE_KIND_SINGULAR,
   STYLE_KINDS,
   STYLE_NODE_TYPE,
@@ -106,7 +106,7 @@ function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): s
   const slot = styleSlotFor(kind, args.target)
   const ofWords = source && (slot === 'text' || slot === 'fill')
   const look = source && { ...visibleRecordOf(source), ...(ofWords && styleOfSelectedText(source)) }
-  const content = newStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
+  const content = createStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
   const siblings = stylesOf(it, kind)
   const clean = cleanVariableName(args.name ?? '')
   const style = it.steps.write!.create(ensureInternalPage(it), {

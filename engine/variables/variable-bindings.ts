@@ -1,11 +1,11 @@
 import { type ArgumentValues, layerRefs, optional, text } from '../../src/shared/calls/arguments.ts'
-import { keepImplicitPaddings, sameValue } from '../../src/shared/document/index.ts'
+import { deepEqual, keepImplicitPaddings } from '../../src/shared/document/index.ts'
 import { isText } from '../../src/shared/document/layer-kinds.ts'
 import type { ColorStopVar, NodeChange, Paint } from '../../src/shared/schema/index.ts'
 import { STYLE_SLOT } from '../../src/shared/styles/styles.ts'
 import { valueToText as asText, isTruthy } from '../../src/shared/variables/expressions.ts'
 import {
-  changesForGapBinding,
+  changesToDisableAutoGap,
   FIELDS_BY_PROPERTY,
   fieldsForBoundValue,
 } from '../../src/shared/variables/fields.ts'
@@ -14,7 +14,7 @@ import {
   withChosenMode,
   withVariableBinding,
 } from '../../src/shared/variables/records.ts'
-import { aliasData } from '../../src/shared/variables/values.ts'
+import { createAliasData } from '../../src/shared/variables/values.ts'
 import { defineCommand } from '../commands/command.ts'
 import { indexesInWriteOrder } from '../commands/write-order.ts'
 import {
@@ -60,7 +60,7 @@ function bindVariable(
       if (variable && !canBindVariableType(property.def, variable.type))
         it.refuse({ code: 'wrong-type', name: variable.name })
       const value = variable && variableModesOf(layer).value(variable.id)
-      const varValue = variable ? { varValue: aliasData(variable.type, variable.id) } : {}
+      const varValue = variable ? { varValue: createAliasData(variable.type, variable.id) } : {}
       setPropertyValue(write, layer, property.id, {
         ...toStoredPropertyValue(property.def, variable ? value : property.value),
         ...varValue,
@@ -75,7 +75,7 @@ function bindVariable(
       const item = list[target.index]
       if (!item) return false
       const value = variable && variableModesOf(layer).value(variable.id)
-      const bound = variable ? aliasData(variable.type, variable.id) : undefined
+      const bound = variable ? createAliasData(variable.type, variable.id) : undefined
       const member = target.member
       const plain =
         value === null
@@ -101,7 +101,7 @@ function bindVariable(
 function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
   const shown = visibleRecordOf(layer) as Record<string, unknown>
   const given = checkFields(fields as Record<string, unknown>)
-  if (!layer.holder || Object.keys(given).some((field) => !sameValue(shown[field], given[field])))
+  if (!layer.holder || Object.keys(given).some((field) => !deepEqual(shown[field], given[field])))
     writeUnchecked(it.steps.write!, layer, fields)
 }
 
@@ -139,7 +139,7 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
       else
         plain = fieldsForBoundValue(field, value, shown) ?? fieldsFromCurrentShape(field, value, shown) ?? {}
     }
-    const [unpacked] = changesForGapBinding([shown], [field])
+    const [unpacked] = changesToDisableAutoGap([shown], [field])
     Object.assign(plain, unpacked?.fields)
     plain = keepImplicitPaddings(shown, plain)
     if (OF_TEXT.test(field) && !plain.textData) {
@@ -178,7 +178,7 @@ function bindPaint(
   const { index } = target
   if (index > paints.length || (!variable && !paints[index])) return false
   let paint = paints[index] ?? WHITE
-  const bound = variable ? aliasData(variable.type, variable.id) : undefined
+  const bound = variable ? createAliasData(variable.type, variable.id) : undefined
   const value = variable && variableModesOf(layer).value(variable.id)
   if (target.kind === 'stop') {
     const stops: ColorStopVar[] = paint.stopsVar ?? (paint.stops ?? []).map((stop) => ({ ...stop }))

@@ -19,7 +19,12 @@ import {
   SCATTER_STROKE_RANGES,
   STROKE_END_SHAPES,
 } from '../../src/shared/look/option-ranges.ts'
-import { joinPaths, PathBuilder, type PathData, parseFormattedPath } from '../../src/shared/look/path-data.ts'
+import {
+  joinPaths,
+  PathBuilder,
+  type PathData,
+  parseAbsoluteSvgPath,
+} from '../../src/shared/look/path-data.ts'
 import {
   parseWidthPoints,
   presetWidthPoints,
@@ -272,7 +277,7 @@ function findOrInstallBrush(it: EngineInstance, write: Write, brush: string): Do
   const node = it.doc.node(brush)
   if (node) return node.type === 'BRUSH' ? node : null
   const builtin = findBuiltinBrush(brush)
-  const artwork = builtin && parseFormattedPath(builtin.artwork())
+  const artwork = builtin && parseAbsoluteSvgPath(builtin.artwork())
   if (!builtin || !artwork) return null
   return (
     findInstalledBrush(it, builtin.name, builtin.type) ??
@@ -331,7 +336,7 @@ const brushesOf = (it: EngineInstance): DocNode[] =>
   (it.doc.internalPage?.nodes ?? []).filter((n) => n.type === 'BRUSH')
 
 const parseArtwork = (artwork: unknown): PathData | null =>
-  typeof artwork === 'string' ? parseFormattedPath(artwork) : null
+  typeof artwork === 'string' ? parseAbsoluteSvgPath(artwork) : null
 
 /**
  * Renders a preview of a brush along an S-shaped line, in black on a transparent background. Returns null if the brush
@@ -353,7 +358,7 @@ function brushPreview(
   if (!art?.verbs.length) return null
   const path = new PathBuilder()
     .move(weight, h * 0.75)
-    .cubic(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
+    .cubicTo(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
     .path()
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
   const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_STROKE_RANGES)

@@ -2,7 +2,7 @@
 import { createEngine } from '../../engine/index.ts'
 import { checkPost } from '../../src/renderer/editor/social/checks/check-post.ts'
 import { createGreyFill } from '../../src/shared/look/new-layer-defaults.ts'
-import { postRecord, setPostData } from '../../src/shared/social/index.ts'
+import { createPostData, withPostData } from '../../src/shared/social/index.ts'
 
 const TEXTS = 10
 const LOOKS = 20
@@ -26,7 +26,7 @@ async function measureChecks(): Promise<number[]> {
     size: { x: 1080, y: 1350 },
     transform: at(0, 0),
     fillPaints: [createGreyFill(0.9)],
-    pluginData: setPostData([], postRecord('instagram.post')),
+    pluginData: withPostData([], createPostData('instagram.post')),
   }
   const text = (i: number) => ({
     type: 'TEXT',

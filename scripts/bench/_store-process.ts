@@ -10,7 +10,7 @@ import { inflateRaw as inflateRawWithCallback } from 'node:zlib'
 import { build } from 'esbuild'
 import { WebSocket } from 'ws'
 import { type PlainSocket, SocketChannel } from '../../src/shared/socket-channel.ts'
-import { connectionTransport, StoreClient } from '../../src/shared/store/index.ts'
+import { createConnectionTransport, StoreClient } from '../../src/shared/store/index.ts'
 import type { MainToStore } from '../../src/shared/store-process-messages.ts'
 import { root } from '../setup.mjs'
 
@@ -77,7 +77,7 @@ export class StoreHost {
     })
     ready.catch(() => {})
     this.main.attach(
-      connectionTransport({
+      createConnectionTransport({
         post: (data) => child.connected && child.send({ type: 'data', data }),
         listen: (run) =>
           child.on('message', (message: { type: string; data?: unknown }) => {
@@ -112,7 +112,7 @@ export class StoreHost {
   #connect(client: StoreClient) {
     const { port } = this.#server.address() as AddressInfo
     const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { perMessageDeflate: false })
-    client.attach(connectionTransport(new SocketChannel(socket as unknown as PlainSocket)))
+    client.attach(createConnectionTransport(new SocketChannel(socket as unknown as PlainSocket)))
   }
 
   async kill(): Promise<void> {

@@ -1,6 +1,6 @@
 // Runs the store process and simulates colleagues who change all its files all the time, as if their changes came from
 // the cloud.
-import { encodeMessage, sessionIdOfDevice } from '../../src/shared/schema/index.ts'
+import { composeSessionId, encodeMessage } from '../../src/shared/schema/index.ts'
 import { openParentChannel } from '../../src/store/channel.ts'
 import { isStoreWorkerThread, runStoreWorkerThread } from '../../src/store/files/compactor.ts'
 import { runStoreProcess } from '../../src/store/process.ts'
@@ -10,7 +10,7 @@ const ROOM_DEVICE = 2
 const PAUSE_MS = 4
 
 async function simulateRoom(store: LocalStore, fileKey: string) {
-  const sessionID = sessionIdOfDevice(ROOM_DEVICE, store.info().generation)
+  const sessionID = composeSessionId(ROOM_DEVICE, store.info().generation)
   for (let localID = 1; ; localID++) {
     const name = `room ${sessionID}:${localID}`
     const message = encodeMessage({

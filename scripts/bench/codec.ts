@@ -1,6 +1,6 @@
 // Compares the size and speed of our document format with other formats, for a whole document.
 import { FLOAT32_OPTIONS, Packr } from 'msgpackr'
-import { decodeMessage, encodeMessage, messageToEngine } from '../../src/shared/schema/index.ts'
+import { decodeMessage, encodeMessage, messageToEngineForm } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 import { generateProtobufMessage, toProtobufRecord } from './_protobuf.ts'
 
@@ -15,7 +15,7 @@ interface Candidate {
 
 // encode and decode the document first, because all documents in the application were decoded from bytes
 const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
-const engineForm = messageToEngine(document)
+const engineForm = messageToEngineForm(document)
 const protobuf = await generateProtobufMessage()
 const protobufDocument = protobuf.fromObject(toProtobufRecord('Message', document) as object)
 const packr = new Packr({ structures: [], useFloat32: FLOAT32_OPTIONS.ALWAYS })

@@ -12,7 +12,7 @@ import {
   mergeDocuments,
 } from '../../src/shared/merge/index.ts'
 import { groupByParent } from '../../src/shared/merge/merged-document.ts'
-import { applyRandomEdits, createRandom } from '../../src/shared/merge/test-documents.ts'
+import { cloneWithRandomEdits, createSeededRandom } from '../../src/shared/merge/test-documents.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, MODEL } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 
@@ -116,7 +116,7 @@ function hashDesigns(table: NodeTable): Map<string, string> {
 
 {
   const { documents } = documentWithVersions(20_000, (table, session) =>
-    applyRandomEdits(table, session, createRandom(session), 200),
+    cloneWithRandomEdits(table, session, createSeededRandom(session), 200),
   )
   for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
     const { result, merged } = mergeDocuments({ ...documents, direction })

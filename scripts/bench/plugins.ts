@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
-import { createDevelopmentId } from '../../src/shared/plugins/plugin-manifest.ts'
+import { createDevelopmentPluginId } from '../../src/shared/plugins/plugin-manifest.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_large-editor.ts'
 
@@ -44,7 +44,7 @@ const made = Object.entries(PLUGINS).map(([name, code], addedAt) => {
   const manifest = { name, id: name, api: '1.0.0', main: 'code.js', documentAccess: 'dynamic-page' }
   writeFileSync(path, JSON.stringify({ ...manifest, editorType: ['vuzir'] }))
   writeFileSync(join(folder, 'code.js'), code)
-  return { path, id: createDevelopmentId(path), name, addedAt }
+  return { path, id: createDevelopmentPluginId(path), name, addedAt }
 })
 mkdirSync(join(userData, 'plugins'))
 writeFileSync(join(userData, 'plugins/development.json'), JSON.stringify(made))

@@ -7,7 +7,7 @@ import { startApplication } from '../../e2e/application.ts'
 import { waitForEditorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { createGreyFill } from '../../src/shared/look/new-layer-defaults.ts'
-import { postRecord, setPostData } from '../../src/shared/social/index.ts'
+import { createPostData, withPostData } from '../../src/shared/social/index.ts'
 import { median, whenShown } from './_large-editor.ts'
 import { buildAndServePage } from './_served-page.ts'
 import { traceFrames, traceTime } from './_trace-frames.ts'
@@ -17,7 +17,7 @@ const MOVES = 40
 const print = (name: string, value: number) => console.log(`social.${name} ${value.toFixed(1)} ms`)
 
 const place = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
-const pluginData = setPostData([], postRecord('instagram.post'))
+const pluginData = withPostData([], createPostData('instagram.post'))
 
 // measure checking one post
 

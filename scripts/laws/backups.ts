@@ -1,5 +1,5 @@
 import type { TestEngine } from '../../engine/fixture.ts'
-import type { ChangeDown } from '../../src/shared/cloud/room.ts'
+import type { ServerChange } from '../../src/shared/cloud/room.ts'
 import { diffTables, type NodeTable } from '../../src/shared/document/index.ts'
 import {
   decodeMessage,
@@ -120,7 +120,7 @@ class SyncSimulation {
   readonly computers: SimulatedDevice[] = []
   /** Backups of device folders. `isSent`: whether the device was connected when the backup was made. */
   readonly backups: { who: number; folder: DeviceFolder; isSent: boolean }[] = []
-  readonly serviceBackups: ChangeDown[][] = []
+  readonly serviceBackups: ServerChange[][] = []
   /** For each layer that was created or removed: the devices that have removed it and not restored it since. */
   readonly removers = new Map<string, Set<SimulatedDevice>>()
   #pages = 50

@@ -17,7 +17,7 @@ import { apiType } from '../../src/renderer/editor/plugins/host/nodes.ts'
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { members } from '../../src/renderer/editor/plugins/interface/members.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
-import { isAbsentValue, valueOrDefault } from '../../src/shared/document/default-values.ts'
+import { isEquivalentToAbsent, valueOrDefault } from '../../src/shared/document/default-values.ts'
 import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
 import { Fault, type Law } from './law.ts'
@@ -40,7 +40,8 @@ function isDefaultField(record: Fields, name: string): boolean {
   const [value, without] = [record[name], valueOrDefault({ ...record, [name]: undefined }, name as 'opacity')]
   const text = JSON.stringify(value)
   return (
-    isAbsentValue(name, value) || ['[]', '{"value":{"x":0,"y":0}}', JSON.stringify(without)].includes(text)
+    isEquivalentToAbsent(name, value) ||
+    ['[]', '{"value":{"x":0,"y":0}}', JSON.stringify(without)].includes(text)
   )
 }
 

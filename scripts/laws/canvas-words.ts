@@ -2,7 +2,7 @@ import type { TestEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import type { GlyphRun, TextLine } from '../../engine/text/text-types.ts'
 import { textLayoutOf } from '../../engine/text/texts.ts'
-import { type Box, boundsOf, extendBox, invert, multiply } from '../../src/shared/geometry/matrix.ts'
+import { type Box, extendBox, invert, multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { Word } from './pdf-reader.ts'
 
 export interface ShownWord {
@@ -29,7 +29,7 @@ export function wordsOnCanvas({ it }: TestEngine, ref: string): ShownWord[] {
     for (const { says, box } of wordsOfText(layer))
       words.push({
         says,
-        box: isMarked ? boundsOf(matrix, box.x, box.y, box.width, box.height) : null,
+        box: isMarked ? transformedBounds(matrix, box.x, box.y, box.width, box.height) : null,
       })
   }
   visit(root)

@@ -2,7 +2,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { type Rgba, rgbToHex } from '../../src/shared/design/color.ts'
 import { NAMED } from '../../src/shared/design/named-colors.ts'
-import { parseColor, parseCssColor, parseHexInput, rgbaToCss } from '../../src/shared/design/parse-color.ts'
+import { parseColor, parseColorInput, parseCssColor, rgbaToCss } from '../../src/shared/design/parse-color.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
 
@@ -157,7 +157,7 @@ export const colors: Law<Case> = {
     for (const [i, { text, isRare }] of colors.entries()) {
       const wanted = seen[i]
       if (!wanted) continue
-      const typed = parseHexInput(text)
+      const typed = parseColorInput(text)
       const typedColor = typed && { ...parseColor(typed.hex)!.color, a: (typed.opacity ?? 100) / 100 }
       const own = parseCssColor(text)
       const readers = {

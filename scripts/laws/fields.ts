@@ -1,7 +1,7 @@
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
-import { commitTyped } from '../../src/shared/design/expression.ts'
-import { colorAt, HUE_METHODS, INTERPOLATION_SPACES } from '../../src/shared/design/mix.ts'
+import { parseTypedValue } from '../../src/shared/design/expression.ts'
+import { HUE_METHODS, INTERPOLATION_SPACES, interpolateStops } from '../../src/shared/design/mix.ts'
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
 import { Fault, type Law } from './law.ts'
 
@@ -135,7 +135,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
   if (!value) return
   let left = units
   const text = expressionText(whole, () => (unit && left-- > 0 ? unit : ''), comma)
-  const got = commitTyped(text, Number(current), { unit, precision })
+  const got = parseTypedValue(text, Number(current), { unit, precision })
   const meant = fractionToNumber(value)
   // Tolerate the rounding to `precision` decimals.
   const near = 0.5000001 / 10 ** precision + Math.abs(meant) * 1e-9
@@ -164,7 +164,7 @@ const PLACES = [0.03, 0.27, 0.51, 0.77, 0.97]
 const gradientColorAt = (
   { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
   place: number,
-) => colorAt(stops, place, interpolationColorSpace, interpolationHueMethod)
+) => interpolateStops(stops, place, interpolationColorSpace, interpolationHueMethod)
 
 function checkGradient({ paint, stop }: Case['gradients'][number]) {
   const { stops = [], interpolationHueMethod: hue } = paint

@@ -7,7 +7,7 @@ import { writeLottie } from '../../src/shared/export/animated/lottie.ts'
 import {
   buildScene,
   type Scene,
-  sceneTimes,
+  sceneSampleTimes,
   toTimelineTimes,
 } from '../../src/shared/export/animated/scene.ts'
 import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
@@ -43,7 +43,7 @@ export function exportAnimation(film: RandomAnimation, format: 'SVG' | 'LOTTIE')
   const plan = model && planFrames(model.durationUs, model.playback, FPS)
   const shapes = plan && engine.motionShapes(ROOT, RUN)
   if (!shapes) return null
-  const times = sceneTimes(plan, shapes)
+  const times = sceneSampleTimes(plan, shapes)
   const moving = engine.motionSamples(ROOT, toTimelineTimes(plan, times), RUN)!
   const scene = buildScene(plan, times, shapes, moving)!
   const { pictures, lost } = replaceUnsupportedEffects(scene, moving, format)

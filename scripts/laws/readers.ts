@@ -6,10 +6,15 @@ import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
-import { colorRows, createBoxModel } from '../../src/shared/dev/panel/rows.ts'
+import { createBoxModel, fillAndStrokeGroups } from '../../src/shared/dev/panel/rows.ts'
 import { fontSettingsOf } from '../../src/shared/dev/type-info.ts'
 import { hasCorners, isAutoLayoutMode, isText } from '../../src/shared/document/layer-kinds.ts'
-import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../src/shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  type Matrix,
+  multiply,
+  transformedBounds,
+} from '../../src/shared/geometry/matrix.ts'
 import { withVisibleStyle } from '../../src/shared/text/visible-styles.ts'
 import { Fault, type Law } from './law.ts'
 import {
@@ -62,7 +67,7 @@ function factsFromCanvas(layer: Layer): Facts {
   const textData = layer.get('textData')
   const { x: width, y: height } = layer.laid.size
   const { m00, m10, m02: x, m12: y } = layer.laid.transform
-  const { x: left, y: top, width: w, height: h } = boundsOf(matrix, 0, 0, width, height)
+  const { x: left, y: top, width: w, height: h } = transformedBounds(matrix, 0, 0, width, height)
   return {
     width,
     height,
@@ -129,7 +134,7 @@ function factsFromDevMode(doc: ViewerDoc, ref: string): Facts {
   const { x: left, y: top, width: w, height: h } = doc.pageBox(ref)!
   const { width, height, radii, padding } = createBoxModel(node, null, null)
   const colorIn = (isStroke: boolean) => {
-    const group = colorRows(input).find(({ title }) => (title === 'Stroke') === isStroke)
+    const group = fillAndStrokeGroups(input).find(({ title }) => (title === 'Stroke') === isStroke)
     const swatch = group?.rows[0]?.swatch
     return typeof swatch === 'object' ? swatch.color.toLowerCase() : undefined
   }

@@ -2,12 +2,12 @@ import { Room } from '../../cloud/rooms/room.ts'
 import type { Session } from '../../cloud/rooms/room-session.ts'
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
 import {
-  type ChangeDown,
-  decodeChangeUp,
-  encodeChangeDown,
+  decodeClientChange,
+  encodeServerChange,
   frameFingerprint,
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
+  type ServerChange,
 } from '../../src/shared/cloud/room.ts'
 import { NodeTable, newDocumentMessage } from '../../src/shared/document/index.ts'
 import { decodeMessage, encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
@@ -32,7 +32,7 @@ const newRoom = () => new Room('', 0, 0, { next: 1, end: Number.POSITIVE_INFINIT
 
 /** The service's live session of one file. It can be reset to an earlier state, as after restoring a backup. */
 export class SimulatedService {
-  frames: ChangeDown[] = []
+  frames: ServerChange[] = []
   readonly #lines = new Set<Connection>()
   #room = newRoom()
   /** Number of sessions so far. Keeps increasing when a backup is restored, so that no session id is used twice. */
@@ -52,12 +52,12 @@ export class SimulatedService {
       else this.#welcome(line, JSON.parse(data).since)
       return
     }
-    const { batch, message } = decodeChangeUp(data)!
+    const { batch, message } = decodeClientChange(data)!
     this.#room.take(line.session, batch, message.slice())
     for (const { from, ...change } of this.#room.waiting.splice(0)) {
       const frame = { seq: this.frames.length + 1, sessionID: from.id, ...change }
       this.frames.push(frame)
-      for (const { down } of this.#lines) down.push(encodeChangeDown(frame))
+      for (const { down } of this.#lines) down.push(encodeServerChange(frame))
     }
   }
 
@@ -71,7 +71,7 @@ export class SimulatedService {
     const owner = { sessionID: 0, client: '', role: 'owner' }
     const [role, peers] = line.isOwners ? ['owner', []] : ['editor', [owner]]
     const welcome = { t: 'welcome', sessionID: line.sessionID, role, peers, snapshotSeq: 0 }
-    const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
+    const missed = this.frames.filter(({ seq }) => seq > since).map(encodeServerChange)
     const label = { name: '', trashedAt: null }
     line.down.push(
       JSON.stringify({ ...welcome, label, ...(last && { last: frameFingerprint(last) }) }),
@@ -83,7 +83,7 @@ export class SimulatedService {
   }
 
   /** Restores earlier changes and drops all connections, so that every device has to connect again. */
-  restoreBackup(frames: readonly ChangeDown[]) {
+  restoreBackup(frames: readonly ServerChange[]) {
     this.frames = [...frames]
     this.#room = newRoom()
     for (const line of this.#lines) line.up.length = line.down.length = 0

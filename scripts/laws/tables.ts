@@ -1,4 +1,4 @@
-import { csvText, readCsvPosts } from '../../src/shared/social/csv.ts'
+import { decodeCsvText, parseCsvPosts } from '../../src/shared/social/csv.ts'
 import { Fault, type Law } from './law.ts'
 
 interface Case {
@@ -48,7 +48,7 @@ export const tables: Law<Case> = {
   play(each) {
     const columns = each.columns
     const rows = each.rows.map((row) => row.slice(0, columns.length))
-    const read = readCsvPosts(csvText(encodeCsv({ ...each, rows })))
+    const read = parseCsvPosts(decodeCsvText(encodeCsv({ ...each, rows })))
     if ('error' in read) throw new Fault(`it is refused: ${read.error}`)
     const filled = rows.filter((row) => row.some((cell) => cell.trim()))
     if (read.posts.length !== filled.length) throw new Fault(`rows: ${read.posts.length} of ${filled.length}`)

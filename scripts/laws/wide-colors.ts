@@ -5,7 +5,7 @@ import { kit } from '../../engine/look/kit.ts'
 import { pngOf } from '../../engine/out/images.ts'
 import type { Dice } from '../../engine/paint/chance/layers.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { type ColorProfile, convertPixels } from '../../src/shared/export/images.ts'
+import { type ColorProfile, convertColorProfile } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
 import { Fault, type Law } from './law.ts'
@@ -200,7 +200,7 @@ export const wideColors: Law<Case> = {
     const png = engine.exportNodes([FRAME], { imageType: 'PNG' })
     const svg = engine.exportNodes([FRAME], { imageType: 'SVG' })
     if (!('pixels' in png) || !('bytes' in svg)) throw new Fault('No export')
-    const shown = convertPixels(png.pixels.pixels, profile, display)
+    const shown = convertColorProfile(png.pixels.pixels, profile, display)
     const rules: string[] = []
     for (const [i, { guid, transform: t, fillPaints }] of layers.entries()) {
       const css = await codeOf(engine, [`${guid}`], 'css')
@@ -220,9 +220,9 @@ export const wideColors: Law<Case> = {
     // Compare in the wider colour space. In sRGB, a minimal difference becomes large for colours at the edge of its
     // gamut.
     const scale = display === profile ? display : 'DISPLAY_P3'
-    const canvas = convertPixels(shown, display, scale)
+    const canvas = convertColorProfile(shown, display, scale)
     for (const [name, own] of Object.entries({ 'Copied code': code!, 'An exported drawing': drawing! })) {
-      const picture = convertPixels(own, display, scale)
+      const picture = convertColorProfile(own, display, scale)
       for (const [i, from] of at.entries()) {
         const drawn = [...canvas.subarray(from, from + 3)]
         const found = picture.subarray(i * 4, i * 4 + 3)

@@ -4,7 +4,7 @@
  * `npm pack @upscalerjs/esrgan-thick@1.0.0`, unpack it, `npx tsx scripts/models/upscaler.ts package/models/x4`
  */
 import { readFileSync, writeFileSync } from 'node:fs'
-import { toHalfPrecision } from '../../src/shared/half-precision.ts'
+import { encodeHalfFloat } from '../../src/shared/half-precision.ts'
 import { encodeModel, encodeNode, encodeTensor } from './onnx.ts'
 
 interface Layer {
@@ -40,7 +40,7 @@ function convolutionNodes(name: string, inputs: string[]): Buffer[] {
   const turned = new Uint16Array(data.length)
   data.forEach((value, k) => {
     const place = ((k % o) * i + (Math.floor(k / o) % i)) * h * w + Math.floor(k / o / i)
-    turned[place] = toHalfPrecision(value)
+    turned[place] = encodeHalfFloat(value)
   })
   tensors.push(
     encodeTensor(`${name}.half`, [o, i, h, w], turned),

@@ -1,12 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { anything, bytes, list, oneOf, optional, text } from '../shared/calls/arguments.ts'
-import { callGroup, callNamesFor, typed } from '../shared/calls/call-group.ts'
+import { callNamesFor, defineCallGroup, typed } from '../shared/calls/call-group.ts'
 import { registerCallHandlers, sendEventToPages } from './calls.ts'
 import { BrowserChannels } from './platform/channels.ts'
 import type { Role, View } from './platform/types.ts'
 
 const strip = ['tabbar'] as const
-const calls = callGroup('lamp', ['editor', 'tabbar'], {
+const calls = defineCallGroup('lamp', ['editor', 'tabbar'], {
   turn: {
     takes: {
       to: oneOf('on', 'off'),

@@ -8,7 +8,7 @@ import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { Readable } from 'node:stream'
-import { isLocalHost, isPublicAddress, unbracketHost } from '../shared/cloud/ip-addresses.ts'
+import { isLocalHost, isPublicIp, unbracketHost } from '../shared/cloud/ip-addresses.ts'
 
 export interface Address {
   address: string
@@ -33,8 +33,7 @@ export const ownAddressRanges = (interfaces = networkInterfaces()): string[] =>
 
 /** Whether a host name or IP address refers to this device or its local network. Names aren't resolved. */
 export const isInOwnNetwork = (hostname: string): boolean =>
-  isLocalHost(hostname) ||
-  (isIP(unbracketHost(hostname)) > 0 && !isPublicAddress(hostname, ownAddressRanges()))
+  isLocalHost(hostname) || (isIP(unbracketHost(hostname)) > 0 && !isPublicIp(hostname, ownAddressRanges()))
 
 export const systemResolver: Resolver = (host) => lookup(host, { all: true })
 

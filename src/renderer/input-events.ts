@@ -1,5 +1,5 @@
 import type { UserInputEvent } from '../shared/early-input.ts'
-import { latinLetterOfKey } from '../shared/shortcuts/latin-key.ts'
+import { toLatinKey } from '../shared/shortcuts/latin-key.ts'
 
 const EVENT_FIELDS = [
   ...['bubbles', 'cancelable', 'composed', 'detail', 'ctrlKey', 'shiftKey', 'altKey', 'metaKey'],
@@ -39,7 +39,7 @@ const EDITING_LETTERS = /^[acdgvxyz]$/
 /** Whether a key press can only be meant for the open file, not for the application, the browser or an input method. */
 export function isKeyForFile(event: KeyboardEvent): boolean {
   if (event.isComposing || /^F\d+$/.test(event.key)) return false
-  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(latinLetterOfKey(event))
+  return !(event.ctrlKey || event.metaKey) || EDITING_LETTERS.test(toLatinKey(event))
 }
 
 /**
@@ -54,7 +54,7 @@ export const isPasteKey = (event: Event): boolean =>
   event instanceof KeyboardEvent &&
   (event.ctrlKey || event.metaKey) &&
   !event.altKey &&
-  latinLetterOfKey(event) === 'v'
+  toLatinKey(event) === 'v'
 
 /**
  * Returns the events that another page has to repeat for an event of this page. The browser pastes only in the page that got

@@ -18,12 +18,12 @@ interface Keys {
   key: string
 }
 
-function parseAccelerator(accelerator: string, mac: boolean): Keys {
+function parseAccelerator(accelerator: string, isMac: boolean): Keys {
   // in "Ctrl++" the last "+" is the key itself, not a separator
   const parts = accelerator.replace(/\+\+$/, '+Plus').split('+')
   const found: Keys = { ctrl: false, meta: false, shift: false, alt: false, key: parts.pop() ?? '' }
   for (const part of parts) {
-    if (part === 'CmdOrCtrl' || part === 'CommandOrControl') found[mac ? 'meta' : 'ctrl'] = true
+    if (part === 'CmdOrCtrl' || part === 'CommandOrControl') found[isMac ? 'meta' : 'ctrl'] = true
     else if (part === 'Cmd' || part === 'Command' || part === 'Super' || part === 'Meta') found.meta = true
     else if (part === 'Ctrl' || part === 'Control') found.ctrl = true
     else if (part === 'Shift') found.shift = true
@@ -61,15 +61,17 @@ const KEY_NAMES: Record<string, string> = {
   Space: ' ',
 }
 
-function matchesPhysicalKey(key: string, press: KeyPress): boolean {
-  if (/^[A-Z]$/.test(key)) {
+function matchesPhysicalKey(acceleratorKey: string, keyPress: KeyPress): boolean {
+  if (/^[A-Z]$/.test(acceleratorKey)) {
     // on keyboards without Latin letters, such as Russian ones, compare the physical key
-    const latin = /^[a-z]$/i.test(press.key)
-    return latin ? press.key.toUpperCase() === key : press.code === `Key${key}`
+    const latin = /^[a-z]$/i.test(keyPress.key)
+    return latin ? keyPress.key.toUpperCase() === acceleratorKey : keyPress.code === `Key${acceleratorKey}`
   }
-  if (/^\d$/.test(key)) return press.code === `Digit${key}`
-  if (/^num\d$/.test(key)) return press.code === `Numpad${key.slice(3)}`
-  return PHYSICAL_KEYS[key] ? PHYSICAL_KEYS[key].includes(press.code) : press.key === (KEY_NAMES[key] ?? key)
+  if (/^\d$/.test(acceleratorKey)) return keyPress.code === `Digit${acceleratorKey}`
+  if (/^num\d$/.test(acceleratorKey)) return keyPress.code === `Numpad${acceleratorKey.slice(3)}`
+  return PHYSICAL_KEYS[acceleratorKey]
+    ? PHYSICAL_KEYS[acceleratorKey].includes(keyPress.code)
+    : keyPress.key === (KEY_NAMES[acceleratorKey] ?? acceleratorKey)
 }
 
 /** Whether the key press typed the shortcut's character, whichever physical key the user's keyboard has it on. */
@@ -80,17 +82,17 @@ const matchesTypedCharacter = (key: string, press: KeyPress) =>
 export function findPressedAccelerator(
   accelerators: readonly string[],
   keyPress: KeyPress,
-  mac: boolean,
+  isMac: boolean,
 ): string | null {
   const held = accelerators.filter((accelerator) => {
-    const keys = parseAccelerator(accelerator, mac)
+    const keys = parseAccelerator(accelerator, isMac)
     if (keys.ctrl !== keyPress.ctrlKey || keys.meta !== keyPress.metaKey || keys.alt !== keyPress.altKey)
       return false
     // many keyboards need Shift to type "+", so that Shift isn't part of the shortcut
     return keys.shift === keyPress.shiftKey || (keys.key === 'Plus' && keyPress.key === '+')
   })
   const first = (means: typeof matchesPhysicalKey) =>
-    held.find((accelerator) => means(parseAccelerator(accelerator, mac).key, keyPress))
+    held.find((accelerator) => means(parseAccelerator(accelerator, isMac).key, keyPress))
   // compare typed characters first: a German keyboard types "-" with the physical key that types "/" on a US keyboard
   return first(matchesTypedCharacter) ?? first(matchesPhysicalKey) ?? null
 }
@@ -104,11 +106,11 @@ const LABELS: Record<string, string> = {
 }
 
 /** Formats a shortcut for display: "Ctrl+Shift+R", or "⇧⌘R" on macOS. */
-export function acceleratorLabel(accelerator: string, mac: boolean): string {
-  const parsed = parseAccelerator(accelerator, mac)
+export function acceleratorLabel(accelerator: string, isMac: boolean): string {
+  const parsed = parseAccelerator(accelerator, isMac)
   const isHelp = parsed.key === '/' && parsed.shift && parsed.ctrl
   const parts = [
-    parsed.meta && (mac ? 'mod' : 'super'),
+    parsed.meta && (isMac ? 'mod' : 'super'),
     parsed.ctrl && 'ctrl',
     parsed.alt && 'alt',
     parsed.shift && 'shift',
@@ -117,6 +119,6 @@ export function acceleratorLabel(accelerator: string, mac: boolean): string {
   ]
   return formatShortcut(
     parts.filter((part) => part !== false),
-    mac,
+    isMac,
   )
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isBrowserKey } from './browser-keys.ts'
+import { isBrowserShortcut } from './browser-keys.ts'
 
 const press = (keys: string, code = '') => {
   const held = keys.split('+')
@@ -29,7 +29,7 @@ test.each([
   'Ctrl+Shift+C',
   'Alt+Shift+P',
 ])('%s is a key of the browser', (keys) => {
-  expect(isBrowserKey(press(keys))).toBe(true)
+  expect(isBrowserShortcut(press(keys))).toBe(true)
 })
 
 test.each([
@@ -48,10 +48,10 @@ test.each([
   // Ctrl+C on a Russian keyboard
   ['Ctrl+с', 'KeyC'],
 ])('%s is left to the page', (keys, code?: string) => {
-  expect(isBrowserKey(press(keys, code))).toBe(false)
+  expect(isBrowserShortcut(press(keys, code))).toBe(false)
 })
 
 test('works as source code that is inserted into other pages', () => {
-  const copy = new Function(`return ${isBrowserKey}`)() as typeof isBrowserKey
+  const copy = new Function(`return ${isBrowserShortcut}`)() as typeof isBrowserShortcut
   expect([copy(press('BrowserRefresh')), copy(press('Ctrl+c'))]).toEqual([true, false])
 })

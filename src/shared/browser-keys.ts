@@ -6,7 +6,7 @@ type KeyPressWithModifiers = KeyPress & { getModifierState(key: string): boolean
  * Whether a browser has its own command for a key press, such as reload, print, search, zoom, back or new tab. This
  * function must not use anything outside itself, because its source code is also inserted into pages of plugins.
  */
-export function isBrowserKey(event: KeyPressWithModifiers): boolean {
+export function isBrowserShortcut(event: KeyPressWithModifiers): boolean {
   const { key, code, altKey, metaKey, shiftKey } = event
   if (event.getModifierState('AltGraph')) return false
   if (/^(F\d+|Browser.+)$/.test(key)) return true

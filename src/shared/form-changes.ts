@@ -24,10 +24,10 @@ export function mergeListChanges<Item>(
   currentItems: readonly Item[],
   before: readonly Item[],
   after: readonly Item[],
-  nameOf: (item: Item) => string | null | undefined = () => null,
+  identityOf: (item: Item) => string | null | undefined = () => null,
 ): Item[] {
   if (toComparableText(currentItems) === toComparableText(before)) return [...after]
-  const keyOf = (item: Item) => nameOf(item) || toComparableText(item)
+  const keyOf = (item: Item) => identityOf(item) || toComparableText(item)
   const byKey = (list: readonly Item[]) => new Map(list.map((item) => [keyOf(item), item]))
   const [old, own, stored] = [byKey(before), byKey(after), byKey(currentItems)]
   const isUntouched = (item: Item) => toComparableText(item) === toComparableText(old.get(keyOf(item)))

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fromHalfPrecision, fromHalfPrecisionArray, toHalfPrecision } from './half-precision.ts'
+import { decodeHalfFloat, decodeHalfFloats, encodeHalfFloat } from './half-precision.ts'
 
 test.each([
   [1, 0x3c00],
@@ -13,16 +13,16 @@ test.each([
   [Number.NaN, 0x7e00],
   [-1e9, 0xfc00],
 ])('%s is %i in half precision', (value, half) => {
-  expect(toHalfPrecision(value)).toBe(half)
+  expect(encodeHalfFloat(value)).toBe(half)
 })
 
 test('converts every bit pattern to a number and back', () => {
   const all = Uint16Array.from({ length: 65536 }, (_, i) => i)
-  const lost = [...fromHalfPrecisionArray(all)].filter(
-    (value, half) => !Number.isNaN(value) && toHalfPrecision(value) !== half,
+  const lost = [...decodeHalfFloats(all)].filter(
+    (value, half) => !Number.isNaN(value) && encodeHalfFloat(value) !== half,
   )
   expect(lost).toEqual([])
-  expect(fromHalfPrecision(1)).toBe(2 ** -24)
+  expect(decodeHalfFloat(1)).toBe(2 ** -24)
 })
 
 test.each([
@@ -33,5 +33,5 @@ test.each([
   [2 ** -25, 0],
   [2 ** -25 * 1.001, 1],
 ])('%s is %i when halfway values are rounded to even', (value, half) => {
-  expect(toHalfPrecision(value, 'even')).toBe(half)
+  expect(encodeHalfFloat(value, 'even')).toBe(half)
 })

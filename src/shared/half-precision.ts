@@ -13,14 +13,14 @@ const number = new Float32Array(1)
 const bits = new Uint32Array(number.buffer)
 
 /** Removes the lowest `count` bits and rounds the remaining number. */
-function dropLowestBits(bits: number, count: number, tieRounding: TieRounding): number {
+function roundOffLowestBits(bits: number, count: number, tieRounding: TieRounding): number {
   const kept = bits >> count
   const rest = bits & (2 ** count - 1)
   const half = 2 ** (count - 1)
   return kept + Number(rest > half || (rest === half && (tieRounding === 'up' || (kept & 1) === 1)))
 }
 
-export function toHalfPrecision(value: number, tieRounding: TieRounding = 'up'): number {
+export function encodeHalfFloat(value: number, tieRounding: TieRounding = 'up'): number {
   number[0] = value
   const x = bits[0]!
   const sign = (x >>> 16) & 0x8000
@@ -31,32 +31,32 @@ export function toHalfPrecision(value: number, tieRounding: TieRounding = 'up'):
   if (exponent <= 0) {
     if (exponent < -10) return sign
     const whole = mantissa | 0x800000
-    return sign | dropLowestBits(whole, 14 - exponent, tieRounding)
+    return sign | roundOffLowestBits(whole, 14 - exponent, tieRounding)
   }
   // if rounding up overflows the mantissa, the addition carries into the exponent, which is the right result
-  return (sign | (exponent << 10)) + dropLowestBits(mantissa, 13, tieRounding)
+  return (sign | (exponent << 10)) + roundOffLowestBits(mantissa, 13, tieRounding)
 }
 
-export function fromHalfPrecision(half: number): number {
-  const sign = half & 0x8000 ? -1 : 1
-  const exponent = (half >> 10) & 31
-  const mantissa = half & 0x3ff
+export function decodeHalfFloat(halfBits: number): number {
+  const sign = halfBits & 0x8000 ? -1 : 1
+  const exponent = (halfBits >> 10) & 31
+  const mantissa = halfBits & 0x3ff
   if (exponent === 0) return (sign * 2 ** -14 * mantissa) / 1024
   if (exponent === 31) return mantissa ? Number.NaN : sign * Number.POSITIVE_INFINITY
   return sign * 2 ** (exponent - 15) * (1 + mantissa / 1024)
 }
 
-export function toHalfPrecisionArray(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
+export function encodeHalfFloats(values: ArrayLike<number>): Uint16Array<ArrayBuffer> {
   const halves = new Uint16Array(values.length)
-  for (let i = 0; i < values.length; i++) halves[i] = toHalfPrecision(values[i]!)
+  for (let i = 0; i < values.length; i++) halves[i] = encodeHalfFloat(values[i]!)
   return halves
 }
 
 /** Values of all 65,536 bit patterns, computed once because a model's output has millions of numbers. */
 let valuesByPattern: Float32Array | null = null
 
-export function fromHalfPrecisionArray(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
-  valuesByPattern ??= Float32Array.from({ length: 65536 }, (_, half) => fromHalfPrecision(half))
+export function decodeHalfFloats(halves: ArrayLike<number>): Float32Array<ArrayBuffer> {
+  valuesByPattern ??= Float32Array.from({ length: 65536 }, (_, half) => decodeHalfFloat(half))
   const values = new Float32Array(halves.length)
   for (let i = 0; i < values.length; i++) values[i] = valuesByPattern[halves[i]!]!
   return values

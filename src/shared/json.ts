@@ -9,7 +9,7 @@ const MAX_LINE_LENGTH = 120
  * Formats a value as JSON with several short values per line. The text is easy to read and half as long as with one
  * value per line.
  */
-export function formatCompactJson(value: unknown): string {
+export function prettyPrintJson(value: unknown): string {
   const write = (each: unknown, indent: string): string | undefined => {
     if (typeof each !== 'object' || each === null || 'toJSON' in each) return JSON.stringify(each)
     const inner = `${indent} `

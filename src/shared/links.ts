@@ -27,7 +27,7 @@ const ALLOWED_SCHEMES = new Set(['http:', 'https:', 'mailto:', 'tel:'])
  * Returns the URL for a text that the user typed, adding a missing "https://" or "mailto:". Returns null if it isn't a
  * URL or its scheme isn't allowed.
  */
-export function completeUrl(text: string): string | null {
+export function normalizeTypedUrl(text: string): string | null {
   const link = text.trim()
   if (!link || /[\s<>"]/.test(link)) return null
   if (/^[^@/:?#]+@[^@/:?#]+\.[^@/:?#.]+$/.test(link)) return `mailto:${link}`
@@ -73,7 +73,7 @@ const decodeUriComponentOrNull = (text: string): string | null => {
  * Returns the key of the file that a link names, or null. Recognises "quorix://file/KEY" and web links with
  * "?editor&file=KEY".
  */
-function fileKeyOf(link: string): string | null {
+function extractFileKey(link: string): string | null {
   if (link.startsWith(FILE_LINK_PREFIX))
     return decodeUriComponentOrNull(link.slice(FILE_LINK_PREFIX.length).split(/[/?#]/, 1)[0] ?? '')
   if (!/[?&]editor(?![\w-])/.test(link)) return null
@@ -85,25 +85,25 @@ function fileKeyOf(link: string): string | null {
  * Parses a layer id or link that the user typed or pasted. `ownFileKeys` lists the keys of the current file, so that
  * links to its own layers are recognised.
  */
-export function parseLinkTarget(text: string, ownFileKeys: readonly string[] = []): LinkTarget | null {
+export function parseLinkTarget(text: string, currentFileKeys: readonly string[] = []): LinkTarget | null {
   const link = text.trim()
   const layer = LAYER.exec(link)
   if (layer) return { kind: 'node', fileKey: null, nodeId: `${layer[1]}:${layer[2]}` }
-  const [file, node] = [fileKeyOf(link), NODE_ID.exec(link)]
+  const [file, node] = [extractFileKey(link), NODE_ID.exec(link)]
   if (file && node)
     return {
       kind: 'node',
-      fileKey: ownFileKeys.includes(file) ? null : file,
+      fileKey: currentFileKeys.includes(file) ? null : file,
       nodeId: `${node[1]}:${node[2]}`,
     }
-  const url = completeUrl(link)
+  const url = normalizeTypedUrl(link)
   return url ? { kind: 'url', url } : null
 }
 
 /** Returns the target of a stored link, or null if it has none that may be opened. */
 export function readStoredLink(
   link: StoredLink | null | undefined,
-  ownFileKeys?: readonly string[],
+  currentFileKeys?: readonly string[],
 ): LinkTarget | null {
   if (!link) return null
   const { guid, url } = link
@@ -112,7 +112,7 @@ export function readStoredLink(
       ? guidKey(guid)
       : guid
   if (typeof text === 'string' && /^\d+:\d+$/.test(text)) return { kind: 'node', fileKey: null, nodeId: text }
-  return url ? parseLinkTarget(url, ownFileKeys) : null
+  return url ? parseLinkTarget(url, currentFileKeys) : null
 }
 
 /** Converts a link target to the form in which texts store it. */

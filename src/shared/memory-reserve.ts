@@ -15,7 +15,7 @@ const PAGE = 4096
 let reserve: ArrayBuffer | null = null
 let usedBytes = 0
 
-export function prepareMemoryReserve(): void {
+export function allocateMemoryReserve(): void {
   const bytes = new Uint8Array(RESERVE_SIZE)
   for (let at = 0; at < RESERVE_SIZE; at += PAGE) bytes[at] = 0
   reserve = bytes.buffer
@@ -39,10 +39,10 @@ interface ArrayKind<T> {
  * Returns an array of zeros, in the reserve if it fits. Never transfer its buffer to another thread, because other
  * arrays may share it.
  */
-export function allocateLargeArray<T>(Kind: ArrayKind<T>, length: number): T {
-  const size = Math.ceil((length * Kind.BYTES_PER_ELEMENT) / 8) * 8
+export function allocateLargeArray<T>(ArrayType: ArrayKind<T>, length: number): T {
+  const size = Math.ceil((length * ArrayType.BYTES_PER_ELEMENT) / 8) * 8
   if (!reserve || usedBytes + size > RESERVE_SIZE || (usedBytes === 0 && size < MIN_FIRST_ARRAY))
-    return new Kind(length)
+    return new ArrayType(length)
   usedBytes += size
-  return new Kind(reserve, usedBytes - size, length)
+  return new ArrayType(reserve, usedBytes - size, length)
 }

@@ -16,7 +16,7 @@ export const prefetchGlobals = globalThis as { __fetchedAhead?: PrefetchedFiles 
  * Returns a file, fetching it only once per page. All callers share its bytes, so they must not change them. After a
  * failure, the next call tries again.
  */
-export async function fetchOnce(url: string): Promise<FetchedFile> {
+export async function fetchFileOnce(url: string): Promise<FetchedFile> {
   const files = (prefetchGlobals.__fetchedAhead ??= new Map())
   const known = await files.get(url)
   if (known) return known
@@ -54,14 +54,14 @@ export async function fetchFile(url: string, options?: RequestInit): Promise<Fet
 /**
  * Reads a response directly into a buffer of its final size. `Response.arrayBuffer()` would copy the bytes twice more.
  */
-async function readResponseBytes(answer: Response): Promise<Uint8Array<ArrayBuffer>> {
-  const size = Number(answer.headers.get('Content-Length'))
-  if (!size || answer.headers.has('Content-Encoding')) return new Uint8Array(await answer.arrayBuffer())
-  const reader = answer.body!.getReader({ mode: 'byob' })
+async function readResponseBytes(response: Response): Promise<Uint8Array<ArrayBuffer>> {
+  const size = Number(response.headers.get('Content-Length'))
+  if (!size || response.headers.has('Content-Encoding')) return new Uint8Array(await response.arrayBuffer())
+  const reader = response.body!.getReader({ mode: 'byob' })
   let buffer = new ArrayBuffer(size)
   for (let at = 0; at < size; ) {
     const { value, done } = await reader.read(new Uint8Array(buffer, at))
-    if (done) throw new Error(`${answer.url} is cut off`)
+    if (done) throw new Error(`${response.url} is cut off`)
     buffer = value.buffer
     at += value.length
   }

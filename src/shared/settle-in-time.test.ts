@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { settleInTime } from './settle-in-time.ts'
+import { settleUntilStalled } from './settle-in-time.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -24,7 +24,7 @@ test.each([
   ['returns an empty list at once', () => [], 0, []],
 ])('%s', async (_, ask, ms, expected) => {
   const begun = Date.now()
-  const waiting = settleInTime(ask(), 100)
+  const waiting = settleUntilStalled(ask(), 100)
   await vi.runAllTimersAsync()
   const found = await waiting.then((found) => [found, Date.now() - begun])
   expect(found).toEqual([expected, ms])

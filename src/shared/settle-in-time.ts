@@ -3,7 +3,10 @@
  * those that failed or were too late. The time starts again with each result, so many slow results aren't cut off, and
  * several lost ones take no longer than one.
  */
-export function settleInTime<T>(promises: readonly Promise<T>[], maxGapMs: number): Promise<(T | null)[]> {
+export function settleUntilStalled<T>(
+  promises: readonly Promise<T>[],
+  stallTimeoutMs: number,
+): Promise<(T | null)[]> {
   const found: (T | null)[] = promises.map(() => null)
   return new Promise((done) => {
     let left = promises.length
@@ -13,13 +16,13 @@ export function settleInTime<T>(promises: readonly Promise<T>[], maxGapMs: numbe
       done([...found])
     }
     if (left === 0) return end()
-    let timer = setTimeout(end, maxGapMs)
+    let timer = setTimeout(end, stallTimeoutMs)
     const settled = () => {
       left--
       if (isOver) return
       clearTimeout(timer)
       if (left === 0) end()
-      else timer = setTimeout(end, maxGapMs)
+      else timer = setTimeout(end, stallTimeoutMs)
     }
     for (const [i, each] of promises.entries())
       each.then((value) => {

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import {
   addIntentToLink,
   fileKeyFromLink,
-  formatIntentParameters,
+  formatIntentUrlSuffix,
   localFileKeyFromLink,
   parseOpenIntent,
-  serverFromLink,
+  serverOriginFromLink,
 } from './shared-link.ts'
 
 test.each([
@@ -36,9 +36,9 @@ test('an intent is the same after being written to a URL and read again', () => 
     review: true,
     commentId: 'thread1',
   } as const
-  expect(parseOpenIntent(`https://x.test/?editor${formatIntentParameters(intent)}`)).toEqual(intent)
+  expect(parseOpenIntent(`https://x.test/?editor${formatIntentUrlSuffix(intent)}`)).toEqual(intent)
   const version = { versionId: '0aB_-9' }
-  expect(parseOpenIntent(`https://x.test/?editor${formatIntentParameters(version)}`)).toEqual(version)
+  expect(parseOpenIntent(`https://x.test/?editor${formatIntentUrlSuffix(version)}`)).toEqual(version)
   expect(parseOpenIntent(addIntentToLink('quorix://file/F000000000000000000001', version))).toEqual(version)
   expect(parseOpenIntent('')).toEqual({})
 })
@@ -57,5 +57,5 @@ test.each([
   ['quorix://open?key=abcdef', null],
   ['abcdef-123456', null],
 ])('returns the server of %s', (link, server) => {
-  expect(serverFromLink(link)).toBe(server)
+  expect(serverOriginFromLink(link)).toBe(server)
 })

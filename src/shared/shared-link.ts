@@ -21,15 +21,15 @@ const KEY = /^[A-Za-z0-9_-]{6,64}$/
  * Returns the file key in a link, or null. The key follows "/f/" or is the "key" or "file" parameter. A key alone is
  * accepted, too.
  */
-export function fileKeyFromLink(link: string): string | null {
-  const text = link.trim()
+export function fileKeyFromLink(linkOrKey: string): string | null {
+  const text = linkOrKey.trim()
   const found =
     /\/f\/([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? /[?&](?:key|file)=([A-Za-z0-9_-]+)/.exec(text)?.[1] ?? text
   return KEY.test(found) ? found : null
 }
 
 /** Returns the origin of the cloud service that a link to a shared file names, or null. */
-export function serverFromLink(link: string): string | null {
+export function serverOriginFromLink(link: string): string | null {
   const text = link.trim()
   const address = /^https?:\/\//i.test(text) ? text : new URLSearchParams(text.split('?')[1]).get('server')
   if (!address || !URL.canParse(address)) return null
@@ -85,7 +85,7 @@ export function addIntentToLink(link: string, { nodeId, mode, commentId, version
 }
 
 /** Formats an intent as URL parameters and fragment, to append to the address of an editor page. */
-export function formatIntentParameters(intent: OpenIntent | undefined): string {
+export function formatIntentUrlSuffix(intent: OpenIntent | undefined): string {
   const query = new URLSearchParams()
   if (intent?.nodeId) query.set('node-id', intent.nodeId.replace(':', '-'))
   if (intent?.mode) query.set('m', intent.mode)

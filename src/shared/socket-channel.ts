@@ -240,7 +240,7 @@ const VIEWS = {
 }
 
 /** Encodes everything that JSON can't express. Returns the same object if it has nothing to encode. */
-function encodeValue(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+function encodeValue(value: unknown, collectedArrays: Uint8Array<ArrayBuffer>[]): unknown {
   switch (typeof value) {
     case 'string':
     case 'boolean':
@@ -253,17 +253,17 @@ function encodeValue(value: unknown, arrays: Uint8Array<ArrayBuffer>[]): unknown
     case 'undefined':
       return { [ENCODED_KEY]: ['undefined'] }
     case 'object':
-      return value === null ? null : encodeObject(value, arrays)
+      return value === null ? null : encodeObject(value, collectedArrays)
     default:
       throw new TypeError(`A ${typeof value} can't be sent`)
   }
 }
 
-function encodeObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown {
+function encodeObject(value: object, collectedArrays: Uint8Array<ArrayBuffer>[]): unknown {
   if (Array.isArray(value)) {
     let copy: unknown[] | null = null
     for (let i = 0; i < value.length; i++) {
-      const packed = encodeValue(value[i], arrays)
+      const packed = encodeValue(value[i], collectedArrays)
       if (packed === value[i]) continue
       copy ??= value.slice()
       copy[i] = packed
@@ -273,25 +273,29 @@ function encodeObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown
   if (ArrayBuffer.isView(value)) {
     const name = value instanceof Uint8Array ? 'Uint8Array' : value.constructor.name
     const bytes = new Uint8Array(value.buffer as ArrayBuffer, value.byteOffset, value.byteLength)
-    return encodeBytes(name, bytes, arrays)
+    return encodeBytes(name, bytes, collectedArrays)
   }
-  if (value instanceof ArrayBuffer) return encodeBytes('ArrayBuffer', new Uint8Array(value), arrays)
+  if (value instanceof ArrayBuffer) return encodeBytes('ArrayBuffer', new Uint8Array(value), collectedArrays)
   if (value instanceof Map) {
     return {
-      [ENCODED_KEY]: ['map', [...value].map(([k, v]) => [encodeValue(k, arrays), encodeValue(v, arrays)])],
+      [ENCODED_KEY]: [
+        'map',
+        [...value].map(([k, v]) => [encodeValue(k, collectedArrays), encodeValue(v, collectedArrays)]),
+      ],
     }
   }
-  if (value instanceof Set) return { [ENCODED_KEY]: ['set', [...value].map((v) => encodeValue(v, arrays))] }
+  if (value instanceof Set)
+    return { [ENCODED_KEY]: ['set', [...value].map((v) => encodeValue(v, collectedArrays))] }
   if (value instanceof Date) return { [ENCODED_KEY]: ['date', value.getTime()] }
   if (value instanceof Error) {
-    return { [ENCODED_KEY]: ['error', value.name, value.message, encodeValue({ ...value }, arrays)] }
+    return { [ENCODED_KEY]: ['error', value.name, value.message, encodeValue({ ...value }, collectedArrays)] }
   }
   let copy: Record<string, unknown> | null = null
   for (const key in value) {
     if (!Object.hasOwn(value, key)) continue
     const own = (value as Record<string, unknown>)[key]
     if (own === undefined || typeof own === 'function') continue
-    const packed = encodeValue(own, arrays)
+    const packed = encodeValue(own, collectedArrays)
     if (packed === own) continue
     copy ??= { ...(value as Record<string, unknown>) }
     setOwnProperty(copy, key, packed)
@@ -301,12 +305,16 @@ function encodeObject(value: object, arrays: Uint8Array<ArrayBuffer>[]): unknown
   return copy ?? value
 }
 
-function encodeBytes(name: string, bytes: Uint8Array<ArrayBuffer>, arrays: Uint8Array<ArrayBuffer>[]) {
+function encodeBytes(
+  typeName: string,
+  bytes: Uint8Array<ArrayBuffer>,
+  collectedArrays: Uint8Array<ArrayBuffer>[],
+) {
   // WebSockets can't send shared memory.
   const shared =
     typeof SharedArrayBuffer !== 'undefined' && (bytes.buffer as unknown) instanceof SharedArrayBuffer
-  arrays.push(shared ? new Uint8Array(bytes) : bytes)
-  return { [ENCODED_KEY]: ['bytes', name, arrays.length - 1] }
+  collectedArrays.push(shared ? new Uint8Array(bytes) : bytes)
+  return { [ENCODED_KEY]: ['bytes', typeName, collectedArrays.length - 1] }
 }
 
 function decodeValue(value: unknown, arrays: Uint8Array[]): unknown {
@@ -329,8 +337,8 @@ function decodeValue(value: unknown, arrays: Uint8Array[]): unknown {
   return record
 }
 
-function decodeSpecialValue(mark: unknown[], arrays: Uint8Array[]): unknown {
-  const [kind, a, b, c] = mark
+function decodeSpecialValue(encodedParts: unknown[], arrays: Uint8Array[]): unknown {
+  const [kind, a, b, c] = encodedParts
   switch (kind) {
     case 'number':
       return Number(a)

@@ -20,7 +20,7 @@ export const splitWords = (text: string): Intl.Segments => wordSegmenter().segme
 export const compareNames = (a: string, b: string): number => nameCollator().compare(a, b)
 
 /** Loads the language data in advance. All threads of a process share it, so a worker can load it for its page. */
-export function loadLanguageData(): void {
+export function warmUpLanguageData(): void {
   nameCollator()
   graphemeSegmenter()
   wordSegmenter()

@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net'
 import { WebSocketServer } from 'ws'
 import { type PlainSocket, SocketChannel } from '../shared/socket-channel.ts'
-import { connectionTransport } from '../shared/store/index.ts'
+import { createConnectionTransport } from '../shared/store/index.ts'
 import type { MainToStore, StoreToMain } from '../shared/store-process-messages.ts'
 import type { StoreParent } from './process.ts'
 
@@ -14,7 +14,7 @@ export function openParentChannel(): StoreParent {
   const dataListeners = new Set<(data: unknown) => void>()
   const early: unknown[] = []
   let finishHandshake: (() => void) | undefined
-  const mainPort = connectionTransport({
+  const mainPort = createConnectionTransport({
     post: (data) => post({ type: 'data', data }),
     listen(run) {
       dataListeners.add(run)
@@ -46,7 +46,9 @@ export function openParentChannel(): StoreParent {
             finishHandshake = () =>
               sockets.handleUpgrade(request as never, handle, Buffer.from(head), (socket) => {
                 handle.resume()
-                const transport = connectionTransport(new SocketChannel(socket as unknown as PlainSocket))
+                const transport = createConnectionTransport(
+                  new SocketChannel(socket as unknown as PlainSocket),
+                )
                 handlers.port(role, { ...transport, send: combineSocketWrites(handle, transport.send) })
               })
             return

@@ -1,10 +1,10 @@
 import { copyFile, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
-  changeToRestoreVersion,
+  createRestoreMessage,
   NodeTable,
   newDocumentMessage,
-  withNewAssetIdentity,
+  withoutOwnAssetKeys,
 } from '../shared/document/index.ts'
 import {
   fileTooLargeError,
@@ -13,7 +13,7 @@ import {
   MAX_FIG_BYTES,
 } from '../shared/interchange/index.ts'
 import type { PreviewRecord } from '../shared/preview/preview-package.ts'
-import { decodeMessage, encodeMessage, sessionIdOfDevice } from '../shared/schema/index.ts'
+import { composeSessionId, decodeMessage, encodeMessage } from '../shared/schema/index.ts'
 import {
   type EditorType,
   type FileMeta,
@@ -200,7 +200,7 @@ export class FileOperationsOnDisk implements FileOperations {
     if ('path' in head) await this.#copyDocument(copyKey, head)
     else {
       const nextLocal = 1 + highestSessionNumber(head, documents.files.deviceOrdinal)
-      await documents.files.create(copyKey, withNewAssetIdentity(head), { nextLocal })
+      await documents.files.create(copyKey, withoutOwnAssetKeys(head), { nextLocal })
     }
     const folderId = ws.isFolderTrashed(source.folderId) ? null : source.folderId
     const named = typeof options?.name === 'string' && options.name.trim().slice(0, MAX_COPY_NAME_LENGTH)
@@ -249,7 +249,7 @@ export class FileOperationsOnDisk implements FileOperations {
     const { files } = this.parts.documents
     const { path, sha1 } = source
     const message = decodeInCurrentSchema(await readSnapshotFile(path, sha1))
-    const copy = withNewAssetIdentity(message)
+    const copy = withoutOwnAssetKeys(message)
     const { blobRefs, derivedDataVersion } = source
     // new layers must not get the ids of the copied layers
     const nextLocal = Math.max(source.nextLocal ?? 1, 1 + highestSessionNumber(copy, files.deviceOrdinal))
@@ -281,7 +281,7 @@ export class FileOperationsOnDisk implements FileOperations {
     // that is removed is in that version.
     const { table } = await snapshots.headTable(fileKey)
     await snapshots.saveAutomaticVersion(fileKey)
-    return encodeMessage(changeToRestoreVersion(table, target))
+    return encodeMessage(createRestoreMessage(table, target))
   }
 
   async importLocalCopy(path: string, folderId: string | null): Promise<FileMeta> {
@@ -321,7 +321,7 @@ export class FileOperationsOnDisk implements FileOperations {
     space?: FileSpace,
   ): Promise<FileMeta> {
     const { documents, interchange, blobs, clock, dirs, log } = this.parts
-    const sessionID = sessionIdOfDevice(documents.files.deviceOrdinal, 1)
+    const sessionID = composeSessionId(documents.files.deviceOrdinal, 1)
     const prepared = await interchange.prepareImport(bytes, { name, sessionID })
     for (const image of prepared.images.values()) await blobs.put(image)
     const fileKey = newFileKey()

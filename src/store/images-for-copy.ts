@@ -1,4 +1,4 @@
-import { settleInTime } from '../shared/settle-in-time.ts'
+import { settleUntilStalled } from '../shared/settle-in-time.ts'
 import type { BlobsRepository } from '../shared/store/index.ts'
 import { readUndamagedImage } from './cloud/transfers/send-images.ts'
 
@@ -20,7 +20,7 @@ export async function prepareImagesForCopy(
     return ids.filter((_, i) => !here[i])
   }
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
-  if (downloadsMissing) await settleInTime(await arrivals(), IMAGE_WAIT_MS)
+  if (downloadsMissing) await settleUntilStalled(await arrivals(), IMAGE_WAIT_MS)
   const lacking = new Set(await missing())
   return async (id) => (lacking.has(id) ? null : readUndamagedImage((each) => blobs.get(each), id))
 }

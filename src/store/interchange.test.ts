@@ -6,7 +6,7 @@ import { afterAll, expect, test } from 'vitest'
 import { encodeOwnCanvas } from '../shared/container/index.ts'
 import { NodeTable } from '../shared/document/index.ts'
 import { readFigFile, writeFigFile } from '../shared/interchange/index.ts'
-import { createLimitedCodecs } from '../shared/interchange/limited-decompression.ts'
+import { createSizeLimitedCodecs } from '../shared/interchange/limited-decompression.ts'
 import { decodeMessage, encodeMessage, type NodeChange, SCHEMA_BINARY } from '../shared/schema/index.ts'
 import { StoreInPage } from './page/store.ts'
 import { LocalStore } from './root.ts'
@@ -107,7 +107,7 @@ test('refuses to import other file types, and small files that decompress to hug
     page.files.importFigBytes(new Uint8Array(9), 'x', null, { orgId: 'o', projectId: null }),
   ).rejects.toMatchObject({ code: 'unavailable' })
   expect(await page.workspace.listFiles({ in: 'drafts' })).toEqual([])
-  const { inflateRaw } = createLimitedCodecs(1_000_000)
+  const { inflateRaw } = createSizeLimitedCodecs(1_000_000)
   const bomb = deflateRawSync(new Uint8Array(2_000_000))
   expect(() => inflateRaw(bomb)).toThrow('too large')
   expect(() => readFigFile(new TextEncoder().encode('PK'), { inflateRaw })).toThrow("isn't a .fig")

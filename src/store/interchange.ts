@@ -1,9 +1,9 @@
 import {
+  createLocalCopy,
   type LocalCopy,
   type LocalCopyInput,
   type PreparedFigImport,
   prepareFigImport,
-  writeLocalCopy,
 } from '../shared/interchange/index.ts'
 
 /** Converts between documents and `.fig` files. */
@@ -15,7 +15,7 @@ export interface Interchange {
 /** Converts on the calling thread. The store process reads `.fig` files on a worker thread instead. */
 export const interchange: Interchange = {
   prepareImport: (bytes, options) => prepareFigImport(bytes, options, sha1Hex),
-  writeLocalCopy,
+  writeLocalCopy: createLocalCopy,
 }
 
 export async function sha1Hex(bytes: Uint8Array): Promise<string> {

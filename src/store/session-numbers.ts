@@ -1,9 +1,9 @@
 import { ORDINALS } from '../shared/cloud/limits.ts'
 import type { NodeTable } from '../shared/document/index.ts'
 import {
+  composeSessionId,
   type Message,
   RESERVED_SESSION_LIMIT,
-  sessionIdOfDevice,
   splitSessionId,
 } from '../shared/schema/index.ts'
 import type { SessionBlock } from './files/file-state.ts'
@@ -57,7 +57,7 @@ export function randomSessionBlock(): SessionBlock {
 
 export function randomSessionId(): number {
   const { ordinal, next } = randomSessionBlock()
-  return sessionIdOfDevice(ordinal, next)
+  return composeSessionId(ordinal, next)
 }
 
 /** Whether a session's number was chosen at random. Such numbers don't advance the file's own counter. */

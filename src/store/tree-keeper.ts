@@ -1,11 +1,11 @@
 import {
-  applyStructure,
+  applyMessageToTree,
+  createComponentRestoreMessage,
   findCycleFrom,
   type LayerTree,
   mayChangeOutline,
   Outline,
   type OutlineDamage,
-  restoreUsedComponents,
 } from '../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
@@ -166,7 +166,7 @@ function createRepairs(
     const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
     if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   }
-  const kept = mains.size > 0 ? restoreUsedComponents([...before, message, ...mending], mains) : null
+  const kept = mains.size > 0 ? createComponentRestoreMessage([...before, message, ...mending], mains) : null
   return kept ? [...mending, kept] : mending
 }
 
@@ -201,7 +201,7 @@ function restoreMovedOutLayers(
  * layers into each other.
  */
 function firstUnknownChange(before: readonly Message[], places: Message): number {
-  const tree = [...before, places].reduce(applyStructure, new Map() as LayerTree)
+  const tree = [...before, places].reduce(applyMessageToTree, new Map() as LayerTree)
   const own = new Set(movedLayerKeys(places))
   const circle = new Set([...own].flatMap((key) => findCycleFrom(tree, key) ?? []))
   const isOther = (key: GuidText) => circle.has(key) && !own.has(key)

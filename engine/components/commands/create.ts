@@ -6,7 +6,7 @@ import {
   optional,
   valuesByName,
 } from '../../../src/shared/calls/arguments.ts'
-import { newPropertyDef } from '../../../src/shared/components/properties.ts'
+import { createPropertyDef } from '../../../src/shared/components/properties.ts'
 import {
   formatVariantName,
   parseVariantName,
@@ -144,7 +144,7 @@ export function combineAsVariants(it: EngineInstance, mains: readonly DocNode[])
   const keys = keysBetween('', null, properties.length)
   const defs = properties.map((property, i): ComponentPropDef => {
     const first = pairs[0]!.find(([each]) => each === property)?.[1] ?? 'Default'
-    const def = newPropertyDef('VARIANT', it.doc.newGuid(), property, { textValue: { characters: first } })
+    const def = createPropertyDef('VARIANT', it.doc.newGuid(), property, { textValue: { characters: first } })
     return { ...def, sortPosition: keys[i]! }
   })
   for (const [i, main] of mains.entries())

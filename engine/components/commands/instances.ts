@@ -22,7 +22,7 @@ import {
 } from '../../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint, translation } from '../../../src/shared/geometry/matrix.ts'
 import type { ComponentPropDef, NodeChange } from '../../../src/shared/schema/index.ts'
-import { aliasData } from '../../../src/shared/variables/values.ts'
+import { createAliasData } from '../../../src/shared/variables/values.ts'
 import { defineCommand } from '../../commands/command.ts'
 
 import { isLibraryCopy, storedNodeOf } from '../../doc/layer-tree.ts'
@@ -221,7 +221,7 @@ function variableBindingFor(it: EngineInstance, id: string, def: ComponentPropDe
   const variable = assetRegistryOf(it.doc).variable(id)
   if (!variable) it.refuse({ code: 'not-found', name: 'The variable' })
   if (!canBindVariableType(def, variable.type)) it.refuse({ code: 'wrong-type', name: variable.name })
-  return aliasData(variable.type, id)
+  return createAliasData(variable.type, id)
 }
 
 export const instanceCommands: Record<string, Command> = {

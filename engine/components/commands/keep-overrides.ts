@@ -1,6 +1,6 @@
 import { withOverride } from '../../../src/shared/components/overrides.ts'
 import { boundPropertyId, slotPropertyId } from '../../../src/shared/components/properties.ts'
-import { sameValue, valueOrDefault } from '../../../src/shared/document/index.ts'
+import { deepEqual, valueOrDefault } from '../../../src/shared/document/index.ts'
 import { isComponentSet } from '../../../src/shared/document/layer-kinds.ts'
 import { scaleLayerFields } from '../../../src/shared/look/scale-fields.ts'
 import {
@@ -275,7 +275,7 @@ function* overridesForVariant(
     // skip fields that are controlled by properties, as their values are transferred separately
     const given = new Set([node, stands].flatMap(fieldsControlledByProperties))
     const differing = APPEARANCE_FIELDS.filter(
-      (field) => !given.has(field) && !sameValue(valueOrDefault(own, field), valueOrDefault(look, field)),
+      (field) => !given.has(field) && !deepEqual(valueOrDefault(own, field), valueOrDefault(look, field)),
     )
     const fields = Object.fromEntries(
       // an empty reference removes a style that the other variant doesn't have

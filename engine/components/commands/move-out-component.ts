@@ -1,5 +1,5 @@
 import { isUninheritedBinding, pathKey } from '../../../src/shared/components/overrides.ts'
-import { BINDING_OF, boundPropertyId, newPropertyDef } from '../../../src/shared/components/properties.ts'
+import { BINDING_OF, boundPropertyId, createPropertyDef } from '../../../src/shared/components/properties.ts'
 import { canContainDesigns, isComponentSet } from '../../../src/shared/document/layer-kinds.ts'
 import { translation } from '../../../src/shared/geometry/matrix.ts'
 import {
@@ -147,7 +147,7 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
     if (!def) return entry
     let own = taken.get(id)
     if (!own) {
-      own = { ...def, ...newPropertyDef(def.type!, it.doc.newGuid(), def.name ?? '', def.initialValue) }
+      own = { ...def, ...createPropertyDef(def.type!, it.doc.newGuid(), def.name ?? '', def.initialValue) }
       taken.set(id, own)
       const varValue = {
         dataType: 'PROP_REF',

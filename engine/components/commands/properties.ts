@@ -11,11 +11,11 @@ import {
 import {
   BINDING_OF,
   boundPropertyId,
-  canBind,
-  newPropertyDef,
-  newPropertyName,
+  canBindToLayer,
+  createPropertyDef,
+  replaceFieldBinding,
   toPlainPropValue,
-  withBinding,
+  uniquePropertyName,
 } from '../../../src/shared/components/properties.ts'
 import {
   type DefLike,
@@ -129,13 +129,13 @@ export function addProperty(
     const main = containingComponent(layer.parent)
     return !!main && propertyOwnerOf(main) === definer
   }
-  if (layers.some((layer) => !inside(layer) || !canBind(def0 as DefLike, layer.rec.type)))
+  if (layers.some((layer) => !inside(layer) || !canBindToLayer(def0 as DefLike, layer.rec.type)))
     it.refuse({ code: 'wrong-type', name: layers[0]!.rec.name })
   const defs = definer.rec.componentPropDefs ?? []
   const isFree = given && !(type === 'VARIANT' && findVariantProperty(definer, given))
   const name = isFree
     ? given
-    : newPropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
+    : uniquePropertyName(defs as DefLike[], given || layers[0]?.get('name') || kind.base)
   const id = it.doc.newGuid()
   const shown = layers[0] && propertyValueFromFields(visibleRecordOf(layers[0]), type)
   const value =
@@ -150,7 +150,7 @@ export function addProperty(
   const isShown = toPlainPropValue(type, value) === toPlainPropValue(type, shown)
   const varValue = isShown ? binding?.variableData : undefined
   const def: ComponentPropDef = {
-    ...newPropertyDef(type, id, name, value),
+    ...createPropertyDef(type, id, name, value),
     ...(variableIdOfBinding(varValue) && { varValue }),
     sortPosition: keyAfter(last),
     ...detailFields(args),
@@ -220,7 +220,7 @@ function writePropertyBinding(
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
   // a disconnected layer keeps its present value
   if (!def) it.steps.write!.set(layer, visibleValueOf(layer, field))
-  const map = withBinding(layer.rec, field, def as DefLike | null)
+  const map = replaceFieldBinding(layer.rec, field, def as DefLike | null)
   it.steps.write!.set(layer, {
     ...(field === 'SLOT_CONTENT_ID' && { isSlot: def ? true : undefined }),
     parameterConsumptionMap: map.entries.length ? (map as NodeChange['parameterConsumptionMap']) : undefined,
@@ -359,7 +359,7 @@ function bindProperty(it: EngineInstance, args: ArgumentValues<typeof BIND_ARGS>
     const main = containingComponent(layer.parent)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
     const def = args.prop ? requireProperty(it, propertyOwnerOf(main), args.prop) : null
-    if (def && (!canBind(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
+    if (def && (!canBindToLayer(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
       it.refuse({ code: 'wrong-type', name: def.name })
     connectProperty(it, layer, field, def)
   })

@@ -1,5 +1,5 @@
 import { layerRefs } from '../../../src/shared/calls/arguments.ts'
-import { newPropertyName, slotPropertyId } from '../../../src/shared/components/properties.ts'
+import { slotPropertyId, uniquePropertyName } from '../../../src/shared/components/properties.ts'
 import type { DefLike } from '../../../src/shared/components/variants.ts'
 import { defineCommand } from '../../commands/command.ts'
 import { wrapInFrame } from '../../commands/structure.ts'
@@ -21,7 +21,10 @@ const layersInComponents = (it: EngineInstance, refs: readonly string[]): DocNod
 /** Converts a frame in a component to a slot. Returns the id of the property that the slot gets. */
 export function convertToSlot(it: EngineInstance, frame: DocNode): string {
   const definer = propertyOwnerOf(containingComponent(frame)!)
-  const name = newPropertyName((definer.rec.componentPropDefs ?? []) as DefLike[], frame.rec.name || 'Slot')
+  const name = uniquePropertyName(
+    (definer.rec.componentPropDefs ?? []) as DefLike[],
+    frame.rec.name || 'Slot',
+  )
   return addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
 }
 

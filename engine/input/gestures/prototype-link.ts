@@ -1,5 +1,5 @@
 import { createActionOfKind } from '../../../src/shared/prototype/actions.ts'
-import { liveInteractions, withLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
+import { liveInteractions, replaceLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
 import { isScreen } from '../../../src/shared/prototype/screens.ts'
 import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
 import { canvasBoxOf, curveBetweenBoxes, curveBetweenSides, drawCurves } from '../../chrome/arrow-curves.ts'
@@ -64,7 +64,7 @@ export class DragPrototypeLink implements Gesture {
       actions: [createActionTo(target)],
     }
     const stored = source.get('prototypeInteractions')
-    const next = withLiveInteractions(stored, [...liveInteractions(stored), added])
+    const next = replaceLiveInteractions(stored, [...liveInteractions(stored), added])
     this.#write.setVisibleFields(source, { prototypeInteractions: next ?? undefined })
     it.selectAsUser([source.id])
     it.emit({ type: 'PROTOTYPE_CONNECTED', refs: [source.id] })

@@ -16,14 +16,14 @@ import type { MotionTrack, TextStagger } from '../../../src/shared/motion/create
 import { type Easing, easingFromData, easingToData } from '../../../src/shared/motion/easing.ts'
 import type { EasingOrVariable } from '../../../src/shared/motion/parse-input.ts'
 import { DEFAULT_PRESET_EASING, findPreset } from '../../../src/shared/motion/presets.ts'
-import { contentSizedKindOf } from '../../../src/shared/motion/timeline-frame.ts'
+import { contentSizedLayerLabel } from '../../../src/shared/motion/timeline-frame.ts'
 import {
   type GUID,
   guidKey,
   type NodeChange,
   type StyleIdForAnimation,
 } from '../../../src/shared/schema/index.ts'
-import { aliasData } from '../../../src/shared/variables/values.ts'
+import { createAliasData } from '../../../src/shared/variables/values.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
@@ -81,7 +81,7 @@ function convertPresetOutput(
   layer: DocNode,
   { tracks, textStagger }: Output = { tracks: [] },
 ): { tracks: MotionTrack[]; stagger: TextStagger | null } {
-  const sized = contentSizedKindOf(layer)
+  const sized = contentSizedLayerLabel(layer)
   const kept = tracks.flatMap((track): MotionTrack[] => {
     const field = readFieldArgument(track.field)
     const isSize = field.type === 'PROPERTY' && (field.name === 'WIDTH' || field.name === 'HEIGHT')
@@ -185,7 +185,7 @@ function removeUnusedStyleBindings(write: Write, layers: Iterable<DocNode>) {
 
 const VARIABLE = optional(nullable(text('a variable')))
 const BINDINGS = { delay: VARIABLE, duration: VARIABLE, easing: VARIABLE }
-const timingVariableData = (id: string | null) => (id === null ? undefined : aliasData('TIMING', id))
+const timingVariableData = (id: string | null) => (id === null ? undefined : createAliasData('TIMING', id))
 
 export const clipCommands = {
   MOTION_ADD_ANIMATION: defineMotionCommand(

@@ -20,7 +20,7 @@ import {
   type TimeChange,
 } from '../../../src/shared/motion/keyframe-times.ts'
 import {
-  keyframeValueToRecord,
+  keyframeValueToData,
   readKeyframeField as storedField,
 } from '../../../src/shared/motion/timeline-records.ts'
 import { assertTrackAllowed } from '../../../src/shared/motion/track-commands.ts'
@@ -164,7 +164,7 @@ export const keyCommands = {
         writeMotionFields(write, key, {
           ...(timeUs !== undefined && { keyframeTimeUs: BigInt(roundedTimeUs(timeUs)) }),
           ...(value != null &&
-            field && { keyframeValue: keyframeValueToRecord(field, readValueArgument(field, value)!) }),
+            field && { keyframeValue: keyframeValueToData(field, readValueArgument(field, value)!) }),
           ...(easingRef && easingFields(key.rec, easingRef)),
         })
       }

@@ -1,5 +1,5 @@
 // Updates the caret and selection when other users edit the same text, so that what each of them types stays together.
-import { alignTexts, positionMapper } from '../../../src/shared/text/alignment.ts'
+import { alignTexts, createPositionMapper } from '../../../src/shared/text/alignment.ts'
 import { findDifference } from '../../../src/shared/text/edit-text.ts'
 
 /** The characters that a user typed without interruption, ending at the caret. */
@@ -20,7 +20,7 @@ export function caretAfterRemoteEdit(
   ownRun: TypedRun | null,
   remoteEnd: number,
 ): number {
-  const place = positionMapper(oldText, newText)(caretIndex)
+  const place = createPositionMapper(oldText, newText)(caretIndex)
   const { from, to, end } = findDifference(oldText, newText)
   const added = end - from
   // If others replaced a selection by a single character, the caret stays in front of it, because they will continue
@@ -58,7 +58,7 @@ export function selectionAfterRemoteEdit(
     .slice(from, to)
     .filter((place) => place >= 0)
   const isLeft = stayed.length * 2 >= to - from
-  const start = isLeft ? stayed[0]! : positionMapper(oldText, newText)(from)
+  const start = isLeft ? stayed[0]! : createPositionMapper(oldText, newText)(from)
   const end = isLeft ? stayed.at(-1)! + 1 : start
   return anchor < focus ? [start, end] : [end, start]
 }

@@ -1,6 +1,6 @@
 import { parseStyleName } from '../../../src/shared/fonts/match.ts'
-import { latinLetterOfKey } from '../../../src/shared/shortcuts/latin-key.ts'
-import { fontStyleFor } from '../../../src/shared/text/styles.ts'
+import { toLatinKey } from '../../../src/shared/shortcuts/latin-key.ts'
+import { fontStyleNameFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../core-interfaces.ts'
 import { EMOJI_PATTERN } from '../writing-systems.ts'
 import {
@@ -55,7 +55,7 @@ export function handleKey(edit: TextEdit, event: KeyInput): boolean {
       return true
   }
   if (!primary || event.alt) return false
-  switch (latinLetterOfKey(event)) {
+  switch (toLatinKey(event)) {
     case 'a':
       edit.selectRange(0, edit.text.length)
       return true
@@ -199,7 +199,7 @@ function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => 
   const { weight, italic } = change(parseStyleName(font.style))
   edit.it.write(label, (write) =>
     write.setVisibleFields(edit.layer, {
-      fontName: { family: font.family, style: fontStyleFor(weight, italic), postscript: '' },
+      fontName: { family: font.family, style: fontStyleNameFor(weight, italic), postscript: '' },
     }),
   )
   edit.told()

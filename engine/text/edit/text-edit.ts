@@ -1,6 +1,6 @@
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { NodeChange, TextData, TextLineData } from '../../../src/shared/schema/index.ts'
-import { positionMapper } from '../../../src/shared/text/alignment.ts'
+import { createPositionMapper } from '../../../src/shared/text/alignment.ts'
 import { directionOfParagraph } from '../../../src/shared/text/direction.ts'
 import {
   countParagraphs,
@@ -226,7 +226,7 @@ export class TextEdit implements InputMode {
   private followTextChange() {
     const { seen, text } = this
     const { from, to, end } = findDifference(seen, text)
-    const follow = positionMapper(seen, text)
+    const follow = createPositionMapper(seen, text)
     if (from < to || from < end)
       this.marks = this.marks.filter(([a, b]) => b < from || a > to).map(([a, b]) => [follow(a), follow(b)])
     this.seenData = this.data
@@ -268,7 +268,7 @@ export class TextEdit implements InputMode {
     const theirs = own.theirs ?? mergeText(own.left, own.both, own.began)
     this.writeChange(TYPED, { textData: mergeText(own.began, theirs, left) })
     this.own = { ...own, left, theirs, at, time: Date.now() }
-    this.moveTo(positionMapper(left.characters!, this.text)(at))
+    this.moveTo(createPositionMapper(left.characters!, this.text)(at))
     return true
   }
 
@@ -652,7 +652,7 @@ export class TextEdit implements InputMode {
     // A selected price stays selected as a whole, including what others type in its place
     const isPrice = isSinglePrice(text.slice(Math.min(...made), Math.max(...made)))
     const now = isPrice
-      ? (made.map(positionMapper(text, this.text)) as typeof made)
+      ? (made.map(createPositionMapper(text, this.text)) as typeof made)
       : selectionAfterRemoteEdit(text, this.text, made)
     ;[this.anchor, this.focus] = now
     this.chosen = isPrice ? { text, made, now } : null

@@ -95,7 +95,7 @@ export class CutDrag implements Drag {
 function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
   const knife = straightCurve(a.x, a.y, b.x, b.y)
   if (!net.segments.some((s) => findCurveCrossings(segmentCurve(net, s), knife).length > 0)) return net
-  const blade = networkFromPath(new PathBuilder().move(a.x, a.y).line(b.x, b.y).path())
+  const blade = networkFromPath(new PathBuilder().move(a.x, a.y).lineTo(b.x, b.y).path())
   const styleOf = (style: number) => style
   const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
     removeSegments({ ...net, regions }, new Set([...net.segments.keys()].filter(gone)))

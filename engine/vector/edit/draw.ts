@@ -89,7 +89,7 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
     pen.circle(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
   const to = edit.shift ? snapTo45Degrees(a, at) : at
-  if (!drag) drawLine(pen, new PathBuilder().move(a.x, a.y).cubic(c.x, c.y, to.x, to.y, to.x, to.y).path())
+  if (!drag) drawLine(pen, new PathBuilder().move(a.x, a.y).cubicTo(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
 /**

@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { IDENTITY_MATRIX } from '../../../src/shared/geometry/matrix.ts'
 import { emptyNetwork } from '../../../src/shared/look/network.ts'
-import { parseFormattedPath, pathBounds } from '../../../src/shared/look/path-data.ts'
+import { parseAbsoluteSvgPath, pathBounds } from '../../../src/shared/look/path-data.ts'
 import type { Paint } from '../../../src/shared/schema/index.ts'
 import { runCommand } from '../../commands/run.ts'
 import type { PointerInput } from '../../core-interfaces.ts'
@@ -706,7 +706,7 @@ describe('commands on points', () => {
   })
 
   it('close a path of two halves by joining one pair of ends after the other', () => {
-    const path = parseFormattedPath('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
+    const path = parseAbsoluteSvgPath('M40 0C0 0 0 80 40 80M40 80C80 80 80 0 40 0')!
     const engine = engineOf(kit, [box])
     engine.write('Draw', (write) => {
       write.set(first(engine), {
@@ -804,7 +804,7 @@ it('simplifying curves keeps the straight sides between them', () => {
 
 it('simplifying a blunt corner doesn’t bend the long sides next to it', () => {
   const engine = engineOf(kit, [box])
-  const path = parseFormattedPath('M10 80L10 70L30 10L90 10L90 80Z')!
+  const path = parseAbsoluteSvgPath('M10 80L10 70L30 10L90 10L90 80Z')!
   engine.write('Draw', (write) => {
     write.set(first(engine), {
       type: 'VECTOR',

@@ -1,4 +1,4 @@
-import { findMovedValues } from '../../../src/shared/document/index.ts'
+import { findNewValueIndices } from '../../../src/shared/document/index.ts'
 import { isDesign, isInstance } from '../../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import { encodeNetwork, type VectorNetwork } from '../../../src/shared/look/network.ts'
@@ -38,7 +38,7 @@ function partIndexMapping(
     })
     return what === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
   }
-  const to = findMovedValues(looks(before), looks(after))
+  const to = findNewValueIndices(looks(before), looks(after))
   return (at) => to[at] ?? null
 }
 

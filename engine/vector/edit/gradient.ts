@@ -1,6 +1,6 @@
-import { colorAt } from '../../../src/shared/design/mix.ts'
+import { interpolateStops } from '../../../src/shared/design/mix.ts'
 import { ordered } from '../../../src/shared/design/paint.ts'
-import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
 import { invert, multiply, transformPoint, unitSquareToBox } from '../../../src/shared/geometry/matrix.ts'
 import { isGradient, layerToGradientTransform, type Stop } from '../../../src/shared/look/gradient.ts'
 import type { Matrix, Paint } from '../../../src/shared/schema/index.ts'
@@ -217,7 +217,10 @@ export class GradientEdit implements InputMode {
     } else {
       const position = this.positionOf(this.toLayer(e))
       const { interpolationColorSpace: space, interpolationHueMethod: hue } = this.paint ?? {}
-      this.holdStop([...stops, { position, color: colorAt(stops, position, space, hue) }], stops.length)
+      this.holdStop(
+        [...stops, { position, color: interpolateStops(stops, position, space, hue) }],
+        stops.length,
+      )
     }
     if (this.held?.kind === 'stop') this.stop = this.held.index
     this.notifyState()
@@ -298,11 +301,11 @@ export class GradientEdit implements InputMode {
     if (this.step) return
     const at = hasLeftPage(this.it.shownPage, layer)
       ? null
-      : findMovedEntries(lastLists.paints, layer.get(field))[this.index]
+      : findNewEntryIndices(lastLists.paints, layer.get(field))[this.index]
     if (at == null || !GradientEdit.canEdit(layer, field, at)) return this.it.setMode(null)
     this.index = at
     const stops = this.paint?.stops ?? []
-    const stop = findMovedEntries(lastLists.stops, stops)[this.stop] ?? -1
+    const stop = findNewEntryIndices(lastLists.stops, stops)[this.stop] ?? -1
     const isMoved = stop !== this.stop
     this.stop = stop
     if (isMoved) this.notifyState()

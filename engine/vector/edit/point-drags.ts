@@ -179,7 +179,7 @@ export class SelectPointsDrag implements Drag {
     const [a, b = a] = this.points
     const corners = this.lasso ? this.points : [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }]
     const pen = new PathBuilder().move(corners[0].x, corners[0].y)
-    for (const p of corners.slice(1)) pen.line(p.x, p.y)
+    for (const p of corners.slice(1)) pen.lineTo(p.x, p.y)
     return pen.close().path()
   }
 

@@ -1,4 +1,4 @@
-import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
 import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { Effect } from '../../../src/shared/schema/index.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
@@ -111,7 +111,7 @@ export class BlurEdit implements InputMode {
   outside(): void {
     if (this.step) return
     const effects = hasLeftPage(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
-    const at = findMovedEntries(this.lastEffects, effects)[this.index]
+    const at = findNewEntryIndices(this.lastEffects, effects)[this.index]
     if (at == null || !BlurEdit.canEdit(this.layer, at)) return this.it.setMode(null)
     this.index = at
     this.lastEffects = effects

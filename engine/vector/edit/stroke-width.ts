@@ -1,4 +1,4 @@
-import { findMovedEntries } from '../../../src/shared/document/index.ts'
+import { findNewEntryIndices } from '../../../src/shared/document/index.ts'
 import {
   parseWidthPoints,
   strokeWidthsAt,
@@ -31,7 +31,7 @@ const widthPointsOf = ({ node }: EditedPath) => parseWidthPoints(node.get('varia
 export function findWidthPointAgain(chosen: SelectedWidthPoint | null): SelectedWidthPoint | null {
   if (!chosen) return null
   const points = widthPointsOf(chosen.path)
-  const index = findMovedEntries(chosen.points, points)[chosen.index] ?? null
+  const index = findNewEntryIndices(chosen.points, points)[chosen.index] ?? null
   return index === null ? null : { ...chosen, index, points }
 }
 

@@ -1,4 +1,4 @@
-import { restoreDraftsOf } from '../../shared/account/drafts.ts'
+import { switchDraftsToUser } from '../../shared/account/drafts.ts'
 import { IdleTimer, parseIdleSession } from '../../shared/account/idle-timer.ts'
 import { fetchServerStatus } from '../../shared/account/server-status.ts'
 import type { AccountSession } from '../../shared/account/session.ts'
@@ -193,7 +193,7 @@ export class Account {
     }
     if (session) {
       this.#wentIdle = false
-      restoreDraftsOf(this.#needs.platform.pageItems, session.user.id)
+      switchDraftsToUser(this.#needs.platform.pageItems, session.user.id)
     }
     void this.sendSessionToStore()
     if (session) void this.#startIdleTimer(session)

@@ -1,4 +1,4 @@
-import { parseArgsWrittenAsText } from '../../shared/agents/parse-text-args.ts'
+import { parseStringifiedArgs } from '../../shared/agents/parse-text-args.ts'
 import type { AgentToolCall } from '../../shared/agents/tool-call.ts'
 import { createErrorResult } from '../../shared/agents/tool-call.ts'
 import type { RunningTurn } from './running-turn.ts'
@@ -41,7 +41,7 @@ export class ToolCallRouter {
     const turn = call.turnId === null ? null : (this.#turns.get(call.turnId) ?? null)
     if (call.turnId !== null && !turn)
       return createErrorResult("This chat's answer is over: nothing runs between messages.")
-    const args = parseArgsWrittenAsText(call.name, call.args)
+    const args = parseStringifiedArgs(call.name, call.args)
     const ended = turn ? AbortSignal.any([signal, turn.signal]) : signal
     const routed = { ...call, args, fileKey, turn, signal: ended }
     for (const name of ORDER) {

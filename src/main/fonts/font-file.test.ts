@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, test } from 'vitest'
-import { createFontFile, createPlainFont, type FontFacts } from '../../shared/fonts/fixture.ts'
+import { createTestFont, createTestFontFile, type FontFacts } from '../../shared/fonts/fixture.ts'
 import { parseFontFile, readFontData } from './font-file.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'faces-'))
@@ -15,7 +15,7 @@ const save = (bytes: Uint8Array) => {
   return path
 }
 const listed = async (...fonts: FontFacts[]) => {
-  const faces = await parseFontFile(save(createFontFile(...fonts)), 'user')
+  const faces = await parseFontFile(save(createTestFontFile(...fonts)), 'user')
   return faces.map((face) => `${face.family}/${face.style}/${face.weight}${face.italic ? 'i' : ''}`)
 }
 
@@ -98,7 +98,7 @@ describe('a collection', () => {
   )
 
   test('lists each font, and an extracted font keeps its index', async () => {
-    const path = save(createFontFile(...fonts))
+    const path = save(createTestFontFile(...fonts))
     const faces = await parseFontFile(path, 'system')
     expect(faces.map((face) => [face.family, face.collectionIndex])).toEqual([
       ['A', 0],
@@ -113,14 +113,14 @@ describe('a collection', () => {
   })
 
   test("returns the whole file if the font's tables are truncated", async () => {
-    const bytes = createFontFile(...fonts)
+    const bytes = createTestFontFile(...fonts)
     const short = bytes.slice(0, bytes.length - 8)
     expect(await readFontData(save(short), 2)).toEqual(short)
   })
 })
 
 test("reads no more than the file's size for a table that claims gigabytes", async () => {
-  const bytes = createPlainFont('Foo')
+  const bytes = createTestFont('Foo')
   new DataView(bytes.buffer).setUint32(12 + 12, 0xfffffff0)
   expect((await parseFontFile(save(bytes), 'user')).map((face) => face.family)).toEqual(['Foo'])
 })
@@ -136,6 +136,9 @@ test.each([
   ['by its only code page', { 78: 0x80 }, true],
   ['but not by one of several code pages', { 78: 0x80, 81: 1 }, undefined],
 ])('recognises a symbol font %s', async (_, bytes, symbols) => {
-  const font = createFontFile({ names: [[3, 1, 1033, 1, 'Foo']], os2: { weight: 400, length: 86, bytes } })
+  const font = createTestFontFile({
+    names: [[3, 1, 1033, 1, 'Foo']],
+    os2: { weight: 400, length: 86, bytes },
+  })
   expect((await parseFontFile(save(font), 'user'))[0]?.symbols).toBe(symbols)
 })

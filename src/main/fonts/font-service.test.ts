@@ -14,8 +14,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { createFontFile, createPlainFont } from '../../shared/fonts/fixture.ts'
-import { mirrorUrls } from '../../shared/fonts/google.ts'
+import { createTestFont, createTestFontFile } from '../../shared/fonts/fixture.ts'
+import { createMirrorUrls } from '../../shared/fonts/google.ts'
 import { FontService, type FontServiceOptions } from './font-service.ts'
 import type { FontSession } from './shared-fonts.ts'
 
@@ -54,7 +54,7 @@ const folder = () => join(base, 'system')
 const start = (options: Partial<FontServiceOptions> = {}) => {
   const service = new FontService({
     userData: join(base, 'data'),
-    google: mirrorUrls(address),
+    google: createMirrorUrls(address),
     folders: [{ path: folder(), source: 'system' }],
     quietMs: 30,
     ...options,
@@ -70,9 +70,9 @@ const families = async (service: FontService) => (await service.index()).faces.m
 const google = (...families: object[]) => `)]}'\n${JSON.stringify({ familyMetadataList: families })}`
 
 test('lists and reads installed fonts; a font copied into a folder appears and is announced once', async () => {
-  install('b.ttf', createPlainFont('Beta'))
-  install('a.otf', createPlainFont('Alpha', 'Bold', 700), 'below')
-  install('notes.txt', createPlainFont('Not a font file'))
+  install('b.ttf', createTestFont('Beta'))
+  install('a.otf', createTestFont('Alpha', 'Bold', 700), 'below')
+  install('notes.txt', createTestFont('Not a font file'))
   install('broken.ttf', new Uint8Array(40))
   const later = join(base, 'home/fonts')
   const service = start({
@@ -83,13 +83,13 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
   })
   expect(await families(service)).toEqual(['Alpha', 'Beta'])
   const [alpha] = (await service.index()).faces
-  expect(await service.read(alpha?.id ?? '')).toEqual(createPlainFont('Alpha', 'Bold', 700))
+  expect(await service.read(alpha?.id ?? '')).toEqual(createTestFont('Alpha', 'Bold', 700))
   await expect(service.read('f0-0')).rejects.toThrow('fonts: no face f0-0')
 
   const heard = vi.fn()
   service.onChanged = heard
   service.watch()
-  install('c.ttf', createPlainFont('Gamma'))
+  install('c.ttf', createTestFont('Gamma'))
   await vi.waitFor(async () => expect(await families(service)).toEqual(['Alpha', 'Beta', 'Gamma']))
   const { added, failed } = await service.uploaded.add([
     join(folder(), 'b.ttf'),
@@ -104,16 +104,16 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
 
   // replace a font by a new version with the same name
   const before = (await service.index()).faces.find((face) => face.family === 'Gamma')
-  install('c.ttf', createPlainFont('Gamma'))
+  install('c.ttf', createTestFont('Gamma'))
   await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(3))
   const after = (await service.index()).faces.find((face) => face.family === 'Gamma')
   expect(after).toEqual({ ...before, written: expect.any(Number) })
   expect(after).not.toEqual(before)
 
   // add a font in a subfolder, and one in a folder that didn't exist when watching began
-  install('d.ttf', createPlainFont('Delta'), 'below')
+  install('d.ttf', createTestFont('Delta'), 'below')
   mkdirSync(later, { recursive: true })
-  writeFileSync(join(later, 'e.ttf'), createPlainFont('Epsilon'))
+  writeFileSync(join(later, 'e.ttf'), createTestFont('Epsilon'))
   await vi.waitFor(async () =>
     expect(await families(service)).toEqual(['Alpha', 'Beta', 'Beta', 'Delta', 'Epsilon', 'Gamma']),
   )
@@ -125,15 +125,15 @@ test('lists and reads installed fonts; a font copied into a folder appears and i
 })
 
 test('a second start parses only changed files', async () => {
-  install('a.ttf', createPlainFont('Alpha'))
-  install('b.ttf', createPlainFont('Beta'))
+  install('a.ttf', createTestFont('Alpha'))
+  install('b.ttf', createTestFont('Beta'))
   const path = join(folder(), 'a.ttf')
   utimesSync(path, 1000, 1000)
   await start().index()
   // The content changes, but size and time stay the same. The new name would appear only if the file were parsed again.
-  writeFileSync(path, createPlainFont('Alphb'))
+  writeFileSync(path, createTestFont('Alphb'))
   utimesSync(path, 1000, 1000)
-  install('b.ttf', createPlainFont('Better'))
+  install('b.ttf', createTestFont('Better'))
   expect(await families(start())).toEqual(['Alpha', 'Better'])
 })
 
@@ -160,8 +160,8 @@ test('Google fonts come from the repository or else the download list, and inval
     '/repository/ofl/vary/METADATA.pb',
     () => 'name: "Vary"\nfonts {\n  style: "normal"\n  weight: 400\n  filename: "Vary[wght].ttf"\n}\n',
   )
-  answers.set('/repository/ofl/vary/Vary[wght].ttf', () => createPlainFont('Vary'))
-  expect(await service.read('g:v:Vary')).toEqual(createPlainFont('Vary'))
+  answers.set('/repository/ofl/vary/Vary[wght].ttf', () => createTestFont('Vary'))
+  expect(await service.read('g:v:Vary')).toEqual(createTestFont('Vary'))
   const before = asked.length
   await service.read('g:v:Vary')
   expect(asked.length).toBe(before)
@@ -182,8 +182,8 @@ test('Google fonts come from the repository or else the download list, and inval
     }),
   )
   answers.set('/broken', () => '<html>sign in</html>')
-  answers.set('/bold-italic', () => createPlainFont('Open Face', 'Bold Italic', 700))
-  expect(await service.read('g:700i:Open Face')).toEqual(createPlainFont('Open Face', 'Bold Italic', 700))
+  answers.set('/bold-italic', () => createTestFont('Open Face', 'Bold Italic', 700))
+  expect(await service.read('g:700i:Open Face')).toEqual(createTestFont('Open Face', 'Bold Italic', 700))
   await expect(service.read('g:400:Open Face')).rejects.toThrow('google fonts: no file for Open Face Regular')
   await expect(service.read('g:400:../..')).rejects.toThrow('google fonts: bad id')
   expect(readdirSync(join(base, 'data/fonts/google/openface/list'))).toEqual(['OpenFace-BoldItalic.ttf'])
@@ -227,7 +227,7 @@ test.each([
 })
 
 test('lists the shared fonts of the signed-in account only, and verifies their files', async () => {
-  const bytes = createPlainFont('House')
+  const bytes = createTestFont('House')
   const sha1 = createHash('sha1').update(bytes).digest('hex')
   const face = { id: 'h1', family: 'House', style: 'Regular', sha1, format: 'ttf', orgId: 'o1', teamId: null }
   let session: FontSession | null = { server: address, token: 'one', userId: 'u1' }
@@ -273,18 +273,18 @@ test('uploads each picked font once, and reports failures for each file', async 
     writeFileSync(join(base, name), content)
     return join(base, name)
   }
-  const many = createFontFile(
+  const many = createTestFontFile(
     ...['A', 'B'].map((name) => ({
       names: [[3, 1, 1033, 1, name]] as [number, number, number, number, string][],
     })),
   )
   const { shared } = start({ session: () => session })
   const picked = await shared.prepareUpload(scope, [
-    file('one ü.ttf', createPlainFont('One')),
-    file('two.ttf', createPlainFont('Two')),
-    file('three.ttf', createPlainFont('Three')),
+    file('one ü.ttf', createTestFont('One')),
+    file('two.ttf', createTestFont('Two')),
+    file('three.ttf', createTestFont('Three')),
     file('collection.ttf', many),
-    file('text.txt', createPlainFont('X')),
+    file('text.txt', createTestFont('X')),
     file('text.otf', new TextEncoder().encode('no font here')),
   ])
   expect(picked.failed.map(({ reason }) => reason)).toEqual([
@@ -293,10 +293,10 @@ test('uploads each picked font once, and reports failures for each file', async 
     'Not a font file',
   ])
   expect(picked.conflicts.map((c: { family: string }) => c.family)).toEqual(['One', 'Two', 'Three'])
-  file('two.ttf', createPlainFont('Twa'))
+  file('two.ttf', createTestFont('Twa'))
   const [one, two, three] = picked.candidates.map(({ token }) => token) as [string, string, string]
   const result = await shared.upload(scope, [one, two, three, one], { One: 'replace', Two: 'replace' })
-  expect(result.replaced).toEqual([{ name: 'one%20%C3%BC.ttf', size: createPlainFont('One').length }])
+  expect(result.replaced).toEqual([{ name: 'one%20%C3%BC.ttf', size: createTestFont('One').length }])
   expect(result.failed).toEqual([
     { fileName: 'two.ttf', reason: 'The file changed since it was picked. Pick it again.' },
     {

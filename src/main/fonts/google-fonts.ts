@@ -14,7 +14,7 @@ import {
   parseGoogleFaceId,
   parseGuardedJson,
   parseMetadataPb,
-  pickFile,
+  pickFontFile,
 } from '../../shared/fonts/google.ts'
 import { createSharedCalls, fileExists, writeFileAtomically } from './file-access.ts'
 
@@ -149,7 +149,7 @@ export class GoogleFonts {
     const { weight, italic, family } = face
     const folder = join(this.options.folder, dir)
     const metadata = await this.#loadFamilyFiles(dir, folder).catch(() => null)
-    const picked = metadata && pickFile(metadata.fonts, weight, italic)
+    const picked = metadata && pickFontFile(metadata.fonts, weight, italic)
     if (metadata && picked && isNameWithoutPath(picked.filename)) {
       const path = join(folder, picked.filename)
       if (await fileExists(path)) return path

@@ -1,4 +1,4 @@
-import { GOOGLE_FONTS_URLS, mirrorUrls } from '../../shared/fonts/google.ts'
+import { createMirrorUrls, GOOGLE_FONTS_URLS } from '../../shared/fonts/google.ts'
 import type { Account } from '../account/account.ts'
 import type { Dialogs, Platform } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
@@ -25,7 +25,7 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
   const { platform, account } = needs
   const service = new FontService({
     userData: platform.app.paths.userData,
-    google: mirror ? mirrorUrls(mirror) : GOOGLE_FONTS_URLS,
+    google: mirror ? createMirrorUrls(mirror) : GOOGLE_FONTS_URLS,
     session: () => {
       const { session } = account
       return session && { server: session.server, token: session.token, userId: session.user.id }

@@ -15,7 +15,7 @@ import { LOCALES, t } from '../../shared/i18n/index.ts'
 import { comboToAccelerator } from '../../shared/shortcuts/accelerators.ts'
 import { comboLabel } from '../../shared/shortcuts/combo-label.ts'
 import { defaultCombosOf } from '../../shared/shortcuts/combos.ts'
-import { layoutMap } from '../../shared/shortcuts/keyboard-layouts.ts'
+import { getKeyCodeMap } from '../../shared/shortcuts/keyboard-layouts.ts'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Updater } from '../help/updater.ts'
 import type { MenuItem, View } from '../platform/types.ts'
@@ -45,7 +45,7 @@ const defaultKeys = (id: string, layout: string) =>
  */
 function shortcutText(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
   const [first] = own ?? defaultKeys(id, layout)
-  return first && comboLabel(first, MAC, layoutMap(layout).label)
+  return first && comboLabel(first, MAC, getKeyCodeMap(layout).label)
 }
 
 /**

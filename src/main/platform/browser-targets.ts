@@ -1,5 +1,5 @@
 /** Keeps track of the browser's pages and frames, and of the DevTools session that controls each. */
-import { isBrowserKey } from '../../shared/browser-keys.ts'
+import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { Browser, ProtocolResult } from './browser.ts'
 
 interface Target {
@@ -40,7 +40,7 @@ export interface TargetEvents {
  */
 const RESTRICTION_SCRIPT = `if (self.origin === 'null') {
   for (const name of Object.getOwnPropertyNames(self)) if (/^(webkit)?RTC/.test(name)) delete self[name]
-  const isBrowserKey = ${isBrowserKey}
+  const isBrowserKey = ${isBrowserShortcut}
   addEventListener('keydown', (event) => {
     const isLook = event.target.isContentEditable && /^[biu]$/i.test(event.key)
     if (isBrowserKey(event) && !isLook) event.preventDefault()

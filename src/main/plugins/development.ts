@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import type { DevelopmentPlugin } from '../../shared/plugins/plugin-calls.ts'
 import {
-  createDevelopmentId,
+  createDevelopmentPluginId,
   type PluginBundle,
   type PluginManifest,
 } from '../../shared/plugins/plugin-manifest.ts'
@@ -60,7 +60,7 @@ export class DevelopmentPlugins {
     const { manifest, warnings } = await loadManifest(path)
     await readBundle(path)
     const list = await this.list()
-    const id = createDevelopmentId(path)
+    const id = createDevelopmentPluginId(path)
     const old = list.find((each) => each.id === id)
     const plugin = { path, id, name: manifest.name, addedAt: old?.addedAt ?? now }
     await this.#save([plugin, ...list.filter((each) => each !== old)])

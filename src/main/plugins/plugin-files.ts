@@ -2,7 +2,7 @@ import { open, readFile, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import {
-  createDevelopmentId,
+  createDevelopmentPluginId,
   type PluginBundle,
   type PluginManifest,
   parseManifest,
@@ -63,7 +63,7 @@ export async function loadManifest(path: string): Promise<{ manifest: PluginMani
   if ('errors' in parsed)
     throw new PluginFileError(`${t('The manifest has errors:')}\n${parsed.errors.join('\n')}`)
   const { manifest, warnings } = parsed
-  return { manifest: manifest.id ? manifest : { ...manifest, id: createDevelopmentId(path) }, warnings }
+  return { manifest: manifest.id ? manifest : { ...manifest, id: createDevelopmentPluginId(path) }, warnings }
 }
 
 const uiFiles = ({ ui }: PluginManifest): [key: string, file: string][] =>

@@ -1,4 +1,4 @@
-import { allowedDomainsForRun, pluginWindowCsp } from '../../shared/plugins/allowed-domains.ts'
+import { createPluginWindowCsp, effectiveAllowedDomains } from '../../shared/plugins/allowed-domains.ts'
 import type { FramePage, View } from '../platform/types.ts'
 
 interface Run {
@@ -32,7 +32,7 @@ export class PluginRuns {
     const known = this.#runs.get(id)
     if (known && known.owner !== owner) throw new Error('plugins: that run belongs to another view')
     if (!known && this.#runs.size >= MAX_RUNS) throw new Error('plugins: too many plugin runs')
-    const domains = allowedDomainsForRun(
+    const domains = effectiveAllowedDomains(
       stringsOf(input.allowedDomains),
       stringsOf(input.devAllowedDomains),
       dev === true,
@@ -89,6 +89,6 @@ export class PluginRuns {
   /** Returns the page that is shown in a plugin's window, or null if the window isn't open. */
   page(id: string): FramePage | null {
     const run = this.#runs.get(id)
-    return run && run.html !== null ? { html: run.html, policy: pluginWindowCsp(run.domains) } : null
+    return run && run.html !== null ? { html: run.html, policy: createPluginWindowCsp(run.domains) } : null
   }
 }

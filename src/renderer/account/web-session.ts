@@ -1,4 +1,4 @@
-import { restoreDraftsOf } from '../../shared/account/drafts.ts'
+import { switchDraftsToUser } from '../../shared/account/drafts.ts'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { DEFAULT_SERVER, isSameServer, isWebApp } from '../boot/web-version.ts'
 import { writeDeviceValue } from '../device-storage.ts'
@@ -49,7 +49,7 @@ export const endedByInactivity = (): boolean => localStorage.getItem(IDLE_KEY) !
 export function saveWebSession(session: AccountSession): void {
   localStorage.removeItem(IDLE_KEY)
   localStorage.setItem(SESSION_KEY, JSON.stringify(session))
-  restoreDraftsOf({ items: () => ({ ...localStorage }), write: writeDeviceValue }, session.user.id)
+  switchDraftsToUser({ items: () => ({ ...localStorage }), write: writeDeviceValue }, session.user.id)
   notifyListeners()
 }
 

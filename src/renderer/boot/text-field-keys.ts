@@ -1,4 +1,4 @@
-import { latinLetterOfKey } from '../../shared/shortcuts/latin-key.ts'
+import { toLatinKey } from '../../shared/shortcuts/latin-key.ts'
 
 const TEXT_INPUT_TYPES = ['', 'text', 'search', 'email', 'url', 'tel', 'password', 'number']
 
@@ -56,7 +56,7 @@ export function installTextFieldKeys(win: Window = window): () => void {
     const field = textFieldOf(event.target)
     if (!field || event.altKey) return
     if (mac ? !event.metaKey || event.ctrlKey : !event.ctrlKey || event.metaKey) return
-    const key = latinLetterOfKey(event)
+    const key = toLatinKey(event)
     const command =
       key === 'a' && !event.shiftKey
         ? 'selectAll'

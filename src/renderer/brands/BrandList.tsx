@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { brandStats, listBrandGaps } from '../../shared/brands/missing.ts'
 import type { Brand } from '../../shared/brands/records.ts'
-import { filterBrands } from '../../shared/brands/search.ts'
+import { searchBrands } from '../../shared/brands/search.ts'
 import { tp, tx } from '../../shared/i18n/index.ts'
 import {
   Banner,
@@ -34,7 +34,7 @@ export function BrandList({ brands, error, query, onQuery, onOpen, onNew, onEdit
   const t = useT()
   const hasActions = useBrandsActions() !== null
   const [deleting, setDeleting] = useState<Brand | null>(null)
-  const shown = filterBrands(brands ?? [], query)
+  const shown = searchBrands(brands ?? [], query)
   return (
     <>
       <TopBar

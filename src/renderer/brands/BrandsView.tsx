@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
-import { filterProducts, NO_FILTER } from '../../shared/brands/search.ts'
+import { filterAndSortProducts, NO_FILTER } from '../../shared/brands/search.ts'
 import { type BrandsActions, BrandsActionsContext } from './actions.ts'
 import { BrandForm } from './BrandForm.tsx'
 import { BrandList } from './BrandList.tsx'
@@ -90,7 +90,7 @@ export function BrandsView({
             brand={brand}
             product={product}
             onClose={onClose}
-            products={filterProducts(brand.products, filter)}
+            products={filterAndSortProducts(brand.products, filter)}
             onProduct={setProductId}
             onBack={toBrand}
             onEdit={() => setForm({ kind: 'product', brand, product })}

@@ -31,11 +31,11 @@ export function EditableRows<Row extends object>({
 }) {
   const t = useT()
   const [names] = useState(() => new EntryIds())
-  const keys = names.idsFor(rows)
+  const keys = names.assignIds(rows)
   const added = useRef<number | null>(null)
   const addRow = () => {
     const next = [...rows, blank()]
-    added.current = names.idsFor(next).at(-1)!
+    added.current = names.assignIds(next).at(-1)!
     onChange(next)
   }
   /** Focuses the first text field of a row that was just added. */

@@ -1,6 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import type { Brand, Product } from '../../shared/brands/records.ts'
-import { seriesCounts } from '../../shared/brands/search.ts'
+import { countProductsBySeries } from '../../shared/brands/search.ts'
 import { Checkbox, Select, TextArea, TextInput, useT } from '../design/index.ts'
 import { useFormDraft } from '../form-drafts.ts'
 import { forgetPictureEdits } from './brand-images.ts'
@@ -112,7 +112,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
             onChange={(event) => edit({ series: event.target.value })}
           />
           <datalist id={seriesList}>
-            {seriesCounts(brand.products).series.map((each) => (
+            {countProductsBySeries(brand.products).series.map((each) => (
               <option key={each.key} value={each.name} />
             ))}
           </datalist>

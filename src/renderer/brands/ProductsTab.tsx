@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { listProductGaps } from '../../shared/brands/missing.ts'
 import { type Brand, findProductPhoto, type Product } from '../../shared/brands/records.ts'
-import { filterProducts, NO_FILTER, seriesCounts } from '../../shared/brands/search.ts'
+import { countProductsBySeries, filterAndSortProducts, NO_FILTER } from '../../shared/brands/search.ts'
 import {
   Badge,
   Button,
@@ -27,7 +27,7 @@ export function ProductsTab({ brand, filter, onFilter, onProduct, onNewProduct }
   const [chosen, setChosen] = useState<readonly string[]>([])
   const { products } = brand
   const picked = products.filter(({ id }) => chosen.includes(id))
-  const shown = filterProducts(products, filter)
+  const shown = filterAndSortProducts(products, filter)
   if (!products.length)
     return (
       <EmptyState
@@ -37,7 +37,7 @@ export function ProductsTab({ brand, filter, onFilter, onProduct, onNewProduct }
         action={{ label: t('New product'), onClick: onNewProduct }}
       />
     )
-  const { series, none } = seriesCounts(products)
+  const { series, none } = countProductsBySeries(products)
   const isSeries = (key: string) => typeof filter.series === 'object' && filter.series?.key === key
   const entries: MenuEntry[] = [
     ...(series.length

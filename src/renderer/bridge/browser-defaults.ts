@@ -1,5 +1,5 @@
 import { findPressedAccelerator } from '../../shared/accelerator.ts'
-import { isBrowserKey } from '../../shared/browser-keys.ts'
+import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
 import { listenLast } from './listen-last.ts'
 import type { MainConnection } from './main-connection.ts'
@@ -78,7 +78,7 @@ function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => 
     // without a focused field, the browser would undo typing in a field that the user left long ago
     if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : findPressedAccelerator(keys, event, mac)
-    if (accelerator || isBrowserKey(event)) event.preventDefault()
+    if (accelerator || isBrowserShortcut(event)) event.preventDefault()
     if (!accelerator) return
     line.send({ t: 'key', accelerator })
     if (leaving.includes(accelerator)) leave()

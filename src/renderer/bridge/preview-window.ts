@@ -1,6 +1,6 @@
 /** Opens the preview window, in which an editor shows a prototype. An editor can have only one. */
 import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
-import { isBrowserKey } from '../../shared/browser-keys.ts'
+import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
 import { listenLast } from './listen-last.ts'
 import type { MainConnection } from './main-connection.ts'
@@ -23,7 +23,7 @@ export function createPreviewOpener(start: BridgeStart, line: MainConnection): P
   let arrived: (opened: Window | null) => void = () => {}
   /** Turns off the browser's shortcuts in the window, because it would be empty after a reload. */
   const keep = (opened: Window | null) => {
-    if (opened) listenLast('keydown', (event) => isBrowserKey(event) && event.preventDefault(), opened)
+    if (opened) listenLast('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), opened)
     return opened
   }
   const close = () => {

@@ -38,16 +38,16 @@ export {
 } from '../../shared/design/color.ts'
 export { commonContrastCategory, contrastCategoryOf, contrastRatio } from '../../shared/design/contrast.ts'
 export {
-  commitTyped,
   evaluateConstantExpression,
   evaluateExpression,
   formatNumber,
   parseExpression,
+  parseTypedValue,
   roundAndClamp,
 } from '../../shared/design/expression.ts'
 export {
   type ChangeInfo,
-  capture,
+  capturePointer,
   type ExitReason,
   isMixed,
   MIXED,

@@ -5,7 +5,7 @@ import {
   localFolderIdFromLink,
   type OpenIntent,
   parseOpenIntent,
-  serverFromLink,
+  serverOriginFromLink,
 } from '../../shared/shared-link.ts'
 import { Button, Dialog, TextInput, useT } from '../design/index.ts'
 import { errorMessageOf } from '../load-and-run.ts'
@@ -36,7 +36,7 @@ export function OpenLinkDialog({ onClose, onOpen, onFolder, onError }: OpenLinkD
     setBusy(true)
     try {
       const intent = parseOpenIntent(text)
-      const opened = await openSharedFile(key, intent, { server: serverFromLink(link) })
+      const opened = await openSharedFile(key, intent, { server: serverOriginFromLink(link) })
       if (!opened) return
       onOpen(opened.fileKey, intent)
       onClose()

@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n/index.ts'
-import { formatIntentParameters, type OpenIntent } from '../../shared/shared-link.ts'
+import { formatIntentUrlSuffix, type OpenIntent } from '../../shared/shared-link.ts'
 import { type StoreClient, StoreError } from '../../shared/store/index.ts'
 import { detectStoreMode, flushInPageStore } from '../../store/page/index.ts'
 import { getBridge } from './desktop.ts'
@@ -17,7 +17,7 @@ export interface OpenDeps {
 }
 
 export const editorUrl = (fileKey: string, intent?: OpenIntent) =>
-  `?editor&file=${fileKey}${formatIntentParameters(intent)}`
+  `?editor&file=${fileKey}${formatIntentUrlSuffix(intent)}`
 
 function navigateInBrowser(address: string, newTab: boolean) {
   if (newTab) window.open(address, '_blank', 'noopener')

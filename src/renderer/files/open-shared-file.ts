@@ -1,4 +1,4 @@
-import { type OpenIntent, parseOpenIntent, serverFromLink } from '../../shared/shared-link.ts'
+import { type OpenIntent, parseOpenIntent, serverOriginFromLink } from '../../shared/shared-link.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { ensureLoggedIn } from '../account/log-in.tsx'
 import { retryAfterMeetingRule } from '../account/retry-after-rule.ts'
@@ -24,7 +24,7 @@ export function onSharedFileLink(
   return (
     bridgeFor.home()?.home.onOpenShared((message) => {
       const { link = '' } = message
-      callback(String(message.key), parseOpenIntent(link), serverFromLink(link))
+      callback(String(message.key), parseOpenIntent(link), serverOriginFromLink(link))
     }) ?? (() => {})
   )
 }

@@ -1,5 +1,5 @@
 /** The file browser's keyboard shortcuts, and checks that also apply to the application's menu bar. */
-import { latinLetterOfKey } from '../../shared/shortcuts/latin-key.ts'
+import { toLatinKey } from '../../shared/shortcuts/latin-key.ts'
 import { OUTSIDE_FILE_LIST, TEXT_FIELDS } from '../design/overlay/focus-selectors.ts'
 import type { FileBrowserModel } from './browser.ts'
 import { openListItemMenu, runCommand, runMenuCommand, trashSelected } from './commands.ts'
@@ -29,10 +29,10 @@ export function handleKey(browser: FileBrowserModel, event: KeyboardEvent): void
   const chosen = selection.ids.length > 0
   const { key } = event
 
-  if (mod && latinLetterOfKey(event) === 'a') {
+  if (mod && toLatinKey(event) === 'a') {
     event.preventDefault()
     browser.select(ids)
-  } else if (mod && latinLetterOfKey(event) === 'f') {
+  } else if (mod && toLatinKey(event) === 'f') {
     event.preventDefault()
     document.querySelector<HTMLInputElement>('.home-search input')?.select()
   } else if (key === 'Escape') {

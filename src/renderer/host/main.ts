@@ -4,7 +4,7 @@
  */
 import './host.css'
 import { findPressedAccelerator } from '../../shared/accelerator.ts'
-import { isBrowserKey } from '../../shared/browser-keys.ts'
+import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/page-messages.ts'
 import { SocketChannel } from '../../shared/socket-channel.ts'
 import { hideCompositionKeys } from '../composition-keys.ts'
@@ -131,7 +131,7 @@ addEventListener('keydown', (event) => {
   if (event.defaultPrevented) return
   // while a dialog is open, its text field handles the keys, and no shortcut reaches the pages behind it
   const accelerator = isDialogOpen() ? null : findPressedAccelerator(keys, event, mac)
-  if (accelerator || isBrowserKey(event)) event.preventDefault()
+  if (accelerator || isBrowserShortcut(event)) event.preventDefault()
   if (accelerator) send({ t: 'key', accelerator })
 })
 forwardPageInput((events) => send({ t: 'hands', events }))

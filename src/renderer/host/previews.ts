@@ -1,4 +1,4 @@
-import { isBrowserKey } from '../../shared/browser-keys.ts'
+import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 
 /** Open preview windows, by the id of the editor's view. In some browsers an editor can't open such a window itself. */
 const previews = new Map<string, Window>()
@@ -9,7 +9,7 @@ export function openPreview(id: string, url: string, features: string) {
   const preview = window.open('about:blank', '_blank', features)
   if (!preview) return
   previews.set(id, preview)
-  preview.addEventListener('keydown', (event) => isBrowserKey(event) && event.preventDefault())
+  preview.addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault())
   const frame = preview.document.createElement('iframe')
   frame.allow = 'cross-origin-isolated; fullscreen; autoplay'
   frame.style.cssText = 'position: fixed; inset: 0; width: 100%; height: 100%; border: 0'

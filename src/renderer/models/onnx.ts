@@ -3,7 +3,7 @@
  * computes.
  */
 import type { InferenceSession, Tensor as OrtTensor } from 'onnxruntime-web'
-import { fromHalfPrecisionArray, toHalfPrecisionArray } from '../../shared/half-precision.ts'
+import { decodeHalfFloats, encodeHalfFloats } from '../../shared/half-precision.ts'
 import { type Backend, SessionCache } from './session-cache.ts'
 
 type Runtime = typeof import('onnxruntime-web')
@@ -99,7 +99,7 @@ async function runSession(
         data instanceof BigInt64Array
           ? new Tensor('int64', data, dims)
           : half
-            ? new Tensor('float16', toHalfPrecisionArray(data), dims)
+            ? new Tensor('float16', encodeHalfFloats(data), dims)
             : new Tensor('float32', data, dims)
     }
     const outputs = await session.run(feeds)
@@ -109,7 +109,7 @@ async function runSession(
       // the data is in the runtime's own memory, so it has to be copied before it can leave the worker
       const values =
         tensor.type === 'float16'
-          ? fromHalfPrecisionArray(new Uint16Array(...rawArrayArguments(data as Uint16Array)))
+          ? decodeHalfFloats(new Uint16Array(...rawArrayArguments(data as Uint16Array)))
           : Float32Array.from(data as ArrayLike<number>)
       tensor.dispose()
       return { data: values, dims: [...dims] }

@@ -2,7 +2,7 @@ import type { Engine, PresentState } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { deviceBarsKind } from '../../shared/prototype/device-ui/layout.ts'
-import { type PresentationScale, scaleOrder } from '../../shared/prototype/screens.ts'
+import { orderPresentationScales, type PresentationScale } from '../../shared/prototype/screens.ts'
 import type { IconName, MenuEntry } from '../design/index.ts'
 import { deviceImageOf } from './device/device-images.ts'
 import { applyDeviceUiOption, deviceUiEntries } from './device/settings.ts'
@@ -66,7 +66,7 @@ const responsiveEntries = ({ responsive }: PresentState): MenuEntry[] => [
 ]
 
 export function scaleEntries(state: PresentState): MenuEntry[] {
-  const order = scaleOrder(state)
+  const order = orderPresentationScales(state)
   const at = order.indexOf(state.scale)
   const next = at < 0 ? null : order[(at + 1) % order.length]
   const entry = (scale: PresentationScale): MenuEntry => {

@@ -1,5 +1,5 @@
 import type { Engine } from '../../../engine/index.ts'
-import { type PresentationScale, scaleOrder } from '../../shared/prototype/screens.ts'
+import { orderPresentationScales, type PresentationScale } from '../../shared/prototype/screens.ts'
 
 /**
  * Stores the player's settings and the viewer's progress in the browser. If the browser blocks its storage, nothing is
@@ -53,7 +53,9 @@ const scaleKey = (file: string) => `quorix.present.scale:${file}`
 export function readSavedScale(file: string): SavedScale {
   const { scale, responsive } = asRecord(readStored(scaleKey(file)))
   return {
-    ...(scaleOrder({}).includes(scale as PresentationScale) && { scale: scale as PresentationScale }),
+    ...(orderPresentationScales({}).includes(scale as PresentationScale) && {
+      scale: scale as PresentationScale,
+    }),
     ...(typeof responsive === 'boolean' && { responsive }),
   }
 }

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { randomText } from '../../shared/cloud/keys.ts'
+import { randomLettersAndDigits } from '../../shared/cloud/keys.ts'
 import { generateLinkPassword } from '../../shared/cloud/link-rules.ts'
 import { getLocale } from '../../shared/i18n/index.ts'
 import { formatDate } from '../../shared/i18n/times.ts'
@@ -162,7 +162,7 @@ export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
 }
 
 const newPassword = () =>
-  generateLinkPassword((length) => randomText(length, (bytes) => crypto.getRandomValues(bytes)))
+  generateLinkPassword((length) => randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes)))
 
 const SettingRow = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="sharing-setting">

@@ -1,6 +1,6 @@
 /** Worker that fetches and compiles the engine's files while the page is loading its code. */
 import { type FetchedFile, fetchFile } from '../../shared/prefetched-files.ts'
-import { loadLanguageData } from '../../shared/text-rules.ts'
+import { warmUpLanguageData } from '../../shared/text-rules.ts'
 import { readStartData } from './start-worker.ts'
 
 /** A fetched file. Null if fetching failed: the page then tries again itself, to get the error. */
@@ -19,6 +19,6 @@ const fetchAndSend = (address: string) =>
   )
 
 void Promise.all((readStartData() as string[]).map(fetchAndSend)).then(() => {
-  loadLanguageData()
+  warmUpLanguageData()
   self.close()
 })

@@ -1,5 +1,5 @@
 import { anything, flag, oneOf, optional, text } from '../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { AccountResponse, AccountState, IdleNotice, SignInResult } from './state.ts'
 
 const state = { answers: typed<AccountState>() }
@@ -9,7 +9,7 @@ const signedIn = { answers: typed<SignInResult>() }
  * Calls with which pages sign users in and out. Only the desktop application can keep several accounts and connect to
  * another server.
  */
-export const accountCalls = callGroup('account', ['editor', 'home', 'welcome'], {
+export const accountCalls = defineCallGroup('account', ['editor', 'home', 'welcome'], {
   get: state,
   signIn: {
     takes: {

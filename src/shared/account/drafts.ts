@@ -16,16 +16,16 @@ const hiddenDraftPrefix = (userId: string) => `quorix.unsent.of.${userId}.`
  * Restores the unsent texts of a user who has logged in. Those of the previous user are hidden until that user logs in
  * again.
  */
-export function restoreDraftsOf(pages: PageStorageItems, userId: string): void {
-  const items = pages.items()
+export function switchDraftsToUser(pageStorage: PageStorageItems, userId: string): void {
+  const items = pageStorage.items()
   const { [DRAFT_OWNER_KEY]: before } = items
   if (before === userId) return
-  pages.write(DRAFT_OWNER_KEY, userId)
+  pageStorage.write(DRAFT_OWNER_KEY, userId)
   // texts from before the first log-in on this device belong to this user
   if (before === undefined) return
   const move = (from: string, to: string) => {
-    pages.write(to, items[from]!)
-    pages.write(from, null)
+    pageStorage.write(to, items[from]!)
+    pageStorage.write(from, null)
   }
   const own = hiddenDraftPrefix(userId)
   for (const key of Object.keys(items))

@@ -1,5 +1,5 @@
 import type { SignInErrorCode } from '../cloud/errors.ts'
-import { randomText } from '../cloud/keys.ts'
+import { randomLettersAndDigits } from '../cloud/keys.ts'
 import { t } from '../i18n/index.ts'
 import { type AccountSession, parseAccountUser } from './session.ts'
 
@@ -73,7 +73,7 @@ const STATE = 32
 const VERIFIER = 64
 
 export async function createSignInSecrets(): Promise<SignInSecrets> {
-  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  const random = (length: number) => randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes))
   const verifier = random(VERIFIER)
   const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(verifier))
   const base64 = btoa(String.fromCharCode(...new Uint8Array(digest)))

@@ -1,5 +1,5 @@
 import { anything, flag, list, number, optional, text, valuesByName } from '../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { AttachResult } from './attachments.ts'
 import type { ConnectorView } from './connectors.ts'
 import type { ManagerSettings } from './manager-settings.ts'
@@ -63,7 +63,7 @@ const chat = { chatId: text('1 to 80 letters, digits, "-" and "_"') }
  * Calls that Home and editors make to the main process about agents. Those with `from: ['editor']` are for chats, which
  * only editors have.
  */
-export const agentCalls = callGroup('agents', ['editor', 'home'], {
+export const agentCalls = defineCallGroup('agents', ['editor', 'home'], {
   mcp: { answers: typed<McpState>() },
   onMcpState: { tells: typed<McpState>() },
   clients: { answers: typed<ConnectableApp[]>() },

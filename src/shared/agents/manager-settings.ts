@@ -42,7 +42,7 @@ interface SettingsAndProviders {
  * Returns the user's settings. If there are none yet, the manager uses the first provider that is available on this
  * device.
  */
-export function managerSettingsOf({ settings, providers }: SettingsAndProviders): ManagerSettings {
+export function managerSettingsOrDefault({ settings, providers }: SettingsAndProviders): ManagerSettings {
   if (settings.manager) return settings.manager
   const found = selectDefaultProvider(providers)
   if (!found) return DEFAULT_MANAGER_SETTINGS

@@ -9,7 +9,7 @@ const isListOrObjectSchema = (schema: { type?: unknown } | undefined) =>
  * Parses arguments that a model wrote as JSON text instead of a list or an object. This happens before the user is
  * asked for permission, so that the question shows what the tool will really do.
  */
-export function parseArgsWrittenAsText(toolName: string, args: Args): Args {
+export function parseStringifiedArgs(toolName: string, args: Args): Args {
   const { properties = {} } = TOOL_BY_NAME.get(toolName)?.inputSchema ?? {}
   const isWritten = ([key, value]: [string, unknown]) =>
     typeof value === 'string' && /^\s*[[{]/.test(value) && isListOrObjectSchema(properties[key])

@@ -26,7 +26,10 @@ export function listTeamMembers(
 const removeMemberById = (members: readonly TeamMember[], id: string) =>
   members.filter((member) => member.id !== id)
 
-export function saveMember({ members, removed }: Team, { origin: _, ...member }: MemberWithOrigin): Team {
+export function addOrReplaceMember(
+  { members, removed }: Team,
+  { origin: _, ...member }: MemberWithOrigin,
+): Team {
   const isKnown = members.some(({ id }) => id === member.id)
   return {
     members: isKnown ? members.map((each) => (each.id === member.id ? member : each)) : [...members, member],
@@ -37,7 +40,7 @@ export function saveMember({ members, removed }: Team, { origin: _, ...member }:
 /** Changes some fields of a member. The others keep their current values, even if `member` is outdated. */
 export function changeMember(team: Team, member: MemberWithOrigin, fields: Partial<TeamMember>): Team {
   const now = listTeamMembers(team).find(({ id }) => id === member.id) ?? member
-  return saveMember(team, { ...now, ...fields })
+  return addOrReplaceMember(team, { ...now, ...fields })
 }
 
 /** Restores a built-in member's original settings. */

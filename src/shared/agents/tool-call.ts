@@ -1,4 +1,4 @@
-import { formatCompactJson } from '../json.ts'
+import { prettyPrintJson } from '../json.ts'
 
 /** Types of an agent's tool call and its result, on their way between the agent and the process that runs the tool. */
 
@@ -48,7 +48,7 @@ export interface PageToolResult extends ToolResult {
 }
 
 export function createTextResult(value: unknown, isError = false): ToolResult {
-  const text = typeof value === 'string' ? value : formatCompactJson(value)
+  const text = typeof value === 'string' ? value : prettyPrintJson(value)
   return { content: [{ type: 'text', text }], ...(isError ? { isError } : {}) }
 }
 

@@ -1,5 +1,5 @@
 import { anything, number, oneOf, optional, text, typedAs } from '../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { AiAction } from './actions.ts'
 import type { ImageEvent, ImageRequest, ImageRouteEntry } from './images.ts'
 import type { AiModelInfo, AiModelState } from './models.ts'
@@ -10,7 +10,7 @@ const given = <T>(about: string) => optional(typedAs<T>(anything(about)))
 const model = { id: text('of a model') }
 
 /** Calls from pages to the main process about AI. */
-export const aiCalls = callGroup('ai', ['editor', 'home'], {
+export const aiCalls = defineCallGroup('ai', ['editor', 'home'], {
   settings: { answers: typed<AiSettingsView>() },
   /** Sends the new settings after every change, whichever page made it. */
   onSettings: { tells: typed<AiSettingsView>() },

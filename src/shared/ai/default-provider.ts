@@ -29,11 +29,11 @@ export const canRespondWithoutModel = ({ models }: { models: readonly string[] }
  */
 export function selectModel(
   { kind, models }: Pick<ProviderInfo, 'kind' | 'models'>,
-  wanted: readonly (string | undefined)[],
+  preferredModels: readonly (string | undefined)[],
 ): string | undefined {
   const fits = (model: string | undefined) =>
     !!model && (kind !== 'openai-compatible' || models.includes(model))
-  return wanted.find(fits) ?? firstTextModel(models)
+  return preferredModels.find(fits) ?? firstTextModel(models)
 }
 
 /** Returns the provider to use if the user hasn't chosen one, or null if none is available. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findStoredOption, modelOptions, modelToStore, shortModelName } from './model-menu.ts'
+import { findModelOption, modelOptions, modelToStore, shortModelName } from './model-menu.ts'
 
 test.each([
   ['claude-opus-4-1', 'Opus 4.1'],
@@ -33,8 +33,8 @@ test('sorts efforts and selects the provider’s first one', () => {
   ])
   const both = { 'claude-code': { default: 'claude-opus-4-1', opus: 'claude-opus-4-1' } }
   expect(modelOptions(claude, both).map(({ label }) => label)).toEqual(['Default', 'Opus'])
-  expect(findStoredOption(claude, 'opus').effort?.id).toBe('high')
-  expect(findStoredOption(claude, 'gone').option?.key).toBe('default')
+  expect(findModelOption(claude, 'opus').effort?.id).toBe('high')
+  expect(findModelOption(claude, 'gone').option?.key).toBe('default')
   expect(modelToStore(claude, 'opus', 'low')).toEqual({ model: 'opus', effort: 'low' })
   expect(modelToStore(claude, 'new')).toEqual({ model: 'new' })
 })
@@ -45,7 +45,7 @@ test('groups models whose names differ only in the effort', () => {
     ['gemini-3-pro', '3 Pro', 1],
     ['gemma', 'gemma', 0],
   ])
-  expect(findStoredOption(agy, 'gemini-3-flash-low').effort?.id).toBe('low')
+  expect(findModelOption(agy, 'gemini-3-flash-low').effort?.id).toBe('low')
   expect(modelToStore(agy, 'gemini-3-flash')).toEqual({ model: 'gemini-3-flash-medium', effort: 'medium' })
   expect(modelToStore(agy, 'gemini-3-flash', 'low').model).toBe('gemini-3-flash-low')
 })

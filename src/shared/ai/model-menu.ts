@@ -76,11 +76,11 @@ const hasEffortInModelName = ({ kind, efforts = [] }: Provider) =>
   kind === 'antigravity' && efforts.length === 0
 const modelNamesOf = ({ models }: Provider) => (models.length > 0 ? models : [''])
 
-export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): ModelOption[] {
-  if (hasEffortInModelName(provider)) return groupModelsByFamily(provider)
+export function modelOptions(provider: Provider, resolvedNames: ResolvedNames = {}): ModelOption[] {
+  if (hasEffortInModelName(provider)) return modelOptionsByFamily(provider)
   const { efforts = [] } = provider
   const models = modelNamesOf(provider)
-  const labels = models.map((model) => modelLabelOf(provider, model, resolved))
+  const labels = models.map((model) => modelLabelOf(provider, model, resolvedNames))
   // an agent's default model is also in its list; if both got the same label, users couldn't tell them apart
   const isAmbiguous = (label: string) => labels.indexOf(label) !== labels.lastIndexOf(label)
   return models.map((model, i) => ({
@@ -91,7 +91,7 @@ export function modelOptions(provider: Provider, resolved: ResolvedNames = {}): 
   }))
 }
 
-function groupModelsByFamily(provider: Provider): ModelOption[] {
+function modelOptionsByFamily(provider: Provider): ModelOption[] {
   const found = new Map<string, ModelOption>()
   for (const model of modelNamesOf(provider)) {
     const { key, name, effort } = splitOffEffort(model, ownValue(provider.modelLabels, model))
@@ -108,8 +108,8 @@ function groupModelsByFamily(provider: Provider): ModelOption[] {
   return [...found.values()]
 }
 
-function modelLabelOf(provider: Provider, model: string, resolved: ResolvedNames = {}): string {
-  const real = ownValue(ownValue(resolved, provider.id), model || 'default')
+function modelLabelOf(provider: Provider, model: string, resolvedNames: ResolvedNames = {}): string {
+  const real = ownValue(ownValue(resolvedNames, provider.id), model || 'default')
   if (real) return shortModelName(real)
   if (!model) return provider.label
   const label = ownValue(provider.modelLabels, model)
@@ -123,13 +123,13 @@ const firstEffort = ({ efforts: listed = [] }: Provider, { efforts }: ModelOptio
   efforts.find(({ id }) => id === listed[0])
 
 /** Returns the menu options for a stored choice. Either is missing if the provider has no matching one. */
-export function findStoredOption(
+export function findModelOption(
   provider: Provider,
   model?: string,
   effort?: string,
-  resolved?: ResolvedNames,
+  resolvedNames?: ResolvedNames,
 ): { option?: ModelOption; effort?: EffortOption } {
-  const options = modelOptions(provider, resolved)
+  const options = modelOptions(provider, resolvedNames)
   const wanted = model ?? firstTextModel(provider.models) ?? ''
   if (!wanted && provider.models.length > 0) return {}
   const chosen = (option: ModelOption) =>
@@ -149,17 +149,17 @@ export function findStoredOption(
 /** Returns the model and effort to store when the user picks an option. */
 export function modelToStore(
   provider: Provider,
-  key: string,
+  optionKey: string,
   effort?: string,
-  resolved?: ResolvedNames,
+  resolvedNames?: ResolvedNames,
 ): { model: string; effort?: string } {
-  const option = modelOptions(provider, resolved).find((each) => each.key === key)
-  if (!option) return { model: key }
+  const option = modelOptions(provider, resolvedNames).find((each) => each.key === optionKey)
+  if (!option) return { model: optionKey }
   const { efforts, inSlug } = option
   const picked =
     efforts.find(({ id }) => id === effort) ??
     (inSlug ? efforts.find(({ model }) => model === provider.models[0]) : firstEffort(provider, option)) ??
     efforts.find(({ id }) => id === 'medium') ??
     efforts[0]
-  return { model: picked?.model ?? key, ...(picked && { effort: picked.id }) }
+  return { model: picked?.model ?? optionKey, ...(picked && { effort: picked.id }) }
 }

@@ -124,14 +124,14 @@ const defaultSkillId = (name: string): string => `default:${name}`
  * those that are turned off.
  */
 export function addDefaultSkills(
-  own: readonly SkillRecord[],
-  off: readonly string[],
+  userSkills: readonly SkillRecord[],
+  disabledNames: readonly string[],
   defaults: readonly SkillDraft[],
 ): SkillRecord[] {
   const builtIn = new Set(defaults.map(({ name }) => name))
-  const names = new Set(own.map(({ name }) => name))
+  const names = new Set(userSkills.map(({ name }) => name))
   return [
-    ...own.map((skill) =>
+    ...userSkills.map((skill) =>
       builtIn.has(skill.name) ? { ...skill, origin: 'override' as const } : { ...skill },
     ),
     ...defaults
@@ -141,7 +141,7 @@ export function addDefaultSkills(
         name,
         description,
         instructions,
-        enabled: !off.includes(name),
+        enabled: !disabledNames.includes(name),
         createdAt: 0,
         updatedAt: 0,
         origin: 'default' as const,

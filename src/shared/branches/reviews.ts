@@ -62,14 +62,14 @@ export function recordVerdict(
   if (!isOpenReview(review)) throw noOpenReviewError(review)
   const userId = user.id ?? LOCAL
   const old = review.reviewers.find((each) => each.userId === userId) ?? pendingReviewer(userId, user.name)
-  return replaceReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
+  return addOrReplaceReviewer(review, { ...old, verdict, comment: cleanText(input?.comment), at: now })
 }
 
 /** Withdraws the user's verdict. */
 export function withdrawVerdict(review: Review, user: Person): BranchReview {
   if (!isOpenReview(review)) throw noOpenReviewError(review)
   const old = review.reviewers.find(({ userId }) => userId === (user.id ?? LOCAL))
-  return old ? replaceReviewer(review, pendingReviewer(old.userId, old.name)) : structuredClone(review)
+  return old ? addOrReplaceReviewer(review, pendingReviewer(old.userId, old.name)) : structuredClone(review)
 }
 
 export function closed(review: Review): BranchReview {
@@ -77,7 +77,7 @@ export function closed(review: Review): BranchReview {
   return { ...structuredClone(review), state: 'closed' }
 }
 
-function replaceReviewer(review: BranchReview, reviewer: BranchReviewer): BranchReview {
+function addOrReplaceReviewer(review: BranchReview, reviewer: BranchReviewer): BranchReview {
   const isKnown = review.reviewers.some(({ userId }) => userId === reviewer.userId)
   const reviewers = isKnown
     ? review.reviewers.map((each) => (each.userId === reviewer.userId ? reviewer : each))

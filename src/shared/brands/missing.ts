@@ -1,5 +1,5 @@
 import type { Brand, Product } from './records.ts'
-import { hasProductPhoto, seriesCounts } from './search.ts'
+import { countProductsBySeries, hasProductPhoto } from './search.ts'
 
 export type MissingField =
   'brand' | 'logo' | 'colors' | 'product' | 'packshot' | 'shape' | 'labels' | 'labels-confirmed'
@@ -66,7 +66,7 @@ export function productReadiness(brand: Brand, product: Product) {
 
 export const brandStats = ({ products, logos }: Brand) => ({
   products: products.length,
-  series: seriesCounts(products).series.length,
+  series: countProductsBySeries(products).series.length,
   logos: logos.filter(({ role }) => role === 'logo').length,
   withPhoto: products.filter(hasProductPhoto).length,
   labelsConfirmed: products.filter(({ labelsConfirmed }) => labelsConfirmed).length,

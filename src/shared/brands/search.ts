@@ -18,7 +18,7 @@ export const compareByName = (a: { name: string }, b: { name: string }): number 
   compareNames(normalizeForSearch(a.name), normalizeForSearch(b.name))
 
 /** Returns the items with a score above 0, the highest first. `compareTies` sorts items with the same score. */
-export function sortByScore<Item>(
+export function rankMatches<Item>(
   items: readonly Item[],
   score: (item: Item) => number,
   compareTies: (a: Item, b: Item) => number = () => 0,
@@ -33,9 +33,9 @@ export function sortByScore<Item>(
 const scoreProductMatch = ({ name, series }: Product, query: string) =>
   Math.max(scoreNameMatch(name, query), series ? scoreNameMatch(series, query) : 0)
 
-export const filterBrands = (brands: readonly Brand[], query: string): Brand[] =>
+export const searchBrands = (brands: readonly Brand[], query: string): Brand[] =>
   normalizeForSearch(query).trim()
-    ? sortByScore(brands, ({ name, products }) =>
+    ? rankMatches(brands, ({ name, products }) =>
         Math.max(
           scoreNameMatch(name, query),
           ...products.map((product) => scoreProductMatch(product, query)),
@@ -58,7 +58,7 @@ export interface SeriesCount {
   count: number
 }
 
-export function seriesCounts(products: readonly Product[]): { series: SeriesCount[]; none: number } {
+export function countProductsBySeries(products: readonly Product[]): { series: SeriesCount[]; none: number } {
   const series = new Map<string, SeriesCount>()
   let none = 0
   for (const product of products) {
@@ -91,7 +91,7 @@ export const NO_FILTER: ProductFilter = {
 export const hasProductPhoto = ({ images }: Pick<Product, 'images'>): boolean =>
   images.some(({ role }) => role === 'packshot')
 
-export function filterProducts(products: readonly Product[], filter: ProductFilter): Product[] {
+export function filterAndSortProducts(products: readonly Product[], filter: ProductFilter): Product[] {
   const { query, series, labelsUnconfirmed, noPhoto, sort } = filter
   const left = products.filter((product) => {
     if (series === 'none' && seriesKey(product)) return false
@@ -99,7 +99,7 @@ export function filterProducts(products: readonly Product[], filter: ProductFilt
     return !(labelsUnconfirmed && product.labelsConfirmed) && !(noPhoto && hasProductPhoto(product))
   })
   if (normalizeForSearch(query).trim())
-    return sortByScore(left, (product) => scoreProductMatch(product, query), compareByName)
+    return rankMatches(left, (product) => scoreProductMatch(product, query), compareByName)
   left.sort(compareByName)
   if (sort === 'name') return left
   const key = (product: Product) => seriesKey(product)

@@ -108,7 +108,7 @@ function findValueProblem(rules: SchemaRules, value: unknown): string | null {
       return Array.isArray(value) ? findItemProblem(rules, value) : " isn't a list"
     case 'object':
       if (typeof value !== 'object' || value === null || Array.isArray(value)) return " isn't an object"
-      return findMemberProblem(rules, value as Record<string, unknown>)
+      return findPropertyProblem(rules, value as Record<string, unknown>)
   }
   return null
 }
@@ -126,7 +126,7 @@ function findItemProblem({ items = {} }: SchemaRules, values: readonly unknown[]
   return null
 }
 
-function findMemberProblem(rules: SchemaRules, values: Readonly<Record<string, unknown>>): string | null {
+function findPropertyProblem(rules: SchemaRules, values: Readonly<Record<string, unknown>>): string | null {
   const { required = [], properties = {}, additionalProperties: others } = rules
   for (const name of required) if (values[name] === undefined) return ` ${name} is missing`
   for (const [name, value] of Object.entries(values)) {

@@ -31,7 +31,7 @@ export interface CallGroup {
   readonly from: readonly PageRole[]
   readonly calls: Readonly<Record<string, Call | MainEvent>>
 }
-export const callGroup = <N extends string, R extends PageRole, C extends CallGroup['calls']>(
+export const defineCallGroup = <N extends string, R extends PageRole, C extends CallGroup['calls']>(
   name: N,
   roles: readonly R[],
   calls: C,

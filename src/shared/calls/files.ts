@@ -2,7 +2,7 @@ import type { MissingContent } from '../export/render-export.ts'
 import type { CopyAge } from '../store/index.ts'
 import type { ConversionCounts } from '../store/plain-documents.ts'
 import { anything, bytes, flag, list, optional, text, typedAs, valuesByName } from './arguments.ts'
-import { callGroup, typed } from './call-group.ts'
+import { defineCallGroup, typed } from './call-group.ts'
 
 type Cancelled = { cancelled: true }
 
@@ -30,7 +30,7 @@ export interface PreviewParts {
 }
 
 /** Calls that import files from the disk and save files to it. The main process shows the file dialogs. */
-export const fileCalls = callGroup('files', ['editor', 'home'], {
+export const fileCalls = defineCallGroup('files', ['editor', 'home'], {
   /** Imports files. Without `paths`, the user picks them in a dialog. Without `folderId`, they are added to Drafts. */
   import: {
     takes: { folderId: optional(text()), paths: optional(list(text())) },

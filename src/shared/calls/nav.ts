@@ -1,5 +1,5 @@
 import { flag, oneOf, optional, text } from './arguments.ts'
-import { callGroup, typed } from './call-group.ts'
+import { defineCallGroup, typed } from './call-group.ts'
 
 export interface OpenedTab {
   tabId: string
@@ -9,7 +9,7 @@ export interface OpenedTab {
 const opened = { answers: typed<OpenedTab>() }
 
 /** Calls with which pages open files and other tabs in their window. */
-export const navCalls = callGroup('nav', ['editor', 'home'], {
+export const navCalls = defineCallGroup('nav', ['editor', 'home'], {
   openFile: {
     takes: {
       fileKey: text(),

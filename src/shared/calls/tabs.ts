@@ -1,6 +1,6 @@
 import type { GroupColor, TabKind, TabStatus } from '../tabs.ts'
 import { flag, number, optional, text } from './arguments.ts'
-import { callGroup, typed } from './call-group.ts'
+import { defineCallGroup, typed } from './call-group.ts'
 
 export interface SnapshotTab {
   id: string
@@ -50,7 +50,7 @@ const tab = { tabId: text() }
 const at = { x: number(), y: number() }
 
 /** Calls about the tabs of the page's own window. */
-export const tabCalls = callGroup('tabs', ['tabbar', 'home'], {
+export const tabCalls = defineCallGroup('tabs', ['tabbar', 'home'], {
   get: { answers: typed<TabsSnapshot>() },
   activate: { note: true, takes: tab },
   reopen: { note: true, from: ['home'] },

@@ -1,4 +1,4 @@
-import { callGroup, typed } from './call-group.ts'
+import { defineCallGroup, typed } from './call-group.ts'
 
 export type UpdaterState =
   | { kind: 'idle' | 'checking' }
@@ -12,7 +12,7 @@ export interface UpdaterStatus {
   current: string
 }
 
-export const updateCalls = callGroup('updates', ['tabbar'], {
+export const updateCalls = defineCallGroup('updates', ['tabbar'], {
   get: { answers: typed<UpdaterStatus>() },
   restart: { note: true },
   onState: { tells: typed<UpdaterStatus>() },

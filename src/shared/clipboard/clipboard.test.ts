@@ -16,10 +16,10 @@ import {
   encodeClipboardJson,
   encodeClipboardMessage,
   encodePropertiesClipboard,
-  positionCopyAt,
   readArchiveMessage,
   readClipboard,
   STORED,
+  setPastePosition,
   stripReferences,
   vuzirMetaOf,
 } from './index.ts'
@@ -165,11 +165,11 @@ test('places the top-left corner of a copy at the rounded point, whatever its la
       { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 100, y: 100 } },
     ],
   }
-  const { clipboardSelectionRegions: regions } = positionCopyAt(copy, { x: 20, y: 7 })
+  const { clipboardSelectionRegions: regions } = setPastePosition(copy, { x: 20, y: 7 })
   expect(regions).toEqual([
     { parent: guid(900), nodes: [guid(1)], enclosingFrameOffset: { x: 10, y: 7 } },
     { parent: guid(901), nodes: [guid(2)], enclosingFrameOffset: { x: 110, y: 107 } },
   ])
   const removed = message(node(1, { phase: 'REMOVED' }))
-  expect(positionCopyAt(removed, { x: 1, y: 1 })).toBe(removed)
+  expect(setPastePosition(removed, { x: 1, y: 1 })).toBe(removed)
 })

@@ -10,7 +10,7 @@ const parentOf = (node: NodeChange) => keyOf(node.parentIndex?.guid)
  * Returns the copied layers with new paste offsets, so that "paste in place" puts their top-left corner at
  * `point`. Offsets are rounded to whole pixels.
  */
-export function positionCopyAt(message: Message, point: Point): Message {
+export function setPastePosition(message: Message, point: Point): Message {
   const nodes = message.nodeChanges ?? []
   const inside = new Set(nodes.map(({ guid }) => keyOf(guid)))
   // copied components and styles belong to the hidden internal page and have no position

@@ -88,19 +88,22 @@ export const isPropertiesMessage = (bytes: Uint8Array): boolean =>
  * Reads copied layers from the clipboard, or null if there are none. Copied properties are returned only if
  * `properties` is true.
  */
-export function readClipboard(read: ReadClipboardType, { properties = false } = {}): ClipboardPayload | null {
+export function readClipboard(
+  readType: ReadClipboardType,
+  { properties = false } = {},
+): ClipboardPayload | null {
   const fits = (archive: Uint8Array) => {
     const bytes = properties ? null : ownArchiveMessage(archive)
     return !bytes || !isPropertiesMessage(bytes)
   }
-  const own = decodeArchive(read(CLIPBOARD_TYPE))
+  const own = decodeArchive(readType(CLIPBOARD_TYPE))
   if (own && fits(own)) return { kind: 'archive', archive: own, meta: { app: OWN_APP } }
   for (const type of TEXTS) {
-    const text = read(type)
+    const text = readType(type)
     const archive = text ? decodeArchive(ENVELOPE.exec(text)?.[1]) : null
     if (text && archive && fits(archive)) return { kind: 'archive', archive, meta: vuzirMetaOf(text) }
   }
-  const message = decodeJsonClipboard(read)
+  const message = decodeJsonClipboard(readType)
   return message && { kind: 'json', message }
 }
 
@@ -115,8 +118,8 @@ const listJsonPayloads = (read: ReadClipboardType) => [
   ...TEXTS.map((type) => findJsonPayload(read(type))),
 ]
 
-function decodeJsonClipboard(read: ReadClipboardType): EngineMessage | null {
-  for (const text of listJsonPayloads(read)) {
+function decodeJsonClipboard(readType: ReadClipboardType): EngineMessage | null {
+  for (const text of listJsonPayloads(readType)) {
     const message = decodeBase64Json(text) as Partial<EngineMessage> | null
     if (Array.isArray(message?.nodeChanges) && (message.type as string) !== 'STYLE')
       return message as EngineMessage
@@ -133,14 +136,14 @@ export interface CopiedProperties {
  * Reads copied layer properties from the clipboard. Runs synchronously, so it returns null for compressed
  * archives.
  */
-export function decodePropertiesClipboard(read: ReadClipboardType): CopiedProperties | null {
-  const payload = readClipboard(read, { properties: true })
+export function decodePropertiesClipboard(readType: ReadClipboardType): CopiedProperties | null {
+  const payload = readClipboard(readType, { properties: true })
   if (payload?.kind === 'archive') {
     const message = decodeOwnMessage(payload.archive)
     const node = message?.type === 'STYLE' ? message.nodeChanges?.[0] : undefined
     return node ? createCopiedProperties(nodeToEngineForm(node), message?.pasteFileKey) : null
   }
-  for (const text of listJsonPayloads(read)) {
+  for (const text of listJsonPayloads(readType)) {
     const message = decodeBase64Json(text) as {
       type?: string
       nodeChanges?: EngineNodeChange[]

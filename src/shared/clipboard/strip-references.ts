@@ -1,4 +1,4 @@
-import { mapValue } from '../document/schema-values.ts'
+import { mapNestedValues } from '../document/schema-values.ts'
 import { type EngineNodeChange, MODEL } from '../schema/index.ts'
 
 const REFERENCES = new Set(['StyleId', 'VariableData', 'CodeComponentId'])
@@ -9,7 +9,7 @@ const REFERENCES = new Set(['StyleId', 'VariableData', 'CodeComponentId'])
  * because they need layers of the source file.
  */
 export function stripReferences<T extends Partial<EngineNodeChange>>(properties: T): T {
-  const plain = mapValue(MODEL, 'NodeChange', properties, REFERENCES, (def, value) =>
+  const plain = mapNestedValues(MODEL, 'NodeChange', properties, REFERENCES, (def, value) =>
     def === 'VariableData' && !isBound(value) ? value : undefined,
   ) as T
   const { strokeBrush: _, ...rest } = plain

@@ -4,10 +4,10 @@ import {
   type EngineNodeChange,
   IDENTITY_MATRIX,
   keysBetween,
-  messageToEngine,
+  messageToEngineForm,
 } from '../schema/index.ts'
 import { characterForCode } from '../svg/xml.ts'
-import { textToMessage } from './text-layer.ts'
+import { textToLayerMessage } from './text-layer.ts'
 
 /** Converts cells copied from a spreadsheet to a grid of text layers. */
 
@@ -192,9 +192,9 @@ const layerId = (n: number) => `4294967294:${n}`
 const trackId = (n: number) => `4294967293:${n}`
 
 /** Creates a frame with grid layout and one text layer for each cell that isn't empty. */
-export function spreadsheetToMessage(
+export function spreadsheetToGridMessage(
   rows: readonly (readonly string[])[],
-  at = { x: 0, y: 0 },
+  topLeft = { x: 0, y: 0 },
 ): EngineMessage {
   const columns = rows[0]?.length ?? 0
   const trackPositions = keysBetween('!', '~', Math.max(columns, rows.length))
@@ -210,7 +210,7 @@ export function spreadsheetToMessage(
       name: 'Grid',
       parentIndex: { guid: '0:1', position: '!' },
       size: { x: 100, y: 100 },
-      transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
+      transform: { ...IDENTITY_MATRIX, m02: Math.round(topLeft.x), m12: Math.round(topLeft.y) },
       fillPaints: [
         { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true, blendMode: 'NORMAL' },
       ],
@@ -229,7 +229,7 @@ export function spreadsheetToMessage(
     for (const [x, text] of row.entries()) {
       if (!text) continue
       nodeChanges.push({
-        ...messageToEngine(textToMessage(text)).nodeChanges[0],
+        ...messageToEngineForm(textToLayerMessage(text)).nodeChanges[0],
         guid: layerId(nodeChanges.length + 1),
         parentIndex: { guid: layerId(1), position: positions[y * columns + x] },
         gridColumnAnchor: trackId(x + 1),

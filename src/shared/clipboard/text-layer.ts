@@ -7,7 +7,7 @@ const LINE = 20
 const NAME_MAX = 60
 
 /** Creates a text layer from pasted text. Its size is an estimate until layout computes the real one. */
-export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
+export function textToLayerMessage(text: string, topLeft = { x: 0, y: 0 }): Message {
   const lines = text.split('\n')
   const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
   return {
@@ -22,7 +22,7 @@ export function textToMessage(text: string, at = { x: 0, y: 0 }): Message {
         name: truncateText(text.replace(/\s+/g, ' ').trim(), NAME_MAX),
         parentIndex: { guid: { sessionID: 0, localID: 1 }, position: '!' },
         size: { x: Math.max(1, Math.ceil(longest * FONT_SIZE * 0.6)), y: Math.ceil(lines.length * LINE) },
-        transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
+        transform: { ...IDENTITY_MATRIX, m02: Math.round(topLeft.x), m12: Math.round(topLeft.y) },
         fillPaints: [
           {
             type: 'SOLID',

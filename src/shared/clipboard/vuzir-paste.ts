@@ -1,6 +1,6 @@
 // Prepares layers copied in another design application for pasting: removes references to components, layers
 // and library assets that weren't copied along.
-import { mapValue, type ReplaceValue } from '../document/schema-values.ts'
+import { mapNestedValues, type ReplaceValue } from '../document/schema-values.ts'
 import {
   ASSET_BOOKKEEPING,
   type ClipboardSelectionRegion,
@@ -73,7 +73,7 @@ export function prepareVuzirPaste(
       node = { ...omitFields(node, OF_INSTANCES), type: 'FRAME' }
       detached++
     }
-    return mapValue(MODEL, 'NodeChange', node, VISITED, visit) as NodeChange
+    return mapNestedValues(MODEL, 'NodeChange', node, VISITED, visit) as NodeChange
   })
 
   const regions = (message.clipboardSelectionRegions ?? []).filter(

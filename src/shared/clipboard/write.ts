@@ -1,6 +1,6 @@
 import { deflateRawStored, encodeOwnCanvas, inflateRawStored } from '../container/index.ts'
 import { escapeHtml } from '../html.ts'
-import { withoutOurTriggers, withoutSectionLayout } from '../interchange/export-nodes.ts'
+import { removeUnsupportedTriggers, withoutSectionLayout } from '../interchange/export-nodes.ts'
 import {
   bytesToBase64,
   DOCUMENT_FORMAT_VERSION,
@@ -45,10 +45,13 @@ export interface EncodeOptions {
 }
 
 /** Creates clipboard data from an encoded message with copied layers or properties, in the current schema. */
-export function encodeClipboardMessage(bytes: Uint8Array, options: EncodeOptions = {}): ClipboardFormats {
-  const message = decodeMessage(bytes)
+export function encodeClipboardMessage(
+  messageBytes: Uint8Array,
+  options: EncodeOptions = {},
+): ClipboardFormats {
+  const message = decodeMessage(messageBytes)
   const words = options.plain ?? plainTextOf(message.nodeChanges)
-  const archive = archiveOf(bytes)
+  const archive = archiveOf(messageBytes)
   const offered = stripUnsupportedValues(message)
   const meta = textToBase64(
     JSON.stringify({
@@ -72,7 +75,7 @@ export function encodeClipboardMessage(bytes: Uint8Array, options: EncodeOptions
  */
 export function encodeClipboardJson(
   message: EngineMessage,
-  plain = plainTextOf(message.nodeChanges),
+  plainText = plainTextOf(message.nodeChanges),
 ): ClipboardFormats {
   const payload = textToBase64(JSON.stringify(message))
   const meta = textToBase64(JSON.stringify({ app: OWN_APP, dataType: 'scene' }))
@@ -81,9 +84,9 @@ export function encodeClipboardJson(
     'text/html': createClipboardHtml(
       `(quorixv2meta)${meta}(/quorixv2meta)`,
       `${OPEN}${payload}${CLOSE}`,
-      plain,
+      plainText,
     ),
-    'text/plain': plain,
+    'text/plain': plainText,
   }
 }
 
@@ -104,18 +107,18 @@ const haveSameItems = (a: readonly unknown[], b: readonly unknown[]) =>
   a.length === b.length && a.every((item, i) => item === b[i])
 
 function stripUnsupportedFields(node: NodeChange): NodeChange {
-  let next = withoutSectionLayout(withoutOurTriggers(node))
+  let next = withoutSectionLayout(removeUnsupportedTriggers(node))
   const overrides = next.symbolData?.symbolOverrides
   if (overrides) {
     const cleaned = overrides.flatMap((entry) => {
-      const own = withoutOurTriggers(entry)
+      const own = removeUnsupportedTriggers(entry)
       const empty = own !== entry && Object.keys(own).every((key) => key === 'guidPath')
       return empty ? [] : [own]
     })
     if (!haveSameItems(cleaned, overrides))
       next = { ...next, symbolData: { ...next.symbolData, symbolOverrides: cleaned } }
   }
-  const derived = next.derivedSymbolData?.map(withoutOurTriggers)
+  const derived = next.derivedSymbolData?.map(removeUnsupportedTriggers)
   if (derived && !haveSameItems(derived, next.derivedSymbolData!))
     next = { ...next, derivedSymbolData: derived }
   return next

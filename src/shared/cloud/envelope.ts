@@ -12,12 +12,12 @@ export interface Envelope {
   schema?: string
 }
 
-export function packEnvelope(fields: Envelope, change: Uint8Array): Uint8Array {
+export function packEnvelope(fields: Envelope, changeBytes: Uint8Array): Uint8Array {
   const json = new TextEncoder().encode(JSON.stringify(fields))
-  const bytes = new Uint8Array(4 + json.length + change.length)
+  const bytes = new Uint8Array(4 + json.length + changeBytes.length)
   new DataView(bytes.buffer).setUint32(0, json.length)
   bytes.set(json, 4)
-  bytes.set(change, 4 + json.length)
+  bytes.set(changeBytes, 4 + json.length)
   return bytes
 }
 

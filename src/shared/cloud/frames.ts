@@ -35,7 +35,7 @@ export const packFrames = (frames: readonly Frame<object>[]): Uint8Array =>
  * Splits a body into its frames. Returns null if it is malformed. Each frame's `bytes` are a view into the
  * body, not a copy.
  */
-export function readFrames(bytes: Uint8Array): Frame[] | null {
+export function unpackFrames(bytes: Uint8Array): Frame[] | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const frames: Frame[] = []
   if (bytes.length < 4) return null

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isValidIdleHours, normalizeDomain } from './governance.ts'
+import { isValidIdleTimeout, normalizeDomain } from './governance.ts'
 
 test('accepts session timeouts in whole hours from 12, or with the larger plan in quarter hours', () => {
   for (const [hours, plain, plus] of [
@@ -13,8 +13,8 @@ test('accepts session timeouts in whole hours from 12, or with the larger plan i
     [336.25, false, false],
     [Number.NaN, false, false],
   ] as const) {
-    expect(isValidIdleHours(hours, false), `${hours}`).toBe(plain)
-    expect(isValidIdleHours(hours, true), `${hours} with governance`).toBe(plus)
+    expect(isValidIdleTimeout(hours, false), `${hours}`).toBe(plain)
+    expect(isValidIdleTimeout(hours, true), `${hours} with governance`).toBe(plus)
   }
 })
 

@@ -64,10 +64,10 @@ export const PLAN_TOKEN_SCOPES = [
 export type PlanTokenScope = (typeof PLAN_TOKEN_SCOPES)[number]
 
 /** Whether a session timeout in hours is allowed. Null stands for the default. */
-export function isValidIdleHours(hours: number | null, governancePlus: boolean): boolean {
+export function isValidIdleTimeout(hours: number | null, hasGovernancePlus: boolean): boolean {
   if (hours === null) return true
   if (!Number.isFinite(hours) || hours > IDLE_MAX_HOURS) return false
-  return governancePlus
+  return hasGovernancePlus
     ? hours >= IDLE_GOVERNANCE_MIN_HOURS && Number.isInteger(hours * 4)
     : hours >= IDLE_MIN_HOURS && Number.isInteger(hours)
 }

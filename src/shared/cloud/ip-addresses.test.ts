@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatIp, ipInCidr, isLocalHost, isPublicAddress, normalizeCidr, parseIp } from './ip-addresses.ts'
+import { formatIp, isIpInCidr, isLocalHost, isPublicIp, normalizeCidr, parseIp } from './ip-addresses.ts'
 
 test('formats IP addresses in their shortest form', () => {
   for (const [typed, written] of [
@@ -58,7 +58,7 @@ test('matches addresses with ranges of the same IP version, including IPv4 addre
     ['2001:db8:4::1a', '2001:db8::/32', true],
     ['nonsense', '0.0.0.0/0', false],
   ] as const)
-    expect(ipInCidr(ip, range), `${ip} in ${range}`).toBe(inside)
+    expect(isIpInCidr(ip, range), `${ip} in ${range}`).toBe(inside)
 })
 
 test.each([
@@ -87,7 +87,7 @@ test.each([
   ['1::2::3', false],
   ['1:2:3:4:5:6:7', false],
   ['example.com', false],
-])('%s is public: %s', (address, is) => expect(isPublicAddress(address)).toBe(is))
+])('%s is public: %s', (address, is) => expect(isPublicIp(address)).toBe(is))
 
 test('recognises local host names without a DNS lookup', () => {
   for (const host of ['localhost', 'a.localhost', 'Printer.local.', '[::1]', '10.1.2.3'])

@@ -8,18 +8,18 @@ export const NETWORK_MIN_PREFIX = { v4: 16, v6: 32 } as const
 
 /** Parses an IP address. Returns null for anything else, also for an address with a prefix length. */
 export function parseIp(text: string): IpBytes | null {
-  if (!text.includes(':')) return parseV4(text)
+  if (!text.includes(':')) return parseIpv4(text)
   const halves = text.split('::')
   if (halves.length > 2) return null
-  const head = parseGroups(halves[0] ?? '', halves.length === 1)
+  const head = parseIpv6Groups(halves[0] ?? '', halves.length === 1)
   if (halves.length === 1) return head?.length === 16 ? head : null
-  const tail = parseGroups(halves[1] ?? '', true)
+  const tail = parseIpv6Groups(halves[1] ?? '', true)
   // "::" replaces at least one group of 2 bytes
   if (!head || !tail || head.length + tail.length > 14) return null
   return [...head, ...new Array<number>(16 - head.length - tail.length).fill(0), ...tail]
 }
 
-function parseV4(text: string): IpBytes | null {
+function parseIpv4(text: string): IpBytes | null {
   const parts = text.split('.')
   // refuse leading zeros: some programs read such numbers as octal
   if (parts.length !== 4 || !parts.every((part) => /^(0|[1-9]\d{0,2})$/.test(part))) return null
@@ -28,13 +28,13 @@ function parseV4(text: string): IpBytes | null {
 }
 
 /** Parses the groups of an IPv6 address between colons. Only the last group may be a dotted IPv4 address. */
-function parseGroups(text: string, atEnd: boolean): IpBytes | null {
+function parseIpv6Groups(text: string, mayEndWithIpv4: boolean): IpBytes | null {
   if (text === '') return []
   const groups = text.split(':')
   const bytes: IpBytes = []
   for (const [at, group] of groups.entries()) {
     if (group.includes('.')) {
-      const dotted = atEnd && at === groups.length - 1 ? parseV4(group) : null
+      const dotted = mayEndWithIpv4 && at === groups.length - 1 ? parseIpv4(group) : null
       if (!dotted) return null
       bytes.push(...dotted)
     } else if (/^[0-9a-f]{1,4}$/i.test(group)) {
@@ -91,7 +91,7 @@ const isMappedIpv4 = (bytes: IpBytes) =>
  * Whether an IP address is in a range returned by `normalizeCidr`. A range without prefix length stands for
  * one address.
  */
-export function ipInCidr(ip: string, cidr: string): boolean {
+export function isIpInCidr(ip: string, cidr: string): boolean {
   const [base = '', length] = cidr.split('/')
   const range = parseIp(base)
   let address = parseIp(ip)
@@ -121,19 +121,19 @@ export const unbracketHost = (host: string): string => host.replace(/^\[|\]$/g, 
  * Whether a text is a public IP address. Host names aren't, because they may resolve to any address.
  * `additionalPrivateRanges` lists additional ranges to treat as private.
  */
-export function isPublicAddress(text: string, additionalPrivateRanges: readonly string[] = []): boolean {
+export function isPublicIp(text: string, additionalPrivateRanges: readonly string[] = []): boolean {
   const address = unbracketHost(text)
   const bytes = parseIp(address)
-  if (!bytes || [...PRIVATE, ...additionalPrivateRanges].some((range) => ipInCidr(address, range)))
+  if (!bytes || [...PRIVATE, ...additionalPrivateRanges].some((range) => isIpInCidr(address, range)))
     return false
   const inside = embeddedIpv4Of(bytes)
-  return inside === null || isPublicAddress(inside.join('.'), additionalPrivateRanges)
+  return inside === null || isPublicIp(inside.join('.'), additionalPrivateRanges)
 }
 
 /** Whether a host name or IP address refers to this device or its local network. */
 export function isLocalHost(hostname: string): boolean {
   const host = unbracketHost(hostname)
-  return parseIp(host) ? !isPublicAddress(host) : /(^|\.)localhost\.?$|\.local\.?$/i.test(host)
+  return parseIp(host) ? !isPublicIp(host) : /(^|\.)localhost\.?$|\.local\.?$/i.test(host)
 }
 
 const startsWith = (bytes: IpBytes, ...start: number[]) => start.every((byte, at) => bytes[at] === byte)

@@ -18,11 +18,11 @@ export const isRoomKey = (text: string): boolean => ROOM_KEY.test(text) && !LOCA
 type Random = (bytes: Uint8Array<ArrayBuffer>) => unknown
 
 /** Returns random letters and digits, each with the same probability. */
-export function randomText(length: number, random: Random): string {
+export function randomLettersAndDigits(length: number, fillRandomBytes: Random): string {
   let text = ''
   const bytes = new Uint8Array(length * 2)
   while (text.length < length) {
-    random(bytes)
+    fillRandomBytes(bytes)
     // skip bytes from 248, the last multiple of 62, or the first characters would be more likely than the
     // others
     for (const byte of bytes) if (byte < 248 && text.length < length) text += LETTERS[byte % 62]
@@ -36,5 +36,5 @@ export function randomText(length: number, random: Random): string {
  * part.
  */
 export function generateRoomKey(base: string, random: Random): string {
-  return `${base}-${randomText(LOCAL_KEY.test(base) ? 6 : 22, random)}`
+  return `${base}-${randomLettersAndDigits(LOCAL_KEY.test(base) ? 6 : 22, random)}`
 }

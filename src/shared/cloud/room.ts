@@ -228,23 +228,23 @@ const MARKED = 65_536
  * Returns a fingerprint that tells a frame from any other frame with the same number. Only the first 64 KB of
  * a large message are included.
  */
-export const frameFingerprint = ({ sessionID, batch, message }: Omit<ChangeDown, 'seq'>): string =>
+export const frameFingerprint = ({ sessionID, batch, message }: Omit<ServerChange, 'seq'>): string =>
   `${sessionID}.${batch}.${message.length}.${crc32(message.subarray(0, MARKED))}`
 
-export interface ChangeUp {
+export interface ClientChange {
   /** The sender's number of the change. All parts of a split change have the same number. */
   batch: number
   message: Uint8Array
 }
 
-export interface ChangeDown extends ChangeUp {
+export interface ServerChange extends ClientChange {
   seq: number
   sessionID: number
 }
 
 const dataViewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
 
-export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
+export function encodeClientChange({ batch, message }: ClientChange): Uint8Array {
   const frame = new Uint8Array(CHANGES_UP_HEADER + message.length)
   frame[0] = CHANGES_UP
   dataViewOf(frame).setUint32(1, batch)
@@ -256,12 +256,12 @@ export function encodeChangeUp({ batch, message }: ChangeUp): Uint8Array {
  * Decodes a change sent to the room. Returns null for any other frame. `message` is a view into the frame,
  * not a copy.
  */
-export function decodeChangeUp(frame: Uint8Array): ChangeUp | null {
+export function decodeClientChange(frame: Uint8Array): ClientChange | null {
   if (frame.length < CHANGES_UP_HEADER || frame[0] !== CHANGES_UP) return null
   return { batch: dataViewOf(frame).getUint32(1), message: frame.subarray(CHANGES_UP_HEADER) }
 }
 
-export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown): Uint8Array {
+export function encodeServerChange({ seq, sessionID, batch, message }: ServerChange): Uint8Array {
   const frame = new Uint8Array(CHANGES_DOWN_HEADER + message.length)
   const view = dataViewOf(frame)
   frame[0] = CHANGES_DOWN
@@ -276,7 +276,7 @@ export function encodeChangeDown({ seq, sessionID, batch, message }: ChangeDown)
  * Decodes a change sent by the room. Returns null for any other frame. `message` is a view into the frame,
  * not a copy.
  */
-export function decodeChangeDown(frame: Uint8Array): ChangeDown | null {
+export function decodeServerChange(frame: Uint8Array): ServerChange | null {
   if (frame.length < CHANGES_DOWN_HEADER || frame[0] !== CHANGES_DOWN) return null
   const view = dataViewOf(frame)
   return {
@@ -304,13 +304,13 @@ export function packChangeFrames(frames: Uint8Array[]): Uint8Array {
  * Returns the changes in a body from `packChangeFrames`. Other frames are skipped, as is an incomplete frame at the
  * end.
  */
-export function unpackChangeFrames(bytes: Uint8Array): ChangeDown[] {
+export function unpackChangeFrames(bytes: Uint8Array): ServerChange[] {
   const view = dataViewOf(bytes)
-  const changes: ChangeDown[] = []
+  const changes: ServerChange[] = []
   for (let at = 0; at + 4 <= bytes.length; ) {
     const end = at + 4 + view.getUint32(at)
     if (end > bytes.length) break
-    const change = decodeChangeDown(bytes.subarray(at + 4, end))
+    const change = decodeServerChange(bytes.subarray(at + 4, end))
     if (change) changes.push(change)
     at = end
   }

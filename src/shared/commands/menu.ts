@@ -276,8 +276,8 @@ export const MENU_LAYOUT: Readonly<Record<string, MenuEntry[]>> = {
 }
 
 /** Returns the ids of all commands in a menu, in order and with those in submenus. */
-export function menuCommandIds(list: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
-  return list.flatMap((entry) => {
+export function menuCommandIds(entries: MenuEntry[] = Object.values(MENU_LAYOUT).flat()): string[] {
+  return entries.flatMap((entry) => {
     if (typeof entry === 'string') return entry === '-' ? [] : [entry]
     return 'submenu' in entry ? menuCommandIds(entry.items) : []
   })

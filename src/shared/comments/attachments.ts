@@ -30,13 +30,13 @@ type Attached = Pick<CommentAttachment, 'name' | 'lastModified'>
  * can't.
  */
 export function checkAttachments<F extends Picked>(
-  attached: readonly Attached[],
-  files: readonly F[],
+  existing: readonly Attached[],
+  newFiles: readonly F[],
 ): { ok: F[]; errors: { error: AttachmentError; names: string[] }[] } {
   const ok: F[] = []
   const errors = new Map<AttachmentError, string[]>()
-  for (const file of files) {
-    const error = attachmentErrorOf(file, [...attached, ...ok])
+  for (const file of newFiles) {
+    const error = attachmentErrorOf(file, [...existing, ...ok])
     if (error) errors.set(error, [...(errors.get(error) ?? []), file.name])
     else ok.push(file)
   }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { checkAttachments, MAX_ATTACHMENTS } from './attachments.ts'
 import { CATEGORIES, emojiPickerPosition, NAMES, searchEmoji } from './emoji.ts'
 import type { Comment, CommentUser } from './records.ts'
-import { cleanSegments, findMentions, plainTextOfSegments } from './text.ts'
+import { cleanSegments, findMentionedIds, plainTextOfSegments } from './text.ts'
 import { buildThreads } from './threads.ts'
 
 const people = ['Ann', 'Ann Lee', 'Çağla', '同事'].map((name) => ({ id: name, name }))
@@ -15,7 +15,7 @@ test.each([
   ['请@同事看一下', ['同事']],
   ['請@Ann看', ['Ann']],
 ])('%s mentions %j', (text, ids) => {
-  expect(findMentions(text, people)).toEqual(ids)
+  expect(findMentionedIds(text, people)).toEqual(ids)
 })
 
 test('removes unsafe formatting from a comment, or refuses the formatted text as a whole', () => {

@@ -101,7 +101,10 @@ function cleanInlineSegment({
  * Returns the ids of the people who are mentioned with "@" in a text. Longer names are matched first, so that
  * "@Ann Lee" doesn't mention Ann as well.
  */
-export function findMentions(message: string, people: readonly Pick<Mentionable, 'id' | 'name'>[]): string[] {
+export function findMentionedIds(
+  message: string,
+  people: readonly Pick<Mentionable, 'id' | 'name'>[],
+): string[] {
   let text = message.toLowerCase()
   const found = new Set<string>()
   for (const { id, name } of [...people].sort((a, b) => b.name.length - a.name.length)) {

@@ -14,8 +14,8 @@ const NOWHERE = { pageId: '', x: 0, y: 0, nodeId: null, offset: null }
  */
 export function buildThreads(
   rows: readonly CommentRow[],
-  reads: Readonly<Record<string, number>>,
-  meId: string,
+  readTimes: Readonly<Record<string, number>>,
+  currentUserId: string,
 ): CommentThread[] {
   const threads = new Map<string, CommentThread>()
   for (const { comment, anchor, number, resolvedAt, resolvedBy } of rows) {
@@ -28,7 +28,7 @@ export function buildThreads(
       resolvedAt: resolvedAt ?? null,
       resolvedBy: resolvedBy ?? null,
       unread: false,
-      readAt: reads[comment.id] ?? 0,
+      readAt: readTimes[comment.id] ?? 0,
     })
   }
   for (const { comment } of rows)
@@ -38,7 +38,7 @@ export function buildThreads(
     replies.sort((a, b) => a.createdAt - b.createdAt || a.id.localeCompare(b.id))
     thread.comments = [first, ...replies]
     thread.unread = thread.comments.some(
-      ({ user, createdAt }) => user.id !== meId && createdAt > thread.readAt,
+      ({ user, createdAt }) => user.id !== currentUserId && createdAt > thread.readAt,
     )
   }
   return [...threads.values()].sort((a, b) => a.number - b.number)

@@ -18,7 +18,7 @@ const EMOJI_LENGTH = 32
 
 const invalid = (message: string) => new StoreError('invalid', message)
 
-export function cleanMessage(value: unknown, mayBeEmpty = false): string {
+export function validateMessage(value: unknown, mayBeEmpty = false): string {
   const text = typeof value === 'string' ? value.trim() : ''
   if (!text && !mayBeEmpty) throw invalid(t('A comment needs some text'))
   if (commentLength(text) > MAX_COMMENT_LENGTH)
@@ -71,7 +71,7 @@ export function cleanAnchor(value: unknown): CommentAnchor | null {
 const toPixelCount = (value: unknown) =>
   Number.isFinite(value) ? Math.max(0, Math.round(value as number)) : 0
 
-export function cleanAttachments(value: unknown): CommentAttachment[] {
+export function validateAttachments(value: unknown): CommentAttachment[] {
   if (value == null) return []
   if (!Array.isArray(value) || value.length > MAX_ATTACHMENTS)
     throw invalid(t('You can add up to {n} files', { n: MAX_ATTACHMENTS }))

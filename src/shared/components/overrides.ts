@@ -231,7 +231,7 @@ function resetKindFields(kind: string, changed: Iterable<string>): string[] {
   return [...changed].filter((field) => resetKindOf(field) === kind)
 }
 
-export function groupOverrides(fields: Iterable<string>): ChangeKind[] {
+export function groupOverridesByKind(fields: Iterable<string>): ChangeKind[] {
   const changed = new Set(fields)
   return RESET_KINDS.flatMap(({ kind, label, fields: known }) => {
     const own =

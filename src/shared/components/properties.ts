@@ -21,7 +21,7 @@ export function sortPropertyDefs<D extends DefLike>(defs: readonly D[]): D[] {
   })
 }
 
-export function newPropertyName(defs: readonly DefLike[], base = 'Property'): string {
+export function uniquePropertyName(defs: readonly DefLike[], base = 'Property'): string {
   let highest = 0
   for (const { name = '' } of defs) {
     if (name === base) highest = Math.max(highest, 1)
@@ -31,16 +31,16 @@ export function newPropertyName(defs: readonly DefLike[], base = 'Property'): st
   return highest ? `${base} ${highest + 1}` : base
 }
 
-export function newPropertyDef<I extends Id>(
+export function createPropertyDef<I extends Id>(
   type: ComponentPropType,
   id: I,
   name: string,
   value?: ComponentPropValue,
 ): Omit<ComponentPropDef, 'id'> & { id: I } {
-  return { id, name, type, initialValue: value ?? initialValue(type) }
+  return { id, name, type, initialValue: value ?? defaultPropertyValue(type) }
 }
 
-function initialValue(type: ComponentPropType): ComponentPropValue {
+function defaultPropertyValue(type: ComponentPropType): ComponentPropValue {
   switch (type) {
     case 'BOOL':
       return { boolValue: true }
@@ -100,7 +100,11 @@ export const orphanedSlotContentId = (layer: BoundLayer): string | null => {
 /**
  * Returns a layer's bindings with one field bound to another component property, or unbound if `def` is null.
  */
-export function withBinding(layer: BoundLayer, field: string, def: DefLike | null): { entries: Binding[] } {
+export function replaceFieldBinding(
+  layer: BoundLayer,
+  field: string,
+  def: DefLike | null,
+): { entries: Binding[] } {
   const entries = bindingsOf(layer).filter((each) => each.variableField !== field)
   const kind = def?.type && BINDING_OF[def.type]
   if (def && kind)
@@ -115,7 +119,7 @@ export function withBinding(layer: BoundLayer, field: string, def: DefLike | nul
   return { entries }
 }
 
-export function canBind(def: DefLike, layerType: string | undefined): boolean {
+export function canBindToLayer(def: DefLike, layerType: string | undefined): boolean {
   switch (def.type) {
     case 'BOOL':
       return true

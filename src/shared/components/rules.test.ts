@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { slotGuidelines, slotViolations } from './asset-lists.ts'
 import { findOverride, withOverride, withoutOverrides } from './overrides.ts'
-import { newPropertyName, propertyPublishErrors, withBinding } from './properties.ts'
+import { propertyPublishErrors, replaceFieldBinding, uniquePropertyName } from './properties.ts'
 import {
   defaultVariant,
   findToggleValues,
@@ -63,16 +63,16 @@ test('stores all overrides of a layer in one entry', () => {
 })
 
 test('generates unique property names, binds one property per field and reports duplicate names', () => {
-  const named = (...names: string[]) => newPropertyName(names.map((name) => ({ name })))
+  const named = (...names: string[]) => uniquePropertyName(names.map((name) => ({ name })))
   expect([named(), named('Property'), named('Property', 'Property 3', 'Property 0012')]).toEqual([
     'Property',
     'Property 2',
     'Property 13',
   ])
-  const layer = { parameterConsumptionMap: withBinding({}, 'VISIBLE', { id: '1:1', type: 'BOOL' }) }
-  expect(withBinding(layer, 'VISIBLE', { id: '1:2', type: 'BOOL' }).entries).toHaveLength(1)
-  expect(withBinding(layer, 'VISIBLE', null).entries).toEqual([])
-  expect(withBinding({}, 'VISIBLE', { id: '1:3', type: 'VARIANT' }).entries).toEqual([])
+  const layer = { parameterConsumptionMap: replaceFieldBinding({}, 'VISIBLE', { id: '1:1', type: 'BOOL' }) }
+  expect(replaceFieldBinding(layer, 'VISIBLE', { id: '1:2', type: 'BOOL' }).entries).toHaveLength(1)
+  expect(replaceFieldBinding(layer, 'VISIBLE', null).entries).toEqual([])
+  expect(replaceFieldBinding({}, 'VISIBLE', { id: '1:3', type: 'VARIANT' }).entries).toEqual([])
   const errors = (...types: string[]) =>
     propertyPublishErrors(types.map((type) => ({ type, name: 'Label' }))).map(({ kind }) => kind)
   expect(errors('TEXT', 'VARIANT')).toEqual(['CONFLICTING_NAMES_WITH_VARIANT_ERROR'])

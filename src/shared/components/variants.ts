@@ -33,19 +33,19 @@ export const formatVariantName = (pairs: Iterable<readonly [string, string]>): s
 export function renameInVariantName(
   name: string,
   property: string,
-  next: { property?: string; value?: readonly [from: string, to: string] },
+  changes: { property?: string; value?: readonly [from: string, to: string] },
 ): string | null {
   const pairs = parseVariantName(name)
   if (!pairs) return null
   let changed = false
   for (const pair of pairs) {
     if (pair[0] !== property) continue
-    if (next.property !== undefined && next.property !== property) {
-      pair[0] = next.property
+    if (changes.property !== undefined && changes.property !== property) {
+      pair[0] = changes.property
       changed = true
     }
-    if (next.value && pair[1] === next.value[0] && next.value[1] !== pair[1]) {
-      pair[1] = next.value[1]
+    if (changes.value && pair[1] === changes.value[0] && changes.value[1] !== pair[1]) {
+      pair[1] = changes.value[1]
       changed = true
     }
   }

@@ -33,7 +33,7 @@ const corrupt = (message: string) => new FigFormatError('corrupt', message)
  */
 export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => Uint8Array): ZipEntry[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const { count, offset } = findDirectory(view)
+  const { count, offset } = findCentralDirectory(view)
   const entries: ZipEntry[] = []
   let at = offset
   let left = bytes.length
@@ -49,7 +49,7 @@ export function readZip(bytes: Uint8Array, inflateRaw?: (bytes: Uint8Array) => U
   return entries
 }
 
-function findDirectory(view: DataView): { count: number; offset: number } {
+function findCentralDirectory(view: DataView): { count: number; offset: number } {
   const size = view.byteLength
   let end = size - END_SIZE
   const first = Math.max(0, end - LONGEST_COMMENT)
@@ -99,11 +99,11 @@ function readCentralHeader(bytes: Uint8Array, view: DataView, at: number): Membe
     offset: view.getUint32(at + 42, true),
     next,
   }
-  readZip64Sizes(view, nameEnd, extraEnd, member)
+  applyZip64Sizes(view, nameEnd, extraEnd, member)
   return member
 }
 
-function readZip64Sizes(view: DataView, start: number, end: number, member: Member) {
+function applyZip64Sizes(view: DataView, start: number, end: number, member: Member) {
   for (let at = start; at + 4 <= end; ) {
     const id = view.getUint16(at, true)
     const recordEnd = Math.min(end, at + 4 + view.getUint16(at + 2, true))

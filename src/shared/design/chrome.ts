@@ -170,7 +170,7 @@ export function parseTokenColor(value: string): [number, number, number, number]
  * Returns the colours of a theme for the engine: four numbers (red, green, blue, alpha) for each colour in
  * `CHROME_COLORS`.
  */
-export function chromePalette(theme: Theme): Float32Array {
+export function canvasChromePalette(theme: Theme): Float32Array {
   const palette = new Float32Array(CHROME_COLORS.length * 4)
   CHROME_COLORS.forEach((name, at) => {
     const colour = parseTokenColor(canvasChrome[name][theme === 'dark' ? 1 : 0])

@@ -10,14 +10,14 @@ import {
   rgbToOklab,
 } from './color.ts'
 import {
-  autoCorrect,
   contrastLines,
   contrastRatio,
+  findContrastingColor,
   hsvPointToRgb,
   perceivedColorDistance,
 } from './contrast.ts'
-import { adjustHuesForDirection, colorAt, mixColorsInSpace } from './mix.ts'
-import { parseColor, parseCssColor, parseHexInput } from './parse-color.ts'
+import { adjustHuesForDirection, interpolateStops, mixColorsInSpace } from './mix.ts'
+import { parseColor, parseColorInput, parseCssColor } from './parse-color.ts'
 
 const hex = (text: string) => hexToRgba(text) as NonNullable<ReturnType<typeof hexToRgba>>
 const read = (text: string, options?: Parameters<typeof parseColor>[1]) => {
@@ -74,11 +74,11 @@ describe('typed colours', () => {
     expect(read('x abc', { strict: true })).toBeNull()
   })
   it('reads an opacity after a colour', () => {
-    expect(parseHexInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseHexInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
-    expect(parseHexInput('red')).toEqual({ hex: '#ff0000' })
-    expect(parseHexInput('pear')?.hex).toBeDefined()
-    expect(parseHexInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
+    expect(parseColorInput('#ff0000 50%')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseColorInput('ff000080')).toEqual({ hex: '#ff0000', opacity: 50 })
+    expect(parseColorInput('red')).toEqual({ hex: '#ff0000' })
+    expect(parseColorInput('pear')?.hex).toBeDefined()
+    expect(parseColorInput('transparent')).toEqual({ hex: '#000000', opacity: 0 })
   })
   it('reads colours from style sheets', () => {
     expect(parseCssColor('transparent')?.a).toBe(0)
@@ -119,8 +119,12 @@ describe('mixing', () => {
       { color: blue, position: 0.75 },
       { color: red, position: 0.25 },
     ]
-    expect([0, 0.5, 1].map((at) => rgbToHex(colorAt(stops, at)))).toEqual(['#ff0000', '#800080', '#0000ff'])
-    expect(rgbToHex(colorAt([], 0.5))).toBe('#000000')
+    expect([0, 0.5, 1].map((at) => rgbToHex(interpolateStops(stops, at)))).toEqual([
+      '#ff0000',
+      '#800080',
+      '#0000ff',
+    ])
+    expect(rgbToHex(interpolateStops([], 0.5))).toBe('#000000')
   })
 })
 
@@ -143,9 +147,9 @@ describe('contrast', () => {
   })
   it('corrects a colour to the nearest one with enough contrast, if there is one', () => {
     const fg = hex('#7cc4f8')
-    const fixed = autoCorrect({ ratio: 4.5, hue: rgbToHsv(fg).h / 360, alpha: 1, fg, bg: white })
+    const fixed = findContrastingColor({ ratio: 4.5, hue: rgbToHsv(fg).h / 360, alpha: 1, fg, bg: white })
     expect(fixed && contrastRatio(fixed, white)).toBeGreaterThan(4.5)
     expect(fixed && contrastRatio(fixed, white)).toBeLessThan(4.7)
-    expect(autoCorrect({ ratio: 4.5, hue: 0, alpha: 0, fg, bg: white })).toBeNull()
+    expect(findContrastingColor({ ratio: 4.5, hue: 0, alpha: 0, fg, bg: white })).toBeNull()
   })
 })

@@ -31,7 +31,7 @@ const pair = (value: number) => value.toString(16).padStart(2, '0')
  * Parses the digits of a hex colour without "#". Short forms are expanded: one or two digits are repeated, and three
  * are doubled. With 4, 5, 7 or 8 digits, the last ones are the alpha channel.
  */
-export function hexDigitsToRgba(digits: string, alpha = true): Rgba | null {
+export function hexDigitsToRgba(digits: string, keepAlpha = true): Rgba | null {
   const d = digits.toLowerCase()
   if (!/^[0-9a-f]+$/.test(d)) return null
   const doubled = (text: string) => [...text].map((digit) => digit + digit).join('')
@@ -50,7 +50,7 @@ export function hexDigitsToRgba(digits: string, alpha = true): Rgba | null {
     r: channel(0),
     g: channel(2),
     b: channel(4),
-    a: alpha && tail ? Number.parseInt(tail, 16) / 255 : 1,
+    a: keepAlpha && tail ? Number.parseInt(tail, 16) / 255 : 1,
   }
 }
 
@@ -71,10 +71,10 @@ export function hexToRgba(text: string): Rgba | null {
 }
 
 /** Adds `delta` to the given channels of a hex colour, whose values range from 0 to 255. */
-export function changeHexChannels(hex: string, channels: ReadonlySet<Channel>, delta: number): string {
+export function changeHexChannels(hex: string, channels: ReadonlySet<Channel>, byteDelta: number): string {
   const color = hexToRgba(normalizeHex(hex) ?? '#000000') as Rgba
   const stepped = { ...color }
-  for (const channel of channels) stepped[channel] = (byte(color[channel]) + delta) / 255
+  for (const channel of channels) stepped[channel] = (byte(color[channel]) + byteDelta) / 255
   return rgbToHex(stepped)
 }
 

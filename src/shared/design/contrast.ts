@@ -46,12 +46,14 @@ export function contrastRatio(fg: Rgba, bg: Rgba): number {
  * bold. Layers without text are graphics.
  */
 export function contrastCategoryOf(
-  type: string,
-  runs: readonly { fontSize: number; fontWeight: number }[],
+  layerType: string,
+  textRuns: readonly { fontSize: number; fontWeight: number }[],
 ): ContrastCategory {
-  if (type !== 'TEXT') return 'graphics'
-  const large = runs.every((run) => run.fontSize >= 24 || (run.fontSize >= 18.66 && run.fontWeight >= 700))
-  return large && runs.length > 0 ? 'largeText' : 'normalText'
+  if (layerType !== 'TEXT') return 'graphics'
+  const large = textRuns.every(
+    (run) => run.fontSize >= 24 || (run.fontSize >= 18.66 && run.fontWeight >= 700),
+  )
+  return large && textRuns.length > 0 ? 'largeText' : 'normalText'
 }
 
 export const commonContrastCategory = (
@@ -83,10 +85,16 @@ const MOST_STEPS = 150
  * Finds the value (or else the saturation) for which a colour has the `target` luminance on its background. Returns
  * null if there is none.
  */
-function findHsvForLuminance(start: HsvPoint, bg: Rgba, byValue: boolean, target: number): number | null {
+function solveForLuminance(
+  start: HsvPoint,
+  bg: Rgba,
+  solvesValue: boolean,
+  targetLuminance: number,
+): number | null {
   const error = (at: number) =>
-    wcagLuminance(blendOver(hsvPointToRgb(byValue ? { ...start, v: at } : { ...start, s: at }), bg)) - target
-  let at = byValue ? start.v : start.s
+    wcagLuminance(blendOver(hsvPointToRgb(solvesValue ? { ...start, v: at } : { ...start, s: at }), bg)) -
+    targetLuminance
+  let at = solvesValue ? start.v : start.s
   let off = error(at)
   let side = Math.sign(off)
   let step = 1
@@ -97,7 +105,7 @@ function findHsvForLuminance(start: HsvPoint, bg: Rgba, byValue: boolean, target
       side = Math.sign(off)
     } else if (at < 0 || at > 1) return null
     // A higher value makes the colour lighter, a higher saturation darker.
-    at += byValue ? -step * off : step * off
+    at += solvesValue ? -step * off : step * off
     off = error(at)
   }
   return null
@@ -109,14 +117,19 @@ const SAMPLE = 0.02
  * Returns the points on the colour picker's square with the `target` luminance, as a line. `h` is the hue of the
  * square.
  */
-function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPoint[] | null {
+function isoLuminanceLine(h: number, a: number, bg: Rgba, targetLuminance: number): HsvPoint[] | null {
   const line: HsvPoint[] = []
   let v = 0
   let slope = 0
   for (let s = 0; ; s = Math.min(1, s + SAMPLE)) {
-    const found = findHsvForLuminance({ h, s, v: line.length ? v + SAMPLE * slope : 0, a }, bg, true, target)
+    const found = solveForLuminance(
+      { h, s, v: line.length ? v + SAMPLE * slope : 0, a },
+      bg,
+      true,
+      targetLuminance,
+    )
     if (found === null) {
-      const edge = line.length > 0 ? findHsvForLuminance({ h, s, v: 1, a }, bg, false, target) : null
+      const edge = line.length > 0 ? solveForLuminance({ h, s, v: 1, a }, bg, false, targetLuminance) : null
       if (edge !== null) line.push({ h, s: edge, v: 1, a })
       break
     }
@@ -128,9 +141,10 @@ function isoLuminanceLine(h: number, a: number, bg: Rgba, target: number): HsvPo
   return line.length > 0 ? line : null
 }
 
-export function contrastLines(ratio: number, h: number, a: number, bg: Rgba): ContrastLines {
+export function contrastLines(ratio: number, hue: number, alpha: number, bg: Rgba): ContrastLines {
   const light = wcagLuminance(bg) + 0.05
-  const line = (target: number) => (target >= 0 && target <= 1 ? isoLuminanceLine(h, a, bg, target) : null)
+  const line = (target: number) =>
+    target >= 0 && target <= 1 ? isoLuminanceLine(hue, alpha, bg, target) : null
   return { lighter: line(ratio * light - 0.05), darker: line(light / ratio - 0.05) }
 }
 
@@ -171,7 +185,7 @@ export interface CorrectionRequest {
  * Returns the colour with the same hue that has enough contrast and looks most similar to the current one. Its contrast
  * is slightly higher than required.
  */
-export function autoCorrect({ ratio, hue, alpha, fg, bg }: CorrectionRequest): Rgba | null {
+export function findContrastingColor({ ratio, hue, alpha, fg, bg }: CorrectionRequest): Rgba | null {
   const { lighter, darker } = contrastLines(ratio + 0.05, hue, alpha, bg)
   let best: Rgba | null = null
   let nearest = Number.POSITIVE_INFINITY

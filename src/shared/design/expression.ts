@@ -22,14 +22,14 @@ function normalizeExpression(text: string): string {
     .replace(/[×·]/g, '*')
     .replace(/÷/g, '/')
     .replace(/[−–]/g, '-')
-    .replace(/\d[\d.,]*/g, removeNumberSeparators)
+    .replace(/\d[\d.,]*/g, normalizeNumberSeparators)
 }
 
 /**
  * Converts a number with separators to a plain one. "1,250", "1,250.5" and "1.250,5" have thousands separators; "1,5"
  * and "0,125" have a decimal comma.
  */
-function removeNumberSeparators(number: string): string {
+function normalizeNumberSeparators(number: string): string {
   if (/^[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/.test(number)) return number.replaceAll(',', '')
   if (/^[1-9]\d{0,2}((\.\d{3})+,\d+|(\.\d{3}){2,})$/.test(number))
     return number.replaceAll('.', '').replace(',', '.')
@@ -40,10 +40,10 @@ function removeNumberSeparators(number: string): string {
  * Evaluates an expression. Returns NaN if the expression is invalid, or if it refers to the current value and none is
  * given.
  */
-export function evaluateExpression(text: string, current?: number): number {
+export function evaluateExpression(text: string, currentValue?: number): number {
   const source = normalizeExpression(text).replaceAll('px', '')
   if (!source || source.length > LONGEST || !ALLOWED.test(source)) return Number.NaN
-  const now = current ?? Number.NaN
+  const now = currentValue ?? Number.NaN
   let at = 0
   const take = (character: string) => source[at] === character && ++at > 0
 
@@ -154,19 +154,19 @@ const THOUSANDS = /(?<![\d.,])[1-9]\d{0,2}(\.\d{3})+(?![\d.,])/g
  * nothing changes. If the field stands for several items with different values, an expression such as "2x" gives
  * `each`, which computes the new value of one item.
  */
-export function commitTyped(
+export function parseTypedValue(
   text: string,
-  current: number | null,
+  currentValue: number | null,
   limits: Limits & { unit?: string } = {},
 ): TypedResult {
-  if (!text.trim()) return current === null ? null : 'clear'
+  if (!text.trim()) return currentValue === null ? null : 'clear'
   // In a field for whole numbers, "12.500" can only mean 12500.
   const plain =
     limits.precision === 0 ? text.replace(THOUSANDS, (number) => number.replaceAll('.', '')) : text
   const parsed = parseExpression(plain, limits.unit)
   if (parsed === null) return null
-  if (typeof parsed === 'function' && current === null)
+  if (typeof parsed === 'function' && currentValue === null)
     return { each: (value) => roundAndClamp(parsed(value), limits) }
-  const value = roundAndClamp(typeof parsed === 'function' ? parsed(current as number) : parsed, limits)
-  return Number.isFinite(value) && value !== current ? value : null
+  const value = roundAndClamp(typeof parsed === 'function' ? parsed(currentValue as number) : parsed, limits)
+  return Number.isFinite(value) && value !== currentValue ? value : null
 }

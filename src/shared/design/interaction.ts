@@ -67,7 +67,7 @@ export type ExitReason = 'enter' | 'escape' | 'tab' | 'shift-tab' | 'blur'
  * Returns how a key press ends the editing of a text field, or null if it doesn't. Enter also works with modifiers
  * other than Alt.
  */
-export function exitKey(event: KeyPress): ExitReason | null {
+export function exitReasonForKey(event: KeyPress): ExitReason | null {
   if (event.key === 'Escape') return 'escape'
   if (event.altKey) return null
   if (event.key === 'Enter') return 'enter'
@@ -79,7 +79,7 @@ export function exitKey(event: KeyPress): ExitReason | null {
  * Converts an arrow key to a change of a value between 0 and 1: 0.01, or 0.1 with Shift. Right and up increase the
  * value.
  */
-export function keyStep(event: Pick<KeyPress, 'key' | 'shiftKey'>): { x: number; y: number } | null {
+export function arrowKeyStep(event: Pick<KeyPress, 'key' | 'shiftKey'>): { x: number; y: number } | null {
   const step = event.shiftKey ? 0.1 : 0.01
   switch (event.key) {
     case 'ArrowRight':
@@ -105,7 +105,7 @@ interface Capturing {
  * Sends all events of the pointer to this element until the pointer is released. Does nothing if the pointer no longer
  * exists.
  */
-export function capture(element: Capturing, pointerId: number): void {
+export function capturePointer(element: Capturing, pointerId: number): void {
   try {
     element.setPointerCapture(pointerId)
   } catch {
@@ -113,6 +113,6 @@ export function capture(element: Capturing, pointerId: number): void {
   }
 }
 
-export function release(element: Capturing, pointerId: number): void {
+export function releasePointer(element: Capturing, pointerId: number): void {
   if (element.hasPointerCapture(pointerId)) element.releasePointerCapture(pointerId)
 }

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
 import { rgbToHex } from './color.ts'
-import { colorAt } from './mix.ts'
+import { interpolateStops } from './mix.ts'
 import {
-  convertPaint,
+  changePaintType,
   flipGradient,
-  magnetStop,
-  nextStopPosition,
+  newStopPosition,
   type PickerPaint,
   previewPaintCss,
   setInterpolationSpace,
+  snapBesideNearbyStop,
 } from './paint.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
@@ -16,7 +16,7 @@ const at = (...positions: number[]) => positions.map((position) => ({ color: red
 
 it('turns a solid into a gradient that fades it out, and back', () => {
   const solid: PickerPaint = { type: 'SOLID', color: red, opacity: 0.5, blendMode: 'MULTIPLY' }
-  const gradient = convertPaint(solid, 'GRADIENT_LINEAR')
+  const gradient = changePaintType(solid, 'GRADIENT_LINEAR')
   expect(gradient).toMatchObject({
     opacity: 1,
     blendMode: 'MULTIPLY',
@@ -25,7 +25,7 @@ it('turns a solid into a gradient that fades it out, and back', () => {
       { color: { ...red, a: 0 }, position: 1 },
     ],
   })
-  expect(convertPaint(gradient, 'SOLID')).toMatchObject({ color: red, opacity: 1 })
+  expect(changePaintType(gradient, 'SOLID')).toMatchObject({ color: red, opacity: 1 })
 })
 
 it('previews gradients in their own colour space', () => {
@@ -35,17 +35,17 @@ it('previews gradients in their own colour space', () => {
 })
 
 it('places a dropped stop next to its neighbour, on the side that it came from', () => {
-  expect(magnetStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
-  expect(magnetStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
-  expect(magnetStop(at(1, 0), 1, 1)).toBe(0.999)
-  expect(magnetStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
+  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.49)).toBe(0.499)
+  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.51)).toBe(0.501)
+  expect(snapBesideNearbyStop(at(1, 0), 1, 1)).toBe(0.999)
+  expect(snapBesideNearbyStop(at(0.5, 0), 1, 0.6)).toBe(0.6)
 })
 
 it('returns a position for the next stop', () => {
-  expect(nextStopPosition([], 0)).toBe(0)
-  expect(nextStopPosition(at(0.2), 0)).toBe(1)
-  expect(nextStopPosition(at(0, 0.5, 1), 2)).toBe(0.75)
-  expect(nextStopPosition(at(0, 0.5, 1), 0)).toBe(0.25)
+  expect(newStopPosition([], 0)).toBe(0)
+  expect(newStopPosition(at(0.2), 0)).toBe(1)
+  expect(newStopPosition(at(0, 0.5, 1), 2)).toBe(0.75)
+  expect(newStopPosition(at(0, 0.5, 1), 0)).toBe(0.25)
 })
 
 it.each(['DEFAULT', 'OKLCH', 'HSL'] as const)('flips a gradient into its mirror image in %s', (space) => {
@@ -66,7 +66,7 @@ it.each(['DEFAULT', 'OKLCH', 'HSL'] as const)('flips a gradient into its mirror 
   const look = (
     { stops = [], interpolationColorSpace, interpolationHueMethod }: PickerPaint,
     place: number,
-  ) => rgbToHex(colorAt(stops, place, interpolationColorSpace, interpolationHueMethod))
+  ) => rgbToHex(interpolateStops(stops, place, interpolationColorSpace, interpolationHueMethod))
   for (const place of [0.1, 0.4, 0.6, 0.9])
     expect(look(flipGradient(paint), 1 - place)).toBe(look(paint, place))
 })

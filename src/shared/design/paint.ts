@@ -4,10 +4,10 @@ import { MAGNETIZED_STOP_GAP, STOP_MAGNET_DISTANCE } from './interaction.ts'
 import {
   BLACK,
   type ColorStop,
-  colorAt,
   type HueMethod,
   hasHueChannel,
   type InterpolationSpace,
+  interpolateStops,
   sortStops,
 } from './mix.ts'
 import { rgbaToCss } from './parse-color.ts'
@@ -106,7 +106,7 @@ export function previewPaintCss(paint: PickerPaint, direction: 'preview' | 'bar'
 }
 
 /** Converts a paint to another type. Keeps as much of its appearance as possible. */
-export function convertPaint(paint: PickerPaint, type: PaintType): PickerPaint {
+export function changePaintType(paint: PickerPaint, type: PaintType): PickerPaint {
   if (type === paint.type) return paint
   const was = isGradient(paint)
   const next = { ...paint, type }
@@ -164,7 +164,7 @@ const added = (stops: Stops, stop: ColorStop): Placed => ({ stops: [...stops, st
 export const addStop = (stops: Stops, position: number, paint: PickerPaint): Placed =>
   added(stops, {
     position,
-    color: colorAt(stops, position, paint.interpolationColorSpace, paint.interpolationHueMethod),
+    color: interpolateStops(stops, position, paint.interpolationColorSpace, paint.interpolationHueMethod),
   })
 
 export const duplicateStop = (stops: Stops, index: number, position: number): Placed =>
@@ -181,12 +181,12 @@ export const roundStopPosition = (fraction: number, isShiftPressed: boolean): nu
   clamp01(isShiftPressed ? Math.round(fraction * 10) / 10 : fraction)
 
 /** Returns a position for another stop, halfway between the selected one and its successor. */
-export function nextStopPosition(stops: Stops, selected: number): number {
+export function newStopPosition(stops: Stops, selectedIndex: number): number {
   const sorted = sortStops(stops)
   const [first] = sorted
   if (!first) return 0
   if (sorted.length === 1) return first.position < 0.5 ? 1 : 0
-  const found = Math.max(0, sorted.indexOf(stops[selected] as ColorStop))
+  const found = Math.max(0, sorted.indexOf(stops[selectedIndex] as ColorStop))
   const at = Math.min(found, sorted.length - 2)
   return ((sorted[at] as ColorStop).position + (sorted[at + 1] as ColorStop).position) / 2
 }
@@ -195,7 +195,7 @@ export function nextStopPosition(stops: Stops, selected: number): number {
  * Returns the position for a dropped stop. If it is very close to another stop, it is placed right next to it, on the
  * side that it came from.
  */
-export function magnetStop(stops: Stops, index: number, position: number): number {
+export function snapBesideNearbyStop(stops: Stops, index: number, position: number): number {
   let near: number | null = null
   stops.forEach((stop, at) => {
     const distance = Math.abs(stop.position - position)
@@ -228,7 +228,7 @@ export function flipGradient(paint: PickerPaint): PickerPaint {
 }
 
 /** Distributes the stops evenly between the first and the last one. */
-export function redistributeStops(stops: Stops): ColorStop[] {
+export function distributeStopsEvenly(stops: Stops): ColorStop[] {
   const sorted = sortStops(stops)
   const start = sorted[0]?.position ?? 0
   const length = (sorted.at(-1)?.position ?? 1) - start

@@ -37,10 +37,10 @@ export function hexWithOpacity(hex: string, percent: number): string {
  */
 export function parseCssFunction(
   text: string,
-  name: RegExp,
-  count = 3,
+  namePattern: RegExp,
+  channelCount = 3,
 ): { args: string[]; alpha?: string } | null {
-  const [, inside] = new RegExp(`^(?:${name.source})\\(([^]*)\\)$`, 'i').exec(text) ?? []
+  const [, inside] = new RegExp(`^(?:${namePattern.source})\\(([^]*)\\)$`, 'i').exec(text) ?? []
   if (inside === undefined) return null
   const [channels = '', alpha] = inside.split('/')
   const args = channels
@@ -48,19 +48,21 @@ export function parseCssFunction(
     .split(/\s*,\s*|\s+/)
     .filter(Boolean)
   if (alpha !== undefined) return { args, alpha: alpha.trim() }
-  return args.length === count + 1 ? { args: args.slice(0, count), alpha: args[count] } : { args }
+  return args.length === channelCount + 1
+    ? { args: args.slice(0, channelCount), alpha: args[channelCount] }
+    : { args }
 }
 
 /**
  * Parses a CSS number, which can also be a percentage of `reference`, an angle or `none`. Angles are converted to
  * degrees. Returns NaN for any other text.
  */
-function parseCssNumber(text: string, reference = 1): number {
+function parseCssNumber(text: string, percentBase = 1): number {
   if (text === 'none') return 0
   const [, number, unit] = /^([+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?)(%|deg|grad|rad|turn)?$/.exec(text) ?? []
   const factor = {
     '': 1,
-    '%': reference / 100,
+    '%': percentBase / 100,
     deg: 1,
     grad: 0.9,
     rad: 180 / Math.PI,
@@ -158,7 +160,7 @@ export function parseColor(text: string, options: ParseOptions = {}): ParsedColo
 export const parseCssColor = (text: string): Rgba | null => parseColor(text, { strict: true })?.color ?? null
 
 /** Parses the text in a colour field. Returns the colour and, if the text contains one, its opacity in percent. */
-export function parseHexInput(text: string): { hex: string; opacity?: number } | null {
+export function parseColorInput(text: string): { hex: string; opacity?: number } | null {
   const [, before, percent] = /^(.*?\S)[\s,]+(\d+(?:\.\d+)?)\s*%$/.exec(text.trim()) ?? []
   if (before !== undefined && !before.includes('(')) {
     const parsed = parseColor(before, { alpha: false })

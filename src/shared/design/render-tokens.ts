@@ -56,7 +56,7 @@ function themeVariables(theme: Theme): Variables {
   }
 }
 
-function contrastVariables(theme: Theme): Variables {
+function highContrastVariables(theme: Theme): Variables {
   return {
     ...pickThemeValues('--vuzir-color-', vuzirColorContrast, theme),
     ...pickThemeValues('--ds-color-', appColorContrast, theme),
@@ -85,8 +85,8 @@ export function renderTokensCss(): string {
     rule(':root', themeIndependentVariables()),
     rule(':root, [data-theme="light"]', themeVariables('light'), 'color-scheme: light;'),
     rule('[data-theme="dark"]', themeVariables('dark'), 'color-scheme: dark;'),
-    rule(contrast('light'), contrastVariables('light')),
-    rule(contrast('dark'), contrastVariables('dark')),
+    rule(contrast('light'), highContrastVariables('light')),
+    rule(contrast('dark'), highContrastVariables('dark')),
     '}',
   ].join('\n')}\n`
 }
@@ -95,7 +95,7 @@ export function renderTokensCss(): string {
  * Returns the background colours as source code. It is inserted into the boot script of the pages, between the markers
  * for generated code.
  */
-export function renderSurfaceColors(): string {
+export function renderSurfaceColorsScript(): string {
   const surfaces = ['app', 'tabbar', 'viewer', 'stage'] as const
   const rows = surfaces.map(
     (surface) =>

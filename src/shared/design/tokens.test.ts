@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
-import { chromePalette, parseTokenColor } from './chrome.ts'
-import { renderSurfaceColors, renderTokensCss } from './render-tokens.ts'
+import { canvasChromePalette, parseTokenColor } from './chrome.ts'
+import { renderSurfaceColorsScript, renderTokensCss } from './render-tokens.ts'
 import { appColor, vuzirColor, vuzirColorContrast } from './theme-colors.ts'
 import { LAYER_ORDER } from './tokens.ts'
 
@@ -9,12 +9,12 @@ const pages = `${import.meta.dirname}/../../renderer`
 
 it('the files written from the tokens are up to date (npx tsx scripts/write-tokens.ts)', () => {
   expect(readFileSync(`${pages}/design/tokens.generated.css`, 'utf8')).toBe(renderTokensCss())
-  expect(readFileSync(`${pages}/public/boot.js`, 'utf8')).toContain(renderSurfaceColors())
+  expect(readFileSync(`${pages}/public/boot.js`, 'utf8')).toContain(renderSurfaceColorsScript())
   expect(readFileSync(`${pages}/index.html`, 'utf8')).toContain(LAYER_ORDER)
 })
 
 it('returns four numbers for each colour that the engine needs', () => {
-  const dark = chromePalette('dark')
+  const dark = canvasChromePalette('dark')
   expect(dark).toHaveLength(208)
   expect(dark.slice(0, 3)).toEqual(new Float32Array([0x0c / 255, 0x8c / 255, 0xe9 / 255]))
   expect(parseTokenColor('#0d99')).toBeNull()

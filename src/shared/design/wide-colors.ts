@@ -40,13 +40,13 @@ export const mixHalf = (a: WideColor, b: WideColor): WideColor =>
  * Whether browsers must mix the colours of a gradient in Display P3. Otherwise, they would show visibly different
  * colours between the stops.
  */
-export const needsP3Mixing = (colors: readonly WideColor[]): boolean =>
-  colors.some(
-    (color, i) => color.isBeyond || (i > 0 && p3MixingDifference(colors[i - 1], color) > LEAST_SEEN),
+export const needsP3Mixing = (stopColors: readonly WideColor[]): boolean =>
+  stopColors.some(
+    (color, i) => color.isBeyond || (i > 0 && srgbMixingError(stopColors[i - 1], color) > LEAST_SEEN),
   )
 
 /** Returns how much the middle between two colours differs when a browser mixes them in sRGB instead of Display P3. */
-function p3MixingDifference(a: WideColor, b: WideColor): number {
+function srgbMixingError(a: WideColor, b: WideColor): number {
   if (!a.p3 && !b.p3) return 0
   const wide = ({ r, g, b }: WideColor) => p3ToUnclampedSrgb(r, g, b)
   const [from, to, half] = [

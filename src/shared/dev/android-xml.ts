@@ -14,8 +14,11 @@ const GRAVITY: Partial<Record<string, string>> = {
   JUSTIFIED: 'left|top',
 }
 
-function gravityOf({ textAutoResize = 'NONE', textAlignVertical: place }: EngineNodeChange, align: string) {
-  const across = GRAVITY[align]
+function textGravity(
+  { textAutoResize = 'NONE', textAlignVertical: place }: EngineNodeChange,
+  horizontalAlign: string,
+) {
+  const across = GRAVITY[horizontalAlign]
   if (textAutoResize !== 'NONE' || (place !== 'CENTER' && place !== 'BOTTOM')) return across
   return (across ?? 'left|top').replace('top', place === 'CENTER' ? 'center_vertical' : 'bottom')
 }
@@ -26,7 +29,7 @@ const androidColor = (color: Color, opacity = 1): string => {
   return `#${alpha.toString(16).padStart(2, '0')}${colorToHexCode(color).slice(1)}`.toUpperCase()
 }
 
-export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
+export function generateAndroidXml({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
   const text = isText(node.type)
   const id = toAndroidResourceName(node.name ?? '')
   const { x, y } = layerSize(node)
@@ -53,7 +56,7 @@ export function androidXmlSections({ node }: Pick<InspectInput, 'node'>): CodeSe
       'lineSpacingExtra',
       text && type.lineHeightPx !== null && `${formatShortNumber(type.lineHeightPx - type.size)}sp`,
     ],
-    ['gravity', text && gravityOf(node, type.align)],
+    ['gravity', text && textGravity(node, type.align)],
     ['maxLines', text && node.textTruncation === 'ENDING' && node.maxLines && String(node.maxLines)],
     ['ellipsize', text && node.textTruncation === 'ENDING' && 'end'],
     ['background', !text && painted && `@drawable/${id}`],

@@ -1,28 +1,28 @@
-import { CORNER_FIELDS, storedCornerRadius } from '../document/default-values.ts'
+import { CORNER_FIELDS, cornerRadiusOrZero } from '../document/default-values.ts'
 import { isComponentSet, isGroup } from '../document/layer-kinds.ts'
 import { type Sizing, sizingOf as sizingAlong } from '../geometry/sizing.ts'
 import type { EngineNodeChange, Vector } from '../schema/index.ts'
 import type { InspectInput } from './inspection.ts'
 import { formatPixels, roundToDigits } from './numbers.ts'
 
-export type ShownSizing = 'Fixed' | 'Hug' | 'Fill'
-const SHOWN: Record<Sizing, ShownSizing> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
+export type SizingMode = 'Fixed' | 'Hug' | 'Fill'
+const SHOWN: Record<Sizing, SizingMode> = { FIXED: 'Fixed', HUG: 'Hug', FILL: 'Fill' }
 
 /** Returns how the width and the height of a layer are determined, with the names that the Design panel uses. */
-export function shownSizingOf({ node, parent, parentStackMode }: InspectInput) {
+export function sizingModesOf({ node, parent, parentStackMode }: InspectInput) {
   const flow = (parentStackMode ?? parent?.stackMode) as EngineNodeChange['stackMode']
   const above = flow && { stackMode: flow }
   return { width: SHOWN[sizingAlong(node, above, 'x')], height: SHOWN[sizingAlong(node, above, 'y')] }
 }
 
-export interface Corners {
+export interface CornerRadii {
   tl: number
   tr: number
   br: number
   bl: number
 }
-export function cornerRadiiOf(node: EngineNodeChange): Corners | null {
-  const [tl, tr, br, bl] = CORNER_FIELDS.map((corner) => storedCornerRadius(node, corner)) as [
+export function cornerRadiiOf(node: EngineNodeChange): CornerRadii | null {
+  const [tl, tr, br, bl] = CORNER_FIELDS.map((corner) => cornerRadiusOrZero(node, corner)) as [
     number,
     number,
     number,
@@ -72,7 +72,7 @@ export function cssGridTemplate(tracks: readonly TrackSizing[]): string {
  * Returns the sizes of rows that the browser adds automatically. Returns null if all are `auto`, which is the browser's
  * default.
  */
-export function cssAutoRows(tracks: readonly TrackSizing[]): string | null {
+export function cssGridAutoRows(tracks: readonly TrackSizing[]): string | null {
   const sizes = tracks.map((track) => cssGridTemplate([track]))
   if (sizes.every((size) => size === 'auto')) return null
   return sizes.every((size) => size === sizes[0]) ? sizes[0] : sizes.join(' ')

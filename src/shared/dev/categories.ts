@@ -45,10 +45,12 @@ export interface NoteCategory {
   customColor?: Color
 }
 
-export function categoriesOf(record: EngineAnnotationCategories | null | undefined): NoteCategory[] {
-  if (!record?.items)
+export function decodeCategories(
+  storedCategories: EngineAnnotationCategories | null | undefined,
+): NoteCategory[] {
+  if (!storedCategories?.items)
     return DEFAULT_PRESETS.map((preset) => ({ id: null, preset, ...PRESETS[preset], custom: false }))
-  return record.items.map(({ id = null, preset: name, custom }) => {
+  return storedCategories.items.map(({ id = null, preset: name, custom }) => {
     const preset = presetOf(name)
     return {
       id,
@@ -63,15 +65,15 @@ export function categoriesOf(record: EngineAnnotationCategories | null | undefin
 
 /** Returns a colour for a new category that no other category has, or the first colour if all are used. */
 export const unusedCategoryColor = (
-  list: readonly Pick<NoteCategory, 'color'>[],
+  categories: readonly Pick<NoteCategory, 'color'>[],
 ): AnnotationCategoryColor => {
   const colors = Object.keys(CATEGORY_COLORS) as AnnotationCategoryColor[]
-  return colors.find((color) => !list.some((category) => category.color === color)) ?? colors[0]
+  return colors.find((color) => !categories.some((category) => category.color === color)) ?? colors[0]
 }
 
 /** Returns the categories with an id for each, and the record to store in the document. */
-export function encodeCategories(list: readonly NoteCategory[], newId: () => GuidText) {
-  const named = list.map((category) => ({ ...category, id: category.id ?? newId() }))
+export function encodeCategories(categories: readonly NoteCategory[], newId: () => GuidText) {
+  const named = categories.map((category) => ({ ...category, id: category.id ?? newId() }))
   const items = named.map(({ id, preset, label, color, custom, customColor }): EngineAnnotationCategory => {
     const plain = preset && !custom && label === PRESETS[preset].label && color === PRESETS[preset].color
     return {
@@ -89,9 +91,9 @@ export function encodeCategories(list: readonly NoteCategory[], newId: () => Gui
  */
 export function createCategoryIdGenerator(
   sessionID: number | undefined,
-  taken: readonly (GuidText | null)[],
+  takenIds: readonly (GuidText | null)[],
 ): () => GuidText {
-  const used = new Set(taken)
+  const used = new Set(takenIds)
   return () => {
     for (;;) {
       const id = `${sessionID ?? 1}:${2 ** 30 + Math.floor(Math.random() * (2 ** 30 - 1))}`

@@ -1,13 +1,13 @@
-import { androidXmlSections } from './android-xml.ts'
-import { composeSections } from './compose.ts'
-import { cssComment, cssSections } from './css.ts'
+import { generateAndroidXml } from './android-xml.ts'
+import { generateComposeCode } from './compose.ts'
+import { cssComment, generateCssCode } from './css.ts'
 import type { CodeLanguage, CodeSection, InspectInput } from './inspection.ts'
-import { swiftUISections } from './swiftui.ts'
-import { uikitSections } from './uikit.ts'
+import { generateSwiftUICode } from './swiftui.ts'
+import { generateUIKitCode } from './uikit.ts'
 import {
-  convertComposeLine,
-  convertCssLine,
-  convertSwiftUILine,
+  convertComposeLineUnits,
+  convertCssLineUnits,
+  convertSwiftUILineUnits,
   DEFAULT_UNITS,
   type UnitSettings,
 } from './units.ts'
@@ -17,18 +17,18 @@ interface Writer {
   convert?: (code: string, units: UnitSettings) => string
 }
 const WRITERS: Readonly<Record<CodeLanguage, Writer>> = {
-  css: { write: cssSections, convert: convertCssLine },
-  swiftui: { write: swiftUISections, convert: convertSwiftUILine },
-  uikit: { write: uikitSections },
-  compose: { write: composeSections, convert: convertComposeLine },
-  xml: { write: androidXmlSections },
+  css: { write: generateCssCode, convert: convertCssLineUnits },
+  swiftui: { write: generateSwiftUICode, convert: convertSwiftUILineUnits },
+  uikit: { write: generateUIKitCode },
+  compose: { write: generateComposeCode, convert: convertComposeLineUnits },
+  xml: { write: generateAndroidXml },
 }
 
 /**
  * Returns the code for a layer in the chosen language and units. The code panel, plugins, agents and "Copy as code" all
  * use this.
  */
-export function codeSections(
+export function generateCode(
   input: InspectInput,
   language: CodeLanguage,
   units: UnitSettings = DEFAULT_UNITS,
@@ -54,4 +54,4 @@ const ruleText = ({ selector, name, lines, language }: CodeSection): string => {
 }
 
 export const layerCss = (input: InspectInput, units?: UnitSettings): string =>
-  sectionsText(codeSections(input, 'css', units))
+  sectionsText(generateCode(input, 'css', units))

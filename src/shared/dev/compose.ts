@@ -2,7 +2,7 @@ import { valueOrDefault } from '../document/default-values.ts'
 import { isAutoLayoutMode, isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
+import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, sizingModesOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
 import { cssGradientAngle } from './css-paints.ts'
 import {
@@ -33,14 +33,14 @@ const dp = (value: number) => `${formatShortNumber(value)}.dp`
 const sp = (value: number) => `${formatShortNumber(value)}.sp`
 const fraction = (value: number) => `${formatShortNumber(value)}f`
 
-export function composeSections(input: InspectInput): CodeSection[] {
+export function generateComposeCode(input: InspectInput): CodeSection[] {
   const bindings = new VariableBindings(input, 'ANDROID')
   const text = isText(input.node.type)
   const lines = text
-    ? textLines(input, bindings)
+    ? generateTextCode(input, bindings)
     : isVectorClass(input.node)
-      ? drawingLines(input.node)
-      : viewLines(input, bindings)
+      ? generateImageCode(input.node)
+      : generateContainerCode(input, bindings)
   const sections: CodeSection[] = [
     { name: text ? 'Text' : 'View', language: 'kotlin', lines, collapseAfterIndex: VISIBLE_SECTION_LINES },
   ]
@@ -63,7 +63,7 @@ export function composeSections(input: InspectInput): CodeSection[] {
 const ALIGN: Partial<Record<string, string>> = { CENTER: 'Center', RIGHT: 'Right', JUSTIFIED: 'Justify' }
 const DECORATIONS: Partial<Record<string, string>> = { UNDERLINE: 'Underline', STRIKETHROUGH: 'LineThrough' }
 
-function textLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
+function generateTextCode(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const type = fontSettingsOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
@@ -74,17 +74,18 @@ function textLines(input: InspectInput, bindings: VariableBindings): CodeLine[] 
     (node.textAutoResize ?? 'NONE') === 'NONE' && [`.wrapContentHeight(Alignment.${upright})`]
   const style: [name: string, value: string | false | undefined][] = [
     ['fontFamily', `FontFamily(Font(R.font.${toAndroidResourceName(type.family)}))`],
-    ['fontSize', bindings.writeValue('FONT_SIZE', 'TextUnit', sp(type.size))],
+    ['fontSize', bindings.variableOrLiteral('FONT_SIZE', 'TextUnit', sp(type.size))],
     ['fontWeight', `FontWeight(${type.weight})`],
     ['fontStyle', type.italic && 'FontStyle.Italic'],
     [
       'lineHeight',
-      type.lineHeightPx !== null && bindings.writeValue('LINE_HEIGHT', 'TextUnit', sp(type.lineHeightPx)),
+      type.lineHeightPx !== null &&
+        bindings.variableOrLiteral('LINE_HEIGHT', 'TextUnit', sp(type.lineHeightPx)),
     ],
     [
       'letterSpacing',
       type.letterSpacingPx !== 0 &&
-        bindings.writeValue('LETTER_SPACING', 'TextUnit', sp(type.letterSpacingPx)),
+        bindings.variableOrLiteral('LETTER_SPACING', 'TextUnit', sp(type.letterSpacingPx)),
     ],
     [fill?.type === 'SOLID' ? 'color' : 'brush', color],
     ['textAlign', ALIGN[type.align] && `TextAlign.${ALIGN[type.align]}`],
@@ -106,7 +107,7 @@ function textLines(input: InspectInput, bindings: VariableBindings): CodeLine[] 
     ...modifierLines([
       ...sizeModifiers(input, bindings),
       ...(place || []),
-      ...transformModifiers(node, bindings),
+      ...transformAndEffectModifiers(node, bindings),
     ]),
     codeLine(')'),
   ]
@@ -124,7 +125,7 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
 const UPRIGHT: Partial<Record<string, string>> = { CENTER: 'CenterVertically', BOTTOM: 'Bottom' }
 
 /** Returns code that shows the layer as an image from a file, because Compose can't draw its shape. */
-function drawingLines(node: EngineNodeChange): CodeLine[] {
+function generateImageCode(node: EngineNodeChange): CodeLine[] {
   const { x, y } = boundingSizeOf(node)
   return [
     codeLine('Image('),
@@ -144,13 +145,13 @@ const PLACES: Partial<Record<string, readonly [start: string, middle: string, en
   VERTICAL: ['Start', 'CenterHorizontally', 'End'],
 }
 
-function viewLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
+function generateContainerCode(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const places = PLACES[node.stackMode ?? '']
   const modifiers = modifierLines([
-    ...transformModifiers(node, bindings),
+    ...transformAndEffectModifiers(node, bindings),
     ...sizeModifiers(input, bindings),
-    ...appearanceModifiers(node, bindings),
+    ...shadowFillStrokeModifiers(node, bindings),
     ...paddingModifiers(node, bindings),
   ])
   const inside = [codeLine(') {'), codeLine('// Layers inside', 1), codeLine('}')]
@@ -175,11 +176,11 @@ const SPREAD: Partial<Record<string, string>> = {
   SPACE_AROUND: 'SpaceAround',
 }
 
-function arrangementCode(node: EngineNodeChange, row: boolean, bindings: VariableBindings): string {
+function arrangementCode(node: EngineNodeChange, isRow: boolean, bindings: VariableBindings): string {
   const along = node.stackPrimaryAlignItems ?? 'MIN'
   if (SPREAD[along]) return `Arrangement.${SPREAD[along]}`
-  const [start, middle, end] = PLACES[row ? 'VERTICAL' : 'HORIZONTAL']!
-  const gap = bindings.writeValue('STACK_SPACING', 'Dp', dp(valueOrDefault(node, 'stackSpacing')))
+  const [start, middle, end] = PLACES[isRow ? 'VERTICAL' : 'HORIZONTAL']!
+  const gap = bindings.variableOrLiteral('STACK_SPACING', 'Dp', dp(valueOrDefault(node, 'stackSpacing')))
   return `Arrangement.spacedBy(${gap}, Alignment.${along === 'CENTER' ? middle : along === 'MAX' ? end : start})`
 }
 
@@ -192,10 +193,11 @@ const modifierLines = (codes: readonly string[]): CodeLine[] =>
     : []
 
 function sizeModifiers(input: InspectInput, bindings: VariableBindings): string[] {
-  const { width, height } = shownSizingOf(input)
+  const { width, height } = sizingModesOf(input)
   const size = layerSize(input.node)
   const side = (name: 'width' | 'height', sizing: string, value: number) => {
-    if (sizing === 'Fixed') return [`.${name}(${bindings.writeValue(name.toUpperCase(), 'Dp', dp(value))})`]
+    if (sizing === 'Fixed')
+      return [`.${name}(${bindings.variableOrLiteral(name.toUpperCase(), 'Dp', dp(value))})`]
     return sizing === 'Fill' ? [`.fillMax${name === 'width' ? 'Width' : 'Height'}()`] : []
   }
   return [...side('width', width, size.x), ...side('height', height, size.y)]
@@ -211,7 +213,7 @@ function paddingModifiers(node: EngineNodeChange, bindings: VariableBindings): s
     ['bottom', 'BOTTOM', bottom],
   ] as const
   const written = sides.flatMap(([name, side, value]) =>
-    value ? [`${name} = ${bindings.writeValue(`STACK_PADDING_${side}`, 'Dp', dp(value))}`] : [],
+    value ? [`${name} = ${bindings.variableOrLiteral(`STACK_PADDING_${side}`, 'Dp', dp(value))}`] : [],
   )
   return written.length ? [`.padding(${written.join(', ')})`] : []
 }
@@ -224,11 +226,11 @@ function shapeCode(node: EngineNodeChange, bindings: VariableBindings): string {
   if (!corners) return 'RectangleShape'
   const { tl, tr, br, bl } = corners
   if (!node.rectangleCornerRadiiIndependent)
-    return `RoundedCornerShape(size = ${bindings.writeValue('CORNER_RADIUS', 'Dp', dp(tl))})`
+    return `RoundedCornerShape(size = ${bindings.variableOrLiteral('CORNER_RADIUS', 'Dp', dp(tl))})`
   return `RoundedCornerShape(topStart = ${dp(tl)}, topEnd = ${dp(tr)}, bottomEnd = ${dp(br)}, bottomStart = ${dp(bl)})`
 }
 
-function appearanceModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
+function shadowFillStrokeModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
   const shape = shapeCode(node, bindings)
   const codes: string[] = []
   const shadow = visibleEffects(node).find(({ type }) => type === 'DROP_SHADOW')
@@ -252,7 +254,7 @@ function appearanceModifiers(node: EngineNodeChange, bindings: VariableBindings)
   const target = `strokePaints[${stroke ? node.strokePaints!.indexOf(stroke) : 0}].color`
   const code = stroke && strokeWeight > 0 && paintCode(stroke, target, node, bindings)
   if (code) {
-    const width = bindings.writeValue('STROKE_WEIGHT', 'Dp', dp(strokeWeight))
+    const width = bindings.variableOrLiteral('STROKE_WEIGHT', 'Dp', dp(strokeWeight))
     const kind = stroke.type === 'SOLID' ? 'color' : 'brush'
     codes.push(`.border(width = ${width}, ${kind} = ${code}, shape = ${shape})`)
   }
@@ -265,12 +267,12 @@ function appearanceModifiers(node: EngineNodeChange, bindings: VariableBindings)
  */
 function paintCode(
   paint: EnginePaint,
-  target: string,
+  propertyKey: string,
   node: EngineNodeChange,
   bindings: VariableBindings,
 ): string | undefined {
   if (paint.type === 'SOLID' && paint.color)
-    return bindings.writeValue(target, 'Color', composeColor(paint.color, paint.opacity))
+    return bindings.variableOrLiteral(propertyKey, 'Color', composeColor(paint.color, paint.opacity))
   if (!isGradient(paint)) return undefined
   const angle = paint.type === 'GRADIENT_LINEAR' ? cssGradientAngle(paint, layerSize(node)) : 0
   // The brushes only run to the right or downwards. Gradients in other directions are written in reverse.
@@ -292,12 +294,14 @@ function paintCode(
   return `Brush.${brush}(${stops.map(({ at, code }) => `${fraction(at)} to ${code}`).join(', ')})`
 }
 
-function transformModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
+function transformAndEffectModifiers(node: EngineNodeChange, bindings: VariableBindings): string[] {
   const { rotate, mirror } = rotationAndMirror(node)
   const { opacity = 1 } = node
   const blur = visibleEffects(node).find(({ type }) => type === 'FOREGROUND_BLUR')
   return [
-    ...(opacity !== 1 ? [`.alpha(${bindings.writeValue('OPACITY', 'Float', fraction(opacity))})`] : []),
+    ...(opacity !== 1
+      ? [`.alpha(${bindings.variableOrLiteral('OPACITY', 'Float', fraction(opacity))})`]
+      : []),
     ...(rotate ? [`.rotate(${fraction(rotate)})`] : []),
     ...(mirror ? [`.scale(scaleX = ${mirror === 'X' ? -1 : 1}f, scaleY = ${mirror === 'Y' ? -1 : 1}f)`] : []),
     ...(blur ? [`.blur(radius = ${dp((blur.radius ?? 0) / 2)})`] : []),

@@ -7,19 +7,19 @@ import {
   aspectRatioFraction,
   boundingSizeOf,
   cornerRadiiOf,
-  cssAutoRows,
+  cssGridAutoRows,
   cssGridTemplate,
   rotationAndMirror,
-  shownSizingOf,
+  sizingModesOf,
 } from './box.ts'
 import { createCssVariableWriter } from './code-variables.ts'
 import { backgroundCss, blendCss, paintAsCssColor } from './css-paints.ts'
 import {
   cssShorthand,
-  indexOfPseudoElementImage,
   maskCss,
   needsPseudoElementBorder,
-  pseudoElementBorder,
+  pseudoElementBorderPaint,
+  pseudoElementFillIndex,
 } from './css-pseudo-elements.ts'
 import { addTextBoxDeclarations, addTypographyDeclarations } from './css-typography.ts'
 import { type CssDecl, type InspectInput, layerSize, type VariableWriter } from './inspection.ts'
@@ -46,12 +46,12 @@ function isPartialEllipse({ type, arcData }: Pick<EngineNodeChange, 'type' | 'ar
   return innerRadius > 0 || Math.abs(endingAngle - startingAngle) < 2 * Math.PI - 0.001
 }
 
-type Set = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
+type SetDeclaration = (property: string, value: string | null | undefined, more?: Partial<CssDecl>) => void
 
 /** Returns all CSS declarations of a layer. A property that is set twice keeps its first position. */
 export function layerCssDeclarations(input: InspectInput): CssDecl[] {
   const decls = new Map<string, CssDecl>()
-  const set: Set = (property, value, more) => {
+  const set: SetDeclaration = (property, value, more) => {
     if (value) decls.set(property, { property, value, ...more })
   }
   const v = createCssVariableWriter(input)
@@ -61,9 +61,9 @@ export function layerCssDeclarations(input: InspectInput): CssDecl[] {
   if (isAutoLayoutMode(node.stackMode)) addAutoLayoutDeclarations(input, set, v)
   if (isText(node.type)) {
     addTypographyDeclarations(node, input, (decl) => decls.set(decl.property, decl), v)
-    addTextBoxDeclarations(node, shownSizingOf(input).height !== 'Hug', set)
-  } else if (!isVectorClass(node)) addBoxDeclarations(input, set, v)
-  addEffectDeclarations(node, set, addStrokeDeclarations(input, set, v))
+    addTextBoxDeclarations(node, sizingModesOf(input).height !== 'Hug', set)
+  } else if (!isVectorClass(node)) addFillAndCornerDeclarations(input, set, v)
+  addEffectDeclarations(node, set, addStrokesAndGetShadows(input, set, v))
   // A mask isn't visible, but still takes up space in auto layout.
   if (node.mask) set('visibility', 'hidden', { hint: { id: 'mask' } })
   else if (input.mask) set(...maskCss(node, input.mask))
@@ -81,17 +81,17 @@ const parentAutoLayoutMode = ({ parentStackMode, parent, node }: InspectInput): 
 export const clipsContents = (node: EngineNodeChange): boolean =>
   isDesign(node) && !isGroup(node) && node.type !== 'SECTION' && !node.frameMaskDisabled
 
-function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
+function addSizeDeclarations(input: InspectInput, set: SetDeclaration, variableOrLiteral: VariableWriter) {
   const { node } = input
   const size = layerSize(node)
   const flow = parentAutoLayoutMode(input)
-  const sizing = cssSizing(input)
+  const sizing = cssSizingModes(input)
   const ties = constraintsToCss(input)
   const width = ties ? ties.x.size : formatPixels(size.x)
   const height = ties ? ties.y.size : formatPixels(size.y)
-  if (sizing.width === 'Fixed') set('width', width && v('WIDTH', width))
+  if (sizing.width === 'Fixed') set('width', width && variableOrLiteral('WIDTH', width))
   else if (sizing.width === 'Hug' && !flow) set('width', 'fit-content')
-  if (sizing.height === 'Fixed') set('height', height && v('HEIGHT', height))
+  if (sizing.height === 'Fixed') set('height', height && variableOrLiteral('HEIGHT', height))
   if (flow === 'HORIZONTAL' || flow === 'VERTICAL') {
     const [along, across] =
       flow === 'HORIZONTAL' ? [sizing.width, sizing.height] : [sizing.height, sizing.width]
@@ -108,7 +108,7 @@ function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
     if (sizing.height === 'Fill') set('align-self', 'stretch')
   }
   const limit = (property: string, target: string, value: number | undefined) =>
-    set(property, value ? v(target, formatPixels(value)) : null)
+    set(property, value ? variableOrLiteral(target, formatPixels(value)) : null)
   limit('min-width', 'MIN_WIDTH', node.minSize?.value?.x)
   limit('max-width', 'MAX_WIDTH', node.maxSize?.value?.x)
   limit('min-height', 'MIN_HEIGHT', node.minSize?.value?.y)
@@ -123,15 +123,15 @@ function addSizeDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
  * Returns how the layer's size is determined in CSS. A size is fixed in two cases in which browsers would deviate from
  * the canvas: for an empty frame, which has nothing to hug, and for a rotated layer that fills its parent.
  */
-function cssSizing(input: InspectInput): ReturnType<typeof shownSizingOf> {
-  const { width, height } = shownSizingOf(input)
+function cssSizingModes(input: InspectInput): ReturnType<typeof sizingModesOf> {
+  const { width, height } = sizingModesOf(input)
   const isTurned = rotationAndMirror(input.node).rotate !== 0
   const kept = (side: typeof width) =>
     (side === 'Hug' && input.isEmpty) || (side === 'Fill' && isTurned) ? 'Fixed' : side
   return { width: kept(width), height: kept(height) }
 }
 
-interface Tie {
+interface AxisPlacement {
   /** Distance from the left or top edge of the parent. Null if the layer doesn't follow that edge. */
   near: string | null
   /** Distance from the right or bottom edge of the parent. Null if the layer doesn't follow that edge. */
@@ -144,10 +144,10 @@ interface Tie {
  * Returns the CSS lengths with which an absolutely positioned layer follows the size of its parent, as its constraints
  * require. Returns null for layers in auto layout.
  */
-function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
+function constraintsToCss(input: InspectInput): { x: AxisPlacement; y: AxisPlacement } | null {
   const { node, parent } = input
   if (!parent || parentAutoLayoutMode(input)) return null
-  const sizing = cssSizing(input)
+  const sizing = cssSizingModes(input)
   const size = layerSize(node)
   const m = node.transform
   // CSS rotates a layer around its centre, whereas documents store a rotation around its corner.
@@ -156,11 +156,11 @@ function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
     y: (m.m10 * size.x + m.m11 * size.y) / 2 + m.m12,
   }
   const isTurned = !!m && (Math.abs(m.m01) > 1e-6 || Math.abs(m.m10) > 1e-6)
-  const tie = (axis: 'x' | 'y', isFixed: boolean, constraint = 'MIN'): Tie => {
+  const tie = (axis: 'x' | 'y', isFixed: boolean, constraint = 'MIN'): AxisPlacement => {
     const own = size[axis]
     const near = middle ? middle[axis] - own / 2 : 0
     const room = parent.size?.[axis]
-    const placed: Tie = { near: formatPixels(near), far: null, size: formatPixels(own) }
+    const placed: AxisPlacement = { near: formatPixels(near), far: null, size: formatPixels(own) }
     // The size of a group depends on its children, so they can't depend on it.
     if (!room || isGroup(parent)) return placed
     const far = formatPixels(room - near - own)
@@ -182,7 +182,7 @@ function constraintsToCss(input: InspectInput): { x: Tie; y: Tie } | null {
   }
 }
 
-function addPositionDeclarations(input: InspectInput, set: Set) {
+function addPositionDeclarations(input: InspectInput, set: SetDeclaration) {
   const { node, parent } = input
   set('transform', transformCss(node))
   const flow = parentAutoLayoutMode(input)
@@ -214,11 +214,20 @@ function transformCss(node: EngineNodeChange): string {
  * Adds margins for two cases. A rotated layer needs them because browsers reserve space for the layer as if it weren't
  * rotated. Overlapping layers need negative ones because gaps can't be negative.
  */
-function addMarginDeclarations({ node, parent, first }: InspectInput, flow: string, set: Set) {
+function addMarginDeclarations(
+  { node, parent, first }: InspectInput,
+  autoLayoutMode: string,
+  set: SetDeclaration,
+) {
   const [own, taken] = [layerSize(node), boundingSizeOf(node)]
   const [y, x] = [(taken.y - own.y) / 2, (taken.x - own.x) / 2]
   const over = !first && parent && childrenOverlap(parent) ? valueOrDefault(parent, 'stackSpacing') : 0
-  const sides = [y + (flow === 'VERTICAL' ? over : 0), x, y, x + (flow === 'HORIZONTAL' ? over : 0)]
+  const sides = [
+    y + (autoLayoutMode === 'VERTICAL' ? over : 0),
+    x,
+    y,
+    x + (autoLayoutMode === 'HORIZONTAL' ? over : 0),
+  ]
   const used = sides.flatMap((side, i) => (formatPixels(side) === formatPixels(0) ? [] : [i]))
   if (used.length === 1) set(`margin-${SIDES[used[0]]}`, formatPixels(sides[used[0]]))
   else if (used.length) set('margin', cssShorthand(sides.map(formatPixels)))
@@ -234,7 +243,7 @@ const childrenOverlap = (node: NonNullable<InspectInput['parent']>): boolean =>
   valueOrDefault(node, 'stackSpacing') < 0 &&
   !ALIGN[node.stackPrimaryAlignItems ?? 'MIN']?.startsWith('space')
 
-function addGridPosition({ node, parent }: InspectInput, set: Set) {
+function addGridPosition({ node, parent }: InspectInput, set: SetDeclaration) {
   const line = (
     axis: 'columns' | 'rows',
     anchor: string | undefined,
@@ -265,7 +274,7 @@ const cssCellAlignment = (align: string | undefined) =>
 
 const SIDES = ['top', 'right', 'bottom', 'left']
 
-interface ShownTracks {
+interface EffectiveTracks {
   tracks: { sizing: { type: string; value: number } }[]
   /**
    * Whether all tracks must be written, because there are empty ones. Browsers would only create those that contain
@@ -277,13 +286,13 @@ interface ShownTracks {
 }
 
 /** Returns the columns or rows of a grid with the sizes that they have on the canvas. */
-function gridTracksOnCanvas(input: InspectInput, axis: GridAxis): ShownTracks {
+function effectiveGridTracks(input: InspectInput, axis: GridAxis): EffectiveTracks {
   const { node, tracks: held } = input
-  const tracks: ShownTracks['tracks'] = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
+  const tracks: EffectiveTracks['tracks'] = tracksOf(node, axis).map(({ sizing }) => ({ sizing }))
   const as = (type: string, wanted: (at: number, type: string) => boolean) =>
     tracks.map((track, at) => (wanted(at, track.sizing.type) ? { sizing: { type, value: 1 } } : track))
   const used = axis === 'rows' ? (held?.usedRows ?? tracks.length) : tracks.length
-  if (cssSizing(input)[axis === 'columns' ? 'width' : 'height'] === 'Hug') {
+  if (cssSizingModes(input)[axis === 'columns' ? 'width' : 'height'] === 'Hug') {
     while (tracks.length > Math.max(1, used) && tracks.at(-1)?.sizing.type !== 'FIXED') tracks.pop()
     // The size of this grid depends on its tracks, so there is no remaining space that they could share.
     return { tracks: as('HUG', (_, type) => type === 'FLEX'), isWhole: tracks.length > used, rests: false }
@@ -299,10 +308,16 @@ function gridTracksOnCanvas(input: InspectInput, axis: GridAxis): ShownTracks {
   return { tracks: as('FLEX', (at, type) => type === 'HUG' && !!open[at]), isWhole, rests: !isWhole }
 }
 
-function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWriter) {
+function addAutoLayoutDeclarations(
+  input: InspectInput,
+  set: SetDeclaration,
+  variableOrLiteral: VariableWriter,
+) {
   const { node, childrenFill } = input
   const padding = layerPaddingOf(node)
-  const lengths = padding.map((side, i) => v(`STACK_PADDING_${SIDES[i].toUpperCase()}`, formatPixels(side)))
+  const lengths = padding.map((side, i) =>
+    variableOrLiteral(`STACK_PADDING_${SIDES[i].toUpperCase()}`, formatPixels(side)),
+  )
   const used = SIDES.filter((_, i) => padding[i] !== 0)
   if (used.length === 1) set(`padding-${used[0]}`, lengths[SIDES.indexOf(used[0])])
   else if (used.length || lengths.some((length) => length !== formatPixels(0)))
@@ -311,17 +326,17 @@ function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWri
 
   if (node.stackMode === 'GRID') {
     set('display', 'grid')
-    const [columns, rows] = [gridTracksOnCanvas(input, 'columns'), gridTracksOnCanvas(input, 'rows')]
+    const [columns, rows] = [effectiveGridTracks(input, 'columns'), effectiveGridTracks(input, 'rows')]
     // Rows are created when layers need them. The stored list may contain empty ones.
-    if (addsRowsAutomatically(node) && !rows.isWhole) set('grid-auto-rows', cssAutoRows(rows.tracks))
+    if (addsRowsAutomatically(node) && !rows.isWhole) set('grid-auto-rows', cssGridAutoRows(rows.tracks))
     else set('grid-template-rows', cssGridTemplate(rows.tracks))
     set('grid-template-columns', cssGridTemplate(columns.tracks))
     // Browsers would stretch tracks that should only be as large as their layers.
     if (columns.rests) set('justify-content', 'start')
     if (rows.rests) set('align-content', 'start')
     const gaps = [
-      v('GRID_ROW_GAP', formatPixels(node.gridRowGap ?? 0)),
-      v('GRID_COLUMN_GAP', formatPixels(node.gridColumnGap ?? 0)),
+      variableOrLiteral('GRID_ROW_GAP', formatPixels(node.gridRowGap ?? 0)),
+      variableOrLiteral('GRID_COLUMN_GAP', formatPixels(node.gridColumnGap ?? 0)),
     ]
     if (gaps.some((gap) => gap !== formatPixels(0))) set('gap', cssShorthand(gaps))
     // By default, layers would be stretched to the size of their cells.
@@ -346,9 +361,12 @@ function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWri
   const stackSpacing = valueOrDefault(node, 'stackSpacing')
   const gap = ALIGN[along]?.startsWith('space')
     ? formatPixels(0)
-    : v('STACK_SPACING', formatPixels(Math.max(0, stackSpacing)))
+    : variableOrLiteral('STACK_SPACING', formatPixels(Math.max(0, stackSpacing)))
   const between = wraps
-    ? v('STACK_COUNTER_SPACING', formatPixels(Math.max(0, valueOrDefault(node, 'stackCounterSpacing'))))
+    ? variableOrLiteral(
+        'STACK_COUNTER_SPACING',
+        formatPixels(Math.max(0, valueOrDefault(node, 'stackCounterSpacing'))),
+      )
     : gap
   const gaps = node.stackMode === 'VERTICAL' ? [gap, between] : [between, gap]
   const isOver = stackSpacing < 0 && !ALIGN[along]?.startsWith('space')
@@ -356,9 +374,13 @@ function addAutoLayoutDeclarations(input: InspectInput, set: Set, v: VariableWri
     set('gap', cssShorthand(gaps), { ...(isOver && { hint: { id: 'negative_gap' } }) })
 }
 
-function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: VariableWriter) {
+function addFillAndCornerDeclarations(
+  { node, ...input }: InspectInput,
+  set: SetDeclaration,
+  variableOrLiteral: VariableWriter,
+) {
   const size: Vector = layerSize(node)
-  const inner = indexOfPseudoElementImage(node)
+  const inner = pseudoElementFillIndex(node)
   const fills = (node.fillPaints ?? []).map((paint, i) =>
     i === inner ? { ...paint, visible: false } : paint,
   )
@@ -390,12 +412,12 @@ function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: Varia
     const { tl, tr, br, bl } = corners
     const radii = node.rectangleCornerRadiiIndependent
       ? [
-          v('RECTANGLE_TOP_LEFT_CORNER_RADIUS', formatPixels(tl)),
-          v('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', formatPixels(tr)),
-          v('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', formatPixels(br)),
-          v('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', formatPixels(bl)),
+          variableOrLiteral('RECTANGLE_TOP_LEFT_CORNER_RADIUS', formatPixels(tl)),
+          variableOrLiteral('RECTANGLE_TOP_RIGHT_CORNER_RADIUS', formatPixels(tr)),
+          variableOrLiteral('RECTANGLE_BOTTOM_RIGHT_CORNER_RADIUS', formatPixels(br)),
+          variableOrLiteral('RECTANGLE_BOTTOM_LEFT_CORNER_RADIUS', formatPixels(bl)),
         ]
-      : [v('CORNER_RADIUS', formatPixels(tl))]
+      : [variableOrLiteral('CORNER_RADIUS', formatPixels(tl))]
     set('border-radius', cssShorthand(radii))
   }
   if (clipsContents(node)) set('overflow', 'hidden')
@@ -407,14 +429,14 @@ function addBoxDeclarations({ node, ...input }: InspectInput, set: Set, v: Varia
 const isCssBorder = (node: EngineNodeChange): boolean =>
   valueOrDefault(node, 'strokeAlign') === 'INSIDE' &&
   (!isDesign(node) || !!node.bordersTakeSpace) &&
-  !isThinnerThanStrokes(node) &&
-  indexOfPseudoElementImage(node) < 0
+  !isSmallerThanBorders(node) &&
+  pseudoElementFillIndex(node) < 0
 
 /**
  * Whether a layer, such as a divider, is thinner than the strokes on both of its sides together. With a CSS border,
  * browsers would make it as thick as these.
  */
-function isThinnerThanStrokes(node: EngineNodeChange): boolean {
+function isSmallerThanBorders(node: EngineNodeChange): boolean {
   if (isDesign(node) || valueOrDefault(node, 'strokeAlign') !== 'INSIDE' || node.dashPattern?.length)
     return false
   const [top, right, bottom, left] = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
@@ -426,12 +448,12 @@ function isThinnerThanStrokes(node: EngineNodeChange): boolean {
  * Returns the space that padding and border take on each side: top, right, bottom, left. Browsers never make an element
  * smaller than that.
  */
-export function paddingAndBorderOf(node: EngineNodeChange): number[] {
+export function paddingPlusBorderOf(node: EngineNodeChange): number[] {
   const isBordered =
     !isVectorClass(node) &&
     !isText(node.type) &&
     visiblePaints(node.strokePaints).length > 0 &&
-    !pseudoElementBorder(node, clipsContents(node)) &&
+    !pseudoElementBorderPaint(node, clipsContents(node)) &&
     isCssBorder(node)
   const padding = isAutoLayoutMode(node.stackMode) ? layerPaddingOf(node) : [0, 0, 0, 0]
   return padding.map((side, i) => side + (isBordered ? effectiveSideWeight(node, BORDER_FIELDS[i]) : 0))
@@ -441,7 +463,11 @@ export function paddingAndBorderOf(node: EngineNodeChange): number[] {
  * Adds the declarations for a layer's strokes. Returns those that have to be written as shadows, such as a stroke on a
  * single side that takes up no space.
  */
-function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter): string[] {
+function addStrokesAndGetShadows(
+  input: InspectInput,
+  set: SetDeclaration,
+  variableOrLiteral: VariableWriter,
+): string[] {
   const { node } = input
   if (isVectorClass(node)) {
     const fill = visiblePaints(node.fillPaints)[0]
@@ -455,14 +481,14 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
   const strokeAlign = valueOrDefault(node, 'strokeAlign')
   if (!paint || isGroup(node)) return []
   const isBox = !isVectorClass(node) && !isText(node.type)
-  if (isBox && pseudoElementBorder(node, clipsContents(node))) return []
+  if (isBox && pseudoElementBorderPaint(node, clipsContents(node))) return []
   const { value: color, hint } = paintAsCssColor(
     paint,
     input,
     'strokePaints',
     node.strokePaints!.indexOf(paint),
   )
-  const width = v('STROKE_WEIGHT', formatPixels(strokeWeight))
+  const width = variableOrLiteral('STROKE_WEIGHT', formatPixels(strokeWeight))
   const line = node.dashPattern?.length ? 'dashed' : 'solid'
   const takesSpace = isCssBorder(node)
   const boxed = () => {
@@ -485,12 +511,12 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
     const sides = ['Top', 'Right', 'Bottom', 'Left'] as const
     const weights = sides.map((side) => effectiveSideWeight(node, `border${side}Weight`))
     const widths = weights.map((weight, i) =>
-      v(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, formatPixels(weight)),
+      variableOrLiteral(`BORDER_${sides[i].toUpperCase()}_WEIGHT`, formatPixels(weight)),
     )
     // Shadows can't be dashed, so dashed strokes are written as borders.
     if (!takesSpace && line === 'solid')
       return weights.flatMap((weight, i) =>
-        weight > 0 ? strokeSideShadows(i, weight, color, strokeAlign) : [],
+        weight > 0 ? boxShadowsForStrokeSide(i, weight, color, strokeAlign) : [],
       )
     set('border-width', cssShorthand(widths))
     set('border-style', line)
@@ -499,7 +525,7 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
   } else if (strokeWeight > 0 && takesSpace) {
     set('border', `${width} ${line} ${color}`, { hint })
     boxed()
-  } else if (strokeWeight > 0 && isThinnerThanStrokes(node)) {
+  } else if (strokeWeight > 0 && isSmallerThanBorders(node)) {
     return [`inset 0px 0px 0px ${width} ${color}`]
   } else if (strokeWeight > 0 && !needsPseudoElementBorder(input)) {
     set('outline', `${width} ${line} ${color}`, { hint })
@@ -510,8 +536,8 @@ function addStrokeDeclarations(input: InspectInput, set: Set, v: VariableWriter)
   return []
 }
 
-function strokeSideShadows(
-  side: number,
+function boxShadowsForStrokeSide(
+  sideIndex: number,
   weight: number,
   color: string,
   align: EngineNodeChange['strokeAlign'],
@@ -521,7 +547,7 @@ function strokeSideShadows(
     [-1, 0],
     [0, -1],
     [1, 0],
-  ][side]
+  ][sideIndex]
   const inner = align === 'OUTSIDE' ? 0 : align === 'CENTER' ? weight / 2 : weight
   const shadow = (by: number) => `${formatPixels(x * by)} ${formatPixels(y * by)} 0px 0px ${color}`
   return [
@@ -530,7 +556,11 @@ function strokeSideShadows(
   ]
 }
 
-function addEffectDeclarations(node: EngineNodeChange, set: Set, strokes: readonly string[]) {
+function addEffectDeclarations(
+  node: EngineNodeChange,
+  set: SetDeclaration,
+  strokeShadows: readonly string[],
+) {
   const shadows: string[] = []
   const filters: string[] = []
   const text = isText(node.type)
@@ -555,7 +585,7 @@ function addEffectDeclarations(node: EngineNodeChange, set: Set, strokes: readon
       set('backdrop-filter', `blur(${formatPixels(radius / 2)})`, { part: 'effect' })
   }
   // Strokes come first, as they are drawn above the layer's shadows.
-  set(text ? 'text-shadow' : 'box-shadow', [...strokes, ...shadows.reverse()].join(', '), {
+  set(text ? 'text-shadow' : 'box-shadow', [...strokeShadows, ...shadows.reverse()].join(', '), {
     ...(shadows.length > 0 && { part: 'shadow' }),
   })
   set('filter', filters.join(' '), { part: 'effect' })

@@ -2,14 +2,14 @@ import type { Rgb } from '../design/color.ts'
 import { cssInterpolation } from '../design/paint.ts'
 import { mixHalf, needsP3Mixing, type WideColor } from '../design/wide-colors.ts'
 import { IDENTITY_MATRIX, invert, transformPoint } from '../geometry/matrix.ts'
-import { isGradient, type Stop, stopsForPlainMixing } from '../look/gradient.ts'
+import { bakeColorSpaceIntoStops, isGradient, type Stop } from '../look/gradient.ts'
 import type { BlendMode, EnginePaint, Vector } from '../schema/index.ts'
 import { createCssVariableWriter } from './code-variables.ts'
 import type { CodeHint, InspectInput } from './inspection.ts'
 import { formatPercent, formatPixels, formatShortNumber, roundToDigits } from './numbers.ts'
 import { formatCssColor } from './paints.ts'
 
-export type PaintList = 'fillPaints' | 'strokePaints'
+export type PaintField = 'fillPaints' | 'strokePaints'
 
 /**
  * Returns a paint as a single colour, for CSS properties that accept nothing else. Gradients are replaced by their
@@ -18,13 +18,16 @@ export type PaintList = 'fillPaints' | 'strokePaints'
 export function paintAsCssColor(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
-  list: PaintList,
-  index: number,
+  paintField: PaintField,
+  paintIndex: number,
 ): { value: string; hint?: CodeHint } {
   const { opacity = 1 } = paint
   if (paint.type === 'SOLID' && paint.color)
     return {
-      value: createCssVariableWriter(input)(`${list}[${index}].color`, formatCssColor(paint.color, opacity)),
+      value: createCssVariableWriter(input)(
+        `${paintField}[${paintIndex}].color`,
+        formatCssColor(paint.color, opacity),
+      ),
     }
   if (isGradient(paint) && paint.stops?.length)
     return {
@@ -131,11 +134,11 @@ const mixedChannelsOf = (color: WideColor): Rgb => color.p3 ?? color
 function additionalStopsBetween(
   a: PlacedStop,
   b: PlacedStop,
-  place: (position: number) => number,
-  halves = MOST_HALVES,
+  toCssPosition: (position: number) => number,
+  maxDepth = MOST_HALVES,
 ): PlacedStop[] {
-  if (halves === 0 || b.position - a.position < 1e-6) return []
-  const middle = middleStop(a, b, place)
+  if (maxDepth === 0 || b.position - a.position < 1e-6) return []
+  const middle = middleStop(a, b, toCssPosition)
   const clears = b.color.a - a.color.a
   const [from, to] = [mixedChannelsOf(a.color), mixedChannelsOf(b.color)]
   const lent = Math.max(...(['r', 'g', 'b'] as const).map((c) => Math.abs((to[c] - from[c]) * clears))) / 4
@@ -143,14 +146,14 @@ function additionalStopsBetween(
   const strays = Math.max(
     ...[1 / 8, 3 / 8, 5 / 8, 7 / 8].map((share) => {
       const position = a.position + (b.position - a.position) * share
-      return Math.abs(place(position) - (a.at + (b.at - a.at) * share))
+      return Math.abs(toCssPosition(position) - (a.at + (b.at - a.at) * share))
     }),
   )
   if (lent < LEAST_SEEN && strays < LEAST_SEEN / 2) return []
   return [
-    ...additionalStopsBetween(a, middle, place, halves - 1),
+    ...additionalStopsBetween(a, middle, toCssPosition, maxDepth - 1),
     middle,
-    ...additionalStopsBetween(middle, b, place, halves - 1),
+    ...additionalStopsBetween(middle, b, toCssPosition, maxDepth - 1),
   ]
 }
 
@@ -160,13 +163,13 @@ function additionalStopsBetween(
 function gradientStopsCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
-  list: PaintList,
-  index: number,
+  paintField: PaintField,
+  paintIndex: number,
   size: Vector,
 ): string {
   const place = createStopPositionConverter(paint, size)
   const write = createCssVariableWriter(input)
-  const targetOf = (i: number) => `${list}[${index}].stops[${i}].color`
+  const targetOf = (i: number) => `${paintField}[${paintIndex}].stops[${i}].color`
   const own = (paint.stops ?? []).map((stop, i) => ({ ...stop, target: targetOf(i) }))
   const isBound = ({ target = '' }: { target?: string }) => target in input.variables
   // The stops of a mirrored gradient are written in reverse order, so its hues would run in the wrong direction.
@@ -174,7 +177,7 @@ function gradientStopsCss(
   // Additional stops with fixed colours wouldn't adapt to the value of a variable. Next to a variable, the browser
   // mixes the colours itself.
   const space = !isReversed && own.some(isBound) ? cssInterpolation(paint) : ''
-  const mixed: (Stop & { target?: string })[] = stopsForPlainMixing({
+  const mixed: (Stop & { target?: string })[] = bakeColorSpaceIntoStops({
     ...paint,
     stops: own,
     ...(space && { interpolationColorSpace: 'DEFAULT' }),
@@ -207,18 +210,18 @@ const IMAGE = 'url(<path-to-image>)'
 export function backgroundCss(
   paint: EnginePaint,
   input: Pick<InspectInput, 'variables'>,
-  index: number,
+  paintIndex: number,
   size: Vector,
-  top: boolean,
-  list: PaintList = 'fillPaints',
+  asImageLayer: boolean,
+  paintField: PaintField = 'fillPaints',
 ): string | null {
   const gradient = (kind: string, way: string) =>
-    `${kind}-gradient(${way}${gradientStopsCss(paint, input, list, index, size)})`
+    `${kind}-gradient(${way}${gradientStopsCss(paint, input, paintField, paintIndex, size)})`
   switch (paint.type) {
     case 'SOLID': {
       if (!paint.color) return null
-      const { value } = paintAsCssColor(paint, input, list, index)
-      return top ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
+      const { value } = paintAsCssColor(paint, input, paintField, paintIndex)
+      return asImageLayer ? `linear-gradient(0deg, ${value} 0%, ${value} 100%)` : value
     }
     case 'GRADIENT_LINEAR':
       return gradient('linear', `${formatShortNumber(cssGradientAngle(paint, size))}deg`)
@@ -226,17 +229,17 @@ export function backgroundCss(
     case 'GRADIENT_DIAMOND':
       return gradient('radial', radialGradientEllipse(paint, size))
     case 'GRADIENT_ANGULAR': {
-      const at = gradientPlacement(paint, size)?.at ?? '50% 50%'
+      const at = cssGradientGeometry(paint, size)?.at ?? '50% 50%'
       return gradient('conic', `from ${formatShortNumber(cssGradientAngle(paint, size))}deg at ${at}`)
     }
     case 'IMAGE':
-      return imageCss(paint, size, top ? IMAGE : `${IMAGE} lightgray`)
+      return imageBackgroundCss(paint, size, asImageLayer ? IMAGE : `${IMAGE} lightgray`)
     default:
       return null
   }
 }
 
-function gradientPlacement(paint: EnginePaint, size: Vector) {
+function cssGradientGeometry(paint: EnginePaint, size: Vector) {
   const handles = size.x && size.y ? gradientHandles(paint, size) : null
   const share = ({ x, y }: Vector) =>
     `${formatPercent((x / size.x) * 100)} ${formatPercent((y / size.y) * 100)}`
@@ -244,7 +247,7 @@ function gradientPlacement(paint: EnginePaint, size: Vector) {
 }
 
 function radialGradientEllipse(paint: EnginePaint, size: Vector): string {
-  const place = gradientPlacement(paint, size)
+  const place = cssGradientGeometry(paint, size)
   if (!place) return '50% 50% at 50% 50%'
   const { center, end, width } = place.handles
   const arms = [end, width].map(({ x, y }) => ({ x: x - center.x, y: y - center.y }))
@@ -254,19 +257,19 @@ function radialGradientEllipse(paint: EnginePaint, size: Vector): string {
   return `${place.share({ x, y })} at ${place.at}`
 }
 
-function imageCss(
+function imageBackgroundCss(
   { imageScaleMode, scale = 1, transform: t, originalImageWidth, originalImageHeight }: EnginePaint,
   size: Vector,
-  image: string,
+  cssImage: string,
 ) {
-  if (imageScaleMode === 'FIT') return `${image} 50% / contain no-repeat`
+  if (imageScaleMode === 'FIT') return `${cssImage} 50% / contain no-repeat`
   if (imageScaleMode === 'TILE') {
     const [width, height] = [originalImageWidth || 100, originalImageHeight || 100]
-    return `${image} 0% 0% / ${formatPixels(width * scale)} ${formatPixels(height * scale)} repeat`
+    return `${cssImage} 0% 0% / ${formatPixels(width * scale)} ${formatPixels(height * scale)} repeat`
   }
   if (imageScaleMode === 'STRETCH' && t?.m00 && t.m11) {
     const at = `${formatPixels((-t.m02 / t.m00) * size.x)} ${formatPixels((-t.m12 / t.m11) * size.y)}`
-    return `${image} ${at} / ${formatPercent(100 / t.m00)} ${formatPercent(100 / t.m11)} no-repeat`
+    return `${cssImage} ${at} / ${formatPercent(100 / t.m00)} ${formatPercent(100 / t.m11)} no-repeat`
   }
-  return `${image} 50% / cover no-repeat`
+  return `${cssImage} 50% / cover no-repeat`
 }

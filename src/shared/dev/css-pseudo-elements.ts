@@ -28,7 +28,7 @@ const turnOf = ({ rotation = 0 }: EnginePaint) => ((rotation % 360) + 360) % 360
  * Returns the index of the topmost fill if it is an image that is rotated or transparent, or -1. CSS backgrounds can't
  * be rotated or transparent, so such an image is shown by a pseudo-element.
  */
-export function indexOfPseudoElementImage({ fillPaints = [] }: EngineNodeChange): number {
+export function pseudoElementFillIndex({ fillPaints = [] }: EngineNodeChange): number {
   const at = fillPaints.findLastIndex(({ visible }) => visible !== false)
   const paint = fillPaints[at]
   if (paint?.type !== 'IMAGE' || blendCss(paint) !== 'normal') return -1
@@ -42,10 +42,10 @@ export function indexOfPseudoElementImage({ fillPaints = [] }: EngineNodeChange)
  * Returns the gradient of a layer's border if a pseudo-element can show it, or else null. That isn't possible if the
  * layer clips its contents and the border is outside.
  */
-export function pseudoElementBorder(node: EngineNodeChange, clips: boolean): EnginePaint | null {
+export function pseudoElementBorderPaint(node: EngineNodeChange, clipsContent: boolean): EnginePaint | null {
   const paint = visiblePaints(node.strokePaints)[0]
   if (!paint || !isGradient(paint) || !paint.stops?.length || node.dashPattern?.length) return null
-  return clips && valueOrDefault(node, 'strokeAlign') !== 'INSIDE' ? null : paint
+  return clipsContent && valueOrDefault(node, 'strokeAlign') !== 'INSIDE' ? null : paint
 }
 
 /**
@@ -62,7 +62,7 @@ export const needsPseudoElementBorder = ({ node, holdsPlaced }: InspectInput): b
 /** Returns pseudo-elements for images and borders that the CSS of the layer itself can't express. */
 export function createPseudoElements(
   input: InspectInput,
-  clips: boolean,
+  clipsContent: boolean,
   isPositioned: boolean,
 ): CssPseudoElement[] {
   const { node } = input
@@ -90,7 +90,7 @@ export function createPseudoElements(
     return cssShorthand(radii.map((_, i) => formatPixels(radii[(i + quarters) % 4])))
   }
 
-  const at = indexOfPseudoElementImage(node)
+  const at = pseudoElementFillIndex(node)
   if (at >= 0) {
     const paint = node.fillPaints![at]
     const { x, y } = layerSize(node)
@@ -113,7 +113,7 @@ export function createPseudoElements(
     })
   }
 
-  const border = pseudoElementBorder(node, clips)
+  const border = pseudoElementBorderPaint(node, clipsContent)
   const widths = BORDER_FIELDS.map((side) => effectiveSideWeight(node, side))
   if (border && widths.some((width) => width > 0)) {
     const align = valueOrDefault(node, 'strokeAlign')

@@ -7,16 +7,16 @@ import { formatPercent, formatPixels } from './numbers.ts'
 import { firstSolidPaint, formatCssColor, visiblePaints } from './paints.ts'
 import { fontSettingsOf, lineHeightOf } from './type-info.ts'
 
-type Set = (decl: CssDecl) => void
+type SetDeclaration = (decl: CssDecl) => void
 type Length = { value: number; units?: string }
-type Written = Pick<CssDecl, 'value' | 'comment'>
+type ValueWithComment = Pick<CssDecl, 'value' | 'comment'>
 
 /** Writes the declarations for a text's font and style, by calling `set` for each of them. */
 export function addTypographyDeclarations(
   node: EngineNodeChange,
   input: Pick<InspectInput, 'variables'>,
-  set: Set,
-  v: VariableWriter,
+  set: SetDeclaration,
+  variableOrLiteral: VariableWriter,
 ) {
   addTextColorDeclarations(node, input, set)
   const type = fontSettingsOf(node)
@@ -33,16 +33,16 @@ export function addTypographyDeclarations(
   }
   addFontFeatureDeclarations(node, set)
 
-  const font = (property: string, written: string | Written) =>
+  const font = (property: string, written: string | ValueWithComment) =>
     set({ property, ...(typeof written === 'string' ? { value: written } : written), part: 'font' })
-  font('font-family', v('FONT_FAMILY', familyCss(type.family)))
-  font('font-size', v('FONT_SIZE', formatPixels(type.size)))
+  font('font-family', variableOrLiteral('FONT_FAMILY', familyCss(type.family)))
+  font('font-size', variableOrLiteral('FONT_SIZE', formatPixels(type.size)))
   font('font-style', type.italic ? 'italic' : 'normal')
-  font('font-weight', v('FONT_STYLE', String(type.weight)))
-  font('line-height', cssLineHeight(node, v))
+  font('font-weight', variableOrLiteral('FONT_STYLE', String(type.weight)))
+  font('line-height', cssLineHeight(node, variableOrLiteral))
   if (type.textCase === 'SMALL_CAPS') font('font-variant', 'small-caps')
   if (type.textCase === 'SMALL_CAPS_FORCED') font('font-variant', 'all-small-caps')
-  font('letter-spacing', v('LETTER_SPACING', formatPixels(type.letterSpacingPx)))
+  font('letter-spacing', variableOrLiteral('LETTER_SPACING', formatPixels(type.letterSpacingPx)))
   if (type.decoration === 'UNDERLINE') {
     font('text-decoration-line', 'underline')
     font('text-decoration-style', (node.textDecorationStyle ?? 'SOLID').toLowerCase())
@@ -61,14 +61,14 @@ export function addTypographyDeclarations(
 /** Writes the declarations for the vertical alignment of a text in its box, and for truncating it. */
 export function addTextBoxDeclarations(
   node: EngineNodeChange,
-  boxed: boolean,
+  hasFixedHeight: boolean,
   set: (property: string, value: string) => void,
 ) {
   const { textAlignVertical: place, textAutoResize = 'NONE', textTruncation, maxLines = 0 } = node
   if (textTruncation === 'ENDING') {
     const line = lineHeightOf(fontSettingsOf(node))
     const room = Math.max(1, Math.floor(layerSize(node).y / line + 0.01))
-    const lines = maxLines && boxed ? Math.min(maxLines, room) : maxLines || room
+    const lines = maxLines && hasFixedHeight ? Math.min(maxLines, room) : maxLines || room
     if (lines === 1 && node.textAlignHorizontal === 'RIGHT') {
       // In right-aligned text, browsers would put the ellipsis outside the box.
       set('white-space', 'nowrap')
@@ -79,7 +79,7 @@ export function addTextBoxDeclarations(
       set('-webkit-line-clamp', String(lines))
     }
     set('overflow', 'hidden')
-    const rest = boxed ? layerSize(node).y - lines * line : 0
+    const rest = hasFixedHeight ? layerSize(node).y - lines * line : 0
     if (rest >= 0.5) {
       // If the height isn't a multiple of the line height, a part of the next line would be visible. A transparent
       // border covers the remaining space.
@@ -135,7 +135,11 @@ const TRANSFORMS: Partial<Record<string, string>> = {
 const familyCss = (family: string) =>
   /^[\p{L}_-][\p{L}\p{N}_-]*$/u.test(family) ? family : `"${family.replace(/["\\]/g, '\\$&')}"`
 
-function addTextColorDeclarations(node: EngineNodeChange, input: Pick<InspectInput, 'variables'>, set: Set) {
+function addTextColorDeclarations(
+  node: EngineNodeChange,
+  input: Pick<InspectInput, 'variables'>,
+  set: SetDeclaration,
+) {
   const fills = visiblePaints(node.fillPaints)
   const [paint] = fills
   if (!paint) return
@@ -165,7 +169,7 @@ const NUMERIC: Partial<Record<string, string>> = {
   ZERO: 'slashed-zero',
 }
 
-function addFontFeatureDeclarations(node: EngineNodeChange, set: Set) {
+function addFontFeatureDeclarations(node: EngineNodeChange, set: SetDeclaration) {
   const features: [tag: string, on: boolean][] = [
     ...(node.toggledOnOTFeatures ?? []).map((tag): [string, boolean] => [tag, true]),
     ...(node.toggledOffOTFeatures ?? []).map((tag): [string, boolean] => [tag, false]),
@@ -193,16 +197,16 @@ function addFontFeatureDeclarations(node: EngineNodeChange, set: Set) {
   if (settings.length) set({ property: 'font-feature-settings', value: settings.join(', ') })
 }
 
-function cssLineHeight(node: EngineNodeChange, v: VariableWriter): Written {
+function cssLineHeight(node: EngineNodeChange, variableOrLiteral: VariableWriter): ValueWithComment {
   const { lineHeightPx, lineHeightPercent, lineHeightUnit } = fontSettingsOf(node)
   if (lineHeightPx === null) return { value: 'normal' }
   const [pixels, share] = [formatPixels(lineHeightPx), formatPercent(lineHeightPercent!)]
   return lineHeightUnit === 'PIXELS'
-    ? { value: v('LINE_HEIGHT', pixels), comment: share }
-    : { value: v('LINE_HEIGHT', share), comment: pixels }
+    ? { value: variableOrLiteral('LINE_HEIGHT', pixels), comment: share }
+    : { value: variableOrLiteral('LINE_HEIGHT', share), comment: pixels }
 }
 
-function cssDecorationLength(length: Length | undefined, fontSize: number): Written {
+function cssDecorationLength(length: Length | undefined, fontSize: number): ValueWithComment {
   if (length?.units === 'PERCENT')
     return { value: formatPercent(length.value), comment: formatPixels((length.value / 100) * fontSize) }
   if (length?.units !== 'PIXELS') return { value: 'auto' }
@@ -217,12 +221,12 @@ const NAME_LENGTH = 10
 const shownLine = (node: EngineNodeChange): number => lineHeightOf(fontSettingsOf(node))
 
 /** Whether the parts of a text with this style never share a line with other parts. */
-function hasOwnLines({ textData }: EngineNodeChange, style: number): boolean {
+function coversWholeLines({ textData }: EngineNodeChange, styleId: number): boolean {
   const { characters = '', characterStyleIDs: ids = [] } = textData ?? {}
   return ids.every((id, at) => {
-    if (id !== style || characters[at] === '\n') return true
-    const begins = at === 0 || characters[at - 1] === '\n' || ids[at - 1] === style
-    return begins && (at + 1 >= characters.length || characters[at + 1] === '\n' || ids[at + 1] === style)
+    if (id !== styleId || characters[at] === '\n') return true
+    const begins = at === 0 || characters[at - 1] === '\n' || ids[at - 1] === styleId
+    return begins && (at + 1 >= characters.length || characters[at + 1] === '\n' || ids[at + 1] === styleId)
   })
 }
 
@@ -251,7 +255,7 @@ export function styledTextRuns({ node }: Pick<InspectInput, 'node'>): CssRun[] {
     const styled = { ...node, ...style, guid: node.guid, type: node.type }
     const decls = declsOf(styled)
     // Otherwise, lines would have at least the height of the surrounding text.
-    if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && hasOwnLines(node, id))
+    if (shownLine(styled) < shownLine(node) && node.textTruncation !== 'ENDING' && coversWholeLines(node, id))
       decls.set('display', { property: 'display', value: 'block' })
     const differs =
       [...decls].some(([property, { value }]) => own.get(property)?.value !== value) ||

@@ -3,14 +3,14 @@ import type { EngineNodeChange, EnginePaint } from '../schema/index.ts'
 import {
   aspectRatioFraction,
   cornerRadiiOf,
-  cssAutoRows,
+  cssGridAutoRows,
   cssGridTemplate,
   layerTypeLabel,
   rotationAndMirror,
-  shownSizingOf,
+  sizingModesOf,
 } from './box.ts'
 import { cssVariableName, splitAtVariables } from './code-variables.ts'
-import { createSvgSection, cssSections, formatDeclarations } from './css.ts'
+import { createSvgSection, formatDeclarations, generateCssCode } from './css.ts'
 import { backgroundCss, gradientHandles } from './css-paints.ts'
 import type { BoundVariable, InspectInput } from './inspection.ts'
 import { formatCssColor } from './paints.ts'
@@ -32,7 +32,7 @@ const variable = (name: string, codeSyntax = {}): BoundVariable => ({
 })
 const written = (node: EngineNodeChange, more?: Partial<InspectInput>) =>
   Object.fromEntries(
-    cssSections(input(node, more)).map(({ name, lines }) => [name, lines.map((l) => l.code)]),
+    generateCssCode(input(node, more)).map(({ name, lines }) => [name, lines.map((l) => l.code)]),
   )
 
 const matrix = (m00: number, m01: number, m02: number, m10: number, m11: number, m12: number) => ({
@@ -264,7 +264,7 @@ describe('sections', () => {
     ['unsupported_fill_look', 'background', { fillPaints: [solid(black, { blendMode: 'MULTIPLY' })] }],
     ['negative_gap', 'gap', { stackMode: 'HORIZONTAL', stackSpacing: -8 }],
   ])('%s is said where CSS falls short', (id, property, node) => {
-    const lines = cssSections(input({ type: 'FRAME', ...node })).flatMap((section) => section.lines)
+    const lines = generateCssCode(input({ type: 'FRAME', ...node })).flatMap((section) => section.lines)
     expect(lines.find(({ code }) => code.startsWith(`${property}:`))?.hint).toEqual({ id })
   })
 
@@ -356,7 +356,7 @@ describe('sections', () => {
 
   test('hints that an absolutely positioned layer needs a positioned parent', () => {
     const hints = (parentInFlow: boolean) =>
-      cssSections(input({ type: 'FRAME' }, { parent: { type: 'FRAME' }, parentInFlow }))
+      generateCssCode(input({ type: 'FRAME' }, { parent: { type: 'FRAME' }, parentInFlow }))
         .flatMap(({ lines }) => lines)
         .flatMap(({ code, hint }) => (hint ? [[code, hint.id]] : []))
     expect(hints(true)).toEqual([['position: absolute;', 'parent_not_positioned']])
@@ -508,8 +508,8 @@ test('formats colours, names and ratios', () => {
 test('computes sizes, corners and rotation', () => {
   const text = { type: 'TEXT', textAutoResize: 'HEIGHT', stackChildPrimaryGrow: 1 } as const
   const within = { parentStackMode: 'HORIZONTAL' }
-  expect(shownSizingOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })
-  expect(shownSizingOf(input({ ...text, stackPositioning: 'ABSOLUTE' }, within))).toEqual({
+  expect(sizingModesOf(input(text, within))).toEqual({ width: 'Fill', height: 'Hug' })
+  expect(sizingModesOf(input({ ...text, stackPositioning: 'ABSOLUTE' }, within))).toEqual({
     width: 'Fixed',
     height: 'Hug',
   })
@@ -528,7 +528,7 @@ test('computes sizes, corners and rotation', () => {
       [hug, hug],
       [flex(1), flex(1)],
       [flex(1), fixed],
-    ].map(cssAutoRows),
+    ].map(cssGridAutoRows),
   ).toEqual([null, 'minmax(0,1fr)', 'minmax(0,1fr) 40px'])
   expect(layerTypeLabel({ type: 'FRAME', resizeToFit: true, isStateGroup: true })).toBe('Group')
 })

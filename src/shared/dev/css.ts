@@ -13,7 +13,7 @@ import {
 } from './inspection.ts'
 
 /** Returns the CSS declarations of a layer, grouped by topic. */
-export function groupCssDeclarations(input: InspectInput): CssSnippet {
+export function generateCssSnippet(input: InspectInput): CssSnippet {
   const text = isText(input.node.type)
   const buckets = {
     layout: [],
@@ -62,12 +62,12 @@ export const cssComment = (text: string) => `/* ${text.replace(/\s+/g, ' ').repl
 /** Formats declarations as lines of code. Those that come from a style are placed below a comment with its name. */
 export function formatDeclarations(
   decls: readonly CssDecl[],
-  styles: { font?: string; effect?: string },
+  styleNames: { font?: string; effect?: string },
 ): CodeLine[] {
   const lines: CodeLine[] = []
   let before: CssDecl['part']
   for (const { property, value, comment, hint, part } of decls) {
-    const style = part === 'font' ? styles.font : part && styles.effect
+    const style = part === 'font' ? styleNames.font : part && styleNames.effect
     if (style && part !== before && !(before === 'shadow' && part === 'effect')) {
       if (lines.length) lines.push({ code: '', indent: 0 })
       lines.push({ code: cssComment(style), indent: 0 })
@@ -79,9 +79,9 @@ export function formatDeclarations(
   return lines
 }
 
-export function cssSections(input: InspectInput): CodeSection[] {
+export function generateCssCode(input: InspectInput): CodeSection[] {
   const { layout, position, other, typography, style, runs, inner, textStyle, effectStyle } =
-    groupCssDeclarations(input)
+    generateCssSnippet(input)
   const parts: [name: string, decls: readonly CssDecl[], selector?: string][] = [
     ['Layout', layout],
     ['Position', position],
@@ -111,7 +111,7 @@ export function cssSections(input: InspectInput): CodeSection[] {
   return sections
 }
 
-export function createSvgSection(markup: string, transformed: boolean): CodeSection {
+export function createSvgSection(markup: string, includesTransform: boolean): CodeSection {
   const lines: CodeLine[] = []
   let depth = 0
   for (const code of markup.split(/\r\n?|\n/).map((line) => line.trim())) {
@@ -121,6 +121,6 @@ export function createSvgSection(markup: string, transformed: boolean): CodeSect
     lines.push({ code, indent: depth })
     if (code.startsWith('<') && !closing && !code.endsWith('/>') && !/<\/[^<>]*>$/.test(code)) depth++
   }
-  if (transformed && lines[0]) lines[0].hint = { id: 'transform_included_in_svg' }
+  if (includesTransform && lines[0]) lines[0].hint = { id: 'transform_included_in_svg' }
   return { name: 'SVG', language: 'html', lines, collapseAfterIndex: VISIBLE_SECTION_LINES }
 }

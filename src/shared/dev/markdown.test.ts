@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import {
   htmlToMarkdown,
   htmlToPlainText,
-  markdownLines,
-  markdownPlain,
+  markdownToPlainText,
+  parseMarkdownLines,
   removeInlineMarkup,
 } from './markdown.ts'
 
@@ -19,8 +19,15 @@ test.each([
 
 test('splits a note into lines', () => {
   const note = '#Title\n\n- one *item*\n3) three\n-plain\n```\n  **code**\n```\nend'
-  expect(markdownPlain(note)).toBe('Title\n• one item\n3. three\n-plain\n**code**\nend')
-  expect(markdownLines(note).map((line) => line.heading)).toEqual([true, false, false, false, false, false])
+  expect(markdownToPlainText(note)).toBe('Title\n• one item\n3. three\n-plain\n**code**\nend')
+  expect(parseMarkdownLines(note).map((line) => line.heading)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+    false,
+  ])
 })
 
 test('converts notes from HTML', () => {

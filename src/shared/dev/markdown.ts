@@ -9,7 +9,7 @@ export interface MarkdownLine {
 
 const FENCE = '```'
 
-export function markdownLines(markdown: string): MarkdownLine[] {
+export function parseMarkdownLines(markdown: string): MarkdownLine[] {
   const lines: MarkdownLine[] = []
   let code = false
   for (const line of markdown.split('\n').map((each) => each.trim())) {
@@ -56,8 +56,8 @@ export const removeInlineMarkup = (text: string): string =>
     .replace(/[\ufdd0-\ufdd7]/g, (code) => SIGNS[code.charCodeAt(0) - ASIDE])
 
 /** Converts a note to plain text, for the canvas and for other programs. */
-export const markdownPlain = (markdown: string): string =>
-  markdownLines(markdown)
+export const markdownToPlainText = (markdown: string): string =>
+  parseMarkdownLines(markdown)
     .map(({ text, bullet, number }) => (bullet ? `• ${text}` : number ? `${number}. ${text}` : text))
     .join('\n')
 

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../schema/index.ts'
-import { codeSections, sectionsText } from './code.ts'
+import { generateCode, sectionsText } from './code.ts'
 import type { CodeLanguage, InspectInput } from './inspection.ts'
 import { toAndroidResourceName, toKotlinString, toSwiftString, VariableBindings } from './native.ts'
 import { swiftColor, swiftPaintView } from './swiftui.ts'
 import {
-  convertCssLine,
-  convertSwiftUILine,
+  convertCssLineUnits,
+  convertSwiftUILineUnits,
   DEFAULT_UNITS,
-  readUnitSettings,
+  parseUnitSettings,
   type UnitSettings,
 } from './units.ts'
 
@@ -26,7 +26,7 @@ const variables: InspectInput['variables'] = {
 }
 const written = (node: EngineNodeChange, language: CodeLanguage, units?: UnitSettings) =>
   sectionsText(
-    codeSections(
+    generateCode(
       { node, parentStackMode: null, parent: null, childrenFill: false, variables, styles: {} },
       language,
       units,
@@ -207,9 +207,9 @@ test('escapes special characters in strings and names', () => {
     'iOS',
   )
   expect([
-    named.writeValue('A', 'CGFloat', '1'),
-    named.writeValue('B', 'CGFloat', '8'),
-    named.writeValue('C', '', '9'),
+    named.variableOrLiteral('A', 'CGFloat', '1'),
+    named.variableOrLiteral('B', 'CGFloat', '8'),
+    named.variableOrLiteral('C', '', '9'),
   ]).toEqual(['Constants._default', 'Constants._8Px', '9'])
   expect([swiftColor({ ...black, r: 0.000001 }), swiftColor(black, 0.5)]).toEqual([
     '.black',
@@ -227,7 +227,7 @@ test('escapes special characters in strings and names', () => {
   expect(swiftPaintView({ type: 'VIDEO' }, 0, { x: 1, y: 1 }, named, 0)).toBeNull()
 })
 
-const rem = readUnitSettings(
+const rem = parseUnitSettings(
   '{"unit":{"css":"rem","swiftui":"ell"},"rootFontSize":16,"scale":{"swiftui":2,"xml":-1}}',
 )
 test.each([
@@ -236,8 +236,8 @@ test.each([
   ['gap: var(--gap-8px, 8px);', 'gap: var(--gap-8px, 0.5rem);'],
   ['box-shadow: 0px 2px;', 'box-shadow: 0px 2px;'],
 ])('%s in rem', (code, converted) => {
-  expect(convertCssLine(code, rem)).toBe(converted)
-  expect(convertCssLine(code, DEFAULT_UNITS)).toBe(code)
+  expect(convertCssLineUnits(code, rem)).toBe(converted)
+  expect(convertCssLineUnits(code, DEFAULT_UNITS)).toBe(code)
 })
 test.each([
   ['.cornerRadius(12)', '.cornerRadius(6)'],
@@ -250,13 +250,13 @@ test.each([
   ['startPoint: UnitPoint(x: 2, y: 2)', 'startPoint: UnitPoint(x: 2, y: 2)'],
   ['.scaleEffect(x: -1, y: 1)', '.scaleEffect(x: -1, y: 1)'],
 ])('%s at twice the density', (code, converted) => {
-  expect(convertSwiftUILine(code, rem)).toBe(converted)
-  expect(convertSwiftUILine(code, DEFAULT_UNITS)).toBe(code)
+  expect(convertSwiftUILineUnits(code, rem)).toBe(converted)
+  expect(convertSwiftUILineUnits(code, DEFAULT_UNITS)).toBe(code)
 })
 
 test('replaces invalid stored units by the defaults', () => {
-  for (const stored of [null, 'null', '{', '7']) expect(readUnitSettings(stored)).toBe(DEFAULT_UNITS)
-  const read = readUnitSettings(
+  for (const stored of [null, 'null', '{', '7']) expect(parseUnitSettings(stored)).toBe(DEFAULT_UNITS)
+  const read = parseUnitSettings(
     '{"unit":3,"scale":{"css":"10","xml":0},"rootFontSize":20,"remOnText":"true"}',
   )
   expect(read).toEqual({ ...DEFAULT_UNITS, scale: { ...DEFAULT_UNITS.scale, css: 20 } })

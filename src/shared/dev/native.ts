@@ -29,8 +29,8 @@ export class VariableBindings {
     private readonly platform: 'iOS' | 'ANDROID',
   ) {}
 
-  writeValue(target: string, type: string, literal: string): string {
-    const variable = this.input.variables[target]
+  variableOrLiteral(propertyKey: string, type: string, literal: string): string {
+    const variable = this.input.variables[propertyKey]
     if (!variable) return literal
     const syntax = variableCodeName(variable, this.platform)
     if (syntax) return syntax

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import type { AnnotationPropertyType, EngineNodeChange } from '../schema/index.ts'
-import { categoriesOf, createCategoryIdGenerator, encodeCategories } from './categories.ts'
-import { annotationProperty, annotationsOf, encodeNotes, notePropertiesFor } from './notes.ts'
+import { createCategoryIdGenerator, decodeCategories, encodeCategories } from './categories.ts'
+import { annotatablePropertiesOf, annotationsOf, encodeNotes, formatAnnotationProperty } from './notes.ts'
 
 test('the properties that a note can show depend on the layer', () => {
-  expect(notePropertiesFor({ type: 'TEXT' })).toHaveLength(15)
-  expect(notePropertiesFor({ type: 'FRAME', resizeToFit: true })).not.toContain('CORNER_RADIUS')
-  expect(notePropertiesFor({ type: 'ELLIPSE', parentStackMode: 'GRID' })).toEqual(
+  expect(annotatablePropertiesOf({ type: 'TEXT' })).toHaveLength(15)
+  expect(annotatablePropertiesOf({ type: 'FRAME', resizeToFit: true })).not.toContain('CORNER_RADIUS')
+  expect(annotatablePropertiesOf({ type: 'ELLIPSE', parentStackMode: 'GRID' })).toEqual(
     expect.arrayContaining(['MAX_HEIGHT', 'GRID_ROW_SPAN', 'CORNER_RADIUS']),
   )
 })
@@ -42,7 +42,7 @@ test.each<[AnnotationPropertyType, EngineNodeChange, string]>([
   ['FONT_WEIGHT', text, 'Font weight: 600'],
   ['LINE_HEIGHT', text, 'Line height: 24px'],
 ])('%s', (type, node, shown) => {
-  const { label, value } = annotationProperty(type, node)
+  const { label, value } = formatAnnotationProperty(type, node)
   expect(`${label}: ${value}`).toBe(shown)
 })
 
@@ -66,9 +66,9 @@ test('stores notes without losses, and drops empty ones', () => {
 })
 
 test('categories keep their ids and the data of other programs', () => {
-  const defaults = categoriesOf(undefined)
+  const defaults = decodeCategories(undefined)
   const customColor = { r: 1, g: 0, b: 0, a: 1 }
-  const own = categoriesOf({
+  const own = decodeCategories({
     items: [{ id: '1:5', preset: 'NONE', custom: { customColor } }, { preset: 'NONE' }],
   })
   expect(own.map(({ label, color }) => `${label} ${color}`)).toEqual(['Untitled GREEN', 'Untitled GREEN'])
@@ -82,5 +82,5 @@ test('categories keep their ids and the data of other programs', () => {
     custom: { color: 'GREEN', label: 'Untitled', customColor },
   })
   expect(json.items.at(-1)!.custom).toBeDefined()
-  expect(categoriesOf(json).map(({ label }) => label)).toEqual(list.map(({ label }) => label))
+  expect(decodeCategories(json).map(({ label }) => label)).toEqual(list.map(({ label }) => label))
 })

@@ -7,7 +7,7 @@ import type {
   EnginePaint,
   GuidText,
 } from '../schema/index.ts'
-import { htmlToPlainText, markdownPlain } from './markdown.ts'
+import { htmlToPlainText, markdownToPlainText } from './markdown.ts'
 import { formatPixels, formatShortNumber } from './numbers.ts'
 import { firstSolidPaint, formatCssColor, visibleEffects } from './paints.ts'
 import { fontSettingsOf } from './type-info.ts'
@@ -42,9 +42,9 @@ export type NoteTarget = Pick<EngineNodeChange, 'type' | 'stackMode' | 'resizeTo
 }
 
 /** Returns the properties of a layer that can be shown together with a note. */
-export function notePropertiesFor(target: NoteTarget): AnnotationPropertyType[] {
-  const { type, stackMode, parentStackMode } = target
-  const framed = type === 'FRAME' || isFrame(target)
+export function annotatablePropertiesOf(layer: NoteTarget): AnnotationPropertyType[] {
+  const { type, stackMode, parentStackMode } = layer
+  const framed = type === 'FRAME' || isFrame(layer)
   const flow = framed && isAutoLayoutMode(stackMode) ? stackMode : null
   const inGrid = parentStackMode === 'GRID'
   const list: AnnotationPropertyType[] = ['WIDTH', 'HEIGHT']
@@ -65,7 +65,7 @@ export function notePropertiesFor(target: NoteTarget): AnnotationPropertyType[] 
     list.push('GRID_ROW_ANCHOR_INDEX', 'GRID_COLUMN_ANCHOR_INDEX', 'GRID_ROW_SPAN', 'GRID_COLUMN_SPAN')
   if (type === 'INSTANCE') list.push('COMPONENT')
   list.push('FILL', 'STROKE', 'STROKE_WIDTH')
-  if (!WITHOUT_CORNERS.has(type) && !isGroup(target)) list.push('CORNER_RADIUS')
+  if (!WITHOUT_CORNERS.has(type) && !isGroup(layer)) list.push('CORNER_RADIUS')
   return [...list, 'EFFECT', 'OPACITY']
 }
 
@@ -76,7 +76,7 @@ export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
   const kept = notes.filter(({ markdown, properties }) => markdown.trim() || properties.length)
   if (!kept.length) return null
   return kept.map(({ markdown, properties, categoryId }) => ({
-    label: markdownPlain(markdown),
+    label: markdownToPlainText(markdown),
     labelV2: markdown,
     properties: properties.map((type) => ({ type })),
     ...(categoryId && { categoryId }),
@@ -85,9 +85,9 @@ export function encodeNotes(notes: readonly Note[]): EngineAnnotation[] | null {
 
 export const annotationsOf = (node: EngineNodeChange): ShownNote[] =>
   (node.annotations ?? []).map(({ label = '', labelV2, properties = [] }) => ({
-    text: labelV2 ? markdownPlain(labelV2) : htmlToPlainText(label),
+    text: labelV2 ? markdownToPlainText(labelV2) : htmlToPlainText(label),
     properties: properties.flatMap(({ type }) =>
-      typeof type === 'string' ? [annotationProperty(type, node)] : [],
+      typeof type === 'string' ? [formatAnnotationProperty(type, node)] : [],
     ),
   }))
 
@@ -174,7 +174,7 @@ const ROWS: Partial<Record<AnnotationPropertyType, Row>> = {
   COMPONENT: ['Main component', (node) => node.name || NONE],
 }
 
-export function annotationProperty(type: AnnotationPropertyType, node: EngineNodeChange) {
+export function formatAnnotationProperty(type: AnnotationPropertyType, node: EngineNodeChange) {
   const row = ROWS[type]
   if (row) return { label: row[0], value: row[1](node) }
   return { label: type[0] + words(type.slice(1)), value: NONE }

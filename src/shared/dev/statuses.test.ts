@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { editedAgo } from '../i18n/times.ts'
 import type { SectionStatusInfo } from '../schema/index.ts'
-import { setOwnerStatus, statusIn, statusOf, statusSetAt } from './statuses.ts'
+import { statusIn, statusOf, statusTimestamp, withOwnerStatus } from './statuses.ts'
 
 const info = (status: unknown, at?: number) => ({ status, lastUpdateUnixTimestamp: at }) as SectionStatusInfo
 
@@ -17,14 +17,14 @@ test.each([
 
 test("stores the owner's status with its time, and keeps the data of other plugins", () => {
   const other = { pluginID: 'other', key: 'status', value: 'x' }
-  const ready = setOwnerStatus([other], 'ready-to-dev', 77)
+  const ready = withOwnerStatus([other], 'ready-to-dev', 77)
   expect(statusIn(ready, 'COMPLETED')).toBe('ready-to-dev')
-  expect(statusSetAt(ready, info('BUILD', 5))).toBe(77)
-  const cancelled = setOwnerStatus(ready, 'cancelled', 99)
+  expect(statusTimestamp(ready, info('BUILD', 5))).toBe(77)
+  const cancelled = withOwnerStatus(ready, 'cancelled', 99)
   expect(statusIn(cancelled, null)).toBe('cancelled')
-  expect(statusSetAt(cancelled, info('BUILD', 5))).toBe(5)
-  expect(statusSetAt(cancelled, info('NONE', 5))).toBeNull()
-  expect(setOwnerStatus(ready, null)).toEqual([other])
+  expect(statusTimestamp(cancelled, info('BUILD', 5))).toBe(5)
+  expect(statusTimestamp(cancelled, info('NONE', 5))).toBeNull()
+  expect(withOwnerStatus(ready, null)).toEqual([other])
   expect(statusIn([other], 'BUILD')).toBe('ready-to-dev')
   expect(statusIn([other], 'NONE')).toBeNull()
 })

@@ -19,10 +19,10 @@ export const frameStatusLabel = (id: string): string =>
   FRAME_STATUSES.find((status) => status.id === id)?.label ?? id
 
 /** Returns how a status is shown: its name, its colour, and whether the design has changed since. */
-export const statusShown = (id: string, dev: ShownDevStatus | null) => ({
-  label: frameStatusLabel(id),
-  color: FRAME_STATUSES.find((status) => status.id === id)?.color ?? '#757575',
-  changed: dev === 'CHANGED' && CHANGE_TRACKED.has(id),
+export const statusAppearance = (statusId: string, devStatus: ShownDevStatus | null) => ({
+  label: frameStatusLabel(statusId),
+  color: FRAME_STATUSES.find((status) => status.id === statusId)?.color ?? '#757575',
+  changed: devStatus === 'CHANGED' && CHANGE_TRACKED.has(statusId),
 })
 
 const STANDS_FOR: Readonly<Partial<Record<string, FrameStatus>>> = {
@@ -70,8 +70,8 @@ export const statusIn = (entries: Entries, devStatus: string | null): string | n
   valueOf(entries, WORKFLOW_KEY) || ownerStatusForDevStatus(devStatus)
 
 /** Returns the time when the status was set, in Unix seconds. */
-export function statusSetAt(entries: Entries, info: SectionStatusInfo | undefined): number | null {
-  const stored = valueOf(entries, WORKFLOW_SINCE_KEY)?.trim()
+export function statusTimestamp(pluginData: Entries, info: SectionStatusInfo | undefined): number | null {
+  const stored = valueOf(pluginData, WORKFLOW_SINCE_KEY)?.trim()
   const since = stored ? Number(stored) : Number.NaN
   if (Number.isFinite(since)) return since
   const status = readDevStatus(info?.status)
@@ -91,8 +91,12 @@ export const setStatusVersion = (entries: Entries, id: string): PluginData[] => 
 ]
 
 /** Returns the plugin data with the owner's new status, or without a status if it is null. */
-export function setOwnerStatus(entries: Entries, status: string | null, since?: number | null): PluginData[] {
-  const kept = without(entries, [WORKFLOW_KEY, WORKFLOW_SINCE_KEY, WORKFLOW_VERSION_KEY])
+export function withOwnerStatus(
+  pluginData: Entries,
+  status: string | null,
+  since?: number | null,
+): PluginData[] {
+  const kept = without(pluginData, [WORKFLOW_KEY, WORKFLOW_SINCE_KEY, WORKFLOW_VERSION_KEY])
   if (!status) return kept
   const own = (key: string, value: string) => kept.push({ pluginID: WORKFLOW_PLUGIN_ID, key, value })
   own(WORKFLOW_KEY, status)

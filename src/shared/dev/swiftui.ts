@@ -2,7 +2,7 @@ import { valueOrDefault } from '../document/default-values.ts'
 import { isAutoLayoutMode, isGroup, isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { BlendMode, Color, EngineNodeChange, EnginePaint, Vector } from '../schema/index.ts'
-import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, shownSizingOf } from './box.ts'
+import { boundingSizeOf, cornerRadiiOf, rotationAndMirror, sizingModesOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
 import { blendCss, cssGradientAngle, gradientHandles } from './css-paints.ts'
 import {
@@ -42,7 +42,7 @@ export function swiftColor(color: Color, opacity = 1): string {
 /** Returns the code for a fill as a SwiftUI view. Returns null for fills that SwiftUI has no view for. */
 export function swiftPaintView(
   paint: EnginePaint,
-  index: number,
+  fillIndex: number,
   size: Vector,
   bindings: VariableBindings,
   indent: number,
@@ -52,12 +52,16 @@ export function swiftPaintView(
     if (!paint.color) return null
     return [
       codeLine(
-        bindings.writeValue(`fillPaints[${index}].color`, 'Color', swiftColor(paint.color, opacity)),
+        bindings.variableOrLiteral(
+          `fillPaints[${fillIndex}].color`,
+          'Color',
+          swiftColor(paint.color, opacity),
+        ),
         indent,
       ),
     ]
   }
-  if (isGradient(paint)) return gradientLines(paint, size, indent)
+  if (isGradient(paint)) return gradientCodeLines(paint, size, indent)
   if (paint.type !== 'IMAGE') return null
   const { rotation = 0 } = paint
   const frame = ({ x, y }: Vector) =>
@@ -82,7 +86,7 @@ export function swiftPaintView(
   ]
 }
 
-function gradientLines(paint: EnginePaint, size: Vector, indent: number): CodeLine[] {
+function gradientCodeLines(paint: EnginePaint, size: Vector, indent: number): CodeLine[] {
   const handles = gradientHandles(paint) ?? {
     start: { x: 0, y: 0.5 },
     end: { x: 1, y: 0.5 },
@@ -121,7 +125,7 @@ const viewSection = (lines: CodeLine[], name = 'View'): CodeSection => ({
   collapseAfterIndex: VISIBLE_SECTION_LINES,
 })
 
-function drawingLines(node: EngineNodeChange): CodeLine[] {
+function generateImageCode(node: EngineNodeChange): CodeLine[] {
   const { x, y } = boundingSizeOf(node)
   return [
     codeLine(`Image("${PATH_TO_IMAGE}")`, 0, EXPORTED_IMAGE_HINT),
@@ -134,16 +138,16 @@ function drawingLines(node: EngineNodeChange): CodeLine[] {
  * Returns the SwiftUI code for a layer. Modifiers are written below the view that they change, in the order in which
  * they are applied.
  */
-export function swiftUISections(input: InspectInput): CodeSection[] {
+export function generateSwiftUICode(input: InspectInput): CodeSection[] {
   const { node } = input
   const bindings = new VariableBindings(input, 'iOS')
   const text = isText(node.type)
-  if (isVectorClass(node)) return [viewSection(drawingLines(node))]
+  if (isVectorClass(node)) return [viewSection(generateImageCode(node))]
   const lines = [
-    ...(text ? textLines(input, bindings) : viewLines(input, bindings)),
-    ...indentLines(frameLines(input, bindings)),
-    ...(text ? [] : indentLines(appearanceModifiers(input, bindings))),
-    ...indentLines(effectLines(input, bindings)),
+    ...(text ? generateTextCode(input, bindings) : generateContainerCode(input, bindings)),
+    ...indentLines(frameModifiers(input, bindings)),
+    ...(text ? [] : indentLines(fillAndStrokeModifiers(input, bindings))),
+    ...indentLines(effectAndTransformModifiers(input, bindings)),
   ]
   const sections = [viewSection(lines, text ? 'Text' : 'View')]
   if (bindings.constants.length) {
@@ -182,20 +186,20 @@ const SMALL_CAPS: Partial<Record<string, string>> = {
   SMALL_CAPS_FORCED: '.smallCaps()',
 }
 
-function textLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
+function generateTextCode({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const type = fontSettingsOf(node)
   const index = node.fillPaints?.findIndex((paint) => paint.visible !== false) ?? -1
   const fill = node.fillPaints?.[index]
   const paint = fill && swiftPaintView(fill, index, layerSize(node), bindings, 1)
-  const size = bindings.writeValue('FONT_SIZE', 'CGFloat', formatShortNumber(type.size))
+  const size = bindings.variableOrLiteral('FONT_SIZE', 'CGFloat', formatShortNumber(type.size))
   const weight = WEIGHTS[type.weight]
   // By default, the system's line height is about 1.2 times the font size.
   const spacing = type.lineHeightPx === null ? 0 : type.lineHeightPx - type.size * 1.2
   const codes = [
-    `.font(.custom(${bindings.writeValue('FONT_FAMILY', 'String', toSwiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
+    `.font(.custom(${bindings.variableOrLiteral('FONT_FAMILY', 'String', toSwiftString(type.family))}, size: ${size})${weight ? `.weight(${weight})` : ''}${SMALL_CAPS[type.textCase] ?? ''})`,
     type.italic && '.italic()',
     type.letterSpacingPx &&
-      `.kerning(${bindings.writeValue('LETTER_SPACING', 'CGFloat', formatShortNumber(type.letterSpacingPx))})`,
+      `.kerning(${bindings.variableOrLiteral('LETTER_SPACING', 'CGFloat', formatShortNumber(type.letterSpacingPx))})`,
     spacing > 0 && `.lineSpacing(${formatShortNumber(spacing)})`,
     type.decoration === 'UNDERLINE' && '.underline()',
     type.decoration === 'STRIKETHROUGH' && '.strikethrough()',
@@ -208,15 +212,15 @@ function textLines({ node }: InspectInput, bindings: VariableBindings): CodeLine
       `Text(${toSwiftString(textCharactersOf(node))}${type.textCase === 'TITLE' ? '.capitalized' : ''})`,
     ),
     ...codes.flatMap((code) => (code ? [codeLine(code, 1)] : [])),
-    ...(paint ? indentLines(callWithArgument('.foregroundStyle', paint), 1) : []),
+    ...(paint ? indentLines(formatCallLines('.foregroundStyle', paint), 1) : []),
   ]
 }
 
 /** Returns a function call whose argument can have several lines. */
-function callWithArgument(name: string, argument: readonly CodeLine[]): CodeLine[] {
-  const from = argument[0].indent
-  if (argument.length === 1) return [codeLine(`${name}(${argument[0].code})`)]
-  return [codeLine(`${name}(`), ...indentLines(argument, 1 - from), codeLine(')')]
+function formatCallLines(functionName: string, argumentLines: readonly CodeLine[]): CodeLine[] {
+  const from = argumentLines[0].indent
+  if (argumentLines.length === 1) return [codeLine(`${functionName}(${argumentLines[0].code})`)]
+  return [codeLine(`${functionName}(`), ...indentLines(argumentLines, 1 - from), codeLine(')')]
 }
 
 const STACKS: Partial<Record<string, readonly [stack: string, start: string, end: string]>> = {
@@ -224,7 +228,7 @@ const STACKS: Partial<Record<string, readonly [stack: string, start: string, end
   VERTICAL: ['VStack', '.leading', '.trailing'],
 }
 
-function viewLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
+function generateContainerCode({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const spread = node.stackPrimaryAlignItems?.startsWith('SPACE')
   const inside = codeLine(
     spread ? '// Layers inside, each two with a Spacer() between them' : '// Layers inside',
@@ -234,7 +238,7 @@ function viewLines({ node }: InspectInput, bindings: VariableBindings): CodeLine
   if (stack) {
     const [name, start, end] = stack
     const align = { MIN: start, CENTER: '.center', MAX: end, BASELINE: '.firstTextBaseline' }
-    const spacing = bindings.writeValue(
+    const spacing = bindings.variableOrLiteral(
       'STACK_SPACING',
       'CGFloat',
       formatShortNumber(valueOrDefault(node, 'stackSpacing')),
@@ -243,31 +247,31 @@ function viewLines({ node }: InspectInput, bindings: VariableBindings): CodeLine
       codeLine(`${name}(alignment: ${align[node.stackCounterAlignItems ?? 'MIN']}, spacing: ${spacing}) {`),
       inside,
       codeLine('}'),
-      ...paddingLines(node, bindings),
+      ...paddingModifiers(node, bindings),
     ]
   }
   if (isAutoLayoutMode(node.stackMode))
     return [
       codeLine(
-        `Grid(horizontalSpacing: ${bindings.writeValue('GRID_COLUMN_GAP', 'CGFloat', formatShortNumber(node.gridColumnGap ?? 0))}, verticalSpacing: ${bindings.writeValue('GRID_ROW_GAP', 'CGFloat', formatShortNumber(node.gridRowGap ?? 0))}) {`,
+        `Grid(horizontalSpacing: ${bindings.variableOrLiteral('GRID_COLUMN_GAP', 'CGFloat', formatShortNumber(node.gridColumnGap ?? 0))}, verticalSpacing: ${bindings.variableOrLiteral('GRID_ROW_GAP', 'CGFloat', formatShortNumber(node.gridRowGap ?? 0))}) {`,
       ),
       inside,
       codeLine('}'),
-      ...paddingLines(node, bindings),
+      ...paddingModifiers(node, bindings),
     ]
   if (node.type === 'FRAME' || node.type === 'SYMBOL' || node.type === 'INSTANCE' || isGroup(node))
     return [codeLine('ZStack(alignment: .topLeading) {'), inside, codeLine('}')]
   return [codeLine('Color.clear')]
 }
 
-function paddingLines(node: InspectInput['node'], bindings: VariableBindings): CodeLine[] {
+function paddingModifiers(node: InspectInput['node'], bindings: VariableBindings): CodeLine[] {
   const edges = ['top', 'trailing', 'bottom', 'leading']
   const targets = ['TOP', 'RIGHT', 'BOTTOM', 'LEFT']
   return layerPaddingOf(node).flatMap((side, i) =>
     side
       ? [
           codeLine(
-            `.padding(.${edges[i]}, ${bindings.writeValue(`STACK_PADDING_${targets[i]}`, 'CGFloat', formatShortNumber(side))})`,
+            `.padding(.${edges[i]}, ${bindings.variableOrLiteral(`STACK_PADDING_${targets[i]}`, 'CGFloat', formatShortNumber(side))})`,
             1,
           ),
         ]
@@ -295,13 +299,15 @@ function contentAlignments(node: EngineNodeChange): string[] {
 }
 const TEXT_PLACES: Partial<Record<string, string>> = { CENTER: 'CENTER', RIGHT: 'MAX', BOTTOM: 'MAX' }
 
-function frameLines(input: InspectInput, bindings: VariableBindings): CodeLine[] {
+function frameModifiers(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const size = layerSize(node)
-  const { width, height } = shownSizingOf(input)
+  const { width, height } = sizingModesOf(input)
   const fixed = [
-    width === 'Fixed' && `width: ${bindings.writeValue('WIDTH', 'CGFloat', formatShortNumber(size.x))}`,
-    height === 'Fixed' && `height: ${bindings.writeValue('HEIGHT', 'CGFloat', formatShortNumber(size.y))}`,
+    width === 'Fixed' &&
+      `width: ${bindings.variableOrLiteral('WIDTH', 'CGFloat', formatShortNumber(size.x))}`,
+    height === 'Fixed' &&
+      `height: ${bindings.variableOrLiteral('HEIGHT', 'CGFloat', formatShortNumber(size.y))}`,
   ].filter(Boolean)
   const filled = [
     width === 'Fill' && 'maxWidth: .infinity',
@@ -313,18 +319,18 @@ function frameLines(input: InspectInput, bindings: VariableBindings): CodeLine[]
   )
 }
 
-function shapeOf({ node }: InspectInput, bindings: VariableBindings): string | null {
+function clipShapeCode({ node }: InspectInput, bindings: VariableBindings): string | null {
   if (node.type === 'ELLIPSE') return 'Ellipse()'
   const corners = cornerRadiiOf(node)
   if (!corners) return null
   const { tl, tr, br, bl } = corners
   if (!node.rectangleCornerRadiiIndependent)
-    return `RoundedRectangle(cornerRadius: ${bindings.writeValue('CORNER_RADIUS', 'CGFloat', formatShortNumber(tl))})`
+    return `RoundedRectangle(cornerRadius: ${bindings.variableOrLiteral('CORNER_RADIUS', 'CGFloat', formatShortNumber(tl))})`
   const radii = `topLeadingRadius: ${formatShortNumber(tl)}, bottomLeadingRadius: ${formatShortNumber(bl)}, bottomTrailingRadius: ${formatShortNumber(br)}, topTrailingRadius: ${formatShortNumber(tr)}`
   return `UnevenRoundedRectangle(${radii})`
 }
 
-function appearanceModifiers(input: InspectInput, bindings: VariableBindings): CodeLine[] {
+function fillAndStrokeModifiers(input: InspectInput, bindings: VariableBindings): CodeLine[] {
   const { node } = input
   const size = layerSize(node)
   const lines: CodeLine[] = []
@@ -333,11 +339,11 @@ function appearanceModifiers(input: InspectInput, bindings: VariableBindings): C
   for (const { paint, i } of fills) {
     const view = paint.visible === false ? null : swiftPaintView(paint, i, size, bindings, 0)
     const blend = blendModifier(paint)
-    if (view) lines.push(...callWithArgument('.background', blend ? [...view, codeLine(blend, 1)] : view))
+    if (view) lines.push(...formatCallLines('.background', blend ? [...view, codeLine(blend, 1)] : view))
   }
-  const shape = shapeOf(input, bindings)
+  const shape = clipShapeCode(input, bindings)
   if (shape) lines.push(codeLine(`.clipShape(${shape})`))
-  lines.push(...strokeLines(node, shape ?? 'Rectangle()', bindings))
+  lines.push(...strokeOverlayModifier(node, shape ?? 'Rectangle()', bindings))
   return lines
 }
 
@@ -347,7 +353,11 @@ function blendModifier(from: { blendMode?: BlendMode }): string | null {
   return mode === 'normal' ? null : `.blendMode(.${mode})`
 }
 
-function strokeLines(node: EngineNodeChange, shape: string, bindings: VariableBindings): CodeLine[] {
+function strokeOverlayModifier(
+  node: EngineNodeChange,
+  shape: string,
+  bindings: VariableBindings,
+): CodeLine[] {
   const paints = node.strokePaints ?? []
   const index = paints.findIndex(
     (paint) => paint.visible !== false && (isGradient(paint) || (paint.type === 'SOLID' && paint.color)),
@@ -355,9 +365,9 @@ function strokeLines(node: EngineNodeChange, shape: string, bindings: VariableBi
   const weight = valueOrDefault(node, 'strokeWeight')
   if (index < 0 || !(weight > 0)) return []
   const { color, opacity } = paints[index]
-  const width = `lineWidth: ${bindings.writeValue('STROKE_WEIGHT', 'CGFloat', formatShortNumber(weight))}`
+  const width = `lineWidth: ${bindings.variableOrLiteral('STROKE_WEIGHT', 'CGFloat', formatShortNumber(weight))}`
   const name = node.strokeAlign === 'CENTER' ? '.stroke(' : '.strokeBorder('
-  const gradient = isGradient(paints[index]) && gradientLines(paints[index], layerSize(node), 3)
+  const gradient = isGradient(paints[index]) && gradientCodeLines(paints[index], layerSize(node), 3)
   const stroke = gradient
     ? [
         codeLine(name, 2),
@@ -367,14 +377,14 @@ function strokeLines(node: EngineNodeChange, shape: string, bindings: VariableBi
       ]
     : [
         codeLine(
-          `${name}${bindings.writeValue(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
+          `${name}${bindings.variableOrLiteral(`strokePaints[${index}].color`, 'Color', swiftColor(color!, opacity))}, ${width})`,
           2,
         ),
       ]
   return [codeLine('.overlay('), codeLine(shape, 1), ...stroke, codeLine(')')]
 }
 
-function effectLines({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
+function effectAndTransformModifiers({ node }: InspectInput, bindings: VariableBindings): CodeLine[] {
   const lines: CodeLine[] = []
   for (const { type, color, radius = 0, offset } of visibleEffects(node)) {
     const shade = swiftColor(color ?? { r: 0, g: 0, b: 0, a: 0.25 })
@@ -392,7 +402,9 @@ function effectLines({ node }: InspectInput, bindings: VariableBindings): CodeLi
   if (rotate) lines.push(codeLine(`.rotationEffect(Angle(degrees: ${formatShortNumber(rotate)}))`))
   const { opacity = 1 } = node
   if (opacity !== 1)
-    lines.push(codeLine(`.opacity(${bindings.writeValue('OPACITY', 'Double', formatShortNumber(opacity))})`))
+    lines.push(
+      codeLine(`.opacity(${bindings.variableOrLiteral('OPACITY', 'Double', formatShortNumber(opacity))})`),
+    )
   const blend = blendModifier(node)
   if (blend) lines.push(codeLine(blend))
   return lines

@@ -2,7 +2,7 @@ import { valueOrDefault } from '../document/default-values.ts'
 import { isText } from '../document/layer-kinds.ts'
 import { isGradient } from '../look/gradient.ts'
 import type { Color, EngineNodeChange, EnginePaint } from '../schema/index.ts'
-import { boundingSizeOf, type Corners, cornerRadiiOf } from './box.ts'
+import { boundingSizeOf, type CornerRadii, cornerRadiiOf } from './box.ts'
 import { isVectorClass } from './css-layer.ts'
 import { gradientHandles } from './css-paints.ts'
 import {
@@ -29,7 +29,7 @@ const BLACK: Color = { r: 0, g: 0, b: 0, a: 1 }
 const uiColor = ({ r, g, b, a = 1 }: Color, opacity = 1) =>
   `UIColor(red: ${formatShortNumber(r)}, green: ${formatShortNumber(g)}, blue: ${formatShortNumber(b)}, alpha: ${formatShortNumber(a * opacity)})`
 
-export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
+export function generateUIKitCode({ node }: Pick<InspectInput, 'node'>): CodeSection[] {
   const text = isText(node.type)
   const drawing = isVectorClass(node)
   const view = text ? 'UILabel' : 'UIView'
@@ -45,7 +45,7 @@ export function uikitSections({ node }: Pick<InspectInput, 'node'>): CodeSection
     codeLine(`// ${NOTICE}`),
     ...codes.map((code) => codeLine(code)),
     ...(text
-      ? labelLines({ node }).map((code) => codeLine(code))
+      ? labelSetupLines({ node }).map((code) => codeLine(code))
       : drawing
         ? imageLayerLines(node.name)
         : sublayerLines({ node })),
@@ -80,7 +80,7 @@ const ALIGNMENT: Partial<Record<string, string>> = {
   JUSTIFIED: '.justified',
 }
 
-function labelLines({ node }: Pick<InspectInput, 'node'>): string[] {
+function labelSetupLines({ node }: Pick<InspectInput, 'node'>): string[] {
   const type = fontSettingsOf(node)
   const fill = firstSolidPaint(node.fillPaints)
   const plain = (name: string) => name.replace(/\s+/g, '')
@@ -152,7 +152,7 @@ const CORNERS = [
  * Returns the code for the rounded corners of a layer. Each sublayer needs its own, because the view's corner radius
  * doesn't clip them.
  */
-function cornerRadiusLines(node: EngineNodeChange, layer: string): CodeLine[] {
+function cornerRadiusLines(node: EngineNodeChange, layerVariable: string): CodeLine[] {
   const corners = uikitCornerRadii(node)
   if (!corners) return []
   const round = CORNERS.filter(([corner]) => corners[corner] > 0)
@@ -160,16 +160,16 @@ function cornerRadiusLines(node: EngineNodeChange, layer: string): CodeLine[] {
   const radius = Math.max(...radii)
   const hint = radii.some((each) => each !== radius) ? { id: 'one_corner_radius' } : undefined
   return [
-    codeLine(`${layer}.cornerRadius = ${formatShortNumber(radius)}`, 0, hint),
+    codeLine(`${layerVariable}.cornerRadius = ${formatShortNumber(radius)}`, 0, hint),
     ...(round.length < 4
-      ? [codeLine(`${layer}.maskedCorners = [${round.map(([, name]) => `.${name}`).join(', ')}]`)]
+      ? [codeLine(`${layerVariable}.maskedCorners = [${round.map(([, name]) => `.${name}`).join(', ')}]`)]
       : []),
   ]
 }
 
 const isOval = (node: EngineNodeChange) => node.type === 'ELLIPSE' && layerSize(node).x !== layerSize(node).y
 /** Returns the corner radii of a layer. A circle is treated as a square with the largest possible radii. */
-function uikitCornerRadii(node: EngineNodeChange): Corners | null {
+function uikitCornerRadii(node: EngineNodeChange): CornerRadii | null {
   if (node.type !== 'ELLIPSE') return cornerRadiiOf(node)
   const r = layerSize(node).x / 2
   return isOval(node) ? null : { tl: r, tr: r, br: r, bl: r }
@@ -225,7 +225,11 @@ function sublayerLines({ node }: Pick<InspectInput, 'node'>): CodeLine[] {
   return lines
 }
 
-function strokeLines(node: EngineNodeChange, oval: string | false, layer: string): CodeLine[] {
+function strokeLines(
+  node: EngineNodeChange,
+  ovalPathCode: string | false,
+  layerVariable: string,
+): CodeLine[] {
   const { strokePaints } = node
   const strokeWeight = valueOrDefault(node, 'strokeWeight')
   const stroke = firstSolidPaint(strokePaints) ?? visiblePaints(strokePaints).find(isGradient)
@@ -233,23 +237,23 @@ function strokeLines(node: EngineNodeChange, oval: string | false, layer: string
   if (!stroke || !shade) return []
   const color = `${uiColor(shade, stroke.opacity)}.cgColor`
   const hint = isGradient(stroke) ? { id: 'unsupported_gradient_paint' } : undefined
-  if (!oval)
+  if (!ovalPathCode)
     return [
       codeLine(`view.layer.borderWidth = ${formatShortNumber(strokeWeight)}`),
       codeLine(`view.layer.borderColor = ${color}`, 0, hint),
     ]
   return [
     codeLine(''),
-    codeLine(`let ${layer} = CAShapeLayer()`),
-    codeLine(`${layer}.path = ${oval}`),
-    codeLine(`${layer}.fillColor = nil`),
-    codeLine(`${layer}.lineWidth = ${formatShortNumber(strokeWeight)}`),
-    codeLine(`${layer}.strokeColor = ${color}`, 0, hint),
-    ...placeSublayer(layer).map((code) => codeLine(code)),
+    codeLine(`let ${layerVariable} = CAShapeLayer()`),
+    codeLine(`${layerVariable}.path = ${ovalPathCode}`),
+    codeLine(`${layerVariable}.fillColor = nil`),
+    codeLine(`${layerVariable}.lineWidth = ${formatShortNumber(strokeWeight)}`),
+    codeLine(`${layerVariable}.strokeColor = ${color}`, 0, hint),
+    ...placeSublayer(layerVariable).map((code) => codeLine(code)),
   ]
 }
 
-function gradientLayerLines(layer: string, paint: EnginePaint): CodeLine[] {
+function gradientLayerLines(layerVariable: string, paint: EnginePaint): CodeLine[] {
   const { stops = [], opacity } = paint
   const handles = gradientHandles(paint) ?? {
     start: { x: 0, y: 0.5 },
@@ -268,13 +272,15 @@ function gradientLayerLines(layer: string, paint: EnginePaint): CodeLine[] {
   const point = ({ x, y }: typeof from) => `CGPoint(x: ${formatShortNumber(x)}, y: ${formatShortNumber(y)})`
   return [
     codeLine(''),
-    codeLine(`let ${layer} = CAGradientLayer()`),
-    ...(linear ? [] : [codeLine(`${layer}.type = ${angular ? '.conic' : '.radial'}`)]),
-    codeLine(`${layer}.colors = [`),
+    codeLine(`let ${layerVariable} = CAGradientLayer()`),
+    ...(linear ? [] : [codeLine(`${layerVariable}.type = ${angular ? '.conic' : '.radial'}`)]),
+    codeLine(`${layerVariable}.colors = [`),
     ...stops.map(({ color }) => codeLine(`${uiColor(color, opacity)}.cgColor,`, 1)),
     codeLine(']'),
-    codeLine(`${layer}.locations = [${stops.map(({ position }) => formatShortNumber(position)).join(', ')}]`),
-    codeLine(`${layer}.startPoint = ${point(from)}`),
-    codeLine(`${layer}.endPoint = ${point(to)}`),
+    codeLine(
+      `${layerVariable}.locations = [${stops.map(({ position }) => formatShortNumber(position)).join(', ')}]`,
+    ),
+    codeLine(`${layerVariable}.startPoint = ${point(from)}`),
+    codeLine(`${layerVariable}.endPoint = ${point(to)}`),
   ]
 }

@@ -29,7 +29,7 @@ const DEFAULT_SCALE: UnitSettings['scale'] = { css: 16, swiftui: 1, uikit: 1, co
 export const DEFAULT_UNITS: UnitSettings = { unit: DEFAULT_UNIT, scale: DEFAULT_SCALE, remOnText: false }
 
 /** Reads the stored settings. Invalid values are replaced by their defaults. */
-export function readUnitSettings(stored: string | null): UnitSettings {
+export function parseUnitSettings(stored: string | null): UnitSettings {
   let found: unknown
   try {
     found = JSON.parse(stored ?? 'null')
@@ -80,7 +80,7 @@ const divideLength = (value: string, by: number) => String(roundToDigits(Number(
  * Converts the lengths in a line of CSS to the chosen unit. Names of variables stay unchanged, even if they contain
  * lengths.
  */
-export function convertCssLine(code: string, { unit, scale, remOnText }: UnitSettings): string {
+export function convertCssLineUnits(code: string, { unit, scale, remOnText }: UnitSettings): string {
   const property = /^\s*([a-z-]+):/.exec(code)?.[1] ?? ''
   if (unit.css !== 'rem' || !(remOnText ? REM_TEXT : REM).has(property)) return code
   return code.replace(
@@ -90,7 +90,7 @@ export function convertCssLine(code: string, { unit, scale, remOnText }: UnitSet
 }
 
 export const convertCssValue = (property: string, value: string, units: UnitSettings): string =>
-  convertCssLine(`${property}:${value}`, units).slice(property.length + 1)
+  convertCssLineUnits(`${property}:${value}`, units).slice(property.length + 1)
 
 const TEXT = String.raw`"(?:\\.|[^"\\])*"`
 const NUMBER = String.raw`-?\d+(?:\.\d+)?`
@@ -106,7 +106,7 @@ const SWIFT_LENGTH = new RegExp(
  * Converts the lengths in a line of SwiftUI code to the chosen scale. Texts in quotes stay unchanged, even if they
  * contain numbers.
  */
-export function convertSwiftUILine(
+export function convertSwiftUILineUnits(
   code: string,
   { unit, scale }: UnitSettings,
   language: CodeLanguage = 'swiftui',
@@ -119,7 +119,7 @@ export function convertSwiftUILine(
 
 const COMPOSE_LENGTH = new RegExp(String.raw`${TEXT}|(${NUMBER})(\.[ds]p\b)`, 'g')
 
-export function convertComposeLine(
+export function convertComposeLineUnits(
   code: string,
   { unit, scale }: UnitSettings,
   language: CodeLanguage = 'compose',

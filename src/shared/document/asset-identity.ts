@@ -12,7 +12,7 @@ import {
   nodeFieldName,
   type SchemaModel,
 } from '../schema/index.ts'
-import { isAbsentValue, schemaDefault } from './default-values.ts'
+import { defaultFieldValue, isEquivalentToAbsent } from './default-values.ts'
 import { diffTables } from './diff.ts'
 import type { NodeTable } from './node-table.ts'
 
@@ -20,7 +20,7 @@ import type { NodeTable } from './node-table.ts'
  * Returns the nodes that are copies of other files' assets: those that name a source library, and everything inside
  * them.
  */
-export function libraryCopyNodes(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
+export function findLibraryCopies(nodes: ReadonlyMap<GuidText, NodeChange>): Set<GuidText> {
   const answers = new Map<GuidText, boolean>()
   for (const start of nodes.keys()) {
     const passed = new Set<GuidText>()
@@ -55,10 +55,10 @@ export const isCopyOfUnpublishedAsset = (
  * Returns the document for a duplicate of a file. The file's own assets lose their keys and count as unpublished, while
  * copies of other files' assets stay as they are.
  */
-export function withNewAssetIdentity(message: Message): Message {
+export function withoutOwnAssetKeys(message: Message): Message {
   const nodes = message.nodeChanges ?? []
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node]] : [])))
-  const copies = libraryCopyNodes(byGuid)
+  const copies = findLibraryCopies(byGuid)
   const parentOf = ({ parentIndex }: NodeChange) => parentIndex && byGuid.get(guidKey(parentIndex.guid))
   const isOwn = (node: NodeChange) =>
     !(node.guid && copies.has(guidKey(node.guid))) && !isCopyOfUnpublishedAsset(node, parentOf(node))
@@ -84,17 +84,17 @@ export function withNewAssetIdentity(message: Message): Message {
  */
 export function replaceKeysInPreferredValues(
   defs: ComponentPropDef[] | undefined,
-  byKey: ReadonlyMap<string, GuidText>,
+  idsByAssetKey: ReadonlyMap<string, GuidText>,
 ): ComponentPropDef[] | null {
-  if (!Array.isArray(defs) || byKey.size === 0) return null
+  if (!Array.isArray(defs) || idsByAssetKey.size === 0) return null
   let isChanged = false
   const renamed = defs.map((def) => {
     const values = def.preferredValues?.instanceSwapValues
-    if (!values?.some(({ key }) => key !== undefined && byKey.has(key))) return def
+    if (!values?.some(({ key }) => key !== undefined && idsByAssetKey.has(key))) return def
     isChanged = true
     const instanceSwapValues = values.map((v) => ({
       ...v,
-      ...(byKey.has(v.key ?? '') && { key: byKey.get(v.key!) }),
+      ...(idsByAssetKey.has(v.key ?? '') && { key: idsByAssetKey.get(v.key!) }),
     }))
     return { ...def, preferredValues: { ...def.preferredValues, instanceSwapValues } }
   })
@@ -105,14 +105,14 @@ export function replaceKeysInPreferredValues(
  * Returns the change that restores the content of an earlier version, `target`. What has been published since, and
  * under which keys, stays.
  */
-export function changeToRestoreVersion(
+export function createRestoreMessage(
   current: NodeTable,
   target: NodeTable,
   model: SchemaModel = MODEL,
 ): Message {
   const diff = diffTables(current, target, model)
-  const copiesNow = libraryCopyNodes(current.nodes)
-  const copiesThen = libraryCopyNodes(target.nodes)
+  const copiesNow = findLibraryCopies(current.nodes)
+  const copiesThen = findLibraryCopies(target.nodes)
   const nodeChanges: NodeChange[] = []
   for (const change of diff.nodeChanges!) {
     const key = guidKey(change.guid!)
@@ -121,10 +121,10 @@ export function changeToRestoreVersion(
     if (change.phase === 'REMOVED' || (change.phase === 'CREATED' && !isLocal)) {
       nodeChanges.push(change)
     } else if (change.phase === 'CREATED') {
-      nodeChanges.push(withCurrentBookkeeping(change, node!))
+      nodeChanges.push(withCurrentAssetFields(change, node!))
     } else {
       const kept = node!.type === 'DOCUMENT' ? DOCUMENT_BOOKKEEPING : isLocal ? ASSET_BOOKKEEPING : NOTHING
-      const restored = contentChangeOf(change, node!, kept, model)
+      const restored = filterContentChange(change, node!, kept, model)
       if (Object.keys(restored).length > 1) nodeChanges.push(restored)
     }
   }
@@ -133,7 +133,7 @@ export function changeToRestoreVersion(
 
 const NOTHING: ReadonlySet<string> = new Set()
 
-function withCurrentBookkeeping(change: NodeChange, current: NodeChange): NodeChange {
+function withCurrentAssetFields(change: NodeChange, current: NodeChange): NodeChange {
   const record = { ...change } as Record<string, unknown>
   for (const name of ASSET_BOOKKEEPING) {
     const value = current[name as keyof NodeChange]
@@ -143,24 +143,25 @@ function withCurrentBookkeeping(change: NodeChange, current: NodeChange): NodeCh
   return record
 }
 
-function contentChangeOf(
+function filterContentChange(
   change: NodeChange,
   current: NodeChange,
-  kept: ReadonlySet<string>,
+  excludedFields: ReadonlySet<string>,
   model: SchemaModel,
 ): NodeChange {
   const now = current as Record<string, unknown>
   const restored: Record<string, unknown> = { guid: change.guid }
   const cleared: number[] = []
   for (const [name, value] of Object.entries(change)) {
-    if (name === 'guid' || name === 'clearedFields' || kept.has(name)) continue
-    if (now[name] == null && isAbsentValue(name, value, model)) continue
+    if (name === 'guid' || name === 'clearedFields' || excludedFields.has(name)) continue
+    if (now[name] == null && isEquivalentToAbsent(name, value, model)) continue
     restored[name] = value
   }
   for (const id of change.clearedFields ?? []) {
     const name = nodeFieldName(id, model)
-    if (name === undefined || kept.has(name) || isAbsentValue(name, now[name], model)) continue
-    const usual = schemaDefault(name)
+    if (name === undefined || excludedFields.has(name) || isEquivalentToAbsent(name, now[name], model))
+      continue
+    const usual = defaultFieldValue(name)
     if (usual === undefined) cleared.push(id)
     else restored[name] = structuredClone(usual)
   }

@@ -24,35 +24,38 @@ const WORD_BYTES = 4
  * Returns how `bytes` differ from `base`, which is the blob with the index `baseIndex`. Null if the two have less than
  * half in common.
  */
-export function computeDifference(
+export function computeSmallDifference(
   baseIndex: number,
   base: Uint8Array,
-  bytes: Uint8Array,
+  newBytes: Uint8Array,
 ): BlobDifference | null {
-  const most = Math.min(base.length, bytes.length)
+  const most = Math.min(base.length, newBytes.length)
   let start = 0
-  while (start < most && base[start] === bytes[start]) start++
+  while (start < most && base[start] === newBytes[start]) start++
   start -= start % WORD_BYTES
   let end = 0
-  while (end < most - start && base[base.length - 1 - end] === bytes[bytes.length - 1 - end]) end++
-  const middle = bytes.slice(start, bytes.length - end)
+  while (end < most - start && base[base.length - 1 - end] === newBytes[newBytes.length - 1 - end]) end++
+  const middle = newBytes.slice(start, newBytes.length - end)
   const other = base.subarray(start, base.length - end)
   const words = other.length === middle.length ? pickChangedWords(other, middle) : null
   const difference = { from: baseIndex, start, middle, end, ...words }
-  return difference.middle.length < bytes.length / 2 ? difference : null
+  return difference.middle.length < newBytes.length / 2 ? difference : null
 }
 
-function pickChangedWords(base: Uint8Array, bytes: Uint8Array): Pick<BlobDifference, 'middle' | 'changed'> {
-  const changed = new Uint8Array(Math.ceil(bytes.length / WORD_BYTES / 8))
-  const middle = new Uint8Array(bytes.length)
+function pickChangedWords(
+  base: Uint8Array,
+  newBytes: Uint8Array,
+): Pick<BlobDifference, 'middle' | 'changed'> {
+  const changed = new Uint8Array(Math.ceil(newBytes.length / WORD_BYTES / 8))
+  const middle = new Uint8Array(newBytes.length)
   let size = 0
-  for (let at = 0, word = 0; at < bytes.length; at += WORD_BYTES, word++) {
-    const to = Math.min(at + WORD_BYTES, bytes.length)
+  for (let at = 0, word = 0; at < newBytes.length; at += WORD_BYTES, word++) {
+    const to = Math.min(at + WORD_BYTES, newBytes.length)
     let i = at
-    while (i < to && base[i] === bytes[i]) i++
+    while (i < to && base[i] === newBytes[i]) i++
     if (i === to) continue
     changed[word >> 3]! |= 1 << (word & 7)
-    for (i = at; i < to; i++) middle[size++] = bytes[i]!
+    for (i = at; i < to; i++) middle[size++] = newBytes[i]!
   }
   return { middle: middle.slice(0, size), changed }
 }

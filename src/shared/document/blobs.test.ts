@@ -12,7 +12,7 @@ it('keeps temporary blobs while they are referenced, and those of undo steps onl
   const picture = pool.add(bytes('a picture'))
   const whole = pool.bytes
 
-  pool.dropUnused(
+  pool.dropOrCompressUnused(
     new Set([four]),
     new Map([
       [one, two],
@@ -24,12 +24,12 @@ it('keeps temporary blobs while they are referenced, and those of undo steps onl
   expect(pool.bytes).toBeLessThan(whole / 2)
   // The document returns to the first state. That is stored as its difference from the second, which isn't needed
   // afterwards.
-  pool.dropUnused(new Set([one]), new Map())
+  pool.dropOrCompressUnused(new Set([one]), new Map())
   expect([one, two, four].map((state) => text(pool.get(state)))).toEqual([line('one'), undefined, undefined])
 
   // A blob that is also added as a permanent one stays, although `dropUnused` isn't told of it.
   const again = pool.add(bytes(line('one')))
-  pool.dropUnused(new Set(), new Map())
+  pool.dropOrCompressUnused(new Set(), new Map())
   expect([again, text(pool.get(again))]).toEqual([one, line('one')])
 })
 
@@ -51,7 +51,7 @@ it('returns every kept blob unchanged after 3,000 random additions and removals'
     if (chance(5)) continue
     history = history.filter(() => chance(10) > 0)
     const named = new Set(history.filter(() => chance(6) === 0))
-    pool.dropUnused(named, new Map(history.map((one, i) => [one, history[i + 1] ?? one])))
+    pool.dropOrCompressUnused(named, new Map(history.map((one, i) => [one, history[i + 1] ?? one])))
     const some = history[chance(history.length)]
     if (some !== undefined) expect(text(pool.get(some))).toBe(all.get(some))
     if (round % 50 === 0) for (const one of history) expect(text(pool.clone().get(one))).toBe(all.get(one))

@@ -1,5 +1,5 @@
 import type { Blob } from '../schema/index.ts'
-import { applyDifference, type BlobDifference, computeDifference } from './blob-difference.ts'
+import { applyDifference, type BlobDifference, computeSmallDifference } from './blob-difference.ts'
 import { bytesEqual } from './schema-values.ts'
 
 /** Blobs up to this many bytes are hashed completely. Of larger ones, this many bytes are hashed, evenly spaced. */
@@ -100,7 +100,7 @@ export class BlobPool {
    * those that only undo steps use, oldest first, each with the blob that replaced it: they are stored as their
    * difference from that blob.
    */
-  dropUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
+  dropOrCompressUnused(used: ReadonlySet<number>, successors: ReadonlyMap<number, number>): void {
     this.newTemporaryBytes = 0
     const stays = (index: number) => !this.temporary.has(index) || used.has(index) || successors.has(index)
     for (const [index, { from }] of this.differences)
@@ -109,7 +109,8 @@ export class BlobPool {
     for (const [index, from] of successors) {
       const [bytes, base] = [this.items[index], this.items[from]]
       if (used.has(index) || !this.temporary.has(index) || bytes === NOT_STORED) continue
-      const difference = base && base !== NOT_STORED && base !== bytes && computeDifference(from, base, bytes)
+      const difference =
+        base && base !== NOT_STORED && base !== bytes && computeSmallDifference(from, base, bytes)
       if (!difference) continue
       this.differences.set(index, difference)
       this.items[index] = NOT_STORED
@@ -188,9 +189,9 @@ export class MessageBlobs {
   }
 }
 
-const hashKey = (bytes: Uint8Array) => `${hash(bytes)}:${bytes.length}`
+const hashKey = (bytes: Uint8Array) => `${sampledHash(bytes)}:${bytes.length}`
 
-function hash(bytes: Uint8Array): number {
+function sampledHash(bytes: Uint8Array): number {
   const step = bytes.length <= FULLY_HASHED_BYTES ? 1 : bytes.length / FULLY_HASHED_BYTES
   let value = 0x811c9dc5
   for (let at = 0; at < bytes.length; at += step) value = Math.imul(value ^ bytes[Math.floor(at)], 0x01000193)

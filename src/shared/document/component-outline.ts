@@ -14,7 +14,7 @@ import {
 } from '../schema/index.ts'
 import { isInstantiable } from './layer-kinds.ts'
 import { NodeTable, toCreation, withoutDerived } from './node-table.ts'
-import { rebaseBlobIndices } from './schema-values.ts'
+import { mapBlobIndices } from './schema-values.ts'
 
 interface Place {
   parent: GuidText | null
@@ -49,7 +49,10 @@ const changesOutline = (change: NodeChange) =>
  * Returns the components of all instances that a message changes, and the nodes that it removes or that stop being
  * components.
  */
-export function componentsInMessage({ nodeChanges = [] }: Message): { shown: GuidText[]; ended: GuidText[] } {
+export function affectedComponentsIn({ nodeChanges = [] }: Message): {
+  shown: GuidText[]
+  ended: GuidText[]
+} {
   const shown: GuidText[] = []
   const ended: GuidText[] = []
   for (const change of nodeChanges) {
@@ -66,12 +69,12 @@ export function componentsInMessage({ nodeChanges = [] }: Message): { shown: Gui
  * Returns the message that must follow a document's last message so that the instances of certain components
  * (`components`) keep showing them, for example after one was deleted. Null if nothing needs to be done.
  */
-export function restoreUsedComponents(
+export function createComponentRestoreMessage(
   messages: readonly Message[],
-  components: ReadonlySet<GuidText>,
+  componentIds: ReadonlySet<GuidText>,
 ): Message | null {
   const outline = new Outline(messages)
-  const instances = [...outline.places].filter(([, { main }]) => components.has(main!))
+  const instances = [...outline.places].filter(([, { main }]) => componentIds.has(main!))
   const [start, ...changes] = messages
   if (instances.length === 0 || !start) return null
   const suspects = new Set(instances.map(([key]) => key))
@@ -83,8 +86,8 @@ export function restoreUsedComponents(
  * Returns the document before the last of these changes and the nodes that were removed. `start` is the document before
  * all of them.
  */
-export function collectRemovedNodes(start: Message, changes: readonly Message[]): RemovedHistory {
-  const before = NodeTable.fromMessage(start)
+export function collectRemovedNodes(initialDocument: Message, changes: readonly Message[]): RemovedHistory {
+  const before = NodeTable.fromMessage(initialDocument)
   const removed = new Map<GuidText, { record: NodeChange; by: number }>()
   for (const [by, message] of changes.entries()) {
     for (const { phase, guid } of message.nodeChanges ?? []) {
@@ -123,7 +126,7 @@ export class Outline {
    * moves a layer which another user deleted together with its parent, or it deletes a layer together with its parent
    * after another user had moved the layer out. `isLate`: whether the author lacked any changes.
    */
-  mayConflictWithDeletion({ nodeChanges = [] }: Message, isLate: boolean): boolean {
+  mayConflictWithDeletion({ nodeChanges = [] }: Message, isAuthorBehind: boolean): boolean {
     const removed = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {
       if (!guid) continue
@@ -136,7 +139,7 @@ export class Outline {
       )
         return true
     }
-    if (!isLate || removed.size < 2) return false
+    if (!isAuthorBehind || removed.size < 2) return false
     // Deleting a frame with all its contents removes one subtree. More than one means that a layer may have been moved
     // out.
     const tops = [...removed].filter((key) => !removed.has(this.places.get(key)?.parent ?? ''))
@@ -250,15 +253,15 @@ class ComponentRepair {
     readonly past: RemovedHistory,
   ) {}
 
-  repair(suspects: Set<GuidText>): Message {
+  repair(nodesToCheck: Set<GuidText>): Message {
     const { places, gone } = this.outline
     // nodes that are restored on the way are added to the set, and so checked too
-    for (const key of suspects) {
+    for (const key of nodesToCheck) {
       const { parent, main } = places.get(key)!
       // a restored component that stays in its former parent also needs that parent
       const around = this.#restored.has(key) && gone.has(parent!) && this.past.removed.get(parent!)
-      if (around) this.#restoreNode(parent!, around.record, suspects)
-      if (gone.has(main!)) this.#restoreComponent(main!, suspects)
+      if (around) this.#restoreNode(parent!, around.record, nodesToCheck)
+      if (gone.has(main!)) this.#restoreComponent(main!, nodesToCheck)
       if (places.get(main!)?.isMain === false) this.#turnIntoComponent(main!)
     }
     return this.#message()
@@ -306,7 +309,7 @@ class ComponentRepair {
   #message(): Message {
     const dense = this.past.before.createMessageBlobs()
     const nodeChanges = [...this.#restored.values()].map((record) =>
-      toCreation(rebaseBlobIndices(MODEL, record, dense.index)),
+      toCreation(mapBlobIndices(MODEL, record, dense.index)),
     )
     for (const key of this.#mains) nodeChanges.push({ guid: parseGuid(key), type: 'SYMBOL' })
     return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }

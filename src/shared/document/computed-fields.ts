@@ -38,7 +38,7 @@ export interface ComputedFields {
 }
 
 /** Returns the `itemChanges` entry that lists what layout changed in one layer. */
-export function computedFieldsEntry(
+export function createComputedFieldsEntry(
   guid: GUID,
   { fields, fit, put = [], along = [] }: ComputedFields,
 ): ItemChange {
@@ -50,7 +50,7 @@ export function computedFieldsEntry(
 }
 
 /** Returns one entry for many layers in which layout changed the same fields: a step may change thousands. */
-export const sharedComputedFieldsEntry = (
+export const createSharedComputedFieldsEntry = (
   fields: readonly string[],
   layers: readonly GuidText[],
 ): ItemChange => ({
@@ -62,11 +62,11 @@ const isField = (key: string) => !key.includes(':')
 
 /** Returns an entry of `sharedComputedFieldsEntry` that is limited to some of its layers. */
 export const limitEntryToLayers = (
-  laid: ItemChange,
+  entry: ItemChange,
   layers: ReadonlySet<GuidText | undefined>,
 ): ItemChange => ({
-  ...laid,
-  keys: laid.keys?.filter((key) => isField(key) || layers.has(key)),
+  ...entry,
+  keys: entry.keys?.filter((key) => isField(key) || layers.has(key)),
 })
 
 /** Whether an entry of a message's `itemChanges` lists computed fields. */

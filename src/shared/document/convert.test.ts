@@ -15,7 +15,7 @@ import {
 } from '../schema/index.ts'
 import {
   type ConvertOptions,
-  decodeAnySchema,
+  decodeForeignMessage,
   decodeOlderMessage,
   VUZIR_DERIVED_DATA_VERSION,
 } from './index.ts'
@@ -79,7 +79,7 @@ describe('documents of another program', () => {
   })
   const codec = SchemaCodec.fromBinary(foreign)
   const convert = (nodeChanges: object[], options?: ConvertOptions, more: Message = {}) =>
-    decodeAnySchema(foreign, codec.encode('Message', { ...more, nodeChanges }), options)
+    decodeForeignMessage(foreign, codec.encode('Message', { ...more, nodeChanges }), options)
   const node = (key: string, parent: string, type: string, more: object = {}) => ({
     guid: parseGuid(key),
     parentIndex: { guid: parseGuid(parent), position: '!' },

@@ -13,9 +13,9 @@ import {
   type SchemaModel,
 } from '../schema/index.ts'
 import { renameForeignFields } from './foreign-fields.ts'
-import { ComponentProperties, repairForeignNodes } from './repair-foreign-nodes.ts'
-import { ImportReport, projectMessageByName } from './schema-conversion.ts'
-import { bytesEqual, mapValue, type RecordValues, type ReplaceValue } from './schema-values.ts'
+import { PropertyDefinitionMap, repairForeignNodes } from './repair-foreign-nodes.ts'
+import { convertMessageByFieldNames, ImportReport } from './schema-conversion.ts'
+import { bytesEqual, mapNestedValues, type RecordValues, type ReplaceValue } from './schema-values.ts'
 import { moveSlotContentIntoInstances } from './slot-content.ts'
 
 /**
@@ -39,18 +39,22 @@ export interface Converted {
 /** Decoders by schema. A journal has thousands of messages under one schema, which is parsed only once. */
 const codecs = new WeakMap<Uint8Array, SchemaCodec>()
 
-function codecOf(schema: Uint8Array): SchemaCodec {
+function getCachedCodec(schema: Uint8Array): SchemaCodec {
   let codec = codecs.get(schema)
   if (!codec) codecs.set(schema, (codec = SchemaCodec.fromBinary(schema)))
   return codec
 }
 
 /** Decodes a message that another program wrote under its own schema, and converts it to the current schema. */
-export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?: ConvertOptions): Converted {
+export function decodeForeignMessage(
+  schema: Uint8Array,
+  bytes: Uint8Array,
+  options?: ConvertOptions,
+): Converted {
   const source = ByteBuffer.fromUntrusted(bytes)
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(source), report: new ImportReport() }
-  const codec = codecOf(schema)
-  return convertFigMessage(codec.decode('Message', source) as Message, codec.model, MODEL, options)
+  const codec = getCachedCodec(schema)
+  return convertForeignMessage(codec.decode('Message', source) as Message, codec.model, MODEL, options)
 }
 
 /**
@@ -61,16 +65,16 @@ export function decodeAnySchema(schema: Uint8Array, bytes: Uint8Array, options?:
 export function decodeOlderMessage(schema: Uint8Array, bytes: Uint8Array): Converted {
   const report = new ImportReport()
   if (bytesEqual(schema, SCHEMA_BINARY)) return { message: decodeMessage(bytes), report }
-  const codec = codecOf(schema)
+  const codec = getCachedCodec(schema)
   const source = codec.decode('Message', bytes) as Message
-  const message = projectMessageByName(source, codec.model, MODEL, report)
+  const message = convertMessageByFieldNames(source, codec.model, MODEL, report)
   message.nodeChanges = message.nodeChanges!.map((node) => convertClearedFields(node, codec.model))
   return { message, report }
 }
 
-function convertClearedFields(node: NodeChange, theirs: SchemaModel): NodeChange {
+function convertClearedFields(node: NodeChange, sourceModel: SchemaModel): NodeChange {
   if (!node.clearedFields) return node
-  const names = node.clearedFields.map((id) => theirs.definition('NodeChange').byId.get(id)?.name ?? '')
+  const names = node.clearedFields.map((id) => sourceModel.definition('NodeChange').byId.get(id)?.name ?? '')
   const ids = names.flatMap((name) => MODEL.definition('NodeChange').byName.get(name)?.value ?? [])
   return { ...node, clearedFields: ids.sort((a, b) => a - b) }
 }
@@ -86,19 +90,19 @@ const REDIRECTED_TYPES: ReadonlySet<string> = new Set([
 const DROPPED_MESSAGE_FIELDS = ['encodedOffsetsIndex', 'localUndoStack', 'localRedoStack'] as const
 
 /** Converts a whole document or copied layers from another schema to the current one, and reports what was lost. */
-export function convertFigMessage(
+export function convertForeignMessage(
   source: Message,
-  theirs: SchemaModel,
-  ours: SchemaModel = MODEL,
+  sourceModel: SchemaModel,
+  targetModel: SchemaModel = MODEL,
   options: ConvertOptions = {},
 ): Converted {
   const report = new ImportReport()
-  const properties = new ComponentProperties()
-  const named = renameForeignFields(source, theirs, ours, report)
-  const message = projectMessageByName(
-    repairForeignNodes(named, theirs, properties, report),
-    theirs,
-    ours,
+  const properties = new PropertyDefinitionMap()
+  const named = renameForeignFields(source, sourceModel, targetModel, report)
+  const message = convertMessageByFieldNames(
+    repairForeignNodes(named, sourceModel, properties, report),
+    sourceModel,
+    targetModel,
     report,
   )
   for (const name of DROPPED_MESSAGE_FIELDS) {
@@ -106,7 +110,7 @@ export function convertFigMessage(
     delete message[name]
     report.count(report.droppedFields, `Message.${name}`)
   }
-  const repointed = redirectReferences(message.nodeChanges!, ours, properties, report)
+  const repointed = resolveLocalReferences(message.nodeChanges!, targetModel, properties, report)
   const placed = moveSlotContentIntoInstances(repointed, report)
   // a copied style is a single node without its parent
   message.nodeChanges = message.type === 'STYLE' ? placed : withoutOrphans(placed, message, options, report)
@@ -121,10 +125,10 @@ export function convertFigMessage(
  * Redirects references to the nodes and property definitions that this document contains, for example from a
  * component's library key to its local copy.
  */
-function redirectReferences(
+function resolveLocalReferences(
   nodes: NodeChange[],
   model: SchemaModel,
-  properties: ComponentProperties,
+  properties: PropertyDefinitionMap,
   report: ImportReport,
 ): NodeChange[] {
   const byKey = new Map<string, GUID>()
@@ -134,7 +138,7 @@ function redirectReferences(
     if (node.guid && node.key && !byKey.has(node.key)) byKey.set(node.key, node.guid)
     for (const { id } of node.componentPropDefs ?? []) if (id) properties.defined.add(guidKey(id))
   }
-  const componentOf = (node: NodeChange) => properties.componentOf(node, byGuid)
+  const componentOf = (node: NodeChange) => properties.enclosingComponentOf(node, byGuid)
 
   return nodes.map((node) => {
     const component = componentOf(node)
@@ -146,32 +150,32 @@ function redirectReferences(
         report.count(report.mappings, 'GUID sentinel → absent')
         return undefined
       }
-      if (def === 'PropRefValue') return withCurrentDefinition(value, 'defId', component, properties)
-      if (def === 'VariantPropSpec') return withCurrentDefinition(value, 'propDefId', component, properties)
+      if (def === 'PropRefValue') return withReplacedDefinition(value, 'defId', component, properties)
+      if (def === 'VariantPropSpec') return withReplacedDefinition(value, 'propDefId', component, properties)
       if (!ASSET_REFERENCE_TYPES.has(def) || value.guid) return value
       const local = byKey.get((value.assetRef as { key?: string } | undefined)?.key ?? '')
       if (!local) return value
       report.count(report.mappings, 'assetRef → local copy guid')
       return { guid: local }
     }
-    return mapValue(
+    return mapNestedValues(
       model,
       'NodeChange',
-      properties.withCurrentDefinitions(node, byGuid),
+      properties.withReplacedDefinitions(node, byGuid),
       REDIRECTED_TYPES,
       hook,
     ) as NodeChange
   })
 }
 
-function withCurrentDefinition(
+function withReplacedDefinition(
   value: RecordValues,
   field: string,
   component: GuidText | undefined,
-  properties: ComponentProperties,
+  properties: PropertyDefinitionMap,
 ) {
   const id = value[field] as GUID | undefined
-  const current = id && properties.currentDefinition(id, component)
+  const current = id && properties.resolveReplacement(id, component)
   return current === id ? value : { ...value, [field]: current }
 }
 

@@ -107,7 +107,7 @@ export const effectiveCornerRadius = (node: PartialRecord, corner: (typeof CORNE
  * Returns a corner's radius for plugins and generated code. Unlike in `effectiveCornerRadius`, a separate corner
  * without a stored radius is square: it doesn't take the common `cornerRadius`.
  */
-export const storedCornerRadius = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
+export const cornerRadiusOrZero = (node: PartialRecord, corner: (typeof CORNER_FIELDS)[number]): number =>
   (node.rectangleCornerRadiiIndependent
     ? (node[corner] as number | undefined)
     : valueOrDefault(node, 'cornerRadius')) ?? 0
@@ -154,20 +154,21 @@ export function keepImplicitPaddings<Fields extends Partial<Record<PaddingField,
  * Returns the schema's default of a layer field, or undefined if it has none. Writing the default means the same as
  * leaving the field out.
  */
-export const schemaDefault = (name: string): unknown =>
-  Object.hasOwn(DEFAULTS.NodeChange, name)
-    ? DEFAULTS.NodeChange[name as keyof typeof DEFAULTS.NodeChange]
+export const defaultFieldValue = (fieldName: string): unknown =>
+  Object.hasOwn(DEFAULTS.NodeChange, fieldName)
+    ? DEFAULTS.NodeChange[fieldName as keyof typeof DEFAULTS.NodeChange]
     : undefined
 
 /** Whether a value means the same as leaving the field out, for example the field's default or an empty list. */
-export function isAbsentValue(name: string, value: unknown, model: SchemaModel = MODEL): boolean {
+export function isEquivalentToAbsent(fieldName: string, value: unknown, model: SchemaModel = MODEL): boolean {
   if (value == null) return true
-  const field = model.definition('NodeChange').byName.get(name)
-  if (!field?.type || model.isBlobField('NodeChange', name) || ZERO_IS_A_VALUE.has(name)) return false
+  const field = model.definition('NodeChange').byName.get(fieldName)
+  if (!field?.type || model.isBlobField('NodeChange', fieldName) || ZERO_IS_A_VALUE.has(fieldName))
+    return false
   const { type, isArray } = field
-  const usual = schemaDefault(name)
+  const usual = defaultFieldValue(fieldName)
   if (usual !== undefined) return valuesEqual(model, type, isArray, value, usual)
-  if (isArray) return !ABSENCE_IS_NOT_EMPTY.has(name) && (value as ArrayLike<unknown>).length === 0
+  if (isArray) return !ABSENCE_IS_NOT_EMPTY.has(fieldName) && (value as ArrayLike<unknown>).length === 0
   if (typeof value === 'object') return false
   if (model.has(type)) return value === model.definition(type).enumNames.get(0)
   return value === false || value === '' || value === 0 || value === 0n

@@ -35,7 +35,7 @@ export interface DetachedLayer {
 }
 
 /** Returns the `itemChanges` entry which says that the new layer `guid` replaces a layer inside a detached instance. */
-export const detachedLayerEntry = (
+export const createDetachedLayerEntry = (
   guid: GUID,
   { instance, key, scale, bound }: DetachedLayer,
 ): ItemChange => ({
@@ -72,7 +72,7 @@ export function collectReplacementLayers(
  * Returns the layers that a message changes only because it redirects an edit made inside a detached instance. The
  * instance contains this edit as well, and shows it when detaching is undone.
  */
-export const layersOfRedirectedEdits = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
+export const layersWithRedirectedEdits = ({ itemChanges = [] }: Message): ReadonlySet<GuidText> =>
   new Set(
     itemChanges.flatMap(({ guid, field, keys }) =>
       field === REPLACES_FIELD && guid && !keys?.length ? guidKey(guid) : [],
@@ -121,7 +121,7 @@ const OVERRIDE_FIELDS = ['symbolData', 'componentPropAssignments'] as const
  * Like `redirectEdits`, for the client that detached the instances. It also sends the edits to the instances again:
  * detaching has cleared them there, and undoing it must restore them.
  */
-export function redirectEditsOnDetacher(
+export function redirectAndRepeatEdits(
   message: Message,
   replacements: ReplacementLayers,
   isDetached: (instance: GuidText) => boolean = () => true,
@@ -148,7 +148,7 @@ export function redirectEditsOnDetacher(
  */
 type LayerPath = readonly GuidText[]
 
-function scaleValue(
+function scaleFieldValue(
   field: string,
   value: unknown,
   text: TextBase | undefined,
@@ -186,7 +186,7 @@ class RedirectedEdits {
       const own = [...way.slice(0, at), guidKey(layer.guid), ...way.slice(at + 2)]
       // layers inside a nested instance keep their size, since that instance is scaled as a whole
       const scale = at === way.length - 2 ? layer.scale : 1
-      this.#add(own, field, item.join('#'), ...scaleValue(field, value, text, scale))
+      this.#add(own, field, item.join('#'), ...scaleFieldValue(field, value, text, scale))
       return
     }
   }
@@ -207,7 +207,7 @@ class RedirectedEdits {
             [...way.slice(0, -1), guidKey(guid)],
             field,
             '',
-            ...scaleValue(field, value[name!], text, scale),
+            ...scaleFieldValue(field, value[name!], text, scale),
           )
       }
   }

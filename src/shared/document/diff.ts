@@ -10,13 +10,13 @@ import {
 } from '../schema/index.ts'
 import { isShape } from './layer-kinds.ts'
 import { type NodeTable, toCreation, withoutDerived } from './node-table.ts'
-import { rebaseBlobIndices, valuesEqual } from './schema-values.ts'
+import { mapBlobIndices, valuesEqual } from './schema-values.ts'
 
 /**
  * Whether a node can change from one type to another in place. For every other change of type, it is deleted and
  * created again.
  */
-export const isTypeConversion = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
+export const canChangeTypeInPlace = (from: NodeType | undefined, to: NodeType | undefined): boolean =>
   from === to ||
   (from === 'FRAME' && to === 'SYMBOL') ||
   (from === 'INSTANCE' && to === 'FRAME') ||
@@ -28,25 +28,25 @@ export const isTypeConversion = (from: NodeType | undefined, to: NodeType | unde
 export function diffTables(current: NodeTable, target: NodeTable, model: SchemaModel = MODEL): Message {
   const dense = target.createMessageBlobs()
   const nodeChanges: NodeChange[] = []
-  const created = (node: NodeChange) => toCreation(rebaseBlobIndices(model, node, dense.index))
+  const created = (node: NodeChange) => toCreation(mapBlobIndices(model, node, dense.index))
   if ([...current.nodes.keys()].some((key) => !target.nodes.has(key))) {
-    for (const key of current.orderedKeys().reverse()) {
+    for (const key of current.keysInTreeOrder().reverse()) {
       if (!target.nodes.has(key)) nodeChanges.push({ guid: current.get(key)!.guid, phase: 'REMOVED' })
     }
   }
   const isRelated = current.blobs.isRelated(target.blobs)
-  for (const key of target.orderedKeys()) {
+  for (const key of target.keysInTreeOrder()) {
     const record = target.nodes.get(key)!
     const old = current.nodes.get(key)
     if (record === old && isRelated) continue
     const node = withoutDerived(record)
     if (!old) {
       nodeChanges.push(created(node))
-    } else if (!isTypeConversion(old.type, node.type)) {
+    } else if (!canChangeTypeInPlace(old.type, node.type)) {
       nodeChanges.push({ guid: node.guid, phase: 'REMOVED' }, created(node))
     } else {
-      const change = changedFields(old, node, current, target, model)
-      if (change) nodeChanges.push(rebaseBlobIndices(model, change, dense.index))
+      const change = diffNode(old, node, current, target, model)
+      if (change) nodeChanges.push(mapBlobIndices(model, change, dense.index))
     }
   }
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: dense.blobs }
@@ -55,28 +55,28 @@ export function diffTables(current: NodeTable, target: NodeTable, model: SchemaM
 /**
  * Returns the id of a layer that differs between two documents, or null if there is none. Computed fields are ignored.
  */
-export function findDifferentLayer(one: NodeTable, other: NodeTable): GuidText | null {
-  for (const key of one.nodes.keys()) if (differsInLayer(one, other, key)) return key
+export function findDifferingLayer(one: NodeTable, other: NodeTable): GuidText | null {
+  for (const key of one.nodes.keys()) if (isLayerDifferent(one, other, key)) return key
   for (const key of other.nodes.keys()) if (!one.nodes.has(key)) return key
   return null
 }
 
-export function differsInLayer(one: NodeTable, other: NodeTable, key: GuidText): boolean {
+export function isLayerDifferent(one: NodeTable, other: NodeTable, key: GuidText): boolean {
   const [before, after] = [one.nodes.get(key), other.nodes.get(key)]
   if (!before || !after) return before !== after
   if (before.type !== after.type) return true
-  return changedFields(before, withoutDerived(after), one, other, MODEL) !== undefined
+  return diffNode(before, withoutDerived(after), one, other, MODEL) !== undefined
 }
 
-function changedFields(
-  old: NodeChange,
-  node: NodeChange,
+function diffNode(
+  currentNode: NodeChange,
+  targetNode: NodeChange,
   current: NodeTable,
   target: NodeTable,
   model: SchemaModel,
 ): NodeChange | undefined {
   const { byName } = model.definition('NodeChange')
-  const [before, after] = [old as Record<string, unknown>, node as Record<string, unknown>]
+  const [before, after] = [currentNode as Record<string, unknown>, targetNode as Record<string, unknown>]
   const changed: Record<string, unknown> = {}
   const cleared: number[] = []
   const blobBefore = (index: number) => current.blob(index)
@@ -94,7 +94,7 @@ function changedFields(
     if (!isBookkeeping(name) && !UNCLEARABLE.has(name)) cleared.push(field.value)
   }
   if (cleared.length > 0) changed.clearedFields = cleared.sort((a, b) => a - b)
-  return Object.keys(changed).length > 0 ? { guid: node.guid, ...changed } : undefined
+  return Object.keys(changed).length > 0 ? { guid: targetNode.guid, ...changed } : undefined
 }
 
 const isBookkeeping = (name: string) =>

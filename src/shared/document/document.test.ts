@@ -10,19 +10,19 @@ import {
 } from '../schema/index.ts'
 import { BlobPool } from './blobs.ts'
 import {
-  applyStructure,
-  changeToRestoreVersion,
+  applyMessageToTree,
   collectPlacedAndRemoved,
+  createDocumentNodes,
+  createRestoreMessage,
   diffTables,
   findSnapshotLosses,
-  isAbsentValue,
+  findTreeRepairs,
+  isEquivalentToAbsent,
   type LayerTree,
   NodeTable,
   newDocumentMessage,
-  newDocumentNodes,
   type RepairInput,
-  repairStructure,
-  withNewAssetIdentity,
+  withoutOwnAssetKeys,
 } from './index.ts'
 
 const node = (key: string, parent?: string, position = '!', more: NodeChange = {}): NodeChange => ({
@@ -43,7 +43,7 @@ const vector = (vectorNetworkBlob: number): NodeChange => ({
 /** Expects two documents to be equal, except for the order of a record's fields and the numbering of blobs. */
 const expectEqual = (a: NodeTable, b: NodeTable) => {
   expect(diffTables(a, b).nodeChanges).toEqual([])
-  expect(a.orderedKeys()).toEqual(b.orderedKeys())
+  expect(a.keysInTreeOrder()).toEqual(b.keysInTreeOrder())
 }
 
 describe('document table', () => {
@@ -57,7 +57,7 @@ describe('document table', () => {
       node('1:1', '0:0', '"'),
       node('0:0'),
     )
-    expect(loose.orderedKeys()).toEqual(['0:0', '1:3', '1:1', '1:2', '1:4', '1:5', '1:6'])
+    expect(loose.keysInTreeOrder()).toEqual(['0:0', '1:3', '1:1', '1:2', '1:4', '1:5', '1:6'])
   })
 
   it('counts the invalid parts of a message and applies the rest', () => {
@@ -160,7 +160,7 @@ describe('differences', () => {
     const at = (more: NodeChange) => table(node('0:0'), node('1:1', '0:0', '!', { type: 'SYMBOL', ...more }))
     const then = at({ name: 'then', cornerRadius: 3 })
     const now = at({ name: 'now', key: 'k', publishedVersion: '5', opacity: 0.5, locked: true })
-    expect(changeToRestoreVersion(now, then).nodeChanges).toEqual([
+    expect(createRestoreMessage(now, then).nodeChanges).toEqual([
       { guid: parseGuid('1:1'), name: 'then', cornerRadius: 3, opacity: 1, clearedFields: [128] },
     ])
   })
@@ -190,11 +190,11 @@ describe('structure repair', () => {
       const before = structureOf(start)
       const input: RepairInput = {
         local: structureOf(room),
-        room: fromB.reduce(applyStructure, structureOf(start)),
+        room: fromB.reduce(applyMessageToTree, structureOf(start)),
         ancestry: before,
         ...collectPlacedAndRemoved(fromA),
       }
-      const { corrections, reasserts } = repairStructure(input)
+      const { corrections, reasserts } = findTreeRepairs(input)
       const mend: Message = { nodeChanges: [...corrections, ...reasserts] }
       for (const copy of [a, b]) copy.apply(diffTables(copy, room))
       for (const copy of [a, b]) copy.apply(mend)
@@ -211,7 +211,7 @@ describe('structure repair', () => {
     const structure = (...entries: [string, string][]): LayerTree =>
       new Map<string, never>([['0:0', null] as never, ...entries.map(([k, p]) => [k, place(p)] as never)])
     const place = (parent: string) => ({ guid: parseGuid(parent), position: '!' })
-    const repair = repairStructure({
+    const repair = findTreeRepairs({
       local: structure(['1:1', '1:2'], ['1:2', '1:1']),
       room: structure(['1:1', '0:0'], ['1:2', '1:1']),
       ancestry: structure(['1:1', '0:0'], ['1:2', '0:0']),
@@ -238,11 +238,11 @@ describe('snapshots and new files', () => {
   })
 
   it('builds new documents', () => {
-    expect(newDocumentNodes()).toHaveLength(3)
+    expect(createDocumentNodes()).toHaveLength(3)
     const withThumbnail = NodeTable.fromMessage(newDocumentMessage({ thumbnail: -1, pageName: 'Ideas' }))
-    expect(withThumbnail.orderedKeys()).toEqual(['0:0', '0:1', '0:3', '0:4', '0:2'])
-    expect(newDocumentNodes({ thumbnail: 10 })[4].fillPaints).toEqual(
-      newDocumentNodes({ thumbnail: 1 })[4].fillPaints,
+    expect(withThumbnail.keysInTreeOrder()).toEqual(['0:0', '0:1', '0:3', '0:4', '0:2'])
+    expect(createDocumentNodes({ thumbnail: 10 })[4].fillPaints).toEqual(
+      createDocumentNodes({ thumbnail: 1 })[4].fillPaints,
     )
   })
 
@@ -251,7 +251,7 @@ describe('snapshots and new files', () => {
     const copy = node('1:2', undefined, '', { key: 'L', sourceLibraryKey: 'lib' })
     const hidden = node('0:2', undefined, '', { type: 'CANVAS', internalOnly: true })
     const pasted = node('1:3', '0:2', '!', { key: 'M', layerKey: { sessionID: 5, localID: 1 } })
-    const { nodeChanges } = withNewAssetIdentity(
+    const { nodeChanges } = withoutOwnAssetKeys(
       change(node('1:1', undefined, '', { key: 'K', componentPropDefs: [preferred] }), copy, hidden, pasted),
     )
     expect(nodeChanges![0]).not.toHaveProperty('key')
@@ -274,12 +274,12 @@ describe('snapshots and new files', () => {
       ['fillPaints', [], false],
       ['nonsense', '', false],
     ] as const) {
-      expect([name, isAbsentValue(name, value)]).toEqual([name, isAbsent])
+      expect([name, isEquivalentToAbsent(name, value)]).toEqual([name, isAbsent])
     }
   })
 })
 
-const structureOf = (document: NodeTable): LayerTree => applyStructure(new Map(), document.toMessage())
+const structureOf = (document: NodeTable): LayerTree => applyMessageToTree(new Map(), document.toMessage())
 
 function pathToRoot(document: NodeTable, key: string): string {
   const seen = new Set<string>()

@@ -15,9 +15,10 @@ export function writeField(record: object, field: string, value: unknown) {
  * Returns a record with the fields of both, where those of `many` take precedence. It copies the larger record first,
  * which is ten times faster than `{ ...few, ...many }`: that would add the many fields one by one.
  */
-export function withMissingFields<T extends object>(many: T, few: object): T {
-  const record = { ...many }
-  for (const field in few) if (!(field in record)) writeField(record, field, readField(few, field))
+export function withMissingFields<T extends object>(fields: T, fallbacks: object): T {
+  const record = { ...fields }
+  for (const field in fallbacks)
+    if (!(field in record)) writeField(record, field, readField(fallbacks, field))
   return record
 }
 

@@ -10,7 +10,7 @@ import {
   type SchemaModel,
 } from '../schema/index.ts'
 import type { ImportReport } from './schema-conversion.ts'
-import { mapValue, type RecordValues, type ReplaceValue, walkValue } from './schema-values.ts'
+import { mapNestedValues, type RecordValues, type ReplaceValue, visitNestedValues } from './schema-values.ts'
 
 /** Words in field names that distinguish two fields of the same type, such as `gridRowSizes` and `gridColumnSizes`. */
 const DISTINGUISHING_WORDS = [
@@ -25,27 +25,27 @@ const NODES: ReadonlySet<string> = new Set(['NodeChange'])
  */
 export function renameForeignFields(
   message: Message,
-  theirs: SchemaModel,
-  ours: SchemaModel,
+  sourceModel: SchemaModel,
+  targetModel: SchemaModel,
   report: ImportReport,
 ): Message {
   const names = new Map<string, string>()
-  const unknown = theirs
+  const unknown = sourceModel
     .definition('NodeChange')
-    .fields.filter((f) => !ours.definition('NodeChange').byName.has(f.name))
-  const missing = ours
+    .fields.filter((f) => !targetModel.definition('NodeChange').byName.has(f.name))
+  const missing = targetModel
     .definition('NodeChange')
     .fields.filter(
       (f) =>
         OUR_NODE_FIELDS.has(f.name) &&
         !PLACEHOLDER.test(f.name) &&
-        !theirs.definition('NodeChange').byName.has(f.name),
+        !sourceModel.definition('NodeChange').byName.has(f.name),
     )
   for (const field of unknown) {
-    const ourField = findOurField(field, unknown, missing)
+    const ourField = findMatchingField(field, unknown, missing)
     if (ourField) names.set(field.name, ourField.name)
   }
-  const keys = missing.some((f) => f.name === 'layerKey') && findLayerKeyField(message, theirs, unknown)
+  const keys = missing.some((f) => f.name === 'layerKey') && findLayerKeyField(message, sourceModel, unknown)
   if (keys) names.set(keys, 'layerKey')
   if (names.size === 0) return message
 
@@ -60,24 +60,27 @@ export function renameForeignFields(
     }
     return result
   }
-  const nodeChanges = message.nodeChanges?.map((node) => mapValue(theirs, 'NodeChange', node, NODES, hook))
+  const nodeChanges = message.nodeChanges?.map((node) =>
+    mapNestedValues(sourceModel, 'NodeChange', node, NODES, hook),
+  )
   return { ...message, nodeChanges: nodeChanges as NodeChange[] }
 }
 
-function findOurField(
-  field: ModelField,
-  unknown: ModelField[],
-  missing: ModelField[],
+function findMatchingField(
+  foreignField: ModelField,
+  unknownFields: ModelField[],
+  missingFields: ModelField[],
 ): ModelField | undefined {
-  if (!field.type || NATIVE_TYPES.has(field.type) || field.type === 'GUID') return undefined
-  const sameType = (f: ModelField) => f.type === field.type && f.isArray === field.isArray
-  const candidates = missing.filter(sameType)
-  const rivals = unknown.filter(sameType)
+  if (!foreignField.type || NATIVE_TYPES.has(foreignField.type) || foreignField.type === 'GUID')
+    return undefined
+  const sameType = (f: ModelField) => f.type === foreignField.type && f.isArray === foreignField.isArray
+  const candidates = missingFields.filter(sameType)
+  const rivals = unknownFields.filter(sameType)
   if (candidates.length === 1 && rivals.length === 1) return candidates[0]
   if (candidates.length !== 2) return undefined
   const says = (f: ModelField, word: string) => f.name.toLowerCase().includes(word)
   const word = DISTINGUISHING_WORDS.flat().find(
-    (w) => says(field, w) && rivals.filter((f) => says(f, w)).length === 1,
+    (w) => says(foreignField, w) && rivals.filter((f) => says(f, w)).length === 1,
   )
   const named = word ? candidates.filter((f) => says(f, word)) : []
   return named.length === 1 ? named[0] : undefined
@@ -87,8 +90,12 @@ function findOurField(
  * Finds the unknown field that corresponds to our `layerKey`. Overrides of instances may identify a layer by this key
  * instead of its id, so the field must contain all the keys that overrides mention.
  */
-function findLayerKeyField(message: Message, theirs: SchemaModel, unknown: ModelField[]): string | undefined {
-  const candidates = unknown.filter((f) => f.type === 'GUID' && !f.isArray)
+function findLayerKeyField(
+  message: Message,
+  sourceModel: SchemaModel,
+  unknownFields: ModelField[],
+): string | undefined {
+  const candidates = unknownFields.filter((f) => f.type === 'GUID' && !f.isArray)
   if (candidates.length === 0) return undefined
   const nodes = new Set<GuidText>()
   const named = new Set<GuidText>()
@@ -99,7 +106,7 @@ function findLayerKeyField(message: Message, theirs: SchemaModel, unknown: Model
       const value = (node as RecordValues)[name]
       if (value) values.get(name)?.add(guidKey(value as NonNullable<NodeChange['guid']>))
     }
-    walkValue(theirs, 'NodeChange', node, NODES, (_, value) => {
+    visitNestedValues(sourceModel, 'NodeChange', node, NODES, (_, value) => {
       for (const guid of (value as NodeChange).guidPath?.guids ?? []) named.add(guidKey(guid))
     })
   }

@@ -145,8 +145,8 @@ export const isInChildList = (type: Type): boolean => !!type && type !== 'NONE' 
  * Returns a record with the type under which documents store it: rectangles and groups have a second type name, which
  * plugins and older documents use.
  */
-export function toStoredType(rec: NodeChange): NodeChange {
-  if (rec.type === 'RECTANGLE') return { ...rec, type: 'ROUNDED_RECTANGLE' }
-  if (rec.type === 'GROUP') return { ...rec, type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
-  return rec
+export function withStoredType(record: NodeChange): NodeChange {
+  if (record.type === 'RECTANGLE') return { ...record, type: 'ROUNDED_RECTANGLE' }
+  if (record.type === 'GROUP') return { ...record, type: 'FRAME', resizeToFit: true, frameMaskDisabled: true }
+  return record
 }

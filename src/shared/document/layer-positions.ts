@@ -1,7 +1,7 @@
 // Users see the position of a layer on the page, while documents store its position in its parent. If one person moves
 // a layer that another puts into another parent, the two changes can only be combined by way of the position on the
 // page.
-import { invert, multiply, sameMatrix, translateMatrix, translation } from '../geometry/matrix.ts'
+import { areMatricesEqual, invert, multiply, translateMatrix, translation } from '../geometry/matrix.ts'
 import { isInFlow, type SizingNode } from '../geometry/sizing.ts'
 import {
   type GuidText,
@@ -64,21 +64,21 @@ export function positionInChange(change: NodeChange): LayerPosition | null {
 }
 
 /** Adds the positions in a message to those of earlier changes. A removed layer keeps its last position. */
-export function addPositions(into: LayerPositions, message: Message): LayerPositions {
+export function addPositionsFromMessage(positions: LayerPositions, message: Message): LayerPositions {
   const laid = computedFieldsByLayer(message)
   for (const change of message.nodeChanges ?? []) {
     const placing = change.guid && positionInChange(change)
     if (!placing) continue
     const key = guidKey(change.guid!)
-    const old = into.get(key)
+    const old = positions.get(key)
     const { phase } = placing
-    if (phase === 'CREATED') into.set(key, placing)
-    else if (phase) into.set(key, { ...old, phase })
+    if (phase === 'CREATED') positions.set(key, placing)
+    else if (phase) positions.set(key, { ...old, phase })
     else if (old?.phase !== 'REMOVED') {
       const { fields = [] } = laid.get(key) ?? {}
       const isLaid = fields.includes('transform') && (!old?.transform || old.isLaid)
       const isSizeLaid = fields.includes('size') && (!old?.size || old.isSizeLaid)
-      into.set(key, {
+      positions.set(key, {
         ...old,
         ...placing,
         ...(placing.transform && { isLaid }),
@@ -87,17 +87,17 @@ export function addPositions(into: LayerPositions, message: Message): LayerPosit
     }
   }
   for (const [key, { fit, put = [], along = [] }] of laid) {
-    const group = into.get(key)
+    const group = positions.get(key)
     // The origin of a group that these changes created hasn't moved. If a large step was split into several messages,
     // only the one that contains the group counts.
     if (!fit || group?.phase || !message.nodeChanges?.some(({ guid }) => guid && guidKey(guid) === key))
       continue
     const { x, y } = group?.fit ?? { x: 0, y: 0 }
-    into.set(key, { ...group, fit: { x: x + fit.x, y: y + fit.y } })
-    for (const child of along) into.set(child, { isPut: false, ...into.get(child) })
-    for (const child of put) into.set(child, { ...into.get(child), isPut: true })
+    positions.set(key, { ...group, fit: { x: x + fit.x, y: y + fit.y } })
+    for (const child of along) positions.set(child, { isPut: false, ...positions.get(child) })
+    for (const child of put) positions.set(child, { ...positions.get(child), isPut: true })
   }
-  return into
+  return positions
 }
 
 /** Limits the search for ancestors, in case layers are inside each other. No document is nested this deeply. */
@@ -186,16 +186,19 @@ export class PositionView {
  * one. The position is kept relative to the nearest ancestor that both have in common, or else on the page.
  */
 export function transformKeepingPosition(
-  seen: PositionView,
-  now: PositionView,
+  oldPositions: PositionView,
+  newPositions: PositionView,
   key: GuidText,
 ): Matrix | undefined {
-  const place = seen.at(key)?.transform
-  const [before, after] = [seen.ancestorsOf(key), now.ancestorsOf(key)]
+  const place = oldPositions.at(key)?.transform
+  const [before, after] = [oldPositions.ancestorsOf(key), newPositions.ancestorsOf(key)]
   if (!place || before[0] === after[0]) return place
   const shared = before.find((each) => after.includes(each))
   const upTo = (around: GuidText[]) => (shared ? around.slice(0, around.indexOf(shared)) : around)
-  const [outer, inner] = [seen.combineTransforms(upTo(before)), now.combineTransforms(upTo(after))]
+  const [outer, inner] = [
+    oldPositions.combineTransforms(upTo(before)),
+    newPositions.combineTransforms(upTo(after)),
+  ]
   const outside = outer ? multiply(outer, place) : place
   return inner ? multiply(invert(inner), outside) : outside
 }
@@ -205,21 +208,24 @@ export function transformKeepingPosition(
  * relative to the same point for everybody. `inside` are the layers in groups whose origin moved.
  */
 export function withoutOriginShifts(
-  room: LayerPositions,
-  side: LayerPositions,
-  inside: Iterable<GuidText>,
+  documentPositions: LayerPositions,
+  clientPositions: LayerPositions,
+  layersInGroups: Iterable<GuidText>,
 ): LayerPositions {
-  const places = new PositionView(room, side)
-  const result = new Map(side)
-  for (const key of new Set([...side.keys(), ...inside])) {
+  const places = new PositionView(documentPositions, clientPositions)
+  const result = new Map(clientPositions)
+  for (const key of new Set([...clientPositions.keys(), ...layersInGroups])) {
     const placing = places.at(key)
     if (!placing?.transform || placing.phase === 'REMOVED') continue
     const { parentIndex } = placing
     let { transform } = placing
-    const [around, own] = [parentIndex && side.get(guidKey(parentIndex.guid))?.fit, side.get(key)?.fit]
+    const [around, own] = [
+      parentIndex && clientPositions.get(guidKey(parentIndex.guid))?.fit,
+      clientPositions.get(key)?.fit,
+    ]
     if (around) transform = translateMatrix(transform, around.x, around.y)
     if (own) transform = multiply(transform, translation(-own.x, -own.y))
-    if (transform !== placing.transform) result.set(key, { ...side.get(key), transform })
+    if (transform !== placing.transform) result.set(key, { ...clientPositions.get(key), transform })
   }
   return result
 }
@@ -228,8 +234,8 @@ export function withoutOriginShifts(
  * Whether two transforms are the same except for rounding errors. Records store single precision, and a position on the
  * page is computed from several records.
  */
-export const isSameTransform = (a: Matrix, b: Matrix): boolean =>
-  sameMatrix(a, b) ||
+export const isNearlySameTransform = (a: Matrix, b: Matrix): boolean =>
+  areMatricesEqual(a, b) ||
   (hasSameRotation(a, b) && (['m02', 'm12'] as const).every((part) => partDifference(a, b, part) < 0.01))
 
 const hasSameRotation = (a: Matrix, b: Matrix): boolean =>
@@ -248,7 +254,7 @@ export function hasMovedOnPage(before: PositionView, after: PositionView, key: G
   return (
     !old ||
     !(
-      isSameTransform(old, place) ||
+      isNearlySameTransform(old, place) ||
       (isPositionedBySameParent(before, after, key) && hasSameRotation(old, place))
     )
   )

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { SOCIAL_KEYS, SOCIAL_PLUGIN_ID } from '../social/post-data.ts'
-import { changedItems, mergeItems, textMergerFor } from './merge-items.ts'
+import { changedItemKeys, mergeItems, textMergerFor } from './merge-items.ts'
 
 const post = (value: object) => [
   { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS.post, value: JSON.stringify(value) },
@@ -29,13 +29,13 @@ it.each([
 ])(
   'keeps both changes when two people change different parts of one item in $field',
   ({ field, before, after, now, merged }) => {
-    expect(mergeItems(field, now, after, changedItems(field, before, after)!)).toEqual(merged)
+    expect(mergeItems(field, now, after, changedItemKeys(field, before, after)!)).toEqual(merged)
   },
 )
 
 it('deleting a record also deletes its fields with the value null', () => {
   const before = post({ caption: 'Old', brandId: null })
-  const keys = changedItems('pluginData', before, undefined)!
+  const keys = changedItemKeys('pluginData', before, undefined)!
   expect(mergeItems('pluginData', before, undefined, keys)).toBeUndefined()
 })
 

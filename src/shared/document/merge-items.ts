@@ -12,24 +12,24 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { formerMergeFor } from '../text/former-merge.ts'
+import { formerMergeRuleFor } from '../text/former-merge.ts'
 import { mergeResentText, mergeText } from '../text/merge-text.ts'
 import { layerNameFromText } from '../text/truncate.ts'
 import { isRepeatedChange } from './merge-flags.ts'
 import { joinKeys, type MergeShape, mergeShapeOf, type PartsByKey, TEXT_SHAPE } from './merge-rules.ts'
-import { sameValue } from './schema-values.ts'
+import { deepEqual } from './schema-values.ts'
 
 /**
  * Returns the keys of the items that differ between two values of a field, or null if the field isn't merged item by
  * item.
  */
-export function changedItems(field: string, before: unknown, after: unknown): string[] | null {
+export function changedItemKeys(field: string, before: unknown, after: unknown): string[] | null {
   const top = mergeShapeOf(field)
   if (!top) return null
   const keys: string[] = []
   const compare = (shape: MergeShape | undefined, a: unknown, b: unknown, at: string) => {
     if (a === b) return
-    if (!shape || shape === TEXT_SHAPE) return void (sameValue(a, b) || keys.push(at))
+    if (!shape || shape === TEXT_SHAPE) return void (deepEqual(a, b) || keys.push(at))
     const [old, own] = [shape.split(a), shape.split(b)]
     for (const key of new Set([...old.keys(), ...own.keys()])) {
       const [was, is] = [old.get(key), own.get(key)]
@@ -53,14 +53,14 @@ export const hasChangedParts = (item: string, keys: readonly string[]): boolean 
  * Returns the previous text of each changed item that is a text. `before` is the field's previous value, and `keys` are
  * the changed items.
  */
-export function textsBefore(field: string, before: unknown, keys: readonly string[]): TextBase[] {
+export function previousTexts(field: string, before: unknown, changedKeys: readonly string[]): TextBase[] {
   const top = mergeShapeOf(field)
   const texts: TextBase[] = []
   const look = (shape: MergeShape | undefined, value: unknown, at: string) => {
     if (shape === TEXT_SHAPE) {
       // a layer without `textData` has an empty text, but an override without it shows the component's text
-      if ((value || !at) && keys.includes(at)) texts.push({ key: at, data: (value ?? {}) as TextData })
-    } else if (shape && keys.some((key) => !at || key.startsWith(`${at}#`)))
+      if ((value || !at) && changedKeys.includes(at)) texts.push({ key: at, data: (value ?? {}) as TextData })
+    } else if (shape && changedKeys.some((key) => !at || key.startsWith(`${at}#`)))
       for (const [key, part] of shape.split(value)) look(shape.inner(key), part, joinKeys(at, key))
   }
   look(top, before, '')
@@ -69,7 +69,7 @@ export function textsBefore(field: string, before: unknown, keys: readonly strin
 
 /** Returns one text in a field's value. `key` is the key of the item. */
 export const textAt = (field: string, value: unknown, key: string): TextData | undefined =>
-  textsBefore(field, value, [key])[0]?.data
+  previousTexts(field, value, [key])[0]?.data
 
 /** Returns a field's value in which the existing item with this key is replaced by `item`. */
 export function replaceItemAt(field: string, value: unknown, key: string, item: unknown): unknown {
@@ -116,7 +116,7 @@ export function nameAfterTextMerge(
  * Compares two keys in such a way that numbers in them are sorted by value. Ids are numbered consecutively, so older
  * items come first.
  */
-function compareByAge(a: string, b: string): number {
+function compareKeysNumerically(a: string, b: string): number {
   const [x, y] = [a, b].map((key) => key.replace(/\d+/g, (digits) => digits.padStart(12, '0'))) as [
     string,
     string,
@@ -136,11 +136,11 @@ function haveSameOrder(a: PartsByKey, b: PartsByKey): boolean {
  */
 export function mergeItems(
   field: string,
-  now: unknown,
+  current: unknown,
   incoming: unknown,
   keys: readonly string[],
   exceptKeys = false,
-  texts: readonly TextBase[] = [],
+  baseTexts: readonly TextBase[] = [],
   mergeTexts = mergeText,
 ): unknown {
   const top = mergeShapeOf(field)
@@ -149,7 +149,7 @@ export function mergeItems(
   const merge = (shape: MergeShape | undefined, a: unknown, b: unknown, at: string): unknown => {
     if (!shape || shape === TEXT_SHAPE) {
       if (named.has(at) === exceptKeys) return a
-      const base = shape && (a || !at) && b && texts.find(({ key = '' }) => key === at)?.data
+      const base = shape && (a || !at) && b && baseTexts.find(({ key = '' }) => key === at)?.data
       return base ? mergeTexts<TextData>(base, a ?? {}, b) : b
     }
     if (at && named.has(at) && !hasChangedParts(at, keys)) return exceptKeys ? a : b
@@ -161,7 +161,7 @@ export function mergeItems(
     const isSame = shape.isLoose
       ? haveSameOrder(held, given)
       : all.size === given.size && all.size === held.size
-    for (const key of isSame ? all : [...all].sort(compareByAge)) {
+    for (const key of isSame ? all : [...all].sort(compareKeysNumerically)) {
       const part = merge(shape.inner(key), held.get(key), given.get(key), joinKeys(at, key))
       if (part !== undefined) parts.set(key, part)
     }
@@ -176,10 +176,10 @@ export function mergeItems(
     const isAsGiven = shape.isLoose
       ? parts.size > 0 && haveSameOrder(parts, given)
       : parts.size === given.size
-    if (isAsGiven && [...parts].every(([key, part]) => sameValue(part, given.get(key)))) return b
+    if (isAsGiven && [...parts].every(([key, part]) => deepEqual(part, given.get(key)))) return b
     return parts.size > 0 ? shape.join(parts, b ?? a) : undefined
   }
-  return merge(top, now, incoming, '')
+  return merge(top, current, incoming, '')
 }
 
 /**
@@ -187,7 +187,7 @@ export function mergeItems(
  * under which they were made.
  */
 export const textMergerFor = (message: Message, texts: readonly TextBase[] = []): typeof mergeText =>
-  formerMergeFor(texts, isRepeatedChange(message)) ??
+  formerMergeRuleFor(texts, isRepeatedChange(message)) ??
   (isRepeatedChange(message) ? mergeResentText : mergeText)
 
 /** Groups a message's `itemChanges` by layer. */

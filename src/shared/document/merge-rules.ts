@@ -52,7 +52,7 @@ export const EMPTY_LIST_KEY = '-'
 type KeyOf = (item: Fields) => string | null
 
 /** Returns the shape of a list whose items are identified by `keyOf`. */
-function listShape(keyOf: KeyOf, inner: MergeShape['inner'] = () => undefined): MergeShape {
+function createListShape(keyOf: KeyOf, itemShapeOf: MergeShape['inner'] = () => undefined): MergeShape {
   return {
     split(value) {
       const parts: PartsByKey = new Map()
@@ -67,7 +67,7 @@ function listShape(keyOf: KeyOf, inner: MergeShape['inner'] = () => undefined): 
       return parts
     },
     join: (parts) => [...parts].flatMap(([key, part]) => (key === EMPTY_LIST_KEY ? [] : [part])),
-    inner: (key) => (key === EMPTY_LIST_KEY ? undefined : inner(key)),
+    inner: (key) => (key === EMPTY_LIST_KEY ? undefined : itemShapeOf(key)),
     typeOf: (_, { type }) => ({ type, isArray: false }),
     isOrdered: true,
   }
@@ -77,13 +77,17 @@ const typeOfField = (of: SchemaValueType, field: string, model: SchemaModel): Sc
   (of.type && model.definition(of.type).byName.get(field)) || { isArray: false }
 
 /** Returns the shape of a record whose only content is a list, in `field`. */
-function wrappedListShape(keyOf: KeyOf, inner?: MergeShape['inner'], field = 'entries'): MergeShape {
-  const items = listShape(keyOf, inner)
+function createWrappedListShape(
+  keyOf: KeyOf,
+  itemShapeOf?: MergeShape['inner'],
+  listField = 'entries',
+): MergeShape {
+  const items = createListShape(keyOf, itemShapeOf)
   return {
-    split: (value) => items.split((value as Fields | undefined)?.[field]),
-    join: (parts, like) => ({ ...(like as Fields), [field]: items.join(parts, undefined) }),
+    split: (value) => items.split((value as Fields | undefined)?.[listField]),
+    join: (parts, like) => ({ ...(like as Fields), [listField]: items.join(parts, undefined) }),
     inner: items.inner,
-    typeOf: (key, of, model) => items.typeOf(key, typeOfField(of, field, model), model),
+    typeOf: (key, of, model) => items.typeOf(key, typeOfField(of, listField, model), model),
   }
 }
 
@@ -91,7 +95,10 @@ function wrappedListShape(keyOf: KeyOf, inner?: MergeShape['inner'], field = 'en
  * Returns the shape of a record whose fields are merged separately. The fields in `identifyingFields` identify the
  * record and are always kept.
  */
-function recordShape(inner: MergeShape['inner'], identifyingFields: readonly string[] = []): MergeShape {
+function createRecordShape(
+  fieldShapeOf: MergeShape['inner'],
+  identifyingFields: readonly string[] = [],
+): MergeShape {
   return {
     split(value) {
       const parts: PartsByKey = new Map()
@@ -108,20 +115,20 @@ function recordShape(inner: MergeShape['inner'], identifyingFields: readonly str
       })
       return Object.fromEntries([...own, ...parts])
     },
-    inner,
+    inner: fieldShapeOf,
     typeOf: (key, of, model) => typeOfField(of, key, model),
   }
 }
 
-const listById = listShape(({ id }) => idText(id))
+const listById = createListShape(({ id }) => idText(id))
 
 // ---------------------------------------------------------------- components
 
 /**
  * The shape of an override, which contains fields of a layer. They are split in the same way as the layer's own fields.
  */
-const override = recordShape((field) => mergeShapeOf(field), ['guidPath', 'overrideLevel'])
-const changedLayers = listShape(
+const override = createRecordShape((field) => mergeShapeOf(field), ['guidPath', 'overrideLevel'])
+const changedLayers = createListShape(
   ({ guidPath, overrideLevel }) => `${pathText(guidPath)}~${overrideLevel ?? ''}`,
   () => override,
 )
@@ -138,25 +145,25 @@ const pathText = (path: unknown) => (path as NodeChange['guidPath'])?.guids?.map
  * Returns the shape of a component property, or of an instance's value for it. A text in `field` is merged by
  * characters, and everything else is one item.
  */
-const propertyShape = (field: 'value' | 'initialValue'): MergeShape => ({
+const createPropertyShape = (valueField: 'value' | 'initialValue'): MergeShape => ({
   split(item) {
     const parts: PartsByKey = new Map()
     if (!item) return parts
-    const { textValue, ...others } = ((item as Fields)[field] ?? {}) as Fields
+    const { textValue, ...others } = ((item as Fields)[valueField] ?? {}) as Fields
     if (textValue == null) return parts.set('rest', item)
-    return parts.set('rest', { ...item, [field]: others }).set('text', textValue)
+    return parts.set('rest', { ...item, [valueField]: others }).set('text', textValue)
   },
   join(parts, like) {
     const rest = (parts.get('rest') ?? like) as Fields
-    const [text, held] = [parts.get('text'), rest[field] as Fields | undefined]
+    const [text, held] = [parts.get('text'), rest[valueField] as Fields | undefined]
     // the text may have been replaced by a variable
-    return text && held ? { ...rest, [field]: { ...held, textValue: text } } : rest
+    return text && held ? { ...rest, [valueField]: { ...held, textValue: text } } : rest
   },
   inner: (key) => (key === 'text' ? TEXT_SHAPE : undefined),
   typeOf: (key, of) => (key === 'text' ? { type: 'TextData', isArray: false } : of),
 })
-const assignment = propertyShape('value')
-const definition = propertyShape('initialValue')
+const assignment = createPropertyShape('value')
+const definition = createPropertyShape('initialValue')
 
 // ---------------------------------------------------------------- records stored as JSON
 
@@ -188,7 +195,10 @@ const WHOLE_VALUE_KEY = ''
  * Returns the shape of plugin data that contains JSON. Its parts are those of the shape `held`. If `isOurs` doesn't
  * accept the parsed value, the data is one item.
  */
-function jsonDataShape(held: MergeShape, isOurs: (value: unknown) => boolean): MergeShape {
+function createJsonDataShape(
+  contentShape: MergeShape,
+  isKnownFormat: (value: unknown) => boolean,
+): MergeShape {
   const read = (text = ''): unknown => {
     try {
       return JSON.parse(text)
@@ -200,12 +210,14 @@ function jsonDataShape(held: MergeShape, isOurs: (value: unknown) => boolean): M
     split(entry) {
       if (!entry) return new Map()
       const value = read((entry as PluginData).value)
-      return isOurs(value) && isFlat(value) ? held.split(value) : new Map([[WHOLE_VALUE_KEY, entry]])
+      return isKnownFormat(value) && isFlat(value)
+        ? contentShape.split(value)
+        : new Map([[WHOLE_VALUE_KEY, entry]])
     },
     join: (parts, like) =>
       parts.get(WHOLE_VALUE_KEY) ?? {
         ...(like as PluginData),
-        value: JSON.stringify(held.join(parts, undefined)),
+        value: JSON.stringify(contentShape.join(parts, undefined)),
       },
     inner: () => undefined,
     typeOf: () => ({ isArray: false }),
@@ -215,10 +227,10 @@ function jsonDataShape(held: MergeShape, isOurs: (value: unknown) => boolean): M
 const pluginKey = ({ pluginID, key }: PluginData) => `${pluginID ?? ''}/${key ?? ''}`
 const socialKey = (key: string) => pluginKey({ pluginID: SOCIAL_PLUGIN_ID, key })
 const JSON_SHAPES: ReadonlyMap<string, MergeShape> = new Map([
-  [socialKey(SOCIAL_KEYS.post), jsonDataShape(jsonObjectShape, isObject)],
+  [socialKey(SOCIAL_KEYS.post), createJsonDataShape(jsonObjectShape, isObject)],
   [
     socialKey(SOCIAL_KEYS.campaigns),
-    jsonDataShape(
+    createJsonDataShape(
       listById,
       (value) => Array.isArray(value) && value.every((each) => isObject(each) && each.id),
     ),
@@ -242,59 +254,62 @@ type ListField = {
 const WHOLE = undefined
 
 /** The shape of a timeline, whose duration, playback mode and grid can be changed separately. */
-const timeline = recordShape((field) => (field === 'data' ? recordShape(() => undefined) : undefined), ['id'])
-const tracks = wrappedListShape(({ id }) => idText(id))
+const timeline = createRecordShape(
+  (field) => (field === 'data' ? createRecordShape(() => undefined) : undefined),
+  ['id'],
+)
+const tracks = createWrappedListShape(({ id }) => idText(id))
 
 const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
   textData: TEXT_SHAPE,
 
-  symbolData: recordShape((field) => (field === 'symbolOverrides' ? overrides : undefined)),
-  componentPropAssignments: listShape(
+  symbolData: createRecordShape((field) => (field === 'symbolOverrides' ? overrides : undefined)),
+  componentPropAssignments: createListShape(
     ({ defID }) => idText(defID),
     () => assignment,
   ),
-  componentPropDefs: listShape(
+  componentPropDefs: createListShape(
     ({ id }) => idText(id),
     () => definition,
   ),
-  variantPropSpecs: listShape(({ propDefId }) => idText(propDefId)),
-  stateGroupPropertyValueOrders: listShape(({ property }) => String(property ?? '')),
-  symbolLinks: listShape(({ uri }) => String(uri ?? '')),
-  instanceOverrideStash: listShape(
+  variantPropSpecs: createListShape(({ propDefId }) => idText(propDefId)),
+  stateGroupPropertyValueOrders: createListShape(({ property }) => String(property ?? '')),
+  symbolLinks: createListShape(({ uri }) => String(uri ?? '')),
+  instanceOverrideStash: createListShape(
     ({ overridePathOfSwappedInstance: path, componentKey }) => `${pathText(path)}~${componentKey ?? ''}`,
   ),
   componentPropRefs: WHOLE,
 
   variableSetModes: listById,
-  variableDataValues: wrappedListShape(({ modeID }) => idText(modeID)),
+  variableDataValues: createWrappedListShape(({ modeID }) => idText(modeID)),
   // a variable collection that extends another one is identified by its own id
-  variableModeBySetMap: wrappedListShape(({ variableSetID, variableSetExtensionID }) =>
+  variableModeBySetMap: createWrappedListShape(({ variableSetID, variableSetExtensionID }) =>
     idText(((variableSetExtensionID ?? variableSetID) as Fields | undefined)?.guid),
   ),
-  parameterConsumptionMap: wrappedListShape(({ variableField }) => String(variableField ?? '')),
-  codeSyntax: wrappedListShape(({ platform }) => String(platform ?? '')),
+  parameterConsumptionMap: createWrappedListShape(({ variableField }) => String(variableField ?? '')),
+  codeSyntax: createWrappedListShape(({ platform }) => String(platform ?? '')),
   variableScopes: WHOLE,
 
   gridRows: tracks,
   gridColumns: tracks,
   gridRowSizes: tracks,
   gridColumnSizes: tracks,
-  guides: listShape(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
+  guides: createListShape(({ guid, axis, offset }) => idText(guid) ?? `${axis ?? ''}${offset ?? ''}`),
 
   // annotations have no id, so a changed text makes a new annotation
-  annotations: listShape(({ labelV2, label, properties }) =>
+  annotations: createListShape(({ labelV2, label, properties }) =>
     String(labelV2 || label || (properties as Fields[] | undefined)?.map(({ type }) => type).join(' ') || ''),
   ),
-  annotationCategories: wrappedListShape(({ id }) => idText(id), undefined, 'items'),
+  annotationCategories: createWrappedListShape(({ id }) => idText(id), undefined, 'items'),
   annotationMeasurements: listById,
 
   // plugins that write to the same layer don't know of each other
-  pluginData: listShape(pluginKey, (key) => JSON_SHAPES.get(key)),
-  pluginRelaunchData: listShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
-  librarySubscriptions: listShape(({ libraryKey }) => String(libraryKey ?? '')),
+  pluginData: createListShape(pluginKey, (key) => JSON_SHAPES.get(key)),
+  pluginRelaunchData: createListShape(({ pluginID, command }) => `${pluginID ?? ''}/${command ?? ''}`),
+  librarySubscriptions: createListShape(({ libraryKey }) => String(libraryKey ?? '')),
 
   prototypeInteractions: listById,
-  timelineDefinitions: wrappedListShape(
+  timelineDefinitions: createWrappedListShape(
     ({ id }) => idText(id),
     () => timeline,
   ),
@@ -303,7 +318,7 @@ const MERGE_RULES: Record<ListField, MergeShape | typeof WHOLE> = {
   styleIdsForAnimation: listById,
   audioFills: listById,
   audioTracks: listById,
-  audioBeatAnalyses: listShape(({ mediaHash }) => String(mediaHash ?? '')),
+  audioBeatAnalyses: createListShape(({ mediaHash }) => String(mediaHash ?? '')),
 
   // a layer's appearance, which users choose as a whole
   fillPaints: WHOLE,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { EntryIds, findMovedEntries, findMovedValues } from './moved-entries.ts'
+import { EntryIds, findNewEntryIndices, findNewValueIndices } from './moved-entries.ts'
 
 const GONE = null
 
@@ -18,23 +18,23 @@ it.each([
   ['one comes while another changes', 'abc', 'aBcn', [0, 1, 2]],
   ['all go', 'ab', '', [GONE, GONE]],
 ])('finds entries again when %s', (_, before, after, to) => {
-  expect(findMovedValues([...before], [...after])).toEqual(to)
+  expect(findNewValueIndices([...before], [...after])).toEqual(to)
 })
 
 it('compares entries by their values, where a missing value equals the default', () => {
   const red = { color: { r: 1 } }
   const blue = { color: { b: 1 } }
-  expect(findMovedEntries([red, blue], [{ ...blue, visible: true, opacity: 1 }])).toEqual([null, 0])
+  expect(findNewEntryIndices([red, blue], [{ ...blue, visible: true, opacity: 1 }])).toEqual([null, 0])
 })
 
 it('keeps the id of an entry while it changes, and uses no id twice', () => {
   const names = new EntryIds()
   const [a, b, c] = [{ at: 1 }, { at: 2 }, { at: 3 }]
-  const [first, second, third] = names.idsFor([a, b, c])
+  const [first, second, third] = names.assignIds([a, b, c])
   const changed = { at: 20 }
-  expect(names.idsFor([a, changed, c])).toEqual([first, second, third])
-  expect(names.idsFor([changed, c])).toEqual([second, third])
-  const back = names.idsFor([a, changed, c])
+  expect(names.assignIds([a, changed, c])).toEqual([first, second, third])
+  expect(names.assignIds([changed, c])).toEqual([second, third])
+  const back = names.assignIds([a, changed, c])
   expect(back.slice(1)).toEqual([second, third])
   expect([first, second, third]).not.toContain(back[0])
 })

@@ -1,4 +1,4 @@
-import { sameValue } from './schema-values.ts'
+import { deepEqual } from './schema-values.ts'
 
 /**
  * Finds each entry of a list again after the list was changed. Fills, effects and similar entries have no ids, so
@@ -8,13 +8,13 @@ import { sameValue } from './schema-values.ts'
 /** The values of a fill or an effect that doesn't store them. */
 const DEFAULT_VALUES = { type: 'SOLID', visible: true, opacity: 1, blendMode: 'NORMAL' }
 const isSameEntry = (a: object, b: object) =>
-  a === b || sameValue({ ...DEFAULT_VALUES, ...a }, { ...DEFAULT_VALUES, ...b })
+  a === b || deepEqual({ ...DEFAULT_VALUES, ...a }, { ...DEFAULT_VALUES, ...b })
 
 /**
  * Returns the new index of each entry of `before`, or null if it was removed. An entry whose values were changed keeps
  * its index if possible.
  */
-export function findMovedEntries(before: readonly object[], after: readonly object[]): (number | null)[] {
+export function findNewEntryIndices(before: readonly object[], after: readonly object[]): (number | null)[] {
   const known: object[] = []
   const looks = (entry: object) => {
     const at = known.findIndex((each) => isSameEntry(each, entry))
@@ -22,14 +22,14 @@ export function findMovedEntries(before: readonly object[], after: readonly obje
   }
   // unchanged lists are recognised by their objects, since comparing the values takes longest
   const isWhole = before.length === after.length && before.every((entry, at) => entry === after[at])
-  return isWhole ? [...before.keys()] : findMovedValues(before.map(looks), after.map(looks))
+  return isWhole ? [...before.keys()] : findNewValueIndices(before.map(looks), after.map(looks))
 }
 
 /**
  * Returns the new index of each entry, as `findMovedEntries` does, for entries that are represented by one comparable
  * value each.
  */
-export function findMovedValues(
+export function findNewValueIndices(
   before: readonly (string | number)[],
   after: readonly (string | number)[],
 ): (number | null)[] {
@@ -79,12 +79,13 @@ export class EntryIds {
    * Returns the ids of the entries in a list. `owner` says whose list it is, for example which layer's. The entries of
    * another owner get the previous ids in turn, so that a panel can reuse its rows.
    */
-  idsFor(list: readonly object[], owner = ''): readonly number[] {
-    if (list === this.#list && owner === this.#owner) return this.#names
-    const names: (number | undefined)[] = list.map(() => undefined)
-    const to = owner === this.#owner ? findMovedEntries(this.#list, list) : [...this.#names.keys()]
-    for (const [from, at] of to.entries()) if (at !== null && at < list.length) names[at] = this.#names[from]
-    this.#list = list
+  assignIds(entries: readonly object[], owner = ''): readonly number[] {
+    if (entries === this.#list && owner === this.#owner) return this.#names
+    const names: (number | undefined)[] = entries.map(() => undefined)
+    const to = owner === this.#owner ? findNewEntryIndices(this.#list, entries) : [...this.#names.keys()]
+    for (const [from, at] of to.entries())
+      if (at !== null && at < entries.length) names[at] = this.#names[from]
+    this.#list = entries
     this.#owner = owner
     return (this.#names = names.map((name) => name ?? this.#made++))
   }

@@ -41,10 +41,16 @@ export interface NewDocumentOptions {
 
 /** Returns the first message of a new document, which creates its pages. */
 export function newDocumentMessage(options: NewDocumentOptions = {}): Message {
-  return { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges: newDocumentNodes(options), blobs: [] }
+  return {
+    type: 'NODE_CHANGES',
+    sessionID: 0,
+    ackID: 0,
+    nodeChanges: createDocumentNodes(options),
+    blobs: [],
+  }
 }
 
-export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[] {
+export function createDocumentNodes(options: NewDocumentOptions = {}): NodeChange[] {
   const { pageName, libraries = [], thumbnail = false } = options
   const document: NodeChange = {
     guid: DOCUMENT_GUID,
@@ -59,7 +65,7 @@ export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[]
   if (thumbnail !== false) document.thumbnailInfo = { nodeID: THUMBNAIL_FRAME_GUID, thumbnailVersion: '' }
   return [
     document,
-    firstPage(pageName),
+    createFirstPage(pageName),
     {
       guid: INTERNAL_CANVAS_GUID,
       phase: 'CREATED',
@@ -69,11 +75,13 @@ export function newDocumentNodes(options: NewDocumentOptions = {}): NodeChange[]
       internalOnly: true,
       visible: false,
     },
-    ...(thumbnail === false ? [] : thumbnailNodes(THUMBNAIL_BACKGROUNDS[backgroundIndex(thumbnail)])),
+    ...(thumbnail === false
+      ? []
+      : createThumbnailNodes(THUMBNAIL_BACKGROUNDS[chooseBackgroundIndex(thumbnail)])),
   ]
 }
 
-export const firstPage = (name = 'Page 1'): NodeChange => ({
+export const createFirstPage = (name = 'Page 1'): NodeChange => ({
   guid: FIRST_PAGE_GUID,
   phase: 'CREATED',
   type: 'CANVAS',
@@ -95,11 +103,11 @@ export function restoreDocumentRoot(document: Message): Message {
   const { nodeChanges = [] } = document
   if (nodeChanges.some(isDocumentRoot) || !nodeChanges.some(isPage)) return document
   const others = nodeChanges.filter(({ guid }) => guid && guidKey(guid) !== DOCUMENT)
-  return { ...document, nodeChanges: [newDocumentNodes()[0]!, ...others] }
+  return { ...document, nodeChanges: [createDocumentNodes()[0]!, ...others] }
 }
 
 /** Returns the page for the document's thumbnail, and the frame on it that shows the thumbnail. */
-export function thumbnailNodes(background: Paint): NodeChange[] {
+export function createThumbnailNodes(background: Paint): NodeChange[] {
   return [
     { guid: THUMBNAIL_PAGE_GUID, phase: 'CREATED', type: 'CANVAS', name: 'Thumbnail', ...pageFields('P') },
     {
@@ -124,7 +132,7 @@ const pageFields = (position: string): NodeChange => ({
   backgroundEnabled: true,
 })
 
-function backgroundIndex(choice: number | true): number {
+function chooseBackgroundIndex(choice: number | true): number {
   const count = THUMBNAIL_BACKGROUNDS.length
   const index =
     typeof choice === 'number' && Number.isFinite(choice) ? Math.trunc(choice) : Math.random() * count
@@ -135,16 +143,16 @@ function solidPaint(color: string): Paint {
   return { type: 'SOLID', color: parseHexColor(color), opacity: 1, visible: true, blendMode: 'NORMAL' }
 }
 
-function diagonalGradient(from: string, to: string): Paint {
+function diagonalGradient(startHex: string, endHex: string): Paint {
   return {
     type: 'GRADIENT_LINEAR',
-    color: parseHexColor(from),
+    color: parseHexColor(startHex),
     opacity: 1,
     visible: true,
     blendMode: 'NORMAL',
     stops: [
-      { color: parseHexColor(from), position: 0 },
-      { color: parseHexColor(to), position: 1 },
+      { color: parseHexColor(startHex), position: 0 },
+      { color: parseHexColor(endHex), position: 1 },
     ],
     transform: { m00: 0.5, m01: 0.5, m02: 0, m10: -0.5, m11: 0.5, m12: 0.5 },
   }

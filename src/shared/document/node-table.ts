@@ -19,7 +19,7 @@ import { isChangeWithoutBlobs } from './fields.ts'
 import { destroysDocumentRoot } from './layer-kinds.ts'
 import { createItemMerger } from './merge-items.ts'
 import { restoreDocumentRoot } from './new-document.ts'
-import { rebaseBlobIndices, walkValue } from './schema-values.ts'
+import { mapBlobIndices, visitNestedValues } from './schema-values.ts'
 
 /** Counts what happened when one or more messages were applied. */
 export class ApplyReport {
@@ -112,18 +112,18 @@ export class NodeTable {
 
   private mergeChange(existing: NodeChange, change: NodeChange, report: ApplyReport): NodeChange {
     const record = toRecord(existing, false)
-    copyFields(change, record, (name) => name === 'guid' || DERIVED.has(name))
+    copyRecordFields(change, record, (name) => name === 'guid' || DERIVED.has(name))
     for (const id of change.clearedFields ?? []) {
       const name = nodeFieldName(id, this.model)
       if (name === undefined || UNCLEARABLE.has(name)) report.invalidClears++
       else delete (record as Record<string, unknown>)[name]
     }
-    if (this.derivedDataVersion === DERIVED_DATA_VERSION) keepComputedGlyphs(existing, record)
+    if (this.derivedDataVersion === DERIVED_DATA_VERSION) copyComputedGlyphs(existing, record)
     return record
   }
 
   /** Returns the ids of all nodes: first the document's tree, then nodes whose parent doesn't exist, then cycles. */
-  orderedKeys(): GuidText[] {
+  keysInTreeOrder(): GuidText[] {
     const children = new Map<GuidText, Entry[]>()
     const roots: Entry[] = []
     for (const [key, node] of this.nodes) {
@@ -159,10 +159,10 @@ export class NodeTable {
 
   /** Yields the records in the order in which a snapshot stores them. `dense` collects the blobs that they refer to. */
   *snapshotNodes(options: SnapshotOptions = {}, dense = this.createMessageBlobs()): Generator<NodeChange> {
-    for (const key of this.orderedKeys()) {
+    for (const key of this.keysInTreeOrder()) {
       const node = this.nodes.get(key)!
       const kept = options.keepDerived ? node : withoutDerived(node)
-      yield this.blobs.size > 0 ? rebaseBlobIndices(this.model, kept, dense.index) : kept
+      yield this.blobs.size > 0 ? mapBlobIndices(this.model, kept, dense.index) : kept
     }
   }
 
@@ -200,18 +200,18 @@ export class NodeTable {
    * Returns the ids of all images, videos and sounds that the document uses. An id is the hash of the file's contents.
    */
   imageHashes(): Set<string> {
-    return imageHashes(this.nodes.values(), this.model)
+    return collectMediaHashes(this.nodes.values(), this.model)
   }
 }
 
 /** Returns the ids of all images, videos and sounds that a message uses. An id is the hash of the file's contents. */
 export const messageImageHashes = (message: Message, model: SchemaModel = MODEL): Set<string> =>
-  imageHashes(message.nodeChanges ?? [], model)
+  collectMediaHashes(message.nodeChanges ?? [], model)
 
 const MEDIA: ReadonlySet<string> = new Set(['Image', 'Video', 'AudioFill'])
 const BLOB_ID = /^[0-9a-f]{40}$/
 
-function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<string> {
+function collectMediaHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<string> {
   const hashes = new Set<string>()
   const visit = (_: string, { hash, mediaHash }: Record<string, unknown>) => {
     if (hash instanceof Uint8Array && hash.length > 0) hashes.add(hex(hash))
@@ -219,7 +219,7 @@ function imageHashes(nodes: Iterable<NodeChange>, model: SchemaModel): Set<strin
     if (typeof mediaHash === 'string' && BLOB_ID.test(mediaHash)) hashes.add(mediaHash)
   }
   for (const node of nodes)
-    if (!isChangeWithoutBlobs(node)) walkValue(model, 'NodeChange', node, MEDIA, visit)
+    if (!isChangeWithoutBlobs(node)) visitNestedValues(model, 'NodeChange', node, MEDIA, visit)
   return hashes
 }
 
@@ -237,10 +237,10 @@ const GLYPH_FIELDS = ['textData', ...TEXT_PROPERTIES] as const
  * missing on this device, they couldn't be computed again. Glyphs inside instances are always kept: the engine
  * recognises and ignores outdated ones.
  */
-function keepComputedGlyphs(old: NodeChange, record: NodeChange) {
-  if (old.derivedSymbolData) record.derivedSymbolData = old.derivedSymbolData
-  if (old.derivedTextData && GLYPH_FIELDS.every((field) => record[field] === old[field]))
-    record.derivedTextData = old.derivedTextData
+function copyComputedGlyphs(from: NodeChange, to: NodeChange) {
+  if (from.derivedSymbolData) to.derivedSymbolData = from.derivedSymbolData
+  if (from.derivedTextData && GLYPH_FIELDS.every((field) => to[field] === from[field]))
+    to.derivedTextData = from.derivedTextData
 }
 
 /**
@@ -249,11 +249,11 @@ function keepComputedGlyphs(old: NodeChange, record: NodeChange) {
  */
 function toRecord(change: NodeChange, keepDerived: boolean): NodeChange {
   const record: NodeChange = {}
-  copyFields(change, record, (name) => !keepDerived && DERIVED.has(name))
+  copyRecordFields(change, record, (name) => !keepDerived && DERIVED.has(name))
   return record
 }
 
-function copyFields(from: NodeChange, to: NodeChange, skip: (name: string) => boolean) {
+function copyRecordFields(from: NodeChange, to: NodeChange, skip: (name: string) => boolean) {
   const [source, target] = [from as Record<string, unknown>, to as Record<string, unknown>]
   for (const name in source) {
     if (name === 'phase' || name === 'clearedFields' || source[name] == null || skip(name)) continue
@@ -276,17 +276,17 @@ export const toCreation = (node: NodeChange): NodeChange => ({ guid: node.guid, 
  */
 export function restoreFieldsWithMissingBlobs(
   change: NodeChange,
-  rebased: NodeChange,
+  convertedChange: NodeChange,
   existing: NodeChange,
-  isMissing: (index: number) => boolean,
+  isBlobMissing: (index: number) => boolean,
   model: SchemaModel = MODEL,
 ): NodeChange {
-  const result = { ...rebased } as Record<string, unknown>
-  for (const name of Object.keys(rebased)) {
+  const result = { ...convertedChange } as Record<string, unknown>
+  for (const name of Object.keys(convertedChange)) {
     const old = existing[name as keyof NodeChange]
     if (old === undefined) continue
-    rebaseBlobIndices(model, { [name]: change[name as keyof NodeChange] }, (index) => {
-      if (isMissing(index)) result[name] = old
+    mapBlobIndices(model, { [name]: change[name as keyof NodeChange] }, (index) => {
+      if (isBlobMissing(index)) result[name] = old
       return index
     })
   }
@@ -310,7 +310,7 @@ class IncomingBlobs {
    */
   convertIndices(change: NodeChange, model: SchemaModel, existing?: NodeChange): NodeChange {
     let missing = false
-    const rebased = rebaseBlobIndices(model, change, (index) => {
+    const rebased = mapBlobIndices(model, change, (index) => {
       const pooled = this.index(index)
       missing ||= this.bad.has(index)
       return pooled

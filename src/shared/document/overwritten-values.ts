@@ -17,7 +17,7 @@ import { computedFieldsByLayer } from './computed-fields.ts'
 import { isRepeatedChange } from './merge-flags.ts'
 import { mergeShapeOf } from './merge-rules.ts'
 import { changedFieldNames } from './pending-changes.ts'
-import { rebaseBlobIndices } from './schema-values.ts'
+import { mapBlobIndices } from './schema-values.ts'
 
 /** The first value that unacknowledged changes give to each field, by layer. */
 export type FirstValues = Map<GuidText, NodeChange>
@@ -31,7 +31,7 @@ export const isReplacedAsWhole = (field: string): boolean =>
 /** Whether a value refers to binary data (blobs) in its message, as the shapes of paths do. */
 function refersToBlobs(field: string, value: unknown): boolean {
   let names = false
-  rebaseBlobIndices(MODEL, { [field]: value }, (index) => {
+  mapBlobIndices(MODEL, { [field]: value }, (index) => {
     names = true
     return index
   })
@@ -46,9 +46,9 @@ export const areIndependent = (values: Partial<NodeChange>): boolean =>
   Object.entries(values).every(([field, value]) => !IGNORED_FIELDS.has(field) && !refersToBlobs(field, value))
 
 /** Returns the part of a change that sets or clears certain fields. */
-function pickFields(change: NodeChange, isMeant: (field: string) => boolean): NodeChange {
-  const clearedFields = change.clearedFields?.filter((id) => isMeant(nodeFieldName(id) ?? ''))
-  const given = Object.entries(change).filter(([name]) => name !== 'clearedFields' && isMeant(name))
+function pickFields(change: NodeChange, isIncluded: (field: string) => boolean): NodeChange {
+  const clearedFields = change.clearedFields?.filter((id) => isIncluded(nodeFieldName(id) ?? ''))
+  const given = Object.entries(change).filter(([name]) => name !== 'clearedFields' && isIncluded(name))
   return { guid: change.guid, ...Object.fromEntries(given), ...(clearedFields?.length && { clearedFields }) }
 }
 
@@ -77,14 +77,14 @@ function valuesSetByUser(message: Message): [GuidText, NodeChange][] {
 }
 
 /** Adds the values of a later change. A field that already has a first value keeps it. */
-export function addFirstValues(firsts: FirstValues, message: Message): FirstValues {
+export function addFirstValues(firstValues: FirstValues, message: Message): FirstValues {
   for (const [key, change] of valuesSetByUser(message)) {
-    const { clearedFields = [], ...known } = firsts.get(key) ?? {}
+    const { clearedFields = [], ...known } = firstValues.get(key) ?? {}
     const names = new Set(changedFieldNames({ ...known, clearedFields }))
     const { clearedFields: cleared = [], ...more } = pickFields(change, (field) => !names.has(field))
-    firsts.set(key, { ...known, ...more, clearedFields: [...clearedFields, ...cleared] })
+    firstValues.set(key, { ...known, ...more, clearedFields: [...clearedFields, ...cleared] })
   }
-  return firsts
+  return firstValues
 }
 
 /**
@@ -106,15 +106,15 @@ export function deletedLayersIn({ nodeChanges = [] }: Message): Set<GuidText> {
  * new layers that merging has put into another parent than `theirs` says.
  */
 export function addOverwrittenValues(
-  remaining: Uint8Array | undefined,
-  theirs: Uint8Array,
+  remainingChange: Uint8Array | undefined,
+  incomingChange: Uint8Array,
   getFirstValues: () => FirstValues,
-  rehoused: ReadonlySet<GuidText> = new Set(),
+  reparentedLayers: ReadonlySet<GuidText> = new Set(),
 ): Uint8Array | undefined {
-  if (remaining === theirs && rehoused.size === 0) return remaining
-  const whole = decodeMessage(theirs)
-  const message: Message = remaining
-    ? decodeMessage(remaining)
+  if (remainingChange === incomingChange && reparentedLayers.size === 0) return remainingChange
+  const whole = decodeMessage(incomingChange)
+  const message: Message = remainingChange
+    ? decodeMessage(remainingChange)
     : { ...whole, nodeChanges: [], itemChanges: [], blobs: [] }
   const waiting = getFirstValues()
   const overruled: Overruled[] = valuesSetByUser(whole).flatMap(([key, change]) => {
@@ -129,8 +129,8 @@ export function addOverwrittenValues(
   for (const key of deletedLayersIn(whole))
     if (!stillRemoved.has(key)) overruled.push({ theirs: { guid: parseGuid(key), phase: 'REMOVED' } })
   for (const { guid, phase, parentIndex, transform } of whole.nodeChanges ?? [])
-    if (phase === 'CREATED' && guid && rehoused.has(guidKey(guid)))
+    if (phase === 'CREATED' && guid && reparentedLayers.has(guidKey(guid)))
       overruled.push({ theirs: { guid, parentIndex, transform } })
-  if (overruled.length === 0) return remaining
+  if (overruled.length === 0) return remainingChange
   return encodeMessage({ ...message, overruled: [...(message.overruled ?? []), ...overruled] })
 }

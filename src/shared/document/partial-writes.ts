@@ -1,7 +1,7 @@
 import { isObject } from '../json.ts'
-import { matchStopVariables } from '../look/gradient-stop-variables.ts'
+import { transferStopVariables } from '../look/gradient-stop-variables.ts'
 import { type EngineNodeChange, MODEL, NATIVE_TYPES } from '../schema/index.ts'
-import { sameValue } from './schema-values.ts'
+import { deepEqual } from './schema-values.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
@@ -49,35 +49,56 @@ const DEPENDENT_FIELDS: Readonly<Record<string, readonly string[]>> = {
  * write if it had changed nothing, and `given` is what it wrote. Only the differences between the two are applied, and
  * everything else in `old` stays. `type` is the schema type of the record, or of each record in a list.
  */
-export function applyPartialWrite<Value>(type: string, old: Value, untouched: unknown, given: Value): Value {
-  if (!isChangedByWriter(old, untouched, given)) return old
-  if (!MODEL.has(type)) return given
-  if (Array.isArray(old) && Array.isArray(untouched) && Array.isArray(given))
-    return applyToList(type, old, untouched, given) as Value
+export function applyPartialWrite<Value>(
+  type: string,
+  fullValue: Value,
+  partialBefore: unknown,
+  partialAfter: Value,
+): Value {
+  if (!isChangedByWriter(fullValue, partialBefore, partialAfter)) return fullValue
+  if (!MODEL.has(type)) return partialAfter
+  if (Array.isArray(fullValue) && Array.isArray(partialBefore) && Array.isArray(partialAfter))
+    return applyPartialWriteToList(type, fullValue, partialBefore, partialAfter) as Value
   const isRecord = MODEL.definition(type).kind === 'MESSAGE' && type !== 'VariableData'
-  if (!isRecord || !isObject(old) || !isObject(untouched) || !isObject(given)) return given
-  return isSimilarKind(type, untouched, given) ? (applyToRecord(type, old, untouched, given) as Value) : given
+  if (!isRecord || !isObject(fullValue) || !isObject(partialBefore) || !isObject(partialAfter))
+    return partialAfter
+  return isSimilarKind(type, partialBefore, partialAfter)
+    ? (applyPartialWriteToRecord(type, fullValue, partialBefore, partialAfter) as Value)
+    : partialAfter
 }
 
-const isChangedByWriter = (old: unknown, untouched: unknown, given: unknown) =>
-  !sameValue(untouched, given) && !sameValue(old, given)
+const isChangedByWriter = (fullValue: unknown, partialBefore: unknown, partialAfter: unknown) =>
+  !deepEqual(partialBefore, partialAfter) && !deepEqual(fullValue, partialAfter)
 
-function applyToRecord(type: string, old: Fields, untouched: Fields, given: Fields): Fields {
+function applyPartialWriteToRecord(
+  type: string,
+  fullRecord: Fields,
+  partialBefore: Fields,
+  partialAfter: Fields,
+): Fields {
   const { byName } = MODEL.definition(type)
-  const result: Record<string, unknown> = { ...old }
-  const isChanged = (name: string) => isChangedByWriter(old[name], untouched[name], given[name])
-  const changed = [...new Set([...Object.keys(untouched), ...Object.keys(given)])].filter(isChanged)
+  const result: Record<string, unknown> = { ...fullRecord }
+  const isChanged = (name: string) =>
+    isChangedByWriter(fullRecord[name], partialBefore[name], partialAfter[name])
+  const changed = [...new Set([...Object.keys(partialBefore), ...Object.keys(partialAfter)])].filter(
+    isChanged,
+  )
   for (const name of changed) {
-    const value = applyPartialWrite(byName.get(name)?.type ?? '', old[name], untouched[name], given[name])
+    const value = applyPartialWrite(
+      byName.get(name)?.type ?? '',
+      fullRecord[name],
+      partialBefore[name],
+      partialAfter[name],
+    )
     if (value === undefined) delete result[name]
     else result[name] = value
   }
   for (const name of changed)
-    for (const other of outdatedFieldsOf(name, untouched[name], given[name]))
+    for (const other of fieldsInvalidatedBy(name, partialBefore[name], partialAfter[name]))
       if (!isChanged(other)) delete result[other]
   // each stop of a gradient has its own variable
-  if (old.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
-    const stopsVar = matchStopVariables(old as Paint, (result as Paint).stops ?? [])
+  if (fullRecord.stopsVar && changed.includes('stops') && !isChanged('stopsVar')) {
+    const stopsVar = transferStopVariables(fullRecord as Paint, (result as Paint).stops ?? [])
     if (stopsVar) result.stopsVar = stopsVar
   }
   return result
@@ -87,21 +108,26 @@ function applyToRecord(type: string, old: Fields, untouched: Fields, given: Fiel
  * Returns the fields that become invalid when this field gets another value, for example the variable that it was bound
  * to.
  */
-function outdatedFieldsOf(name: string, was: unknown, is: unknown): readonly string[] {
-  if (!isObject(was) || !isObject(is) || !('x' in is))
-    return [`${name}Var`, ...(DEPENDENT_FIELDS[name] ?? [])]
+function fieldsInvalidatedBy(fieldName: string, before: unknown, after: unknown): readonly string[] {
+  if (!isObject(before) || !isObject(after) || !('x' in after))
+    return [`${fieldName}Var`, ...(DEPENDENT_FIELDS[fieldName] ?? [])]
   // `x` and `y` have a variable each
   return ['x', 'y']
-    .filter((axis) => was[axis] !== is[axis])
-    .map((axis) => (name === 'offset' ? `${axis}Var` : `${name}${axis.toUpperCase()}Var`))
+    .filter((axis) => before[axis] !== after[axis])
+    .map((axis) => (fieldName === 'offset' ? `${axis}Var` : `${fieldName}${axis.toUpperCase()}Var`))
 }
 
-function applyToList(type: string, old: unknown[], untouched: unknown[], given: unknown[]): unknown[] {
-  if (NATIVE_TYPES.has(type)) return given
-  const places = formerIndicesOf(type, untouched, given)
-  return given.map((each, i) => {
+function applyPartialWriteToList(
+  type: string,
+  fullList: unknown[],
+  partialBefore: unknown[],
+  partialAfter: unknown[],
+): unknown[] {
+  if (NATIVE_TYPES.has(type)) return partialAfter
+  const places = matchFormerIndices(type, partialBefore, partialAfter)
+  return partialAfter.map((each, i) => {
     const place = places[i]
-    return place === undefined ? each : applyPartialWrite(type, old[place], untouched[place], each)
+    return place === undefined ? each : applyPartialWrite(type, fullList[place], partialBefore[place], each)
   })
 }
 
@@ -109,19 +135,19 @@ function applyToList(type: string, old: unknown[], untouched: unknown[], given: 
  * Returns the former index of each item in a list, or undefined for new items. A changed item is matched with the
  * former one that differs from it in the fewest fields.
  */
-function formerIndicesOf(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
+function matchFormerIndices(type: string, untouched: readonly unknown[], given: readonly unknown[]) {
   const free = new Set(untouched.keys())
   const shift = untouched.length - given.length
   // Most lists are changed in one place, so the items before and after it are found by their distance from the start or
   // the end.
   const places = given.map((each, i) =>
-    [i, i + shift].find((place) => sameValue(untouched[place], each) && free.delete(place)),
+    [i, i + shift].find((place) => deepEqual(untouched[place], each) && free.delete(place)),
   )
   const pairs = given.flatMap((each, i) =>
     places[i] === undefined
       ? [...free]
           .filter((place) => isSimilarKind(type, untouched[place], each))
-          .map((place) => ({ i, place, differences: countDifferences(untouched[place], each) }))
+          .map((place) => ({ i, place, differences: countDifferingFields(untouched[place], each) }))
       : [],
   )
   for (const { i, place } of pairs.sort((a, b) => a.differences - b.differences))
@@ -129,10 +155,10 @@ function formerIndicesOf(type: string, untouched: readonly unknown[], given: rea
   return places
 }
 
-function countDifferences(untouched: unknown, given: unknown): number {
-  if (!isObject(untouched) || !isObject(given)) return sameValue(untouched, given) ? 0 : 1
-  const names = new Set([...Object.keys(untouched), ...Object.keys(given)])
-  return [...names].filter((name) => !sameValue(untouched[name], given[name])).length
+function countDifferingFields(before: unknown, after: unknown): number {
+  if (!isObject(before) || !isObject(after)) return deepEqual(before, after) ? 0 : 1
+  const names = new Set([...Object.keys(before), ...Object.keys(after)])
+  return [...names].filter((name) => !deepEqual(before[name], after[name])).length
 }
 
 function isSimilarKind(type: string, a: unknown, b: unknown): boolean {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, encodeMessage, type Message, MODEL, type NodeChange } from '../schema/index.ts'
-import { changedItems, textsBefore } from './merge-items.ts'
+import { changedItemKeys, previousTexts } from './merge-items.ts'
 import { NodeTable } from './node-table.ts'
 import { collectChangedFields, removePendingFields } from './pending-changes.ts'
 
@@ -120,7 +120,7 @@ test('keeps the changes of two people to a timeline, its sounds and plugin data'
     const itemChanges = (['timelineDefinitions', 'audioFills', 'pluginData'] as const).map((field) => ({
       guid: id(1),
       field,
-      keys: changedItems(field, before[field], fields[field])!,
+      keys: changedItemKeys(field, before[field], fields[field])!,
     }))
     table.apply({ ...message({ guid: id(1), ...fields }), itemChanges })
   }
@@ -141,8 +141,8 @@ test('keeps the characters of two people who type in the text of one component p
     const table = NodeTable.fromMessage(message({ guid: id(1), phase: 'CREATED', ...before }))
     const [field] = Object.keys(before) as ['componentPropAssignments']
     for (const change of changes) {
-      const keys = changedItems(field, before[field], change[field])!
-      const texts = textsBefore(field, before[field], keys)
+      const keys = changedItemKeys(field, before[field], change[field])!
+      const texts = previousTexts(field, before[field], keys)
       const itemChanges = [{ guid: id(1), field, keys, texts }]
       table.apply({ ...message({ guid: id(1), ...change }), itemChanges })
     }

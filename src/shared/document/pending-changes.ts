@@ -11,18 +11,21 @@ import {
 } from '../schema/index.ts'
 import { hasChangedParts, itemChangesByNode } from './merge-items.ts'
 import { NodeTable, toCreation } from './node-table.ts'
-import { rebaseBlobIndices } from './schema-values.ts'
+import { mapBlobIndices } from './schema-values.ts'
 
 /**
  * The fields that changes set or clear, by layer. "*" means that the layer itself was created or removed, and
  * "field#key" means a single item of a field.
  */
-export type Touched = Map<GuidText, Set<string>>
+export type ChangedFieldsByLayer = Map<GuidText, Set<string>>
 
 const META: ReadonlySet<string> = new Set(['guid', 'phase', 'clearedFields'])
 
 /** Collects the fields that a message changes, and adds them to `into`. */
-export function collectChangedFields(message: Message, into: Touched = new Map()): Touched {
+export function collectChangedFields(
+  message: Message,
+  into: ChangedFieldsByLayer = new Map(),
+): ChangedFieldsByLayer {
   const itemChanges = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid) continue
@@ -50,15 +53,18 @@ export const changedFieldNames = (change: NodeChange): string[] => [
  * service will apply the local changes later, so their values win. Returns the same bytes if nothing was left out, and
  * undefined if nothing remains.
  */
-export function removePendingFields(bytes: Uint8Array, touched: Touched): Uint8Array | undefined {
-  if (touched.size === 0) return bytes
-  const message = decodeMessage(bytes)
+export function removePendingFields(
+  encodedMessage: Uint8Array,
+  pendingFields: ChangedFieldsByLayer,
+): Uint8Array | undefined {
+  if (pendingFields.size === 0) return encodedMessage
+  const message = decodeMessage(encodedMessage)
   let cut = false
   const nodeChanges: NodeChange[] = []
   const byNode = itemChangesByNode(message)
   for (const change of message.nodeChanges ?? []) {
     const key = change.guid ? guidKey(change.guid) : ''
-    const fields = touched.get(key)
+    const fields = pendingFields.get(key)
     const kept = !fields ? change : removeFields(change, fields)
     if (kept !== change) cut = true
     if (kept) nodeChanges.push(kept)
@@ -67,7 +73,7 @@ export function removePendingFields(bytes: Uint8Array, touched: Touched): Uint8A
     byNode.set(key, narrowed)
     cut = true
   }
-  if (!cut) return bytes
+  if (!cut) return encodedMessage
   const itemChanges = byNode.size > 0 ? [...byNode.values()].flat() : undefined
   return nodeChanges.length > 0 ? encodeMessage({ ...message, nodeChanges, itemChanges }) : undefined
 }
@@ -77,23 +83,23 @@ export function removePendingFields(bytes: Uint8Array, touched: Touched): Uint8A
  * whole layer on this client, but the service will apply the unacknowledged local changes to the new layer.
  */
 export function reapplyPendingToRecreated(
-  bytes: Uint8Array,
-  touched: Touched,
-  waiting: () => Iterable<Uint8Array>,
+  encodedMessage: Uint8Array,
+  pendingFields: ChangedFieldsByLayer,
+  getPendingMessages: () => Iterable<Uint8Array>,
 ): Uint8Array {
-  const message = decodeMessage(bytes)
+  const message = decodeMessage(encodedMessage)
   const remade = message.nodeChanges?.filter(
-    ({ phase, guid }) => phase === 'CREATED' && guid && touched.has(guidKey(guid)),
+    ({ phase, guid }) => phase === 'CREATED' && guid && pendingFields.has(guidKey(guid)),
   )
-  if (!remade?.length) return bytes
+  if (!remade?.length) return encodedMessage
   const table = NodeTable.fromMessage({ nodeChanges: remade, blobs: message.blobs })
-  for (const own of waiting()) table.apply(decodeMessage(own))
+  for (const own of getPendingMessages()) table.apply(decodeMessage(own))
   const blobs = [...(message.blobs ?? [])]
   const appended = (index: number) => blobs.push({ bytes: table.blob(index)! }) - 1
   const changed = new Set(remade)
   const nodeChanges = message.nodeChanges!.map((change) => {
     const record = changed.has(change) && table.get(change.guid!)
-    return record ? rebaseBlobIndices(MODEL, toCreation(record), appended) : change
+    return record ? mapBlobIndices(MODEL, toCreation(record), appended) : change
   })
   return encodeMessage({ ...message, nodeChanges, blobs })
 }
@@ -104,22 +110,22 @@ export function reapplyPendingToRecreated(
  */
 function removePendingItems(
   change: NodeChange,
-  meant: readonly ItemChange[],
-  touched: ReadonlySet<string>,
+  itemChanges: readonly ItemChange[],
+  pendingFields: ReadonlySet<string>,
 ): ItemChange[] | null {
   let narrowed: ItemChange[] | null = null
   for (const field of changedFieldNames(change)) {
-    const waiting = [...touched].flatMap((name) =>
+    const waiting = [...pendingFields].flatMap((name) =>
       name.startsWith(`${field}#`) ? [name.slice(field.length + 1)] : [],
     )
     if (waiting.length === 0) continue
     // a change that doesn't list its items changes all of them
     const whole: ItemChange = { others: true }
-    const { keys = [], others, texts } = meant.find((each) => each.field === field) ?? whole
+    const { keys = [], others, texts } = itemChanges.find((each) => each.field === field) ?? whole
     const left = others
       ? [...keys, ...waiting]
       : keys.filter((key) => !waiting.includes(key) && !hasChangedParts(key, keys))
-    const rest: ItemChange[] = (narrowed ?? meant).filter((each) => each.field !== field)
+    const rest: ItemChange[] = (narrowed ?? itemChanges).filter((each) => each.field !== field)
     const apart = texts?.filter(({ key = '' }) => !waiting.includes(key))
     narrowed = [...rest, { guid: change.guid, field, keys: left, others, ...(apart && { texts: apart }) }]
   }

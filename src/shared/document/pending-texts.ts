@@ -11,8 +11,8 @@ import {
   type TextBase,
   type TextData,
 } from '../schema/index.ts'
-import { isSame, mergeText } from '../text/merge-text.ts'
-import { wouldMixWords } from '../text/merge-undo.ts'
+import { isEqualIgnoringEmpty, mergeText } from '../text/merge-text.ts'
+import { wouldMergeMixWords } from '../text/merge-undo.ts'
 import {
   itemAt,
   mergeItems,
@@ -77,16 +77,16 @@ const locationKey = ({ guid, field, key }: TextLocation) => `${guidKey(guid)}/${
 const typedTextsCache = new WeakMap<Message, [key: string, place: TextLocation][]>()
 
 /** Returns the texts that a message changes character by character. */
-function typedTextsIn(message: Message): [key: string, place: TextLocation][] {
+function mergeableTextsIn(message: Message): [key: string, place: TextLocation][] {
   let places = typedTextsCache.get(message)
   if (!places) {
-    places = readTypedTexts(message).map((place) => [locationKey(place), place])
+    places = readMergeableTexts(message).map((place) => [locationKey(place), place])
     typedTextsCache.set(message, places)
   }
   return places
 }
 
-function readTypedTexts({ nodeChanges = [], itemChanges = [] }: Message): TextLocation[] {
+function readMergeableTexts({ nodeChanges = [], itemChanges = [] }: Message): TextLocation[] {
   return itemChanges.flatMap(({ guid, field = '', texts = [] }) => {
     const isChanged = guid && nodeChanges.some((each) => isSameGuid(each.guid, guid) && field in each)
     if (!isChanged) return []
@@ -104,7 +104,7 @@ function readTypedTexts({ nodeChanges = [], itemChanges = [] }: Message): TextLo
 const FIELDS_WITH_TEXTS = ['textData', 'symbolData', 'componentPropAssignments', 'componentPropDefs'] as const
 
 /** Whether a message may change a text or rename a layer. */
-export const mayChangeText = ({ nodeChanges = [] }: Message): boolean =>
+export const mayChangeTextOrName = ({ nodeChanges = [] }: Message): boolean =>
   nodeChanges.some(
     (change) =>
       ('name' in change && change.phase !== 'CREATED') ||
@@ -172,15 +172,15 @@ export class PendingTexts {
   }
 
   /** Restores texts that were stored with `toStored` while the changes `waiting` were unacknowledged. */
-  read(kept: StoredTexts, waiting: readonly Message[] = []): void {
+  read(storedTexts: StoredTexts, pendingMessages: readonly Message[] = []): void {
     try {
-      for (const [key, written] of Object.entries(kept)) {
+      for (const [key, written] of Object.entries(storedTexts)) {
         const message = written === null ? null : decodeMessage(base64ToBytes(written))
         const text = message?.nodeChanges?.[0]?.textData
         this.#texts.set(key, { text, upTo: 0, written })
       }
       // more changes may have been waiting when the texts were merged
-      for (const [key, place] of waiting.flatMap(typedTextsIn))
+      for (const [key, place] of pendingMessages.flatMap(mergeableTextsIn))
         if (place.field === 'textData' && this.#texts.has(key)) this.#combined.set(key, place)
     } catch {
       this.clear()
@@ -191,8 +191,8 @@ export class PendingTexts {
    * Returns the texts that both the incoming change and unacknowledged changes (`waiting`) write to, and whose state at
    * the service isn't known yet.
    */
-  findUnknownTexts(incoming: Message, waiting: readonly Message[]): TextLocation[] {
-    return changedTextsIn(waiting).filter(
+  findUnknownTexts(incoming: Message, pendingMessages: readonly Message[]): TextLocation[] {
+    return changedTextsIn(pendingMessages).filter(
       (place) => !this.#texts.has(locationKey(place)) && textChangeIn(incoming, place) !== null,
     )
   }
@@ -207,11 +207,12 @@ export class PendingTexts {
    * from the journal without the `waiting` changes, since the journal only contains other people's typing merged with
    * these changes.
    */
-  serviceTextMessages(waiting: readonly Message[]): Message[] {
-    return changedTextsIn(waiting).flatMap((place) => {
+  createServiceTextMessages(pendingMessages: readonly Message[]): Message[] {
+    return changedTextsIn(pendingMessages).flatMap((place) => {
       const { guid, field, key } = place
       const text = this.#texts.get(locationKey(place))?.text
-      const own = text && waiting.flatMap((each) => textChangeIn(each, place) ?? []).find((each) => each.text)
+      const own =
+        text && pendingMessages.flatMap((each) => textChangeIn(each, place) ?? []).find((each) => each.text)
       if (!own) return []
       const value = replaceItemAt(field, own.value, key, text)
       return { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys: [key] }] }
@@ -219,16 +220,16 @@ export class PendingTexts {
   }
 
   /** Whether other people changed the same words of a text as the unacknowledged changes. */
-  hasConflictingWords(waiting: readonly Message[]): boolean {
-    return changedTextsIn(waiting).some((place) => {
+  hasConflictingWords(pendingMessages: readonly Message[]): boolean {
+    return changedTextsIn(pendingMessages).some((place) => {
       const { base } = place
       const others = this.#texts.get(locationKey(place))?.text
       if (!base || !others) return false
-      const own = waiting.reduce<TextData | undefined>((now, each) => {
+      const own = pendingMessages.reduce<TextData | undefined>((now, each) => {
         const change = textChangeIn(each, place)
         return change ? applyTextChange(change, now) : now
       }, base)
-      return !!own && others.characters !== own.characters && wouldMixWords(base, others, own)
+      return !!own && others.characters !== own.characters && wouldMergeMixWords(base, others, own)
     })
   }
 
@@ -236,10 +237,10 @@ export class PendingTexts {
    * Applies a change to the known texts as soon as its position among everybody's changes is final. A change with a
    * number (`seq`) is applied only once.
    */
-  follow(message: Message, seq?: number): void {
+  follow(message: Message, sequenceNumber?: number): void {
     for (const [key, known] of this.#texts) {
-      if (seq !== undefined && seq <= known.upTo) continue
-      known.upTo = seq ?? known.upTo
+      if (sequenceNumber !== undefined && sequenceNumber <= known.upTo) continue
+      known.upTo = sequenceNumber ?? known.upTo
       const change = textChangeIn(message, parseLocationKey(key))
       if (change) this.#texts.set(key, { text: applyTextChange(change, known.text), upTo: known.upTo })
     }
@@ -312,7 +313,7 @@ export class PendingTexts {
    * text.
    */
   canCollect(incoming: Message): boolean {
-    const [[key, place] = [], ...more] = typedTextsIn(incoming)
+    const [[key, place] = [], ...more] = mergeableTextsIn(incoming)
     if (place?.field !== 'textData' || more.length > 0 || !this.#texts.has(key!)) return false
     return incoming.nodeChanges!.filter(({ textData }) => textData).length === 1
   }
@@ -321,8 +322,8 @@ export class PendingTexts {
    * Merges another person's change into the kept text. `takeMergedTexts` later returns one result for all changes that
    * were collected in this way.
    */
-  collect(incoming: Message): void {
-    const [[key, place]] = typedTextsIn(incoming) as [[string, TextLocation]]
+  collectIncomingText(incoming: Message): void {
+    const [[key, place]] = mergeableTextsIn(incoming) as [[string, TextLocation]]
     this.follow(incoming)
     const name = layerNameIn(incoming, place, this.#texts.get(key)!.text)
     const named = name === undefined ? this.#collected.get(key)?.named : { name, by: incoming }
@@ -347,14 +348,19 @@ export class PendingTexts {
    * Returns a message for each text with collected changes. It sets the text to the merged result, which includes the
    * unacknowledged changes.
    */
-  takeMergedTexts(waiting: readonly Message[]): MergedText[] {
-    for (const [key, place] of this.#findCorrectableTexts(waiting))
+  takeMergedTexts(pendingMessages: readonly Message[]): MergedText[] {
+    for (const [key, place] of this.#findCorrectableTexts(pendingMessages))
       if (!this.#collected.has(key)) this.#collected.set(key, { place })
     const gathered = [...this.#collected]
     this.#collected.clear()
     return gathered.flatMap(([placed, { place, named }]) => {
       const { guid, field, key } = place
-      const { text, name } = this.#reapplyPending(place, this.#texts.get(placed)?.text, named?.name, waiting)
+      const { text, name } = this.#reapplyPending(
+        place,
+        this.#texts.get(placed)?.text,
+        named?.name,
+        pendingMessages,
+      )
       if (!text) return []
       const nodeChanges = [{ guid, ...(name && { name }), textData: text }]
       const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges } as const
@@ -371,7 +377,10 @@ export interface MergedText {
 
 /** Whether `next` begins with the text that `change` produced, so that both can be merged as one change. */
 const continuesFrom = (change: TextChange, next: TextChange | null | undefined): boolean =>
-  change.merge === mergeText && next?.merge === mergeText && !!next.base && isSame(change.text, next.base)
+  change.merge === mergeText &&
+  next?.merge === mergeText &&
+  !!next.base &&
+  isEqualIgnoringEmpty(change.text, next.base)
 
 const applyTextChange = (
   { base, text, merge }: Pick<TextChange, 'base' | 'text' | 'merge'>,
@@ -381,15 +390,15 @@ const applyTextChange = (
 function changedTextsIn(messages: readonly Message[]): TextLocation[] {
   const places = new Map<string, TextLocation>()
   for (const message of messages)
-    for (const [key, change] of typedTextsIn(message)) {
+    for (const [key, change] of mergeableTextsIn(message)) {
       // keeps the first change of each text, since later ones begin with a text that was already edited here
       if (!places.has(key)) places.set(key, change)
     }
   return [...places.values()]
 }
 
-function parseLocationKey(placed: string): TextLocation {
-  const [node, rest] = [placed.slice(0, placed.indexOf('/')), placed.slice(placed.indexOf('/') + 1)]
+function parseLocationKey(keyText: string): TextLocation {
+  const [node, rest] = [keyText.slice(0, keyText.indexOf('/')), keyText.slice(keyText.indexOf('/') + 1)]
   const [sessionID, localID] = node.split(':').map(Number)
   const at = rest.indexOf('#')
   return {
@@ -433,7 +442,11 @@ export const layerNameKeyFor = (key: string) =>
  * Returns the name that a message gives to a text's layer, adapted to the merged `text`. Undefined if the message
  * doesn't rename the layer.
  */
-function layerNameIn(message: Message, place: TextLocation, text: TextData | undefined): string | undefined {
+function layerNameIn(
+  message: Message,
+  place: TextLocation,
+  mergedText: TextData | undefined,
+): string | undefined {
   const { guid, field, key } = place
   const nameKey = layerNameKeyFor(key)
   let name: string | undefined
@@ -443,7 +456,7 @@ function layerNameIn(message: Message, place: TextLocation, text: TextData | und
     else if (nameKey && field in change && changesItem(message, place, nameKey))
       name = itemAt(field, change[field as keyof typeof change], nameKey) as string | undefined
   }
-  return name && nameAfterTextMerge(name, textChangeIn(message, place)?.text, text)
+  return name && nameAfterTextMerge(name, textChangeIn(message, place)?.text, mergedText)
 }
 
 /** Whether a message changes the item with this key in a text's field. */
@@ -460,10 +473,10 @@ function setTextInMessage(
   message: Message,
   { guid, field, key }: TextLocation,
   text: TextData,
-  name: string | undefined,
-  from: unknown,
+  layerName: string | undefined,
+  fieldValue: unknown,
 ) {
-  const nameKey = name === undefined ? null : layerNameKeyFor(key)
+  const nameKey = layerName === undefined ? null : layerNameKeyFor(key)
   const set = nameKey ? [key, nameKey] : [key]
   message.nodeChanges = message.nodeChanges?.map((change) => {
     const cleared = change.clearedFields?.filter((id) => nodeFieldName(id) !== field)
@@ -472,12 +485,12 @@ function setTextInMessage(
       !(field in change || cleared?.length !== change.clearedFields?.length)
     )
       return change
-    const own = mergeItems(field, change[field as keyof typeof change], from, set)
+    const own = mergeItems(field, change[field as keyof typeof change], fieldValue, set)
     const value = replaceItemAt(field, own, key, text)
     return {
       ...change,
-      [field]: nameKey ? replaceItemAt(field, value, nameKey, name) : value,
-      ...(field === 'textData' && name && { name }),
+      [field]: nameKey ? replaceItemAt(field, value, nameKey, layerName) : value,
+      ...(field === 'textData' && layerName && { name: layerName }),
       ...(cleared && { clearedFields: cleared }),
     }
   })

@@ -16,7 +16,7 @@ import {
   type VariableResolvedDataType,
 } from '../schema/index.ts'
 import type { ImportReport } from './schema-conversion.ts'
-import { mapValue, type RecordValues, type ReplaceValue } from './schema-values.ts'
+import { mapNestedValues, type RecordValues, type ReplaceValue } from './schema-values.ts'
 
 /** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
@@ -26,7 +26,7 @@ const MOST_ANCESTORS = 400
  * definition in every variant. Here only the set has definitions, so references to a variant's copy must be changed to
  * the set's definition.
  */
-export class ComponentProperties {
+export class PropertyDefinitionMap {
   private readonly byComponent = new Map<GuidText, Map<GuidText, GUID>>()
   private readonly merged = new Map<GuidText, GUID>()
   /** The definitions that the converted document contains. */
@@ -39,13 +39,13 @@ export class ComponentProperties {
   }
 
   /** Returns the id of the definition that replaces `id`. It can depend on the `component` in which `id` is used. */
-  currentDefinition(id: GUID, component: GuidText | undefined): GUID {
+  resolveReplacement(id: GUID, component: GuidText | undefined): GUID {
     const key = guidKey(id)
     const own = component === undefined ? undefined : this.byComponent.get(component)?.get(key)
     return own ?? (this.defined.has(key) ? undefined : this.merged.get(key)) ?? id
   }
 
-  componentOf(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): GuidText | undefined {
+  enclosingComponentOf(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): GuidText | undefined {
     if (this.merged.size === 0) return undefined
     let at: NodeChange | undefined = node
     for (let step = 0; at && step < MOST_ANCESTORS; step++) {
@@ -58,11 +58,11 @@ export class ComponentProperties {
   /**
    * Returns a node in which the property values of instances refer to the definitions that remain after the conversion.
    */
-  withCurrentDefinitions(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
+  withReplacedDefinitions(node: NodeChange, nodes: ReadonlyMap<GuidText, NodeChange>): NodeChange {
     if (this.merged.size === 0) return node
     const instanced = mainComponentOf(node)
     const assign = (list: ComponentPropAssignment[], component: GuidText | undefined) =>
-      list.map((a) => (a.defID ? { ...a, defID: this.currentDefinition(a.defID, component) } : a))
+      list.map((a) => (a.defID ? { ...a, defID: this.resolveReplacement(a.defID, component) } : a))
     const result = { ...node }
     if (node.componentPropAssignments) {
       result.componentPropAssignments = assign(node.componentPropAssignments, instanced)
@@ -86,27 +86,30 @@ const mainComponentOf = (node: NodeChange | undefined) =>
 /** Returns the message with all its nodes repaired, including the overrides inside instances. */
 export function repairForeignNodes(
   message: Message,
-  theirs: SchemaModel,
-  properties: ComponentProperties,
+  sourceModel: SchemaModel,
+  properties: PropertyDefinitionMap,
   report: ImportReport,
 ): Message {
   const targets = new Set(['NodeChange'])
-  if (theirs.has('Paint') && theirs.definition('Paint').byName.has('thumbHashBase64')) targets.add('Paint')
+  if (sourceModel.has('Paint') && sourceModel.definition('Paint').byName.has('thumbHashBase64'))
+    targets.add('Paint')
   const hook: ReplaceValue = (def, value) => {
-    if (def === 'Paint') return vuzirPaintFixups(value, report)
+    if (def === 'Paint') return convertThumbnailHash(value, report)
     const node: NodeChange = { ...value }
-    keepVuzirDerived(node, report)
+    convertDerivedData(node, report)
     convertAssetKeys(node)
     convertPropertyBindings(node)
-    movePropertiesToSet(node, properties)
+    replaceVariantDefinitions(node, properties)
     return node
   }
-  const nodeChanges = message.nodeChanges?.map((node) => mapValue(theirs, 'NodeChange', node, targets, hook))
+  const nodeChanges = message.nodeChanges?.map((node) =>
+    mapNestedValues(sourceModel, 'NodeChange', node, targets, hook),
+  )
   return { ...message, nodeChanges: nodeChanges as NodeChange[] }
 }
 
 /** Decodes the hash of an image paint's thumbnail if the paint contains it only as Base64 text. */
-export function vuzirPaintFixups(paint: unknown, report: ImportReport): unknown {
+export function convertThumbnailHash(paint: unknown, report: ImportReport): unknown {
   if (typeof paint !== 'object' || paint === null) return paint
   const { thumbHashBase64, thumbHash } = paint as RecordValues
   if (typeof thumbHashBase64 !== 'string' || thumbHash != null) return paint
@@ -133,7 +136,7 @@ function decodeLooseBase64(text: string): Uint8Array | undefined {
  * Moves a text's layout data from `textData` to `derivedTextData`, where our records have it, and removes the parts of
  * layout data that our records don't store. Modifies the node.
  */
-export function keepVuzirDerived(node: NodeChange, report: ImportReport): void {
+export function convertDerivedData(node: NodeChange, report: ImportReport): void {
   const text = node.textData as RecordValues | undefined
   if (!node.derivedTextData && Array.isArray(text?.glyphs)) {
     node.derivedTextData = pickFields(text, TEXT_LAYOUT_FIELDS)
@@ -177,13 +180,16 @@ function convertPropertyBindings(node: NodeChange) {
   if (refs.length === 0) return
   const entries = [...(node.parameterConsumptionMap?.entries ?? [])]
   for (const ref of refs) {
-    const entry = bindingOf(ref)
+    const entry = toVariableBinding(ref)
     if (entry && !entries.some((e) => e.variableField === entry.variableField)) entries.push(entry)
   }
   if (entries.length > 0) node.parameterConsumptionMap = { entries }
 }
 
-function bindingOf({ defID, componentPropNodeField }: ComponentPropRef): VariableDataMapEntry | undefined {
+function toVariableBinding({
+  defID,
+  componentPropNodeField,
+}: ComponentPropRef): VariableDataMapEntry | undefined {
   const variableField = componentPropNodeField as VariableField | undefined
   const resolvedDataType = variableField && BINDING_TYPES[variableField]
   if (!resolvedDataType) return undefined
@@ -191,7 +197,7 @@ function bindingOf({ defID, componentPropNodeField }: ComponentPropRef): Variabl
   return { variableData: { value, dataType: 'PROP_REF', resolvedDataType }, variableField }
 }
 
-function movePropertiesToSet(node: NodeChange, properties: ComponentProperties) {
+function replaceVariantDefinitions(node: NodeChange, properties: PropertyDefinitionMap) {
   if (node.type !== 'SYMBOL' || !node.guid || !node.componentPropDefs?.some((def) => def.parentPropDefId))
     return
   for (const { id, parentPropDefId } of node.componentPropDefs) {

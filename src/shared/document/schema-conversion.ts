@@ -54,21 +54,21 @@ export class SchemaConverter {
   ) {}
 
   /** Converts a value to our type of the same name. Returns undefined if our schema can't represent it. */
-  value(def: string, v: unknown): unknown {
-    if (!this.ours.has(def)) {
-      this.report.count(this.report.droppedDefinitions, def)
+  value(typeName: string, sourceValue: unknown): unknown {
+    if (!this.ours.has(typeName)) {
+      this.report.count(this.report.droppedDefinitions, typeName)
       return undefined
     }
-    const { kind, fields, byName } = this.ours.definition(def)
+    const { kind, fields, byName } = this.ours.definition(typeName)
     if (kind === 'ENUM') {
-      if (typeof v === 'string' && byName.has(v)) return v
-      this.report.count(this.report.droppedEnumValues, `${def}.${v ?? '?'}`)
+      if (typeof sourceValue === 'string' && byName.has(sourceValue)) return sourceValue
+      this.report.count(this.report.droppedEnumValues, `${typeName}.${sourceValue ?? '?'}`)
       return undefined
     }
-    if (typeof v !== 'object' || v === null) return undefined
+    if (typeof sourceValue !== 'object' || sourceValue === null) return undefined
     return kind === 'STRUCT'
-      ? this.convertStruct(def, fields, v as RecordValues)
-      : this.message(def, byName, v as RecordValues)
+      ? this.convertStruct(typeName, fields, sourceValue as RecordValues)
+      : this.message(typeName, byName, sourceValue as RecordValues)
   }
 
   private convertStruct(def: string, fields: ModelField[], source: RecordValues): RecordValues | undefined {
@@ -128,39 +128,41 @@ export class SchemaConverter {
   }
 
   /** Converts the value of a field. Returns undefined if our schema can't represent it. */
-  field(def: string, field: ModelField, x: unknown): unknown {
+  field(typeName: string, field: ModelField, sourceValue: unknown): unknown {
     const type = field.type!
     if (field.isArray) {
-      if (type === 'byte') return x instanceof Uint8Array ? x : undefined
-      if (!Array.isArray(x)) return undefined
-      if (NATIVE_TYPES.has(type)) return [...x]
-      const list = x.map((element) => this.value(type, element)).filter((element) => element !== undefined)
-      const fromTexts = this.isEnum(type) && this.sourceField(def, field.name)?.type === 'string'
-      return fromTexts && list.length === 0 && x.length > 0 ? undefined : list
+      if (type === 'byte') return sourceValue instanceof Uint8Array ? sourceValue : undefined
+      if (!Array.isArray(sourceValue)) return undefined
+      if (NATIVE_TYPES.has(type)) return [...sourceValue]
+      const list = sourceValue
+        .map((element) => this.value(type, element))
+        .filter((element) => element !== undefined)
+      const fromTexts = this.isEnum(type) && this.sourceField(typeName, field.name)?.type === 'string'
+      return fromTexts && list.length === 0 && sourceValue.length > 0 ? undefined : list
     }
-    if (!NATIVE_TYPES.has(type)) return this.value(type, x)
-    return isNumber(type) ? convertNumber(type, x) : x
+    if (!NATIVE_TYPES.has(type)) return this.value(type, sourceValue)
+    return isNumber(type) ? convertNumber(type, sourceValue) : sourceValue
   }
 }
 
-function convertNumber(type: string, x: unknown): unknown {
+function convertNumber(type: string, sourceValue: unknown): unknown {
   if (BIG_INTEGERS.has(type)) {
-    if (typeof x !== 'number') return x
-    return Number.isFinite(x) ? BigInt(Math.trunc(x)) : undefined
+    if (typeof sourceValue !== 'number') return sourceValue
+    return Number.isFinite(sourceValue) ? BigInt(Math.trunc(sourceValue)) : undefined
   }
-  const value = typeof x === 'bigint' ? Number(x) : x
+  const value = typeof sourceValue === 'bigint' ? Number(sourceValue) : sourceValue
   if (typeof value !== 'number' || !INTEGERS.has(type) || Number.isInteger(value)) return value
   return Number.isFinite(value) ? Math.trunc(value) : undefined
 }
 
 /** Converts a message to our schema. Nodes whose type our schema doesn't have are omitted. */
-export function projectMessageByName(
+export function convertMessageByFieldNames(
   message: Message,
-  theirs: SchemaModel,
-  ours: SchemaModel = MODEL,
+  sourceModel: SchemaModel,
+  targetModel: SchemaModel = MODEL,
   report = new ImportReport(),
 ): Message {
-  const projector = new SchemaConverter(theirs, ours, report)
+  const projector = new SchemaConverter(sourceModel, targetModel, report)
   const nodeChanges: NodeChange[] = []
   for (const source of message.nodeChanges ?? []) {
     report.nodesIn++

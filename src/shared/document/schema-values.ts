@@ -24,57 +24,66 @@ export type ReplaceValue = (def: string, value: RecordValues, place: ValueLocati
  * Replaces every nested value of the `targets` types by the result of `hook`, innermost first. Returns the same object
  * if nothing changed. With `canModify`, `value` belongs to the caller and is modified itself instead of being copied.
  */
-export function mapValue(
+export function mapNestedValues(
   model: SchemaModel,
-  def: string,
+  typeName: string,
   value: unknown,
-  targets: ReadonlySet<string>,
-  hook: ReplaceValue,
+  targetTypes: ReadonlySet<string>,
+  replaceValue: ReplaceValue,
   canModify = false,
 ): unknown {
   const isRecord =
-    typeof value === 'object' && value !== null && model.has(def) && model.definition(def).kind !== 'ENUM'
-  return isRecord ? mapRecord(model, def, value as RecordValues, targets, hook, TOP, canModify) : value
+    typeof value === 'object' &&
+    value !== null &&
+    model.has(typeName) &&
+    model.definition(typeName).kind !== 'ENUM'
+  return isRecord
+    ? mapRecord(model, typeName, value as RecordValues, targetTypes, replaceValue, TOP, canModify)
+    : value
 }
 
 function mapRecord(
   model: SchemaModel,
-  def: string,
+  typeName: string,
   source: RecordValues,
-  targets: ReadonlySet<string>,
-  hook: ReplaceValue,
+  targetTypes: ReadonlySet<string>,
+  replaceValue: ReplaceValue,
   place: ValueLocation,
-  own = false,
+  canModify = false,
 ): unknown {
   let result = source
-  const fields = model.fieldsThatCanContain(def, targets)
+  const fields = model.fieldsThatCanContain(typeName, targetTypes)
   if (fields.size > 0) {
     for (const key in source) {
       const field = fields.get(key)
       const old = source[key]
       if (field === undefined || typeof old !== 'object' || old === null) continue
       const mapped = field.isArray
-        ? mapList(model, field.type!, old, targets, hook, { inArray: true, field: key, parent: def })
-        : mapRecord(model, field.type!, old as RecordValues, targets, hook, {
+        ? mapList(model, field.type!, old, targetTypes, replaceValue, {
+            inArray: true,
+            field: key,
+            parent: typeName,
+          })
+        : mapRecord(model, field.type!, old as RecordValues, targetTypes, replaceValue, {
             inArray: false,
             field: key,
-            parent: def,
+            parent: typeName,
           })
       if (mapped === old) continue
-      if (result === source && !own) result = { ...source }
+      if (result === source && !canModify) result = { ...source }
       if (mapped === undefined) delete result[key]
       else result[key] = mapped
     }
   }
-  return targets.has(def) ? hook(def, result, place) : result
+  return targetTypes.has(typeName) ? replaceValue(typeName, result, place) : result
 }
 
 function mapList(
   model: SchemaModel,
   type: string,
   list: unknown,
-  targets: ReadonlySet<string>,
-  hook: ReplaceValue,
+  targetTypes: ReadonlySet<string>,
+  replaceValue: ReplaceValue,
   place: ValueLocation,
 ): unknown {
   if (!Array.isArray(list)) return list
@@ -82,7 +91,7 @@ function mapList(
   for (let i = 0; i < list.length; i++) {
     const item = list[i]
     const isRecord = typeof item === 'object' && item !== null
-    const mapped = isRecord ? mapRecord(model, type, item, targets, hook, place) : item
+    const mapped = isRecord ? mapRecord(model, type, item, targetTypes, replaceValue, place) : item
     if (copy === undefined && mapped !== list[i]) copy = list.slice(0, i)
     if (copy !== undefined && mapped !== undefined) copy.push(mapped)
   }
@@ -90,25 +99,30 @@ function mapList(
 }
 
 /** Calls `visit` for every nested value of the `targets` types, outermost first. */
-export function walkValue(
+export function visitNestedValues(
   model: SchemaModel,
-  def: string,
+  typeName: string,
   value: unknown,
-  targets: ReadonlySet<string>,
+  targetTypes: ReadonlySet<string>,
   visit: (def: string, value: RecordValues) => void,
 ): void {
-  if (typeof value !== 'object' || value === null || !model.has(def) || model.definition(def).kind === 'ENUM')
+  if (
+    typeof value !== 'object' ||
+    value === null ||
+    !model.has(typeName) ||
+    model.definition(typeName).kind === 'ENUM'
+  )
     return
-  if (targets.has(def)) visit(def, value as RecordValues)
-  const fields = model.fieldsThatCanContain(def, targets)
+  if (targetTypes.has(typeName)) visit(typeName, value as RecordValues)
+  const fields = model.fieldsThatCanContain(typeName, targetTypes)
   if (fields.size === 0) return
   for (const key in value) {
     const field = fields.get(key)
     const part = (value as RecordValues)[key]
     if (field === undefined || part == null) continue
-    if (!field.isArray) walkValue(model, field.type!, part, targets, visit)
+    if (!field.isArray) visitNestedValues(model, field.type!, part, targetTypes, visit)
     else if (Array.isArray(part))
-      for (const element of part) walkValue(model, field.type!, element, targets, visit)
+      for (const element of part) visitNestedValues(model, field.type!, element, targetTypes, visit)
   }
 }
 
@@ -152,13 +166,13 @@ const mayReferToDifferentBlobs = (model: SchemaModel, type: string, blobA: BlobL
 
 function recordsEqual(
   model: SchemaModel,
-  def: string,
+  typeName: string,
   a: RecordValues,
   b: RecordValues,
   blobA: BlobLookup,
   blobB: BlobLookup,
 ): boolean {
-  const { byName, kind } = model.definition(def)
+  const { byName, kind } = model.definition(typeName)
   if (kind === 'ENUM') return false
   for (const key in a) {
     const [left, right] = [a[key], b[key]]
@@ -181,18 +195,18 @@ function recordsEqual(
  * Whether two values of the same document are deeply equal. Blobs are compared by index, since equal bytes have the
  * same index there.
  */
-export function sameValue(a: unknown, b: unknown): boolean {
+export function deepEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (a == null || b == null) return a == null && b == null
   if (typeof a !== 'object' || typeof b !== 'object') return false
   if (a instanceof Uint8Array) return b instanceof Uint8Array && bytesEqual(a, b)
   if (Array.isArray(a)) {
     if (!Array.isArray(b) || a.length !== b.length) return false
-    for (let i = 0; i < a.length; i++) if (!sameValue(a[i], b[i])) return false
+    for (let i = 0; i < a.length; i++) if (!deepEqual(a[i], b[i])) return false
     return true
   }
   const [left, right] = [a as object, b as object]
-  for (const key in left) if (!sameValue(readField(left, key), readField(right, key))) return false
+  for (const key in left) if (!deepEqual(readField(left, key), readField(right, key))) return false
   for (const key in right) if (readField(right, key) != null && readField(left, key) == null) return false
   return true
 }
@@ -208,10 +222,10 @@ export function bytesEqual(a: Uint8Array, b: Uint8Array): boolean {
  * Returns a node in which every blob index is replaced by the result of `map`. If nothing changed, the same object is
  * returned. With `canModify`, the node belongs to the caller and is modified itself.
  */
-export function rebaseBlobIndices(
+export function mapBlobIndices(
   model: SchemaModel,
   node: NodeChange,
-  map: (index: number) => number,
+  newIndexOf: (index: number) => number,
   canModify = false,
 ): NodeChange {
   const owners = model.definitionsWithBlobs()
@@ -222,12 +236,12 @@ export function rebaseBlobIndices(
     for (const key in value) {
       const index = value[key]
       if (typeof index !== 'number' || !byName.get(key)?.isBlob) continue
-      const mapped = map(index)
+      const mapped = newIndexOf(index)
       if (mapped === index) continue
       if (result === value) result = { ...value }
       result[key] = mapped
     }
     return result
   }
-  return mapValue(model, 'NodeChange', node, owners, rebase, canModify) as NodeChange
+  return mapNestedValues(model, 'NodeChange', node, owners, rebase, canModify) as NodeChange
 }

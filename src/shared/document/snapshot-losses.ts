@@ -1,5 +1,5 @@
 import { DERIVED, type GuidText, guidKey, type NodeChange } from '../schema/index.ts'
-import { isAbsentValue } from './default-values.ts'
+import { isEquivalentToAbsent } from './default-values.ts'
 import type { NodeTable } from './node-table.ts'
 
 export interface LossReport {
@@ -36,7 +36,7 @@ export function findSnapshotLosses(
     report.total++
     if (report.examples.length < MOST_EXAMPLES) report.examples.push(`${key} (${node.type ?? '?'}) ${what}`)
   }
-  const isPurgeable = isInUnusedComponentOf(stored)
+  const isPurgeable = createUnusedComponentCheck(stored)
   for (const [key, node] of stored.nodes) {
     const touched = changedByUser.get(key)
     if (touched?.has('*')) continue
@@ -48,9 +48,16 @@ export function findSnapshotLosses(
       continue
     }
     for (const [name, value] of Object.entries(node)) {
-      if (IGNORED_FIELDS.has(name) || touched?.has(name) || !isAbsentValue(name, kept[name], stored.model))
+      if (
+        IGNORED_FIELDS.has(name) ||
+        touched?.has(name) ||
+        !isEquivalentToAbsent(name, kept[name], stored.model)
+      )
         continue
-      if (!stored.model.definition('NodeChange').byName.has(name) || isAbsentValue(name, value, stored.model))
+      if (
+        !stored.model.definition('NodeChange').byName.has(name) ||
+        isEquivalentToAbsent(name, value, stored.model)
+      )
         continue
       report.droppedFields.set(name, (report.droppedFields.get(name) ?? 0) + 1)
       lost(key, node, name)
@@ -63,10 +70,10 @@ export function findSnapshotLosses(
  * Returns a function that tells whether a layer belongs to a deleted component without instances. Deleted components
  * are only kept for their instances, so a snapshot may omit those that have none.
  */
-function isInUnusedComponentOf(head: NodeTable): (node: NodeChange) => boolean {
+function createUnusedComponentCheck(table: NodeTable): (node: NodeChange) => boolean {
   let used: Set<GuidText> | undefined
   const isUsed = (main: NodeChange) => {
-    used ??= findUsedComponents(head)
+    used ??= findUsedComponents(table)
     return used.has(guidKey(main.guid!))
   }
   return (node) => {
@@ -74,18 +81,18 @@ function isInUnusedComponentOf(head: NodeTable): (node: NodeChange) => boolean {
     for (let at: NodeChange | undefined = node; at && !seen.has(at); ) {
       if (at.isSoftDeleted && !isUsed(at)) return true
       seen.add(at)
-      at = at.parentIndex && head.get(at.parentIndex.guid)
+      at = at.parentIndex && table.get(at.parentIndex.guid)
     }
     return false
   }
 }
 
-function findUsedComponents(head: NodeTable): Set<GuidText> {
+function findUsedComponents(table: NodeTable): Set<GuidText> {
   const used = new Set<GuidText>()
   const use = (node: NodeChange) => {
     for (const guid of [node.symbolData?.symbolID, node.overriddenSymbolID]) if (guid) used.add(guidKey(guid))
   }
-  for (const node of head.nodes.values()) {
+  for (const node of table.nodes.values()) {
     use(node)
     for (const entry of node.symbolData?.symbolOverrides ?? []) use(entry)
   }

@@ -27,15 +27,15 @@ const placementOf = ({ parentIndex }: NodeChange): ParentIndex | null =>
   parentIndex ? { guid: parentIndex.guid, position: parentIndex.position ?? '' } : null
 
 /** Applies the moves, creations and deletions of a message to `structure`, and returns it. */
-export function applyStructure(structure: LayerTree, message: Message): LayerTree {
+export function applyMessageToTree(tree: LayerTree, message: Message): LayerTree {
   for (const change of message.nodeChanges ?? []) {
     if (!change.guid || destroysDocumentRoot(change)) continue
     const key = guidKey(change.guid)
-    if (change.phase === 'REMOVED') structure.delete(key)
-    else if (change.phase === 'CREATED') structure.set(key, placementOf(change))
-    else if (change.parentIndex && structure.has(key)) structure.set(key, placementOf(change))
+    if (change.phase === 'REMOVED') tree.delete(key)
+    else if (change.phase === 'CREATED') tree.set(key, placementOf(change))
+    else if (change.parentIndex && tree.has(key)) tree.set(key, placementOf(change))
   }
-  return structure
+  return tree
 }
 
 /**
@@ -65,12 +65,12 @@ export function collectPlacedAndRemoved(messages: Iterable<Message>): {
 }
 
 /** Follows a node's parents. If they lead into a cycle, returns the nodes on that cycle, otherwise null. */
-export function findCycleFrom(structure: LayerTree, start: GuidText): GuidText[] | null {
+export function findCycleFrom(tree: LayerTree, start: GuidText): GuidText[] | null {
   const path = new Map<GuidText, number>()
   for (let key = start; ; ) {
     const first = path.get(key)
     if (first !== undefined) return [...path.keys()].slice(first)
-    const placement = structure.get(key)
+    const placement = tree.get(key)
     if (!placement) return null
     path.set(key, path.size)
     key = guidKey(placement.guid)
@@ -93,7 +93,7 @@ export interface RepairInput {
   removed: ReadonlySet<GuidText>
 }
 
-export interface Repair {
+export interface TreeRepairs {
   /** The nodes that have to be moved, with their new parents. */
   corrections: NodeChange[]
   /**
@@ -104,7 +104,7 @@ export interface Repair {
 }
 
 /** Finds cycles and nodes without an existing parent that result from two people's changes, and returns the repairs. */
-export function repairStructure(input: RepairInput): Repair {
+export function findTreeRepairs(input: RepairInput): TreeRepairs {
   const structure: LayerTree = new ChangedMap(input.local)
   const corrected = new Map<GuidText, ParentIndex>()
   const onCycles = new Set<GuidText>()
@@ -179,17 +179,17 @@ export const choosePageForLostLayers = (pages: readonly GuidText[]): GuidText | 
  * Returns the nearest ancestor of a missing parent that still exists and isn't inside the node that needs a new parent.
  */
 export function findNewParent(
-  structure: LayerTree,
+  tree: LayerTree,
   input: Pick<RepairInput, 'ancestry' | 'room'>,
   orphan: GuidText,
-  missing: GuidText,
+  missingParent: GuidText,
 ): GuidText | null {
-  let at = missing
+  let at = missingParent
   for (let step = 0; step < MOST_STEPS; step++) {
     const placement = input.ancestry.has(at) ? input.ancestry.get(at) : input.room.get(at)
     if (!placement) return null
     at = guidKey(placement.guid)
-    if (structure.has(at) && !isInsideOrSame(structure, at, orphan)) return at
+    if (tree.has(at) && !isInsideOrSame(tree, at, orphan)) return at
   }
   return null
 }
@@ -199,28 +199,29 @@ export function findNewParent(
  * it is placed behind them.
  */
 function positionBehindSiblings(
-  structure: LayerTree,
+  tree: LayerTree,
   { ancestry, room }: Pick<RepairInput, 'ancestry' | 'room'>,
-  missing: GuidText,
-  ancestor: GuidText,
+  missingParent: GuidText,
+  newParent: GuidText,
   position: string,
 ): string {
   let [nearest, beside] = ['', '']
   for (const [key, old] of ancestry) {
-    if (!old || old.position > position || old.position < nearest || guidKey(old.guid) !== missing) continue
-    for (const now of [structure.get(key), room.get(key)])
-      if (now && guidKey(now.guid) === ancestor) [nearest, beside] = [old.position, now.position]
+    if (!old || old.position > position || old.position < nearest || guidKey(old.guid) !== missingParent)
+      continue
+    for (const now of [tree.get(key), room.get(key)])
+      if (now && guidKey(now.guid) === newParent) [nearest, beside] = [old.position, now.position]
   }
   return beside + position
 }
 
 /** Whether a node is inside another one, or the same. */
-function isInsideOrSame(structure: LayerTree, key: GuidText, ancestor: GuidText): boolean {
+function isInsideOrSame(tree: LayerTree, key: GuidText, ancestor: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (let at: GuidText | null = key; at !== null && !seen.has(at); ) {
     if (at === ancestor) return true
     seen.add(at)
-    const placement = structure.get(at)
+    const placement = tree.get(at)
     at = placement ? guidKey(placement.guid) : null
   }
   return false

@@ -1,8 +1,8 @@
 import { describe, expect, it, vi } from 'vitest'
-import { convertPixels, isUprightColorJpeg, pngLayerSize, pngWithDpi, sniffMime } from './images.ts'
-import { readingOrder } from './reading-order.ts'
+import { convertColorProfile, isUprightColorJpeg, pngWithDpi, sizeOfHighDpiPng, sniffMime } from './images.ts'
+import { sortByReadingOrder } from './reading-order.ts'
 import { type ExportingEngine, exportWhenReady, renderEngineExport } from './render-export.ts'
-import { nextExportSetting, parseScale, READY_TIMEOUT_MS, withExportFormat } from './settings.ts'
+import { nextExportSetting, parseExportSize, READY_TIMEOUT_MS, withExportFormat } from './settings.ts'
 
 describe('export settings', () => {
   it.each([
@@ -15,7 +15,7 @@ describe('export settings', () => {
     ['abc', null],
     ['(2', null],
   ])('reads %s', (text, constraint) => {
-    expect(parseScale(text)).toEqual(constraint)
+    expect(parseExportSize(text)).toEqual(constraint)
   })
 
   it('proposes the first unused scale and updates the suffix with the scale', () => {
@@ -91,15 +91,15 @@ describe('files', () => {
     expect(new DataView(dense.buffer).getUint32(33 + 8)).toBe(5669)
     expect(Buffer.from(dense.subarray(37, 41)).toString()).toBe('pHYs')
     expect(pngWithDpi(dense, 72)).toBe(dense)
-    expect([png, pngWithDpi(png, 72), dense].map(pngLayerSize)).toEqual([null, null, { x: 50.5, y: 25 }])
+    expect([png, pngWithDpi(png, 72), dense].map(sizeOfHighDpiPng)).toEqual([null, null, { x: 50.5, y: 25 }])
   })
 
   it('keeps grey when converting between colour profiles, and changes saturated colours', () => {
     const pixels = Uint8ClampedArray.from([128, 128, 128, 7, 255, 0, 0, 255])
-    const p3 = convertPixels(pixels, 'SRGB', 'DISPLAY_P3')
+    const p3 = convertColorProfile(pixels, 'SRGB', 'DISPLAY_P3')
     expect([...p3.slice(0, 4)]).toEqual([128, 128, 128, 7])
     expect(p3[4]).toBe(234)
-    expect(Math.abs(convertPixels(p3, 'DISPLAY_P3', 'SRGB')[4] - 255)).toBeLessThan(2)
+    expect(Math.abs(convertColorProfile(p3, 'DISPLAY_P3', 'SRGB')[4] - 255)).toBeLessThan(2)
   })
 
   it('needs 12 bytes to recognise the format of an image', () => {
@@ -114,7 +114,7 @@ describe('files', () => {
 
 it('sorts frames by rows, where frames that only touch are in different rows', () => {
   const at = (id: string, x: number, y: number) => ({ id, x, y, w: 100, h: 100 })
-  const order = readingOrder([at('c', 0, 150), at('b', 200, 10), at('a', 0, 0), at('d', 500, 250)])
+  const order = sortByReadingOrder([at('c', 0, 150), at('b', 200, 10), at('a', 0, 0), at('d', 500, 250)])
   expect(order.map((f) => f.id)).toEqual(['a', 'b', 'c', 'd'])
 })
 

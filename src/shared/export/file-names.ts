@@ -63,9 +63,12 @@ const SLIDE_KINDS = ['.png', '.jpg', '.mp4', '.webm']
  * Puts all slides of an export into a new folder, such as "Deck 2", if its folder already contains slides. Numbering
  * each file separately would mix the new slides with the old ones.
  */
-function moveSlidesToNewFolder(all: readonly string[][], taken: (path: string) => boolean): string[][] {
+function moveSlidesToUnusedFolder(
+  paths: readonly string[][],
+  pathExists: (path: string) => boolean,
+): string[][] {
   const folderOf = (parts: readonly string[]) => parts.slice(0, -1).join('/')
-  const folders = groupBy(all, folderOf)
+  const folders = groupBy(paths, folderOf)
   const used = new Set([...folders.keys()].map((folder) => folder.toLowerCase()))
   const places = new Map<string, string>()
   for (const [folder, files] of folders) {
@@ -73,7 +76,7 @@ function moveSlidesToNewFolder(all: readonly string[][], taken: (path: string) =
     const kinds = new Set([...SLIDE_KINDS, ...names.map((name) => splitExt(name)[1])])
     // slides in another format have the same numbers
     const isTaken = (place: string) =>
-      names.some((name) => [...kinds].some((kind) => taken(`${place}/${splitExt(name)[0]}${kind}`)))
+      names.some((name) => [...kinds].some((kind) => pathExists(`${place}/${splitExt(name)[0]}${kind}`)))
     if (!folder || names.length < 2 || !names.every((name) => SLIDE_NAME.test(name)) || !isTaken(folder))
       continue
     let place = folder
@@ -82,7 +85,7 @@ function moveSlidesToNewFolder(all: readonly string[][], taken: (path: string) =
     used.add(place.toLowerCase())
     places.set(folder, place)
   }
-  return all.map((parts) => {
+  return paths.map((parts) => {
     const place = places.get(folderOf(parts))
     return place ? [...place.split('/'), parts.at(-1)!] : parts
   })
@@ -99,11 +102,14 @@ const addNumber = (base: string, number: number) =>
  * Returns a unique relative path for each name: `logo.png`, then `logo1.png`. Upper and lower case aren't
  * distinguished, as on many systems.
  */
-export function planExportPaths(names: string[], taken: (path: string) => boolean = () => false): string[] {
+export function planExportPaths(
+  names: string[],
+  pathExists: (path: string) => boolean = () => false,
+): string[] {
   const planned = new Set<string>()
   /** Folders that other files need. No file can have the same name. */
   const folders = new Set<string>()
-  const all = moveSlidesToNewFolder(names.map(safePathParts), taken)
+  const all = moveSlidesToUnusedFolder(names.map(safePathParts), pathExists)
   for (const parts of all) {
     for (let i = 1; i < parts.length; i++) folders.add(parts.slice(0, i).join('/').toLowerCase())
   }
@@ -116,7 +122,7 @@ export function planExportPaths(names: string[], taken: (path: string) => boolea
     for (let number = 0; ; number++) {
       const path = `${folder}${addNumber(base, number)}${extension}`
       const key = path.toLowerCase()
-      if (planned.has(key) || folders.has(key) || taken(path)) continue
+      if (planned.has(key) || folders.has(key) || pathExists(path)) continue
       planned.add(key)
       return path
     }

@@ -49,10 +49,10 @@ export async function encodeBitmap({
   context.globalCompositeOperation = 'destination-over'
   context.fillStyle = 'white'
   context.fillRect(0, 0, width, height)
-  return { blob: await canvas.convertToBlob(options), alpha: await compress(alpha) }
+  return { blob: await canvas.convertToBlob(options), alpha: await deflate(alpha) }
 }
 
-async function compress(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>> {
+async function deflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<ArrayBuffer>> {
   const { readable, writable } = new CompressionStream('deflate')
   const writer = writable.getWriter()
   void writer.write(bytes)
@@ -106,14 +106,16 @@ let areWorkersBroken = false
 let nextId = 1
 
 /** Returns the worker with the fewest images, or null if they must be encoded in the current thread. */
-function leastBusyEncoder(): Encoder | null {
+function acquireEncoder(): Encoder | null {
   // inside a worker, images are encoded directly
   if (areWorkersBroken || typeof Worker === 'undefined' || typeof document === 'undefined') return null
   const [least] = [...encoders].sort((a, b) => a.waiting.size - b.waiting.size)
-  return least && (least.waiting.size === 0 || encoders.length === MAX_PARALLEL_IMAGES) ? least : newEncoder()
+  return least && (least.waiting.size === 0 || encoders.length === MAX_PARALLEL_IMAGES)
+    ? least
+    : startEncoderWorker()
 }
 
-function newEncoder(): Encoder | null {
+function startEncoderWorker(): Encoder | null {
   let worker: Worker
   try {
     // the build recognises a worker's code only in this form
@@ -152,13 +154,13 @@ function newEncoder(): Encoder | null {
 function encodeInWorker(
   { worker, waiting, end }: Encoder,
   request: Omit<EncodeRequest, 'id'>,
-  given: Transferable[],
+  transferables: Transferable[],
 ): Promise<EncodedImage> {
   clearTimeout(end)
   return new Promise((done, fail) => {
     const id = nextId++
     waiting.set(id, { done, fail })
-    worker.postMessage({ ...request, id } satisfies EncodeRequest, given)
+    worker.postMessage({ ...request, id } satisfies EncodeRequest, transferables)
   })
 }
 
@@ -166,26 +168,26 @@ function encodeInWorker(
  * Encodes the image on a canvas and clears the canvas. A page's own `convertToBlob` waits until the page is idle, or
  * for a second, so a hundred icons would take minutes. A worker starts at once.
  */
-export async function encodeCanvas(
+export async function encodeAndClearCanvas(
   canvas: OffscreenCanvas,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace = 'srgb',
 ): Promise<Blob> {
-  const encoder = leastBusyEncoder()
+  const encoder = acquireEncoder()
   if (!encoder) return canvas.convertToBlob(options)
   const picture = canvas.transferToImageBitmap()
   return (await encodeInWorker(encoder, { picture, options, colorSpace }, [picture])).blob
 }
 
 /** Encodes a photo. The bitmap can't be used afterwards. */
-export function encodePhoto(
+export function encodeImageBitmap(
   picture: ImageBitmap,
   options: ImageEncodeOptions,
   colorSpace: PredefinedColorSpace,
-  clear?: EncodeRequest['clear'],
+  transparencyMode?: EncodeRequest['clear'],
 ): Promise<EncodedImage> {
-  const encoder = leastBusyEncoder()
-  const request = { picture, options, colorSpace, clear }
+  const encoder = acquireEncoder()
+  const request = { picture, options, colorSpace, clear: transparencyMode }
   return encoder ? encodeInWorker(encoder, request, [picture]) : encodeBitmap(request)
 }
 
@@ -199,7 +201,7 @@ export async function encodePixelBuffer(
   colorSpace: PredefinedColorSpace,
   canTransfer: boolean,
 ): Promise<Blob> {
-  const encoder = leastBusyEncoder()
+  const encoder = acquireEncoder()
   const request = { picture, options, colorSpace }
   const given = canTransfer ? [picture.pixels.buffer] : []
   const { blob, room } = await (encoder ? encodeInWorker(encoder, request, given) : encodeBitmap(request))

@@ -59,7 +59,7 @@ const SRGB_TO_P3 = [
 ]
 
 let tables: { linear: Float64Array; encoded: Uint8Array } | null = null
-function gammaTables() {
+function getGammaTables() {
   if (tables) return tables
   const linear = new Float64Array(256)
   for (let i = 0; i < 256; i++) {
@@ -76,13 +76,13 @@ function gammaTables() {
 }
 
 /** Converts RGBA pixels from one colour profile to another. */
-export function convertPixels<T extends Uint8ClampedArray | Uint8Array>(
+export function convertColorProfile<T extends Uint8ClampedArray | Uint8Array>(
   pixels: T,
   from: ColorProfile,
   to: ColorProfile,
 ): T {
   if (from === to) return pixels
-  const { linear, encoded } = gammaTables()
+  const { linear, encoded } = getGammaTables()
   const m = from === 'DISPLAY_P3' ? P3_TO_SRGB : SRGB_TO_P3
   const out = new (pixels.constructor as new (n: number) => T)(pixels.length)
   const encode = (v: number) => encoded[v <= 0 ? 0 : v >= 1 ? 4095 : Math.round(v * 4095)]
@@ -120,7 +120,7 @@ const PNG = [137, 80, 78, 71, 13, 10, 26, 10]
  * Returns where the header chunk of a PNG ends and where its resolution is stored, if it is. Null if the file isn't a
  * PNG.
  */
-function findPngChunks(png: Uint8Array): { end: number; density: number | null } | null {
+function findPngDensity(png: Uint8Array): { end: number; density: number | null } | null {
   if (png.length < 33 || !PNG.every((b, i) => png[i] === b)) return null
   const view = dataViewOf(png)
   const end = 8 + 8 + view.getUint32(8) + 4
@@ -141,7 +141,7 @@ const USUAL_DPI = 72
 
 /** Adds the resolution to a PNG. Other files, and those that already state one, are returned unchanged. */
 export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
-  const chunks = findPngChunks(png)
+  const chunks = findPngDensity(png)
   if (!chunks || chunks.density !== null) return png
   const density = new Uint8Array(9)
   const fields = new DataView(density.buffer)
@@ -156,8 +156,8 @@ export function pngWithDpi(png: Uint8Array, dpi: number): Uint8Array {
  * Returns the size of the layers that a PNG shows, in layer units. Null if the file doesn't state a resolution of at
  * least two pixels for each unit.
  */
-export function pngLayerSize(png: Uint8Array): { x: number; y: number } | null {
-  const { density = null } = findPngChunks(png) ?? {}
+export function sizeOfHighDpiPng(png: Uint8Array): { x: number; y: number } | null {
+  const { density = null } = findPngDensity(png) ?? {}
   if (density === null || density + 9 > png.length) return null
   const view = dataViewOf(png)
   const scale = Math.round((view.getUint32(density) * METRES_PER_INCH) / USUAL_DPI)

@@ -9,7 +9,7 @@ interface Placed {
  * Sorts frames in rows from top to bottom, and within each row from left to right. Frames that only touch vertically
  * are in different rows.
  */
-export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
+export function sortByReadingOrder<T extends Placed>(frames: readonly T[]): T[] {
   const rows: { top: number; bottom: number; frames: T[] }[] = []
   for (const frame of [...frames].sort((a, b) => a.y - b.y || a.x - b.x)) {
     const bottom = frame.y + frame.h
@@ -28,5 +28,5 @@ export function readingOrder<T extends Placed>(frames: readonly T[]): T[] {
  */
 export function sortGroupsByReadingOrder<T extends Placed>(groups: readonly (readonly T[])[]): T[] {
   const byFirst = new Map(groups.flatMap((group) => (group[0] ? [[group[0], group]] : [])))
-  return readingOrder([...byFirst.keys()]).flatMap((first) => byFirst.get(first)!)
+  return sortByReadingOrder([...byFirst.keys()]).flatMap((first) => byFirst.get(first)!)
 }

@@ -1,16 +1,16 @@
 import {
   classifyIccProfile,
-  prepareImage,
+  prepareImageForDecoding,
   readJpegIccProfile,
   removeSrgbColorChunks,
 } from '../media/color-profile.ts'
 import { readImageInfo } from '../media/image-info.ts'
-import { settleInTime } from '../settle-in-time.ts'
-import { encodePhoto, MAX_PIXELS_IN_PROGRESS, spareBuffers } from './image-encoding.ts'
+import { settleUntilStalled } from '../settle-in-time.ts'
+import { encodeImageBitmap, MAX_PIXELS_IN_PROGRESS, spareBuffers } from './image-encoding.ts'
 import { IMAGE_FORMATS, isImageFormat } from './image-formats.ts'
 import {
   type ColorProfile,
-  convertPixels,
+  convertColorProfile,
   encodePixels,
   isUprightColorJpeg,
   type Pixels,
@@ -18,7 +18,7 @@ import {
   sniffMime,
 } from './images.ts'
 import {
-  createWaitingPolicy,
+  createKeepWaitingCheck,
   exportQualityOf,
   type PendingAssets,
   READY_TIMEOUT_MS,
@@ -112,11 +112,11 @@ const runningExports = new WeakMap<ExportingEngine, Promise<unknown>>()
 export function renderEngineExport(
   engine: ExportingEngine,
   images: ImageSource | null,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Setting,
   byPage?: PageByPageOptions,
 ): Promise<ExportFile> {
-  const render = () => renderNow(engine, images, refs, settings, byPage)
+  const render = () => renderExport(engine, images, layerIds, settings, byPage)
   if (!isVector(settings)) return render()
   // the engine can hold the image files of only one export, and drops them when it ends
   const file = (runningExports.get(engine) ?? Promise.resolve()).then(render)
@@ -124,26 +124,28 @@ export function renderEngineExport(
   return file
 }
 
-async function renderNow(
+async function renderExport(
   engine: ExportingEngine,
   images: ImageSource | null,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Setting,
   byPage?: PageByPageOptions,
 ): Promise<ExportFile> {
   try {
-    await provideExportImages(engine, images, refs, settings)
+    await provideExportImages(engine, images, layerIds, settings)
     const answer = await (byPage && settings.imageType === 'PDF'
       ? // if there are no workers, the whole PDF is written at once
-        writePdfPages(engine, refs, settings, byPage).catch(() => exportWhenReady(engine, refs, settings))
-      : exportWhenReady(engine, refs, settings, spareBuffers))
+        writePdfPages(engine, layerIds, settings, byPage).catch(() =>
+          exportWhenReady(engine, layerIds, settings),
+        )
+      : exportWhenReady(engine, layerIds, settings, spareBuffers))
     if (answer.status === 'error') return { error: answer.message || 'Nothing to export' }
     if (answer.status !== 'ok') return { error: 'Export failed' }
     const lacking = answer.lacking && { lacking: answer.lacking }
     if ('bytes' in answer) return { bytes: answer.bytes, ...lacking }
     const from = engine.colorProfile
     const to = exportProfile(settings, from)
-    const pixels = { ...answer.pixels, pixels: convertPixels(answer.pixels.pixels, from, to) }
+    const pixels = { ...answer.pixels, pixels: convertColorProfile(answer.pixels.pixels, from, to) }
     if (answer.format === 'JPEG') {
       return {
         bytes: await encodePixels(pixels, 'image/jpeg', exportQualityOf(settings), to, true),
@@ -170,7 +172,7 @@ async function requestWhenReady<T extends { status: string }>(
   engine: ExportingEngine,
   ask: (options?: { allowPending: boolean }) => T | ({ status: 'busy' } & PendingAssets),
 ) {
-  const isWorthwhile = createWaitingPolicy()
+  const isWorthwhile = createKeepWaitingCheck()
   let answer = ask()
   while (isBusy(answer) && isWorthwhile(answer) && !engine.destroyed) {
     await new Promise((resolve) => setTimeout(resolve, 60))
@@ -184,12 +186,12 @@ const isBusy = (answer: { status: string }): answer is { status: 'busy' } & Pend
 
 export const exportWhenReady = (
   engine: ExportingEngine,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Setting,
-  spare?: ArrayBuffer[],
+  reusableBuffers?: ArrayBuffer[],
 ) =>
   requestWhenReady(engine, (options) =>
-    engine.exportNodes(refs, settings as Record<string, unknown>, { ...options, spare }),
+    engine.exportNodes(layerIds, settings as Record<string, unknown>, { ...options, spare: reusableBuffers }),
   )
 
 /** Limits how many images are converted at the same time, by their number and their pixels. */
@@ -199,14 +201,14 @@ class ConversionLimit {
 
   constructor(private readonly most = Number.POSITIVE_INFINITY) {}
 
-  add(converted: Promise<unknown>, { width, height }: { width: number; height: number }): void {
-    this.#running.add(converted)
+  track(conversion: Promise<unknown>, { width, height }: { width: number; height: number }): void {
+    this.#running.add(conversion)
     this.#pixels += width * height
     const end = () => {
-      this.#running.delete(converted)
+      this.#running.delete(conversion)
       this.#pixels -= width * height
     }
-    converted.then(end, end)
+    conversion.then(end, end)
   }
 
   /** Waits until another image may be converted. */
@@ -219,14 +221,14 @@ class ConversionLimit {
 /** Writes a PDF page by page, while workers compress the images of earlier pages. */
 async function writePdfPages(
   engine: ExportingEngine,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Setting,
   { compress, spare, between }: PageByPageOptions,
 ) {
   const sliceMs = between && MAX_DRAWING_MS
   const ask = (page: number) =>
     requestWhenReady(engine, (options) =>
-      engine.exportPage(refs, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
+      engine.exportPage(layerIds, page, settings as Record<string, unknown>, { ...options, sliceMs, spare }),
     )
   const running = new ConversionLimit()
   const begun: { picture: UncompressedImage; compressed: Promise<CompressedImage> }[] = []
@@ -236,7 +238,7 @@ async function writePdfPages(
     for (const picture of answer.pictures) {
       const compressed = compress(picture)
       begun.push({ picture, compressed })
-      running.add(compressed, picture)
+      running.track(compressed, picture)
     }
     await running.room()
     page = answer.next
@@ -260,12 +262,12 @@ const UNKNOWN_SIZE = { width: 2000, height: 2000 }
 export async function provideExportImages(
   engine: ExportingEngine,
   images: ImageSource | null,
-  refs: readonly string[],
+  layerIds: readonly string[],
   settings: Setting,
 ): Promise<void> {
   if (!isVector(settings) || !images) return
-  const needed = engine.exportInfo(refs, settings as Record<string, unknown>)?.images ?? []
-  const files = await settleInTime(needed.map(images), READY_TIMEOUT_MS)
+  const needed = engine.exportInfo(layerIds, settings as Record<string, unknown>)?.images ?? []
+  const files = await settleUntilStalled(needed.map(images), READY_TIMEOUT_MS)
   const running = new ConversionLimit(MAX_PARALLEL_CONVERSIONS)
   const failures: unknown[] = []
   const hand = async (hash: string, data: Uint8Array) => {
@@ -279,7 +281,7 @@ export async function provideExportImages(
     await running.room()
     // If one fails, the other conversions are still awaited, or the engine would keep images that arrive later.
     const one = hand(hash, data).catch((error) => failures.push(error))
-    running.add(one, readImageInfo(data) ?? UNKNOWN_SIZE)
+    running.track(one, readImageInfo(data) ?? UNKNOWN_SIZE)
     handed.push(one)
   }
   await Promise.all(handed)
@@ -327,20 +329,20 @@ function canEmbedJpegUnchanged(data: Uint8Array, isSvg: boolean, profile: ColorP
 /** Returns the image as a PNG or an upright JPEG, the only formats that every SVG viewer supports. */
 async function toPngOrJpeg(
   bitmap: ImageBitmap,
-  data: Uint8Array,
+  originalFile: Uint8Array,
   profile: ColorProfile,
 ): Promise<Uint8Array> {
-  const isPng = sniffMime(data) === 'image/png'
+  const isPng = sniffMime(originalFile) === 'image/png'
   if (isPng) {
-    const own = (await prepareImage(data)).profile
-    if (own === 'SRGB' || own === profile) return data
+    const own = (await prepareImageForDecoding(originalFile)).profile
+    if (own === 'SRGB' || own === profile) return originalFile
   }
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
   const encoded = await (isPng
-    ? encodePhoto(bitmap, { type: 'image/png' }, colorSpace)
-    : encodePhoto(bitmap, { type: 'image/jpeg', quality: 0.92 }, colorSpace, 'png')
+    ? encodeImageBitmap(bitmap, { type: 'image/png' }, colorSpace)
+    : encodeImageBitmap(bitmap, { type: 'image/jpeg', quality: 0.92 }, colorSpace, 'png')
   ).catch(() => null)
-  return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : data
+  return encoded ? new Uint8Array(await encoded.blob.arrayBuffer()) : originalFile
 }
 
 /** Returns the image as a JPEG in the document's colour profile, and its transparency separately. */
@@ -352,7 +354,7 @@ async function toJpegWithAlpha(
   const { width, height } = bitmap
   const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
   const options = { type: 'image/jpeg', quality }
-  const encoded = await encodePhoto(bitmap, options, colorSpace, 'apart').catch(() => null)
+  const encoded = await encodeImageBitmap(bitmap, options, colorSpace, 'apart').catch(() => null)
   if (!encoded) return null
   const { blob, alpha } = encoded
   return { kind: 'jpeg', width, height, data: new Uint8Array(await blob.arrayBuffer()), alpha }

@@ -9,7 +9,7 @@ import {
   qualityLevel,
   qualityOfLevel,
 } from './setting-labels.ts'
-import { nextExportSetting, parseScale, type Setting, withExportFormat } from './settings.ts'
+import { nextExportSetting, parseExportSize, type Setting, withExportFormat } from './settings.ts'
 
 test.each<[Setting, string, string, string]>([
   [nextExportSetting([]), 'PNG 1x', 'icons/a.png', 'image/png'],
@@ -32,7 +32,7 @@ test.each<[Setting, string, string, string]>([
   expect(exportFileName('icons/a', setting)).toBe(name)
   expect(mimeOfExport(name)).toBe(mime)
   // `parseScale` reads the size text that is shown
-  expect(parseScale(exportSizeText(setting))).toEqual(setting.constraint)
+  expect(parseExportSize(exportSizeText(setting))).toEqual(setting.constraint)
 })
 
 test('recognises animated exports, and each quality level keeps its name', () => {

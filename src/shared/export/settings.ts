@@ -30,7 +30,7 @@ export interface PendingAssets {
  * Returns a function that tells whether an export should go on waiting for fonts and images. It may wait as long as
  * they keep arriving: thirty large photos can take a minute, and none of them may be exported in low resolution.
  */
-export function createWaitingPolicy(): (awaited: PendingAssets) => boolean {
+export function createKeepWaitingCheck(): (awaited: PendingAssets) => boolean {
   let least = Number.POSITIVE_INFINITY
   let since = 0
   return ({ coming, decoding }) => {
@@ -55,7 +55,7 @@ function clampConstraint(constraint: Constraint): Constraint {
 }
 
 /** Parses a size that a user typed, such as "2x", "0.5", "512w" or "300h". Returns null if it is invalid. */
-export function parseScale(text: string): Constraint | null {
+export function parseExportSize(text: string): Constraint | null {
   const lower = text.toLowerCase()
   const type = lower.includes('w')
     ? 'CONTENT_WIDTH'

@@ -1,5 +1,5 @@
 import { flag, list, number, oneOf, optional, text, typedAs, valuesByName } from '../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { FontFaceEntry, FontIndex, FontScope, SharedFontFace } from './face.ts'
 
 /** A face of a font that the user has uploaded, as the settings show it. */
@@ -33,7 +33,7 @@ const scope = { scope: typedAs<FontScope>(valuesByName(text())) }
 const editor = ['editor'] as const
 
 /** Requests that pages send to the main process about fonts. */
-export const fontCalls = callGroup('fonts', ['editor', 'home'], {
+export const fontCalls = defineCallGroup('fonts', ['editor', 'home'], {
   list: { from: editor, answers: typed<FontIndex>() },
   /** Returns the font file that contains a face. */
   read: { takes: id, answers: typed<Uint8Array>() },

@@ -11,13 +11,13 @@ const LAST_CODE_POINT = 0x10ffff
 const NO_CHARACTERS: CharacterRanges = new Uint32Array()
 
 /** Whether a font with these ranges contains a character. */
-export function hasCharacter(signs: CharacterRanges, codePoint: number): boolean {
+export function hasCharacter(ranges: CharacterRanges, codePoint: number): boolean {
   let low = 0
-  let high = signs.length / 2 - 1
+  let high = ranges.length / 2 - 1
   while (low <= high) {
     const mid = (low + high) >> 1
-    if (codePoint < signs[2 * mid]!) high = mid - 1
-    else if (codePoint > signs[2 * mid + 1]!) low = mid + 1
+    if (codePoint < ranges[2 * mid]!) high = mid - 1
+    else if (codePoint > ranges[2 * mid + 1]!) low = mid + 1
     else return true
   }
   return false
@@ -26,20 +26,23 @@ export function hasCharacter(signs: CharacterRanges, codePoint: number): boolean
 /**
  * Returns the characters of one face in a font file. Empty if the file is damaged or uses an outdated kind of table.
  */
-export async function readCharacterRanges(font: FontReader, index: number): Promise<CharacterRanges> {
+export async function readCharacterRanges(
+  font: FontReader,
+  collectionIndex: number,
+): Promise<CharacterRanges> {
   const header = await font.read(0, 12)
   if (header.byteLength < 12) return NO_CHARACTERS
   let offset = 0
   if (isCollection(header)) {
-    const entry = await font.read(12 + index * 4, 4)
-    if (index >= header.getUint32(8) || entry.byteLength < 4) return NO_CHARACTERS
+    const entry = await font.read(12 + collectionIndex * 4, 4)
+    if (collectionIndex >= header.getUint32(8) || entry.byteLength < 4) return NO_CHARACTERS
     offset = entry.getUint32(0)
   }
   const table = (await readTableList(font, offset))?.tables.find(({ tag }) => tag === 'cmap')
   if (!table) return NO_CHARACTERS
   const map = await font.read(table.offset, Math.min(table.length, MAX_TABLE_BYTES))
   try {
-    return parseCharacterTable(map)
+    return parseCmapTable(map)
   } catch (error) {
     // the font is damaged: its table refers to data beyond its end
     if (error instanceof RangeError) return NO_CHARACTERS
@@ -47,7 +50,7 @@ export async function readCharacterRanges(font: FontReader, index: number): Prom
   }
 }
 
-function parseCharacterTable(map: DataView): CharacterRanges {
+function parseCmapTable(cmap: DataView): CharacterRanges {
   const stretches: number[] = []
   const add = (first: number, last: number) => {
     const end = stretches.length - 1
@@ -56,9 +59,9 @@ function parseCharacterTable(map: DataView): CharacterRanges {
     if (end > 0 && first === stretches[end]! + 1) stretches[end] = last
     else stretches.push(first, last)
   }
-  const found = findBestTable(map)
-  if (found?.format === 12) readGroups(map, found.at, add)
-  else if (found) readSegments(map, found.at, add)
+  const found = findBestCmapSubtable(cmap)
+  if (found?.format === 12) readFormat12Groups(cmap, found.at, add)
+  else if (found) readFormat4Segments(cmap, found.at, add)
   return Uint32Array.from(stretches)
 }
 
@@ -66,13 +69,13 @@ function parseCharacterTable(map: DataView): CharacterRanges {
  * Returns which of the font's character tables to read. Format 12 is preferred, because it also contains characters
  * above U+FFFF.
  */
-function findBestTable(map: DataView): { format: 4 | 12; at: number } | null {
+function findBestCmapSubtable(cmap: DataView): { format: 4 | 12; at: number } | null {
   let best: { format: 4 | 12; at: number } | null = null
-  for (let i = 0; i < map.getUint16(2); i++) {
-    const [platform, encoding] = [map.getUint16(4 + i * 8), map.getUint16(6 + i * 8)]
+  for (let i = 0; i < cmap.getUint16(2); i++) {
+    const [platform, encoding] = [cmap.getUint16(4 + i * 8), cmap.getUint16(6 + i * 8)]
     if (platform !== 0 && !(platform === 3 && (encoding === 1 || encoding === 10))) continue
-    const at = map.getUint32(8 + i * 8)
-    const format = map.getUint16(at)
+    const at = cmap.getUint32(8 + i * 8)
+    const format = cmap.getUint16(at)
     // the other formats map all characters to one glyph, or only contain variants of characters
     if (format === 12 || (format === 4 && !best)) best = { format, at }
   }
@@ -81,26 +84,26 @@ function findBestTable(map: DataView): { format: 4 | 12; at: number } | null {
 
 type Add = (first: number, last: number) => void
 
-function readGroups(map: DataView, at: number, add: Add) {
-  const count = map.getUint32(at + 12)
+function readFormat12Groups(cmap: DataView, subtableOffset: number, addRange: Add) {
+  const count = cmap.getUint32(subtableOffset + 12)
   for (let i = 0; i < count; i++) {
-    const group = at + 16 + i * 12
-    const first = map.getUint32(group)
+    const group = subtableOffset + 16 + i * 12
+    const first = cmap.getUint32(group)
     // glyph 0 is the placeholder for missing characters
-    add(map.getUint32(group + 8) === 0 ? first + 1 : first, map.getUint32(group + 4))
+    addRange(cmap.getUint32(group + 8) === 0 ? first + 1 : first, cmap.getUint32(group + 4))
   }
 }
 
-function readSegments(map: DataView, at: number, add: Add) {
-  const size = map.getUint16(at + 6)
-  const [ends, starts] = [at + 14, at + 16 + size]
+function readFormat4Segments(cmap: DataView, subtableOffset: number, addRange: Add) {
+  const size = cmap.getUint16(subtableOffset + 6)
+  const [ends, starts] = [subtableOffset + 14, subtableOffset + 16 + size]
   const [deltas, offsets] = [starts + size, starts + 2 * size]
   for (let i = 0; i < size; i += 2) {
-    const [first, last] = [map.getUint16(starts + i), map.getUint16(ends + i)]
-    const [delta, offset] = [map.getUint16(deltas + i), map.getUint16(offsets + i)]
+    const [first, last] = [cmap.getUint16(starts + i), cmap.getUint16(ends + i)]
+    const [delta, offset] = [cmap.getUint16(deltas + i), cmap.getUint16(offsets + i)]
     for (let sign = first; sign <= last && sign < 0xffff; sign++) {
-      const listed = offset ? map.getUint16(offsets + i + offset + 2 * (sign - first)) : sign
-      if ((offset === 0 || listed !== 0) && ((listed + delta) & 0xffff) !== 0) add(sign, sign)
+      const listed = offset ? cmap.getUint16(offsets + i + offset + 2 * (sign - first)) : sign
+      if ((offset === 0 || listed !== 0) && ((listed + delta) & 0xffff) !== 0) addRange(sign, sign)
     }
   }
 }

@@ -23,7 +23,7 @@ const u16 = (...values: number[]) => values.flatMap((v) => [(v >> 8) & 255, v & 
 const u32 = (...values: number[]) => values.flatMap((v) => u16((v >>> 16) & 0xffff, v & 0xffff))
 const tag = (text: string) => [...text].map((c) => c.charCodeAt(0))
 
-function createTables({ names, os2, axes, instances }: FontFacts): [string, number[]][] {
+function createFontTables({ names, os2, axes, instances }: FontFacts): [string, number[]][] {
   const records: number[] = []
   const strings: number[] = []
   for (const [platform, encoding, language, id, text] of names) {
@@ -54,7 +54,7 @@ function createTables({ names, os2, axes, instances }: FontFacts): [string, numb
 }
 
 /** Returns a font file, or a collection if there are several fonts. */
-export function createFontFile(...fonts: FontFacts[]): Uint8Array {
+export function createTestFontFile(...fonts: FontFacts[]): Uint8Array {
   const collection = fonts.length > 1
   const bytes: number[] = collection
     ? [...tag('ttcf'), ...u32(0x10000, fonts.length), ...fonts.flatMap(() => u32(0))]
@@ -62,7 +62,7 @@ export function createFontFile(...fonts: FontFacts[]): Uint8Array {
   for (const [i, font] of fonts.entries()) {
     const start = bytes.length
     if (collection) bytes.splice(12 + i * 4, 4, ...u32(start))
-    const tables = createTables(font)
+    const tables = createFontTables(font)
     bytes.push(...u32(0x10000), ...u16(tables.length, 0, 0, 0))
     let place = start + 12 + tables.length * 16
     for (const [name, table] of tables) {
@@ -75,8 +75,8 @@ export function createFontFile(...fonts: FontFacts[]): Uint8Array {
 }
 
 /** Returns a font file with English names and no special properties. */
-export const createPlainFont = (family: string, style = 'Regular', weight = 400): Uint8Array =>
-  createFontFile({
+export const createTestFont = (family: string, style = 'Regular', weight = 400): Uint8Array =>
+  createTestFontFile({
     names: [
       [3, 1, 1033, 1, family],
       [3, 1, 1033, 2, style],

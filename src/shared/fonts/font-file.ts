@@ -43,7 +43,8 @@ export async function readFontFaces(
   const faces: FontFaceEntry[] = []
   for (const [index, offset] of offsets.entries()) {
     const directory = await readTableList(font, offset)
-    if (directory) faces.push(...(await readFaces(font, directory.tables, idOf(index), source, index)))
+    if (directory)
+      faces.push(...(await readFacesFromTables(font, directory.tables, idOf(index), source, index)))
   }
   return faces
 }
@@ -65,7 +66,7 @@ export async function readTableList(
   return { head, tables }
 }
 
-async function readFaces(
+async function readFacesFromTables(
   { read }: FontReader,
   tables: Table[],
   id: string,
@@ -78,7 +79,7 @@ async function readFaces(
   }
   const nameTable = await table('name')
   if (!nameTable) return []
-  const names = readNames(nameTable)
+  const names = readNameTable(nameTable)
   const family = names.get(16) ?? names.get(1)
   if (!family || family.startsWith('.')) return []
   const style = names.get(17) ?? names.get(2) ?? 'Regular'
@@ -174,7 +175,7 @@ function readNamedInstances(fvar: DataView, names: ReadonlyMap<number, string>):
  * Returns the best text for each name id: English for Windows if possible, then Unicode, then other languages for
  * Windows, then old Macintosh encodings.
  */
-function readNames(table: DataView): Map<number, string> {
+function readNameTable(table: DataView): Map<number, string> {
   const names = new Map<number, string>()
   if (table.byteLength < 6) return names
   const scores = new Map<number, number>()

@@ -26,8 +26,8 @@ export const GOOGLE_FONTS_URLS: GoogleFontsUrls = {
 }
 
 /** Returns the URLs of a mirror of the service, or of a test server. */
-export const mirrorUrls = (base: string): GoogleFontsUrls => {
-  const root = base.replace(/\/+$/, '')
+export const createMirrorUrls = (baseUrl: string): GoogleFontsUrls => {
+  const root = baseUrl.replace(/\/+$/, '')
   return {
     catalog: `${root}/catalog`,
     repository: `${root}/repository`,
@@ -149,7 +149,7 @@ export function parseMetadataPb(text: string): FamilyFile[] {
 /**
  * Returns the file for a weight and slant: the variable font if there is one, or else the file with the nearest weight.
  */
-export function pickFile(
+export function pickFontFile(
   files: readonly FamilyFile[],
   weight: number,
   italic: boolean,

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import type { FontFaceEntry, GoogleFamily, SharedFontFace } from './face.ts'
 import {
-  closestStyle,
-  groupFamilies,
+  closestStyleName,
+  groupFacesByFamily,
   matchFace,
   mergeFaces,
   parseStyleName,
@@ -27,7 +27,7 @@ const google = (family: string): GoogleFamily => ({
 })
 const INTER = [face('Inter', 'Regular', { source: 'bundled' }), face('Inter', 'Bold', { source: 'bundled' })]
 const families = (faces: FontFaceEntry[]) =>
-  groupFamilies(faces).map((group) => `${group.family}:${group.source}`)
+  groupFacesByFamily(faces).map((group) => `${group.family}:${group.source}`)
 
 test.each([
   ['Extra Light', 200, false],
@@ -58,8 +58,8 @@ describe('matching a face', () => {
     expect(matchFace(faces, family, style)?.style).toBe(found)
   })
   test('the nearest style follows the same rule', () => {
-    expect(closestStyle(['Regular', 'Medium', 'Bold'], 'Semi Bold')).toBe('Medium')
-    expect(closestStyle([], 'Semi Bold')).toBe('Semi Bold')
+    expect(closestStyleName(['Regular', 'Medium', 'Bold'], 'Semi Bold')).toBe('Medium')
+    expect(closestStyleName([], 'Semi Bold')).toBe('Semi Bold')
   })
 })
 

@@ -42,11 +42,16 @@ export function parseStyleName(style: string): { weight: number; italic: boolean
   }
 }
 
-type Look = { weight: number; italic: boolean }
-const distance = (a: Look, b: Look) => Math.abs(a.weight - b.weight) + (a.italic === b.italic ? 0 : 1000)
+type WeightAndSlant = { weight: number; italic: boolean }
+const distance = (a: WeightAndSlant, b: WeightAndSlant) =>
+  Math.abs(a.weight - b.weight) + (a.italic === b.italic ? 0 : 1000)
 
 /** Returns the item with the most similar weight and slant, or undefined if the list is empty. */
-function findNearestStyle<T>(list: readonly T[], wanted: Look, lookOf: (item: T) => Look): T | undefined {
+function findNearestStyle<T>(
+  list: readonly T[],
+  wanted: WeightAndSlant,
+  lookOf: (item: T) => WeightAndSlant,
+): T | undefined {
   let best: T | undefined
   let least = Number.POSITIVE_INFINITY
   for (const item of list) {
@@ -76,7 +81,7 @@ export function matchFace(
 }
 
 /** Returns the style that is most similar to `wanted`. A text gets it when its font family is changed. */
-export function closestStyle(styles: readonly string[], wanted: string): string {
+export function closestStyleName(styles: readonly string[], wanted: string): string {
   const key = normalizeStyleName(wanted)
   return (
     styles.find((style) => normalizeStyleName(style) === key) ??
@@ -164,10 +169,10 @@ export interface FontFamilyGroup {
 export const compareFamilies = (a: string, b: string): number =>
   compareNames(a, b) || (a < b ? -1 : a > b ? 1 : 0)
 
-export const compareByWeight = (a: Look, b: Look): number =>
+export const compareByWeight = (a: WeightAndSlant, b: WeightAndSlant): number =>
   a.weight - b.weight || Number(a.italic) - Number(b.italic)
 
-export function groupFamilies(faces: readonly FontFaceEntry[]): FontFamilyGroup[] {
+export function groupFacesByFamily(faces: readonly FontFaceEntry[]): FontFamilyGroup[] {
   const families = new Map<string, FontFaceEntry[]>()
   for (const face of faces) {
     const list = families.get(face.family)

@@ -23,9 +23,13 @@ export interface RequestedCells {
  * Returns the cells for each child. Rows are added as needed. Children that extend beyond the last column are cut off.
  * With `reflow`, each child gets the next free cells, whichever column and row it is anchored to.
  */
-export function assignCells(items: readonly RequestedCells[], columns: number, reflow: boolean): Place[] {
-  const width = Math.max(1, columns)
-  if (!reflow) {
+export function assignCells(
+  items: readonly RequestedCells[],
+  columnCount: number,
+  shouldReflow: boolean,
+): Place[] {
+  const width = Math.max(1, columnCount)
+  if (!shouldReflow) {
     return items.map((item) => {
       const column = Math.min(width - 1, Math.max(0, item.column))
       const row = Math.max(0, item.row)
@@ -57,11 +61,11 @@ function areCellsFree(
   taken: boolean[][],
   row: number,
   column: number,
-  rows: number,
-  columns: number,
+  rowSpan: number,
+  columnSpan: number,
 ): boolean {
-  for (let r = row; r < row + rows; r++)
-    for (let c = column; c < column + columns; c++) if (taken[r]?.[c]) return false
+  for (let r = row; r < row + rowSpan; r++)
+    for (let c = column; c < column + columnSpan; c++) if (taken[r]?.[c]) return false
   return true
 }
 
@@ -81,9 +85,12 @@ export interface GridCellLayout {
  * Returns which cells the children of a grid occupy. This depends only on the fields in `GRID_CELL_FIELDS` of each
  * child.
  */
-export function assignGridCells(grid: EngineNodeChange, cells: readonly EngineNodeChange[]): GridCellLayout {
+export function assignGridCells(
+  grid: EngineNodeChange,
+  children: readonly EngineNodeChange[],
+): GridCellLayout {
   const [columns, rows] = [tracksOf(grid, 'columns'), tracksOf(grid, 'rows')]
-  const wanted = cells.map((cell) => ({
+  const wanted = children.map((cell) => ({
     column: columns.findIndex(({ id }) => id === cell.gridColumnAnchor),
     row: rows.findIndex(({ id }) => id === cell.gridRowAnchor),
     columns: Math.max(1, cell.gridColumnSpan ?? 1),
@@ -93,7 +100,7 @@ export function assignGridCells(grid: EngineNodeChange, cells: readonly EngineNo
   const open = { columns: columns.map(() => true), rows: rows.map(() => true) }
   places.forEach((place, i) => {
     const hold = (axis: GridAxis, from: number, span: number) => {
-      const fills = sizingOf(cells[i], grid, axis === 'columns' ? 'x' : 'y') === 'FILL'
+      const fills = sizingOf(children[i], grid, axis === 'columns' ? 'x' : 'y') === 'FILL'
       for (let at = from; at < from + span; at++) open[axis][at] = fills && (open[axis][at] ?? true)
     }
     hold('columns', place.column, place.columns)

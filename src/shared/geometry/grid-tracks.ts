@@ -67,11 +67,7 @@ const sizingOf = (sizing?: GridTrackSizingFunction) => ({
  * Returns ids for the tracks at these indices, which stay valid when the tracks are moved. Rows that were added for
  * their content have no id yet, so their index is used.
  */
-export function lastingTrackIds(
-  node: EngineNodeChange,
-  axis: GridAxis,
-  indices: readonly number[],
-): string[] {
+export function stableTrackIds(node: EngineNodeChange, axis: GridAxis, indices: readonly number[]): string[] {
   const tracks = tracksOf(node, axis)
   return indices.map((place) => tracks[place]?.id ?? String(place))
 }
@@ -80,9 +76,13 @@ export function lastingTrackIds(
  * Returns the present indices of the tracks with these names from `lastingTrackIds`. Tracks that were removed are left
  * out.
  */
-export function findTracksByIds(node: EngineNodeChange, axis: GridAxis, names: readonly string[]): number[] {
+export function findTrackIndicesByIds(
+  node: EngineNodeChange,
+  axis: GridAxis,
+  trackIds: readonly string[],
+): number[] {
   const tracks = tracksOf(node, axis)
-  const places = names.map((name) => {
+  const places = trackIds.map((name) => {
     const place = Number(name)
     return Number.isNaN(place) ? tracks.findIndex(({ id }) => id === name) : place
   })
@@ -153,27 +153,27 @@ export function removeTrackAt(
 function reanchorItems(
   items: readonly GridItem[],
   axis: GridAxis,
-  gone: ReadonlySet<GuidText>,
-  to: GuidText,
+  removedTrackIds: ReadonlySet<GuidText>,
+  newTrackId: GuidText,
 ): GridItemChange[] {
   const { anchor } = FIELDS[axis]
   return items
-    .filter(({ node }) => node[anchor] !== undefined && gone.has(node[anchor] as GuidText))
-    .map(({ guid }) => ({ guid, fields: { [anchor]: to } }))
+    .filter(({ node }) => node[anchor] !== undefined && removedTrackIds.has(node[anchor] as GuidText))
+    .map(({ guid }) => ({ guid, fields: { [anchor]: newTrackId } }))
 }
 
 /** Moves tracks in front of the one that is now at the index `to`, and keeps their order. */
 export function reorderTracks(
   node: EngineNodeChange,
   axis: GridAxis,
-  from: readonly number[],
-  to: number,
+  fromIndices: readonly number[],
+  toIndex: number,
 ): Partial<EngineNodeChange> {
   const tracks = tracksOf(node, axis)
-  const moving = new Set(from.filter((i) => i >= 0 && i < tracks.length))
+  const moving = new Set(fromIndices.filter((i) => i >= 0 && i < tracks.length))
   const others = tracks.filter((_, i) => !moving.has(i))
-  const before = [...moving].filter((i) => i < to).length
-  const at = Math.min(others.length, Math.max(0, to - before))
+  const before = [...moving].filter((i) => i < toIndex).length
+  const at = Math.min(others.length, Math.max(0, toIndex - before))
   others.splice(at, 0, ...tracks.filter((_, i) => moving.has(i)))
   let position = ''
   const placed = others.map((track) => ({ ...track, position: (position = keyAfter(position)) }))
@@ -212,15 +212,19 @@ export function maxSpanOf(grid: EngineNodeChange, item: EngineNodeChange, axis: 
 }
 
 /** Returns the fields that turn a frame into a grid. If it has been a grid before, its tracks and settings are kept. */
-export function gridDefaults(
+export function createGridFields(
   node: EngineNodeChange,
   sessionID: number,
-  columns = 2,
-  rows = 2,
+  columnCount = 2,
+  rowCount = 2,
 ): Partial<EngineNodeChange> {
-  const own = tracksOf(node, 'columns').length ? {} : setTrackCount(node, 'columns', columns, sessionID).frame
+  const own = tracksOf(node, 'columns').length
+    ? {}
+    : setTrackCount(node, 'columns', columnCount, sessionID).frame
   const withColumns = { ...node, ...own }
-  const rest = tracksOf(node, 'rows').length ? {} : setTrackCount(withColumns, 'rows', rows, sessionID).frame
+  const rest = tracksOf(node, 'rows').length
+    ? {}
+    : setTrackCount(withColumns, 'rows', rowCount, sessionID).frame
   return {
     stackMode: 'GRID',
     gridReflowEnabled: true,

@@ -65,8 +65,8 @@ const MAX_CROSSING_OFFSET = 0.25
  * Whether layers can be made longer together by growing and by moving apart. Rotated layers with the same centre can't.
  * With `keepsCrossed`, neither can rotated layers whose centres are almost the same.
  */
-export function canGrowTogether(spans: readonly Span[], keepsCrossed: boolean): boolean {
-  const near = keepsCrossed ? MAX_CROSSING_OFFSET * minOf(spans.map(({ from, to }) => to - from)) : 0
+export function canGrowTogether(spans: readonly Span[], toleratesCenterOffset: boolean): boolean {
+  const near = toleratesCenterOffset ? MAX_CROSSING_OFFSET * minOf(spans.map(({ from, to }) => to - from)) : 0
   const middle = ({ from, to }: Span) => (from + to) / 2
   const apart = (span: Span) => Math.abs(middle(span) - middle(spans[0]!)) > Math.max(near, 1e-3)
   return spans.some((span) => !span.turned || apart(span))
@@ -88,14 +88,20 @@ const hasLength = (length: number, wanted: number) => Math.abs(length - wanted) 
  * Scales layers so that together they have the length `wanted`, and keeps the position where they start. If there are
  * rotated layers, the result may be longer.
  */
-export function resizeSpans(spans: readonly Span[], wanted: number): LinearMapping & { length: number } {
+export function resizeSpans(
+  spans: readonly Span[],
+  wantedLength: number,
+): LinearMapping & { length: number } {
   const now = scaledEnds(spans, 1)
   // a rotated layer alone may already have this length, and then the others could grow without any visible effect
-  if (hasLength(now.to - now.from, wanted)) return { by: 1, shift: 0, length: wanted }
-  const share = now.to - now.from > MIN_LENGTH ? wanted / (now.to - now.from) : 1
+  if (hasLength(now.to - now.from, wantedLength)) return { by: 1, shift: 0, length: wantedLength }
+  const share = now.to - now.from > MIN_LENGTH ? wantedLength / (now.to - now.from) : 1
   const isLimited = spans.some(hasRotatedLayers)
   const by = isLimited
-    ? Math.max(findScale((by) => scaledLength(spans, by), wanted) ?? share, share * LEAST_SHARE)
+    ? Math.max(
+        findScaleForLength((by) => scaledLength(spans, by), wantedLength) ?? share,
+        share * LEAST_SHARE,
+      )
     : share
   return { by, shift: isLimited ? now.from - scaledEnds(spans, by).from : 0, length: scaledLength(spans, by) }
 }
@@ -104,14 +110,14 @@ export function resizeSpans(spans: readonly Span[], wanted: number): LinearMappi
  * Finds the factor for the distances between layers with which they have the wanted length together. The length grows
  * with the factor. Returns null if no factor is enough.
  */
-function findScale(lengthAt: (by: number) => number, wanted: number): number | null {
+function findScaleForLength(lengthAt: (by: number) => number, wantedLength: number): number | null {
   const shortest = lengthAt(0) + 1e-9
   let [low, high] = [0, 1]
-  while (lengthAt(high) < wanted && high < 1e6) high *= 2
-  if (lengthAt(high) < wanted) return null
+  while (lengthAt(high) < wantedLength && high < 1e6) high *= 2
+  if (lengthAt(high) < wantedLength) return null
   for (let i = 0; i < 50; i++) {
     const middle = (low + high) / 2
-    if (lengthAt(middle) <= Math.max(wanted, shortest)) low = middle
+    if (lengthAt(middle) <= Math.max(wantedLength, shortest)) low = middle
     else high = middle
   }
   return low

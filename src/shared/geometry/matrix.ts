@@ -60,10 +60,17 @@ export function translation(x: number, y: number): Matrix {
 export const scaling = (x: number, y: number): Matrix => ({ m00: x, m01: 0, m02: 0, m10: 0, m11: y, m12: 0 })
 
 /** Returns a clockwise rotation around a point. The angle is in radians. */
-export function rotation(angle: number, x = 0, y = 0): Matrix {
-  const cos = Math.cos(angle)
-  const sin = Math.sin(angle)
-  return { m00: cos, m01: -sin, m02: x - cos * x + sin * y, m10: sin, m11: cos, m12: y - sin * x - cos * y }
+export function rotation(radians: number, centerX = 0, centerY = 0): Matrix {
+  const cos = Math.cos(radians)
+  const sin = Math.sin(radians)
+  return {
+    m00: cos,
+    m01: -sin,
+    m02: centerX - cos * centerX + sin * centerY,
+    m10: sin,
+    m11: cos,
+    m12: centerY - sin * centerX - cos * centerY,
+  }
 }
 
 /**
@@ -103,7 +110,7 @@ export const unitSquareToBox = ({ x, y, width, height }: Box): Matrix => ({
 })
 
 /** Returns the smallest box, not rotated, that contains a transformed box. */
-export function boundsOf(m: Matrix, x: number, y: number, width: number, height: number): Box {
+export function transformedBounds(m: Matrix, x: number, y: number, width: number, height: number): Box {
   const left = m.m00 * x + m.m01 * y + m.m02
   const top = m.m10 * x + m.m11 * y + m.m12
   const ax = m.m00 * width
@@ -116,7 +123,7 @@ export function boundsOf(m: Matrix, x: number, y: number, width: number, height:
 }
 
 /** Returns the smallest box, not rotated, that contains a layer of this size after its transform. */
-export const boundsOfLayer = (m: Matrix, size: Vector): Box => boundsOf(m, 0, 0, size.x, size.y)
+export const boundsOfLayer = (m: Matrix, size: Vector): Box => transformedBounds(m, 0, 0, size.x, size.y)
 
 /** Keeps a layer's rotation, but moves the top left corner of its surrounding box to a point. */
 export function moveCornerTo(m: Matrix, size: Vector, { x, y }: Point): Matrix {
@@ -178,7 +185,7 @@ export function intersectBoxes(a: Box, b: Box): Box {
   }
 }
 
-export function sameMatrix(a: Matrix, b: Matrix): boolean {
+export function areMatricesEqual(a: Matrix, b: Matrix): boolean {
   return (
     a === b ||
     (a.m00 === b.m00 &&
@@ -204,7 +211,7 @@ export const toSinglePrecision = ({ m00, m01, m02, m10, m11, m12 }: Matrix): Mat
  * Returns the same matrix if a file can store it without rounding, otherwise a rounded copy. Large steps contain
  * thousands, most of which needn't be copied.
  */
-export function storableMatrix(m: Matrix): Matrix {
+export function ensureSinglePrecision(m: Matrix): Matrix {
   const exact =
     Math.fround(m.m02) === m.m02 &&
     Math.fround(m.m12) === m.m12 &&

@@ -74,21 +74,21 @@ export function sizingChanges(
   node: SizingNode,
   parent: SizingNode | null | undefined,
   axis: Axis,
-  mode: Sizing,
+  newSizing: Sizing,
 ): SizingChanges {
   const fields: Partial<SizingNode> = {}
   let parentFields: Partial<SizingNode> | null = null
   if (hasLayout(node))
-    fields[sizingFieldFor(node, axis)] = mode === 'HUG' ? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' : 'FIXED'
+    fields[sizingFieldFor(node, axis)] = newSizing === 'HUG' ? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' : 'FIXED'
   if (node.type === 'TEXT') {
     const now = node.textAutoResize ?? 'NONE'
-    const next = textSizing(now, axis, mode)
+    const next = textAutoResizeFor(now, axis, newSizing)
     if (next !== now) fields.textAutoResize = next
   }
   if (isInFlow(node, parent)) {
-    if (isPrimary(parent, axis)) fields.stackChildPrimaryGrow = mode === 'FILL' ? 1 : 0
-    else fields.stackChildAlignSelf = mode === 'FILL' ? 'STRETCH' : 'AUTO'
-    if (mode === 'FILL' && hugsContent(parent, axis))
+    if (isPrimary(parent, axis)) fields.stackChildPrimaryGrow = newSizing === 'FILL' ? 1 : 0
+    else fields.stackChildAlignSelf = newSizing === 'FILL' ? 'STRETCH' : 'AUTO'
+    if (newSizing === 'FILL' && hugsContent(parent, axis))
       parentFields = { [sizingFieldFor(parent, axis)]: 'FIXED' }
   }
   return { node: fields, parent: parentFields }
@@ -105,10 +105,15 @@ export const fixedSizingIfFilling = (
 const sizingFieldFor = (node: SizingNode, axis: Axis) =>
   isPrimary(node, axis) ? ('stackPrimarySizing' as const) : ('stackCounterSizing' as const)
 
-function textSizing(now: NonNullable<SizingNode['textAutoResize']>, axis: Axis, mode: Sizing) {
-  if (mode === 'HUG') return axis === 'x' || now === 'WIDTH_AND_HEIGHT' ? 'WIDTH_AND_HEIGHT' : 'HEIGHT'
+function textAutoResizeFor(
+  currentMode: NonNullable<SizingNode['textAutoResize']>,
+  axis: Axis,
+  newSizing: Sizing,
+) {
+  if (newSizing === 'HUG')
+    return axis === 'x' || currentMode === 'WIDTH_AND_HEIGHT' ? 'WIDTH_AND_HEIGHT' : 'HEIGHT'
   if (axis === 'y') return 'NONE'
-  return now === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : now
+  return currentMode === 'WIDTH_AND_HEIGHT' ? 'HEIGHT' : currentMode
 }
 
 /**
@@ -117,16 +122,16 @@ function textSizing(now: NonNullable<SizingNode['textAutoResize']>, axis: Axis, 
  */
 export function changeSizeLimit(
   node: SizingNode,
-  which: 'min' | 'max',
+  limitType: 'min' | 'max',
   axis: Axis,
   value: number | null,
 ): Partial<SizingNode> {
-  const field = which === 'min' ? 'minSize' : 'maxSize'
+  const field = limitType === 'min' ? 'minSize' : 'maxSize'
   const limit = Math.max(0, value ?? 0)
   const old: Vector = node[field]?.value ?? { x: 0, y: 0 }
   const fields: Partial<SizingNode> = { [field]: { value: { ...old, [axis]: limit } } }
   const { size } = node
-  if (limit > 0 && size && (which === 'max' ? size[axis] > limit : size[axis] < limit))
+  if (limit > 0 && size && (limitType === 'max' ? size[axis] > limit : size[axis] < limit))
     fields.size = { ...size, [axis]: limit }
   return fields
 }
@@ -139,8 +144,11 @@ const swapsAxes = (from: SizingNode['stackMode'], to: SizingNode['stackMode']) =
  * Returns the fields that a container needs in addition to its new direction, so that its width and height are
  * determined as before.
  */
-export function sizingForNewDirection(node: SizingNode, to: SizingNode['stackMode']): Partial<SizingNode> {
-  if (!swapsAxes(node.stackMode, to)) return {}
+export function sizingForNewDirection(
+  node: SizingNode,
+  newStackMode: SizingNode['stackMode'],
+): Partial<SizingNode> {
+  if (!swapsAxes(node.stackMode, newStackMode)) return {}
   return {
     stackPrimarySizing: node.stackCounterSizing ?? 'FIXED',
     stackCounterSizing: node.stackPrimarySizing ?? 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE',
@@ -154,10 +162,10 @@ export function sizingForNewDirection(node: SizingNode, to: SizingNode['stackMod
 export function childFillForNewDirection(
   node: SizingNode,
   parent: SizingNode,
-  to: SizingNode['stackMode'],
+  newStackMode: SizingNode['stackMode'],
 ): Partial<SizingNode> | null {
   const along = (node.stackChildPrimaryGrow ?? 0) > 0
   const across = node.stackChildAlignSelf === 'STRETCH'
-  if (!swapsAxes(parent.stackMode, to) || along === across) return null
+  if (!swapsAxes(parent.stackMode, newStackMode) || along === across) return null
   return { stackChildPrimaryGrow: across ? 1 : 0, stackChildAlignSelf: along ? 'STRETCH' : 'AUTO' }
 }

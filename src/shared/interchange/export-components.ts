@@ -1,6 +1,6 @@
 // Converts components for files that other programs read. These programs need a component set's properties on each of
 // its variants as well.
-import { mapValue, type ReplaceValue } from '../document/index.ts'
+import { mapNestedValues, type ReplaceValue } from '../document/index.ts'
 import { isComponent, isComponentSet, isInstance } from '../document/layer-kinds.ts'
 import {
   type ComponentPropAssignment,
@@ -18,17 +18,17 @@ import {
   type VariableDataMapEntry,
   type VariableField,
 } from '../schema/index.ts'
-import { addParagraphRecords } from './export-nodes.ts'
+import { addMissingLineRecords } from './export-nodes.ts'
 
-type Ids = ReadonlyMap<GuidText, GUID>
-const NO_IDS: Ids = new Map()
+type IdReplacements = ReadonlyMap<GuidText, GUID>
+const NO_IDS: IdReplacements = new Map()
 
 /** How many ancestors are searched for a layer's component. Only damaged files have deeper trees. */
 const MOST_ANCESTORS = 400
 
 /** Replaces all values of the `targets` types in a node, at any depth. */
 const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: ReplaceValue) =>
-  mapValue(MODEL, 'NodeChange', node, targets, hook) as NodeChange
+  mapNestedValues(MODEL, 'NodeChange', node, targets, hook) as NodeChange
 
 // ---------------------------------------------------------------- variants
 
@@ -36,8 +36,8 @@ const mapNode = (node: NodeChange, targets: ReadonlySet<string>, hook: ReplaceVa
  * Returns the id of a variant property. It is computed from the name, so a property has the same id in every component
  * set.
  */
-export async function variantPropertyId(name: string): Promise<GUID> {
-  const digest = new DataView(await crypto.subtle.digest('SHA-1', new TextEncoder().encode(name)))
+export async function deriveVariantPropertyId(propertyName: string): Promise<GUID> {
+  const digest = new DataView(await crypto.subtle.digest('SHA-1', new TextEncoder().encode(propertyName)))
   return {
     sessionID: (digest.getUint32(4, true) | 0x80000000) >>> 0,
     localID: (digest.getUint32(0, true) & ~1) >>> 0,
@@ -50,7 +50,7 @@ async function replaceVariantPropertyIds(nodes: NodeChange[]): Promise<NodeChang
   const ids = new Map<GuidText, GUID>()
   for (const { componentPropDefs } of nodes) {
     for (const { type, id, name } of componentPropDefs ?? []) {
-      if (type === 'VARIANT' && id && name) ids.set(guidKey(id), await variantPropertyId(name))
+      if (type === 'VARIANT' && id && name) ids.set(guidKey(id), await deriveVariantPropertyId(name))
     }
   }
   if (ids.size === 0) return nodes
@@ -77,7 +77,7 @@ const referencedPropertyOf = ({ variableData }: VariableDataMapEntry): GUID | un
  * Makes each layer refer to the properties of the component that contains it. A reference to another component's
  * property is replaced by one to the property with the same name and type, or removed if there is none.
  */
-function resolvePropRefs(nodes: NodeChange[]): NodeChange[] {
+function repairComponentPropRefs(nodes: NodeChange[]): NodeChange[] {
   const byGuid = new Map<GuidText, NodeChange>()
   const defined = new Map<GuidText, ComponentPropDef>()
   for (const node of nodes) {
@@ -124,11 +124,11 @@ const PROP_REFS: ReadonlySet<string> = new Set(['PropRefValue'])
  * Returns a node whose references to component properties are replaced by those in `ids`, including the references in
  * its overrides.
  */
-function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
+function remapPropRefs(node: NodeChange, replacementIds: IdReplacements): NodeChange {
   const { parameterConsumptionMap, componentPropAssignments, symbolData } = node
   const part = { parameterConsumptionMap, componentPropAssignments, symbolData }
   const mapped = mapNode(part, PROP_REFS, (_, value) => {
-    const next = value.defId && ids.get(guidKey(value.defId as GUID))
+    const next = value.defId && replacementIds.get(guidKey(value.defId as GUID))
     return next ? { ...value, defId: next } : value
   })
   return mapped === part ? node : { ...node, ...mapped }
@@ -137,14 +137,14 @@ function remapPropRefs(node: NodeChange, ids: Ids): NodeChange {
 // ---------------------------------------------------------------- values of properties
 
 /** Converts the value of a component property to the form that variables have. */
-function toVariableValue(
+function propValueToVariableData(
   type: ComponentPropType | undefined,
   value: ComponentPropValue | undefined,
 ): VariableData | undefined {
   const { textValue, boolValue, guidValue } = value ?? {}
   if (type === 'TEXT' || (!type && textValue)) {
     return {
-      value: { textDataValue: addParagraphRecords(textValue) },
+      value: { textDataValue: addMissingLineRecords(textValue) },
       dataType: 'TEXT_DATA',
       resolvedDataType: 'TEXT_DATA',
     }
@@ -163,37 +163,37 @@ function toVariableValue(
 }
 
 const withTextLines = (value: ComponentPropValue | undefined) =>
-  value?.textValue ? { ...value, textValue: addParagraphRecords(value.textValue) } : value
+  value?.textValue ? { ...value, textValue: addMissingLineRecords(value.textValue) } : value
 
 const addVariableValue = <T extends { varValue?: VariableData }>(
   record: T,
   varValue: VariableData | undefined,
 ): T => (record.varValue || !varValue ? record : { ...record, varValue })
 
-function exportAssignments(assignments: ComponentPropAssignment[], ids: Ids) {
+function convertPropAssignments(assignments: ComponentPropAssignment[], replacementIds: IdReplacements) {
   return assignments.map((assignment) => {
     const { defID } = assignment
     const value = withTextLines(assignment.value)
     const next = {
       ...assignment,
       ...(value && { value }),
-      ...(defID && { defID: ids.get(guidKey(defID)) ?? defID }),
+      ...(defID && { defID: replacementIds.get(guidKey(defID)) ?? defID }),
     }
-    return addVariableValue(next, toVariableValue(undefined, value))
+    return addVariableValue(next, propValueToVariableData(undefined, value))
   })
 }
 
-function exportPropertyDefinition(def: ComponentPropDef): ComponentPropDef {
+function convertPropDefinition(def: ComponentPropDef): ComponentPropDef {
   if (def.parentPropDefId) return def
   const initialValue = withTextLines(def.initialValue)
   const next = { ...def, preferredValues: def.preferredValues ?? {}, ...(initialValue && { initialValue }) }
-  return addVariableValue(next, toVariableValue(def.type, initialValue))
+  return addVariableValue(next, propValueToVariableData(def.type, initialValue))
 }
 
 // ---------------------------------------------------------------- copying a set's properties to its variants
 
 /** Returns a function that creates ids which the document doesn't contain yet. */
-function createIdGenerator(nodes: NodeChange[]) {
+function createUnusedIdGenerator(nodes: NodeChange[]) {
   const highest = new Map<number, number>()
   const see = (id: GUID | undefined) => {
     if (id) highest.set(id.sessionID, Math.max(highest.get(id.sessionID) ?? 0, id.localID))
@@ -213,27 +213,27 @@ function createIdGenerator(nodes: NodeChange[]) {
 interface VariantCopies {
   nodes: NodeChange[]
   /** For each variant: the ids of its copies, by the ids of the set's properties. */
-  ofVariant: Map<GuidText, Ids>
+  ofVariant: Map<GuidText, IdReplacements>
   /** The ids of the copies, by the ids of the set's properties, for all properties that occur in only one set. */
-  anywhere: Ids
+  anywhere: IdReplacements
 }
 
-function copyPropertiesToVariants(source: NodeChange[]): VariantCopies {
+function copyPropertiesToVariants(sourceNodes: NodeChange[]): VariantCopies {
   const children = new Map<GuidText, number[]>()
-  for (const [at, { parentIndex }] of source.entries()) {
+  for (const [at, { parentIndex }] of sourceNodes.entries()) {
     if (!parentIndex) continue
     const parent = guidKey(parentIndex.guid)
     const siblings = children.get(parent)
     if (siblings) siblings.push(at)
     else children.set(parent, [at])
   }
-  const nodes = [...source]
+  const nodes = [...sourceNodes]
   const below = (node: NodeChange) => (node.guid && children.get(guidKey(node.guid))) ?? []
-  const ofVariant = new Map<GuidText, Ids>()
+  const ofVariant = new Map<GuidText, IdReplacements>()
   const anywhere = new Map<GuidText, GUID>()
   const reused = new Set<GuidText>()
-  const fresh = createIdGenerator(source)
-  for (const set of source) {
+  const fresh = createUnusedIdGenerator(sourceNodes)
+  for (const set of sourceNodes) {
     if (!isComponentSet(set)) continue
     const explicit = (set.componentPropDefs ?? []).flatMap(({ id, type }) =>
       id && type !== 'VARIANT' ? [id] : [],
@@ -280,7 +280,7 @@ function propertyReferencesOf(node: NodeChange): ComponentPropRef[] {
   })
 }
 
-function renameKeyFields(node: NodeChange): NodeChange {
+function renameComponentKeyFields(node: NodeChange): NodeChange {
   const { key, version, ...rest } = node
   const named = key ? { ...rest, componentKey: key } : rest
   if (!version) return named
@@ -291,21 +291,21 @@ function renameKeyFields(node: NodeChange): NodeChange {
  * Converts all components, instances and component properties to the form that other programs read. The order of the
  * nodes stays the same.
  */
-export async function exportComponents(source: NodeChange[]): Promise<NodeChange[]> {
+export async function convertComponentsForExport(sourceNodes: NodeChange[]): Promise<NodeChange[]> {
   const { nodes, ofVariant, anywhere } = copyPropertiesToVariants(
-    resolvePropRefs(await replaceVariantPropertyIds(source)),
+    repairComponentPropRefs(await replaceVariantPropertyIds(sourceNodes)),
   )
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
-  const idsOf = (instance: NodeChange | undefined): Ids => {
+  const idsOf = (instance: NodeChange | undefined): IdReplacements => {
     const main = instance?.symbolData?.symbolID && guidKey(instance.symbolData.symbolID)
     if (!main || !byGuid.has(main)) return anywhere
     return ofVariant.get(main) ?? NO_IDS
   }
   return nodes.map((old) => {
-    const node = isComponent(old) ? renameKeyFields(old) : { ...old }
-    if (node.componentPropDefs) node.componentPropDefs = node.componentPropDefs.map(exportPropertyDefinition)
+    const node = isComponent(old) ? renameComponentKeyFields(old) : { ...old }
+    if (node.componentPropDefs) node.componentPropDefs = node.componentPropDefs.map(convertPropDefinition)
     if (node.componentPropAssignments) {
-      node.componentPropAssignments = exportAssignments(node.componentPropAssignments, idsOf(node))
+      node.componentPropAssignments = convertPropAssignments(node.componentPropAssignments, idsOf(node))
     }
     const refs = propertyReferencesOf(node)
     if (refs.length > 0) node.componentPropRefs = refs
@@ -317,7 +317,7 @@ export async function exportComponents(source: NodeChange[]): Promise<NodeChange
       const next = { ...entry }
       if (next.componentPropAssignments) {
         const ids = idsOf(last ? byGuid.get(guidKey(last)) : node)
-        next.componentPropAssignments = exportAssignments(next.componentPropAssignments, ids)
+        next.componentPropAssignments = convertPropAssignments(next.componentPropAssignments, ids)
       }
       if (!last && symbolID && isInstance(node)) next.guidPath = { guids: [symbolID] }
       return next

@@ -64,7 +64,7 @@ const FOREIGN_DEVICE_IDS: ReadonlySet<string> = new Set(
 )
 
 /** Returns the other programs' id for one of our devices, or undefined if they don't have it. */
-export function exportDeviceId(id: string | undefined): string | undefined {
+export function convertDeviceIdForExport(id: string | undefined): string | undefined {
   if (!id || FOREIGN_DEVICE_IDS.has(id)) return id || undefined
   const [device] = DEVICES.filter(({ preset }) => id === preset || id.startsWith(`${preset}_`)).sort(
     (a, b) => b.preset.length - a.preset.length,
@@ -76,9 +76,9 @@ export function exportDeviceId(id: string | undefined): string | undefined {
 }
 
 /** Converts the device of a prototype. If other programs don't have it, it becomes a custom screen of the same size. */
-export function exportPrototypeDevice(device: PrototypeDevice): PrototypeDevice {
+export function convertDeviceForExport(device: PrototypeDevice): PrototypeDevice {
   const { presetIdentifier, ...rest } = device
-  const theirs = exportDeviceId(presetIdentifier)
+  const theirs = convertDeviceIdForExport(presetIdentifier)
   if (theirs) return { ...rest, presetIdentifier: theirs }
   if (rest.type !== 'PRESET') return rest
   return { ...rest, type: rest.size ? 'CUSTOM' : 'NONE' }

@@ -1,5 +1,5 @@
 import { isLayer, isSizedByContent } from '../document/layer-kinds.ts'
-import { boundsOf, multiply, translateMatrix, translation, unionBoxes } from '../geometry/matrix.ts'
+import { multiply, transformedBounds, translateMatrix, translation, unionBoxes } from '../geometry/matrix.ts'
 import { type GuidText, guidKey, IDENTITY_MATRIX, type NodeChange } from '../schema/index.ts'
 
 /** Smaller differences are rounding errors of single precision. */
@@ -9,7 +9,7 @@ const TOLERANCE = 0.001
  * Moves the origin of each group to the top left corner of its contents, where other programs expect it. In our
  * documents, a group keeps its origin when its layers are moved. No layer moves on the page.
  */
-export function moveGroupOriginsToCorners(nodes: readonly NodeChange[]): NodeChange[] {
+export function moveGroupOriginsToTopLeft(nodes: readonly NodeChange[]): NodeChange[] {
   const layers = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
   const inside = new Map<GuidText, GuidText[]>()
   for (const [key, { type, parentIndex }] of layers) {
@@ -27,7 +27,7 @@ export function moveGroupOriginsToCorners(nodes: readonly NodeChange[]): NodeCha
     const children = inside.get(group)!
     const boxes = children.map((key) => {
       const { transform = IDENTITY_MATRIX, size } = layers.get(key)!
-      return boundsOf(transform, 0, 0, size?.x ?? 0, size?.y ?? 0)
+      return transformedBounds(transform, 0, 0, size?.x ?? 0, size?.y ?? 0)
     })
     const { x, y } = unionBoxes(boxes)!
     if (Math.abs(x) < TOLERANCE && Math.abs(y) < TOLERANCE) continue

@@ -1,9 +1,14 @@
-import { mapValue, NodeTable, type ReplaceValue, VUZIR_DERIVED_DATA_VERSION } from '../document/index.ts'
+import {
+  mapNestedValues,
+  NodeTable,
+  type ReplaceValue,
+  VUZIR_DERIVED_DATA_VERSION,
+} from '../document/index.ts'
 import { type AssetRef, type GUID, guidKey, type Message, MODEL, type NodeChange } from '../schema/index.ts'
-import { exportComponents } from './export-components.ts'
-import { moveGroupOriginsToCorners } from './export-groups.ts'
-import { exportNode } from './export-nodes.ts'
-import { replaceKeysInOverridePaths } from './export-override-paths.ts'
+import { convertComponentsForExport } from './export-components.ts'
+import { moveGroupOriginsToTopLeft } from './export-groups.ts'
+import { convertNodeForExport } from './export-nodes.ts'
+import { resolveOverridePathsToGuids } from './export-override-paths.ts'
 
 /** The types of references that can identify a library's asset by its key. */
 const REFERENCES: ReadonlySet<string> = new Set(['StyleId', 'VariableID', 'VariableSetID'])
@@ -21,7 +26,7 @@ function isLibraryCopy(node: NodeChange): boolean {
 }
 
 /** Replaces references to local copies of library variables and styles by references to the library's originals. */
-function referToLibraryOriginals(nodes: NodeChange[]): NodeChange[] {
+function replaceGuidsWithAssetRefs(nodes: NodeChange[]): NodeChange[] {
   const copies = new Map<string, AssetRef>()
   for (const node of nodes) {
     const { guid, key, version } = node
@@ -32,7 +37,7 @@ function referToLibraryOriginals(nodes: NodeChange[]): NodeChange[] {
     const assetRef = value.guid && !value.assetRef && copies.get(guidKey(value.guid as GUID))
     return assetRef ? { assetRef } : value
   }
-  return nodes.map((node) => mapValue(MODEL, 'NodeChange', node, REFERENCES, hook) as NodeChange)
+  return nodes.map((node) => mapNestedValues(MODEL, 'NodeChange', node, REFERENCES, hook) as NodeChange)
 }
 
 /**
@@ -48,19 +53,19 @@ function removeLocalAssetKeys(nodes: NodeChange[]): NodeChange[] {
 }
 
 const withAssetVersions = (node: NodeChange): NodeChange =>
-  mapValue(MODEL, 'NodeChange', node, ASSET_REFS, (_, value) =>
+  mapNestedValues(MODEL, 'NodeChange', node, ASSET_REFS, (_, value) =>
     value.key && value.version === undefined ? { ...value, version: '' } : value,
   ) as NodeChange
 
 /** Converts a document to the form that other programs read. */
-export async function exportDocument(message: Message): Promise<Message> {
+export async function convertMessageForExport(message: Message): Promise<Message> {
   const table = NodeTable.fromMessage(message)
   const keepDerived = table.derivedDataVersion === VUZIR_DERIVED_DATA_VERSION
   const { nodeChanges = [], blobs } = table.toMessage({ keepDerived })
-  const components = await exportComponents(
-    replaceKeysInOverridePaths(moveGroupOriginsToCorners(nodeChanges)).map(exportNode),
+  const components = await convertComponentsForExport(
+    resolveOverridePathsToGuids(moveGroupOriginsToTopLeft(nodeChanges)).map(convertNodeForExport),
   )
-  const assets = removeLocalAssetKeys(referToLibraryOriginals(components))
+  const assets = removeLocalAssetKeys(replaceGuidsWithAssetRefs(components))
   return {
     type: 'NODE_CHANGES',
     sessionID: 0,

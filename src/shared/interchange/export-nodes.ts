@@ -9,13 +9,13 @@ import {
   OUR_NODE_FIELDS,
   type TextData,
 } from '../schema/index.ts'
-import { exportPrototypeDevice } from './export-devices.ts'
+import { convertDeviceForExport } from './export-devices.ts'
 
 const OUR_TRIGGERS: ReadonlySet<string> = new Set(OUR_ENUM_VALUES.InteractionType)
 const FLOW: ReadonlySet<string> = new Set(AUTO_LAYOUT_FIELDS)
 
 /** Removes prototype triggers that only this application has. Returns the same node if there are none. */
-export function withoutOurTriggers(node: NodeChange): NodeChange {
+export function removeUnsupportedTriggers(node: NodeChange): NodeChange {
   const kept = node.prototypeInteractions?.filter(
     ({ event }) => !event?.interactionType || !OUR_TRIGGERS.has(event.interactionType),
   )
@@ -37,9 +37,9 @@ export function withoutSectionLayout(node: NodeChange): NodeChange {
  * Removes our own fields from the overrides of an instance. Overrides that don't change anything afterwards are
  * removed.
  */
-function withoutOurFields(entries: NodeChange[]): NodeChange[] {
-  return entries.flatMap((entry) => {
-    const plain = withoutOurTriggers(entry)
+function removeUnsupportedFields(overrides: NodeChange[]): NodeChange[] {
+  return overrides.flatMap((entry) => {
+    const plain = removeUnsupportedTriggers(entry)
     const names = Object.keys(plain)
     const kept = names.filter((name) => !OUR_NODE_FIELDS.has(name))
     if (plain === entry && kept.length === names.length) return [entry]
@@ -62,29 +62,29 @@ const PLAIN_LINE = {
 } as const
 
 /** Adds a record for each paragraph to a text that has none. */
-export function addParagraphRecords(text: TextData | undefined): TextData {
-  if (text?.lines?.length) return text
-  const characters = text?.characters ?? ''
-  return { ...text, characters, lines: characters.split('\n').map(() => ({ ...PLAIN_LINE })) }
+export function addMissingLineRecords(textData: TextData | undefined): TextData {
+  if (textData?.lines?.length) return textData
+  const characters = textData?.characters ?? ''
+  return { ...textData, characters, lines: characters.split('\n').map(() => ({ ...PLAIN_LINE })) }
 }
 
 /** Converts one layer, as described above. */
-export function exportNode(source: NodeChange): NodeChange {
+export function convertNodeForExport(sourceNode: NodeChange): NodeChange {
   const node = pickFields(
-    withoutSectionLayout(withoutOurTriggers(source)),
+    withoutSectionLayout(removeUnsupportedTriggers(sourceNode)),
     (name) => !OUR_NODE_FIELDS.has(name),
   )
   if (node.symbolData?.symbolOverrides) {
-    const symbolOverrides = withoutOurFields(node.symbolData.symbolOverrides)
+    const symbolOverrides = removeUnsupportedFields(node.symbolData.symbolOverrides)
     node.symbolData = { ...node.symbolData, symbolOverrides }
   }
-  if (node.derivedSymbolData) node.derivedSymbolData = withoutOurFields(node.derivedSymbolData)
+  if (node.derivedSymbolData) node.derivedSymbolData = removeUnsupportedFields(node.derivedSymbolData)
   if (node.type === 'VARIABLE' || node.type === 'VARIABLE_SET') return node
-  if (node.prototypeDevice) node.prototypeDevice = exportPrototypeDevice(node.prototypeDevice)
+  if (node.prototypeDevice) node.prototypeDevice = convertDeviceForExport(node.prototypeDevice)
   return {
     ...exportedDefaultsOf(node),
     ...node,
-    ...(node.type === 'TEXT' && { textData: addParagraphRecords(node.textData) }),
+    ...(node.type === 'TEXT' && { textData: addMissingLineRecords(node.textData) }),
   }
 }
 

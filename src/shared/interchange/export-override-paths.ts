@@ -5,11 +5,11 @@ import { type GUID, type GuidText, guidKey, type NodeChange } from '../schema/in
  * Overrides of instances identify layers by a key that stays the same when layers are copied. Other programs don't know
  * these keys, so this function replaces them by the ids of the layers.
  */
-export function replaceKeysInOverridePaths(nodes: NodeChange[]): NodeChange[] {
+export function resolveOverridePathsToGuids(nodes: NodeChange[]): NodeChange[] {
   const keyed = nodes.filter((node) => node.layerKey && node.guid)
   if (keyed.length === 0) return nodes
   const byGuid = new Map(nodes.flatMap((node) => (node.guid ? [[guidKey(node.guid), node] as const] : [])))
-  const layers = layersByComponent(nodes, byGuid)
+  const layers = groupLayersByComponent(nodes, byGuid)
   const anywhere = new Map<GuidText, NodeChange | null>()
   for (const node of keyed) {
     const key = guidKey(node.layerKey!)
@@ -46,15 +46,15 @@ export function replaceKeysInOverridePaths(nodes: NodeChange[]): NodeChange[] {
   })
 }
 
-function swappedComponentAt(entries: NodeChange[], path: GUID[]): GUID | undefined {
-  const text = path.map(guidKey).join()
-  return entries.find(
+function swappedComponentAt(overrides: NodeChange[], layerPath: GUID[]): GUID | undefined {
+  const text = layerPath.map(guidKey).join()
+  return overrides.find(
     ({ guidPath, overriddenSymbolID }) => overriddenSymbolID && guidPath?.guids?.map(guidKey).join() === text,
   )?.overriddenSymbolID
 }
 
 /** Returns the layers in each component by the keys that overrides use for them. */
-function layersByComponent(nodes: NodeChange[], byGuid: ReadonlyMap<GuidText, NodeChange>) {
+function groupLayersByComponent(nodes: NodeChange[], nodesByGuid: ReadonlyMap<GuidText, NodeChange>) {
   const components = new Map<NodeChange, NodeChange | null>()
   const componentOf = (node: NodeChange): NodeChange | null => {
     const way: NodeChange[] = []
@@ -63,7 +63,7 @@ function layersByComponent(nodes: NodeChange[], byGuid: ReadonlyMap<GuidText, No
       // stops the loop if layers are inside each other
       components.set(at, null)
       way.push(at)
-      at = at.parentIndex && byGuid.get(guidKey(at.parentIndex.guid))
+      at = at.parentIndex && nodesByGuid.get(guidKey(at.parentIndex.guid))
     }
     const found = at ? (isComponent(at) ? at : (components.get(at) ?? null)) : null
     for (const each of way) components.set(each, found)

@@ -35,8 +35,8 @@ function createExportSchema(): Uint8Array {
     )
     return { ...definition, fields: kept }
   })
-  const before = new SchemaModel(all).reachableDefinitions('Message')
-  const after = new SchemaModel(thinned).reachableDefinitions('Message')
+  const before = new SchemaModel(all).reachableDefinitionNames('Message')
+  const after = new SchemaModel(thinned).reachableDefinitionNames('Message')
   return writeBinarySchema(thinned.filter(({ name }) => after.has(name) || !before.has(name)))
 }
 

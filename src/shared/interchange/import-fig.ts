@@ -1,5 +1,5 @@
 import { decodeCanvas, FigFormatError } from '../container/index.ts'
-import { decodeAnySchema, type ImportReport, mapValue, NodeTable } from '../document/index.ts'
+import { decodeForeignMessage, type ImportReport, mapNestedValues, NodeTable } from '../document/index.ts'
 import {
   DOCUMENT_GUID,
   encodeMessage,
@@ -16,7 +16,7 @@ import {
 } from '../schema/index.ts'
 import { StoreError } from '../store/index.ts'
 import { readFigFile } from './fig-file.ts'
-import { createLimitedCodecs, fileTooLargeError, MAX_UNPACKED_BYTES } from './limited-decompression.ts'
+import { createSizeLimitedCodecs, fileTooLargeError, MAX_UNPACKED_BYTES } from './limited-decompression.ts'
 import { isNestedTooDeeply } from './nesting.ts'
 
 export const MAX_FIG_BYTES = 2 ** 30
@@ -45,11 +45,13 @@ export async function prepareFigImport(
   if (!bytes?.length) throw new StoreError('unsupported-format', "This isn't a .fig file")
   if (bytes.length > MAX_FIG_BYTES) throw fileTooLargeError()
   // images are already compressed, so they don't become larger when unpacked
-  const codecs = createLimitedCodecs(MAX_UNPACKED_BYTES + 2 * bytes.length)
+  const codecs = createSizeLimitedCodecs(MAX_UNPACKED_BYTES + 2 * bytes.length)
   try {
     const file = readFigFile(bytes, codecs)
     const canvas = decodeCanvas(file.canvas, codecs)
-    const { message: decoded, report } = decodeAnySchema(canvas.schema, canvas.message, { keepDerived: true })
+    const { message: decoded, report } = decodeForeignMessage(canvas.schema, canvas.message, {
+      keepDerived: true,
+    })
     const { images, renames } = await keyImagesByHash(file.images, sha1)
     const moved = movePagesToDocument(assignNewIds(decoded, options.sessionID))
     const table = NodeTable.fromMessage(repairImageReferences(moved, renames, images))
@@ -83,10 +85,13 @@ function figBaseName(path: string): string {
 
 const DIGEST = /^[0-9a-f]{40}$/
 
-async function keyImagesByHash(files: Map<string, Uint8Array>, sha1: (bytes: Uint8Array) => Promise<string>) {
+async function keyImagesByHash(
+  imagesByName: Map<string, Uint8Array>,
+  sha1: (bytes: Uint8Array) => Promise<string>,
+) {
   const images = new Map<string, Uint8Array>()
   const renames = new Map<string, string>()
-  for (const [name, bytes] of files) {
+  for (const [name, bytes] of imagesByName) {
     const id = await sha1(bytes)
     images.set(id, bytes)
     if (DIGEST.test(name) && name !== id) renames.set(name, id)
@@ -127,7 +132,9 @@ function assignNewIds(message: Message, sessionID: number): Message {
   for (const { guid } of nodeChanges) if (guid) remap(guid)
   const mapped = nodeChanges.map(
     (node) =>
-      mapValue(MODEL, 'NodeChange', node, GUIDS, (_, guid) => remap(guid as unknown as GUID)) as NodeChange,
+      mapNestedValues(MODEL, 'NodeChange', node, GUIDS, (_, guid) =>
+        remap(guid as unknown as GUID),
+      ) as NodeChange,
   )
   return { ...message, nodeChanges: mapped }
 }
@@ -144,20 +151,20 @@ const fromHex = (text: string) =>
  */
 function repairImageReferences(
   message: Message,
-  renames: ReadonlyMap<string, string>,
-  present: ReadonlyMap<string, Uint8Array>,
+  newHashByOldHash: ReadonlyMap<string, string>,
+  availableImages: ReadonlyMap<string, Uint8Array>,
 ): Message {
   const fix = (def: string, value: Record<string, unknown>) => {
     if (def === 'Image') {
       const { hash } = value as Image
-      const renamed = hash && renames.get(hex(hash))
+      const renamed = hash && newHashByOldHash.get(hex(hash))
       return renamed ? { ...value, hash: fromHex(renamed) } : value
     }
     const { imageThumbnail, ...paint } = value as Paint
-    return imageThumbnail?.hash && !present.has(hex(imageThumbnail.hash)) ? paint : value
+    return imageThumbnail?.hash && !availableImages.has(hex(imageThumbnail.hash)) ? paint : value
   }
   const nodeChanges = (message.nodeChanges ?? []).map(
-    (node) => mapValue(MODEL, 'NodeChange', node, PICTURES, fix) as NodeChange,
+    (node) => mapNestedValues(MODEL, 'NodeChange', node, PICTURES, fix) as NodeChange,
   )
   return { ...message, nodeChanges }
 }

@@ -17,8 +17,8 @@ interface Unpacker {
 }
 
 /** Returns decompressors that fail if all data unpacked so far exceeds `most` bytes. */
-export function createLimitedCodecs(most = MAX_UNPACKED_BYTES): CanvasCodecs {
-  let left = most
+export function createSizeLimitedCodecs(maxUnpackedBytes = MAX_UNPACKED_BYTES): CanvasCodecs {
+  let left = maxUnpackedBytes
   const unpack = (make: (take: (chunk: Uint8Array) => void) => Unpacker) => (bytes: Uint8Array) => {
     const chunks: Uint8Array[] = []
     const unpacker = make((chunk) => {

@@ -10,13 +10,13 @@ import {
   type NodeChange,
   SchemaCodec,
 } from '../schema/index.ts'
-import { variantPropertyId } from './export-components.ts'
-import { exportDeviceId } from './export-devices.ts'
+import { deriveVariantPropertyId } from './export-components.ts'
+import { convertDeviceIdForExport } from './export-devices.ts'
 import { exportSchema } from './export-schema.ts'
 import { readFigFile } from './fig-file.ts'
 import { prepareFigImport } from './import-fig.ts'
-import { createLimitedCodecs } from './limited-decompression.ts'
-import { writeLocalCopy } from './local-copy.ts'
+import { createSizeLimitedCodecs } from './limited-decompression.ts'
+import { createLocalCopy } from './local-copy.ts'
 
 const SESSION = 2 ** 20 + 1
 const id = (localID: number): GUID => ({ sessionID: SESSION, localID })
@@ -57,7 +57,7 @@ async function copyOf(
 ) {
   const start = newDocumentMessage()
   const message = encodeMessage({ ...start, nodeChanges: [...start.nodeChanges!, ...nodes] })
-  const { bytes, ...counts } = await writeLocalCopy({
+  const { bytes, ...counts } = await createLocalCopy({
     message,
     meta: { name: 'Poster', thumbnail: null },
     thumbnail: null,
@@ -65,7 +65,7 @@ async function copyOf(
     blob: async (ref) => images.get(ref) ?? null,
     now: 0,
   })
-  const codecs = createLimitedCodecs()
+  const codecs = createSizeLimitedCodecs()
   const canvas = decodeCanvas(readFigFile(bytes, codecs).canvas, codecs)
   const written = SchemaCodec.fromBinary(canvas.schema).decode('Message', canvas.message)
   const prepared = await prepareFigImport(bytes, { name: 'x', sessionID: 2 ** 21 + 1 }, sha1)
@@ -184,7 +184,7 @@ test('properties of a component set are copied to each variant, and are only on 
   const [implicit] = there('S').componentPropDefs!
   expect(there('L').componentPropDefs).toEqual([implicit])
   expect(implicit).toEqual({ id: id(22), parentPropDefId: shown })
-  expect(there('Button').componentPropDefs![0]!.id).toEqual(await variantPropertyId('Size'))
+  expect(there('Button').componentPropDefs![0]!.id).toEqual(await deriveVariantPropertyId('Size'))
   expect(there('Button').componentPropDefs![1]!.varValue).toMatchObject({ dataType: 'BOOLEAN' })
   expect(there('Dot S').componentPropRefs).toEqual([
     { defID: implicit!.id, componentPropNodeField: 'VISIBLE' },
@@ -216,7 +216,7 @@ test('properties of a component set are copied to each variant, and are only on 
 })
 
 test('variant properties and devices get the ids that other programs use', async () => {
-  expect(await variantPropertyId('abc')).toEqual({ sessionID: 3934324295, localID: 910072232 })
+  expect(await deriveVariantPropertyId('abc')).toEqual({ sessionID: 3934324295, localID: 910072232 })
   const devices = {
     IPHONE_16_PRO_DESERT_TITANIUM: 'APPLE_IPHONE_16_PRO_DESERTTITANIUM',
     IPHONE_16_PLUS: 'APPLE_IPHONE_16_PLUS_BLACK',
@@ -224,7 +224,7 @@ test('variant properties and devices get the ids that other programs use', async
     APPLE_IPAD_PRO_129_SILVER: 'APPLE_IPAD_PRO_129_SILVER',
     GOOGLE_PIXEL_8: undefined,
   }
-  for (const [ours, theirs] of Object.entries(devices)) expect(exportDeviceId(ours)).toBe(theirs)
+  for (const [ours, theirs] of Object.entries(devices)) expect(convertDeviceIdForExport(ours)).toBe(theirs)
 })
 
 test('the origin of a group is at the corner of its contents in the copy', async () => {

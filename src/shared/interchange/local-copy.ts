@@ -4,7 +4,7 @@ import { DEFAULT_PAGE_COLOR } from '../document/index.ts'
 import { isVisiblePage } from '../document/layer-kinds.ts'
 import { comparePositionKeys, decodeMessage, guidKey, type Message } from '../schema/index.ts'
 import type { ThumbnailRecord } from '../store/index.ts'
-import { exportDocument } from './export-message.ts'
+import { convertMessageForExport } from './export-message.ts'
 import { encodeForExport, exportSchema } from './export-schema.ts'
 import { writeFigFile } from './fig-file.ts'
 
@@ -31,7 +31,7 @@ export interface LocalCopy {
 const VUZIR_FILE_VERSION = 1
 
 /** Writes a document and its images to a single file, which other programs can open too. */
-export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
+export async function createLocalCopy(input: LocalCopyInput): Promise<LocalCopy> {
   const images = new Map<string, Uint8Array>()
   let missing = 0
   for (const id of [...input.blobRefs].sort()) {
@@ -45,7 +45,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
       throw new Error('nothing is read while a copy is written')
     },
   }
-  const message = await exportDocument(decodeMessage(input.message))
+  const message = await convertMessageForExport(decodeMessage(input.message))
   const canvas = {
     prelude: PRELUDE_DESIGN,
     version: VUZIR_FILE_VERSION,
@@ -59,7 +59,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
       canvas: encodeCanvas(canvas, codecs),
       meta: {
         client_meta: {
-          background_color: backgroundOf(message),
+          background_color: firstPageBackground(message),
           thumbnail_size: { width, height },
           render_coordinates: { x: 0, y: 0, width, height },
         },
@@ -76,7 +76,7 @@ export async function writeLocalCopy(input: LocalCopyInput): Promise<LocalCopy> 
 }
 
 /** Returns the background colour of the first visible page. */
-function backgroundOf({ nodeChanges = [] }: Message) {
+function firstPageBackground({ nodeChanges = [] }: Message) {
   const [first] = nodeChanges
     .filter(isVisiblePage)
     .filter((node) => node.parentIndex && guidKey(node.parentIndex.guid) === '0:0')

@@ -38,14 +38,14 @@ export function isNestedTooDeeply({ nodes }: Nodes): boolean {
     }
     if (level > MAX_LAYER_DEPTH) return true
   }
-  return deepestComponentNesting(componentsShownIn({ nodes }, components)) > MAX_COMPONENT_DEPTH
+  return componentNestingDepth(groupNestedComponents({ nodes }, components)) > MAX_COMPONENT_DEPTH
 }
 
 /** Returns the components whose instances each component contains. */
-function componentsShownIn({ nodes }: Nodes, components: ReadonlyMap<string, string | null>) {
+function groupNestedComponents({ nodes }: Nodes, componentByLayer: ReadonlyMap<string, string | null>) {
   const shown = new Map<string, Set<string>>()
   for (const [key, { type, symbolData }] of nodes) {
-    const holder = type === 'INSTANCE' && symbolData?.symbolID && components.get(key)
+    const holder = type === 'INSTANCE' && symbolData?.symbolID && componentByLayer.get(key)
     if (!holder) continue
     if (!shown.has(holder)) shown.set(holder, new Set())
     shown.get(holder)!.add(guidKey(symbolData!.symbolID!))
@@ -57,14 +57,14 @@ function componentsShownIn({ nodes }: Nodes, components: ReadonlyMap<string, str
  * Returns how many components are nested in each other through instances. Not recursive, since a file from elsewhere
  * could nest enough of them to overflow the stack.
  */
-function deepestComponentNesting(shown: ReadonlyMap<string, ReadonlySet<string>>): number {
+function componentNestingDepth(nestedComponents: ReadonlyMap<string, ReadonlySet<string>>): number {
   const lengths = new Map<string, number>()
   let longest = 0
-  for (const start of shown.keys()) {
+  for (const start of nestedComponents.keys()) {
     const open = [start]
     while (open.length > 0) {
       const component = open.at(-1)!
-      const inner = shown.get(component) ?? []
+      const inner = nestedComponents.get(component) ?? []
       if (lengths.has(component)) {
         // by now all components inside this one were counted, unless they contain each other
         open.pop()

@@ -4,7 +4,7 @@ import { isLocalLibraryKey } from '../store/records.ts'
 import { STYLE_SLOTS, styleIdOf } from '../styles/styles.ts'
 import { chosenModes } from '../variables/records.ts'
 import { idText } from '../variables/values.ts'
-import { boundVariablesOf, VARIABLE_SOURCES } from './references.ts'
+import { boundVariableIdsOf, VARIABLE_SOURCES } from './references.ts'
 import {
   type AssetType,
   MAX_REPORTED_ROWS,
@@ -32,16 +32,16 @@ function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     if (!library || isLocalLibraryKey(library)) return null
     return { library, asset: node.key, node, set: node.sourceLibraryKey ? undefined : set?.key }
   }
-  const isInCopy = createCopyCheck(byId)
+  const isInCopy = createLibraryCopyCheck(byId)
   const assets = new Map<string, UsedAsset>()
   const modes = new Map<string, UsedMode>()
   const use = (id: string | null, type: AssetType) => {
     const used = copy(id)
     if (!used) return
     const { library, asset, set } = used
-    countRow(assets, { library, asset, type })
+    incrementRowCount(assets, { library, asset, type })
     // using a variant also counts as using its component set
-    if (set) countRow(assets, { library, asset: set, type })
+    if (set) incrementRowCount(assets, { library, asset: set, type })
   }
 
   for (const [id, node] of byId) {
@@ -49,12 +49,12 @@ function countUsage(nodes: Iterable<NodeChange>): Omit<UsageSnapshot, 'hash'> {
     if (node.type === 'INSTANCE') use(idText(node.symbolData?.symbolID), 'component')
     for (const style of new Set(STYLE_SLOTS.map((slot) => styleIdOf(node, slot))))
       if (copy(style)?.node.styleType) use(style, 'style')
-    for (const variable of new Set(VARIABLE_SOURCES.flatMap((source) => boundVariablesOf(node, source))))
+    for (const variable of new Set(VARIABLE_SOURCES.flatMap((source) => boundVariableIdsOf(node, source))))
       if (copy(variable)?.node.type === 'VARIABLE') use(variable, 'variable')
     for (const [collection, mode] of chosenModes(node)) {
       const set = copy(collection)
       if (set?.node.type === 'VARIABLE_SET')
-        countRow(modes, { library: set.library, collection: set.asset, mode })
+        incrementRowCount(modes, { library: set.library, collection: set.asset, mode })
     }
   }
   return { assets: sortRows(assets), modes: sortRows(modes) }
@@ -74,14 +74,14 @@ export function createUsageSnapshot(nodes: Iterable<NodeChange>): UsageSnapshot 
  * Returns a function that tells whether a node is a copy of a library's asset or inside one. Results are remembered for
  * all nodes on the way up.
  */
-function createCopyCheck(byId: ReadonlyMap<string, NodeChange>) {
+function createLibraryCopyCheck(nodesById: ReadonlyMap<string, NodeChange>) {
   const known = new Map<string, boolean>()
   return (id: string): boolean => {
     const path: string[] = []
     let answer = false
     for (let at: string | null = id; at !== null && path.length < MAX_ANCESTORS; ) {
       const before = known.get(at)
-      const node = byId.get(at)
+      const node = nodesById.get(at)
       if (before !== undefined || !node || node.sourceLibraryKey) {
         answer = before ?? Boolean(node)
         break
@@ -94,20 +94,23 @@ function createCopyCheck(byId: ReadonlyMap<string, NodeChange>) {
   }
 }
 
-function countRow<Row extends { instances: number }>(rows: Map<string, Row>, of: Omit<Row, 'instances'>) {
+function incrementRowCount<Row extends { instances: number }>(
+  rows: Map<string, Row>,
+  rowFields: Omit<Row, 'instances'>,
+) {
   // the key is also used to sort the rows
-  const key = Object.values(of).join('\0')
+  const key = Object.values(rowFields).join('\0')
   const row = rows.get(key)
   if (row) row.instances++
-  else rows.set(key, { ...of, instances: 1 } as Row)
+  else rows.set(key, { ...rowFields, instances: 1 } as Row)
 }
 
 /** Sorts rows by their keys, independently of the language, so that the hash is the same on every device. */
 const sortRows = <Row>(rows: ReadonlyMap<string, Row>): Row[] =>
   [...rows].sort(([a], [b]) => (a < b ? -1 : 1)).map(([, row]) => row)
 
-function keepMostUsed<Row extends { instances: number }>(rows: Row[], most: number): Row[] {
-  if (rows.length <= most) return rows
-  const kept = new Set([...rows].sort((a, b) => b.instances - a.instances).slice(0, most))
+function keepMostUsed<Row extends { instances: number }>(rows: Row[], maxRows: number): Row[] {
+  if (rows.length <= maxRows) return rows
+  const kept = new Set([...rows].sort((a, b) => b.instances - a.instances).slice(0, maxRows))
   return rows.filter((row) => kept.has(row))
 }

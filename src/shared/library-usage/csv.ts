@@ -4,7 +4,7 @@ const FORMULA = /^[=+\-@\t\r]/
 const PROTECTED_FORMULA = /^'[=+\-@\t\r]/
 const QUOTED = /[",\r\n]/
 
-function formatCell(value: string | number): string {
+function escapeCsvCell(value: string | number): string {
   if (typeof value === 'number') return String(value)
   const text = FORMULA.test(value) ? `'${value}` : value
   return QUOTED.test(text) ? `"${text.replaceAll('"', '""')}"` : text
@@ -17,7 +17,7 @@ function formatCell(value: string | number): string {
 export const formatCsv = (
   columns: readonly string[],
   rows: readonly (readonly (string | number)[])[],
-): string => [columns, ...rows].map((row) => `${row.map(formatCell).join(',')}\r\n`).join('')
+): string => [columns, ...rows].map((row) => `${row.map(escapeCsvCell).join(',')}\r\n`).join('')
 
 /** Removes the apostrophe that `formatCsv` adds to texts that look like formulas. */
 export const unprotectCell = (text: string): string => (PROTECTED_FORMULA.test(text) ? text.slice(1) : text)

@@ -25,7 +25,7 @@ export interface LayerReferences {
 }
 
 /** Returns the ids of the variables that are bound in one of these fields, without duplicates. */
-export function boundVariablesOf(node: NodeChange, source: VariableSource): string[] {
+export function boundVariableIdsOf(node: NodeChange, source: VariableSource): string[] {
   const bound: (Id | undefined)[] | undefined =
     source === 'params'
       ? node.parameterConsumptionMap?.entries?.map(({ variableData }) => variableData?.value?.alias?.guid)
@@ -37,13 +37,13 @@ export function boundVariablesOf(node: NodeChange, source: VariableSource): stri
  * Returns the library assets that a layer uses. With `isComplete`, fields that `node` lacks count as empty, because the
  * layer is new or was read completely. Otherwise only its changed fields are returned.
  */
-export function layerReferencesOf(node: NodeChange, isComplete: boolean): LayerReferences {
-  const changed = isComplete ? null : new Set(changedFieldNames(node))
+export function layerReferencesOf(node: NodeChange, isFullRecord: boolean): LayerReferences {
+  const changed = isFullRecord ? null : new Set(changedFieldNames(node))
   const has = (field: keyof NodeChange) => changed?.has(field) ?? true
   const refs: LayerReferences = { styles: {}, vars: {} }
   if (has('symbolData')) refs.symbol = idText(node.symbolData?.symbolID) ?? null
   for (const slot of STYLE_SLOTS) if (has(STYLE_SLOT[slot].field)) refs.styles[slot] = styleIdOf(node, slot)
   for (const source of VARIABLE_SOURCES)
-    if (has(VARIABLE_FIELDS[source])) refs.vars[source] = boundVariablesOf(node, source)
+    if (has(VARIABLE_FIELDS[source])) refs.vars[source] = boundVariableIdsOf(node, source)
   return refs
 }

@@ -1,5 +1,5 @@
 import type { ScatterStroke } from './option-ranges.ts'
-import { formatPath, PathBuilder } from './path-data.ts'
+import { formatSvgPath, PathBuilder } from './path-data.ts'
 
 /** A brush that is part of the application. Its outline is 100 units high and runs along the x axis. */
 export interface BuiltinBrush {
@@ -12,7 +12,7 @@ export interface BuiltinBrush {
 }
 
 /** Creates a generator of pseudo-random numbers between 0 and 1. The same seed always gives the same numbers. */
-function createRandom(seed: number): () => number {
+function createSeededRandom(seed: number): () => number {
   let state = seed
   return () => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -21,31 +21,31 @@ function createRandom(seed: number): () => number {
 }
 
 /** Draws a horizontal strip with uneven upper and lower edges. */
-function drawUnevenStrip(
+function drawRoughStrip(
   pen: PathBuilder,
   x0: number,
   x1: number,
   top: number,
   bottom: number,
-  rough: number,
+  roughness: number,
   random: () => number,
 ) {
   const steps = Math.max(2, Math.round((x1 - x0) / 20))
-  const edge = (y: number, i: number) => y + (i === 0 || i === steps ? 0 : (random() - 0.5) * rough)
+  const edge = (y: number, i: number) => y + (i === 0 || i === steps ? 0 : (random() - 0.5) * roughness)
   pen.move(x0, (top + bottom) / 2)
-  for (let i = 0; i <= steps; i++) pen.line(x0 + ((x1 - x0) * i) / steps, edge(top, i))
-  for (let i = steps; i >= 0; i--) pen.line(x0 + ((x1 - x0) * i) / steps, edge(bottom, i))
+  for (let i = 0; i <= steps; i++) pen.lineTo(x0 + ((x1 - x0) * i) / steps, edge(top, i))
+  for (let i = steps; i >= 0; i--) pen.lineTo(x0 + ((x1 - x0) * i) / steps, edge(bottom, i))
   pen.close()
 }
 
-function drawBlob(pen: PathBuilder, x: number, y: number, r: number) {
-  const k = r * 0.5522847498
+function drawCircle(pen: PathBuilder, x: number, y: number, radius: number) {
+  const k = radius * 0.5522847498
   pen
-    .move(x + r, y)
-    .cubic(x + r, y + k, x + k, y + r, x, y + r)
-    .cubic(x - k, y + r, x - r, y + k, x - r, y)
-    .cubic(x - r, y - k, x - k, y - r, x, y - r)
-    .cubic(x + k, y - r, x + r, y - k, x + r, y)
+    .move(x + radius, y)
+    .cubicTo(x + radius, y + k, x + k, y + radius, x, y + radius)
+    .cubicTo(x - k, y + radius, x - radius, y + k, x - radius, y)
+    .cubicTo(x - radius, y - k, x - k, y - radius, x, y - radius)
+    .cubicTo(x + k, y - radius, x + radius, y - k, x + radius, y)
     .close()
 }
 
@@ -53,8 +53,8 @@ const createArtwork =
   (draw: (pen: PathBuilder, random: () => number) => void, seed = 7) =>
   (): string => {
     const pen = new PathBuilder()
-    draw(pen, createRandom(seed))
-    return formatPath(pen.path(), 1)
+    draw(pen, createSeededRandom(seed))
+    return formatSvgPath(pen.path(), 1)
   }
 
 export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
@@ -65,10 +65,10 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     artwork: createArtwork((pen) =>
       pen
         .move(0, 52)
-        .cubic(180, 8, 420, 0, 620, 0)
-        .cubic(800, 0, 940, 30, 1000, 50)
-        .cubic(930, 76, 780, 100, 600, 100)
-        .cubic(400, 100, 170, 90, 0, 52)
+        .cubicTo(180, 8, 420, 0, 620, 0)
+        .cubicTo(800, 0, 940, 30, 1000, 50)
+        .cubicTo(930, 76, 780, 100, 600, 100)
+        .cubicTo(400, 100, 170, 90, 0, 52)
         .close(),
     ),
   },
@@ -76,7 +76,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'marker',
     name: 'Marker',
     type: 'STRETCH',
-    artwork: createArtwork((pen, random) => drawUnevenStrip(pen, 0, 1000, 3, 97, 6, random)),
+    artwork: createArtwork((pen, random) => drawRoughStrip(pen, 0, 1000, 3, 97, 6, random)),
   },
   {
     key: 'charcoal',
@@ -89,12 +89,20 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
         const x = random() * 980 + 10
         pen
           .move(x, y - size / 2)
-          .line(x + size * 1.6, y - size / 5)
-          .line(x + size, y + size / 2)
-          .line(x - size / 2, y + size / 3)
+          .lineTo(x + size * 1.6, y - size / 5)
+          .lineTo(x + size, y + size / 2)
+          .lineTo(x - size / 2, y + size / 3)
           .close()
       }
-      pen.move(0, 0).line(1, 0).line(1, 1).close().move(999, 99).line(1000, 100).line(999, 100).close()
+      pen
+        .move(0, 0)
+        .lineTo(1, 0)
+        .lineTo(1, 1)
+        .close()
+        .move(999, 99)
+        .lineTo(1000, 100)
+        .lineTo(999, 100)
+        .close()
     }),
   },
   {
@@ -104,9 +112,9 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     artwork: createArtwork((pen, random) => {
       for (let i = 0; i < 12; i++) {
         const y = i * 8.4
-        drawUnevenStrip(pen, random() * 60, 1000 - random() * 260, y, y + 4 + random() * 3.6, 2.5, random)
+        drawRoughStrip(pen, random() * 60, 1000 - random() * 260, y, y + 4 + random() * 3.6, 2.5, random)
       }
-      pen.move(999, 0).line(1000, 0).line(1000, 1).close()
+      pen.move(999, 0).lineTo(1000, 0).lineTo(1000, 1).close()
     }),
   },
   {
@@ -117,9 +125,9 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
       for (let x = 0; x < 1000; x += 50) {
         pen
           .move(x, 70)
-          .cubic(x + 5, 20, x + 35, 0, x + 70, 0)
-          .cubic(x + 90, 20, x + 60, 100, x + 15, 100)
-          .cubic(x, 95, x - 3, 85, x, 70)
+          .cubicTo(x + 5, 20, x + 35, 0, x + 70, 0)
+          .cubicTo(x + 90, 20, x + 60, 100, x + 15, 100)
+          .cubicTo(x, 95, x - 3, 85, x, 70)
           .close()
       }
     }),
@@ -131,9 +139,9 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     artwork: createArtwork((pen) =>
       pen
         .move(0, 50)
-        .cubic(400, 45, 750, 0, 900, 0)
-        .cubic(1030, 0, 1030, 100, 900, 100)
-        .cubic(750, 100, 400, 55, 0, 50)
+        .cubicTo(400, 45, 750, 0, 900, 0)
+        .cubicTo(1030, 0, 1030, 100, 900, 100)
+        .cubicTo(750, 100, 400, 55, 0, 50)
         .close(),
     ),
   },
@@ -145,7 +153,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
       for (let i = 0; i < 40; i++) {
         const angle = random() * Math.PI * 2
         const away = Math.sqrt(random()) * 46
-        drawBlob(pen, 50 + Math.cos(angle) * away, 50 + Math.sin(angle) * away, 1 + random() * 3)
+        drawCircle(pen, 50 + Math.cos(angle) * away, 50 + Math.sin(angle) * away, 1 + random() * 3)
       }
     }),
     settings: { gap: 0.2, angularJitter: 180, sizeJitter: 0.3 },
@@ -154,7 +162,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     key: 'dots',
     name: 'Dots',
     type: 'SCATTER',
-    artwork: createArtwork((pen) => drawBlob(pen, 50, 50, 50)),
+    artwork: createArtwork((pen) => drawCircle(pen, 50, 50, 50)),
     settings: { gap: 1.6 },
   },
   {
@@ -162,8 +170,8 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     name: 'Grass',
     type: 'SCATTER',
     artwork: createArtwork((pen) => {
-      pen.move(14, 100).cubic(12, 60, 4, 30, 0, 8).cubic(14, 28, 22, 62, 24, 100).close()
-      pen.move(18, 100).cubic(22, 55, 30, 20, 36, 0).cubic(36, 36, 32, 66, 28, 100).close()
+      pen.move(14, 100).cubicTo(12, 60, 4, 30, 0, 8).cubicTo(14, 28, 22, 62, 24, 100).close()
+      pen.move(18, 100).cubicTo(22, 55, 30, 20, 36, 0).cubicTo(36, 36, 32, 66, 28, 100).close()
     }),
     settings: { gap: 0.6, angularJitter: 12, sizeJitter: 0.5 },
   },
@@ -172,7 +180,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
     name: 'Leaves',
     type: 'SCATTER',
     artwork: createArtwork((pen) =>
-      pen.move(0, 50).cubic(30, 0, 90, -6, 130, 50).cubic(90, 106, 30, 100, 0, 50).close(),
+      pen.move(0, 50).cubicTo(30, 0, 90, -6, 130, 50).cubicTo(90, 106, 30, 100, 0, 50).close(),
     ),
     settings: { gap: 0.8, wiggle: 0.4, angularJitter: 70, sizeJitter: 0.4 },
   },
@@ -185,7 +193,7 @@ export const BUILTIN_BRUSHES: readonly BuiltinBrush[] = [
         const angle = (Math.PI * i) / 5 - Math.PI / 2
         const r = i % 2 ? 20 : 50
         const [x, y] = [50 + Math.cos(angle) * r, 50 + Math.sin(angle) * r]
-        if (i) pen.line(x, y)
+        if (i) pen.lineTo(x, y)
         else pen.move(x, y)
       }
       pen.close()

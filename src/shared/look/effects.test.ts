@@ -4,10 +4,10 @@ import {
   changeEffectType,
   createDefaultEffect,
   type Effect,
+  migrateLegacyGlassEffect,
   missingEffectDefaults,
   reasonAgainstShadowSpread,
   unavailableEffectTypes,
-  upgradeGlassEffect,
 } from './effects.ts'
 
 test('adds the properties that an effect’s type needs and keeps existing ones', () => {
@@ -42,13 +42,13 @@ test('a progressive blur runs along a line, and from top to bottom in other laye
 
 test('converts glass effects from the older format', () => {
   const old: Effect = { type: 'GLASS', bevelSize: 12, refractionRadius: 35 }
-  expect(upgradeGlassEffect(old)).toMatchObject({
+  expect(migrateLegacyGlassEffect(old)).toMatchObject({
     refractionRadius: 12,
     reflectionDistance: 0.35,
     bevelSize: 1,
   })
   const present: Effect = { type: 'GLASS', bevelSize: 1, refractionRadius: 35 }
-  expect(upgradeGlassEffect(present)).toBe(present)
+  expect(migrateLegacyGlassEffect(present)).toBe(present)
 })
 
 test('finds why a shadow can’t have a spread', () => {

@@ -28,7 +28,7 @@ export const isProgressiveBlur = (effect: Effect) =>
  * Returns default values for the properties that an effect of this type needs but doesn't have. With `isHorizontal`, a
  * progressive blur runs from left to right, because lines have no height.
  */
-export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizontal = false): Effect {
+export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizontalBlur = false): Effect {
   // existing values are kept, even if they are 0
   const lacking = (fields: Effect): Effect =>
     Object.fromEntries(Object.entries(fields).filter(([key]) => effect[key as keyof Effect] === undefined))
@@ -56,7 +56,7 @@ export function missingEffectDefaults(effect: Effect, type: EffectType, isHorizo
     radius: Math.min(MAX_PROGRESSIVE_BLUR, effect.radius ?? 0),
     startRadius: Math.min(MAX_PROGRESSIVE_BLUR, effect.startRadius ?? 0),
     ...lacking(
-      isHorizontal
+      isHorizontalBlur
         ? { startOffset: { x: 0, y: -0.5 }, endOffset: { x: 1, y: -0.5 } }
         : { startOffset: { x: 0.5, y: 0 }, endOffset: { x: 0.5, y: 1 } },
     ),
@@ -80,14 +80,14 @@ export function createDefaultEffect(type: EffectType = 'DROP_SHADOW'): Effect {
 }
 
 /** Changes an effect's type. Its other properties are kept, and missing ones are added. */
-export function changeEffectType(effect: Effect, type: EffectType, lineOnly = false): Effect {
+export function changeEffectType(effect: Effect, type: EffectType, isLine = false): Effect {
   const { customEffectId: _, componentPropAssignments: __, ...rest } = effect
   const next: Effect = { ...(effect.type === 'CUSTOM' ? rest : effect), type }
-  return { ...next, ...missingEffectDefaults(next, type, lineOnly) }
+  return { ...next, ...missingEffectDefaults(next, type, isLine) }
 }
 
 /** Converts a glass effect from the older format to the current one. */
-export function upgradeGlassEffect(effect: Effect): Effect {
+export function migrateLegacyGlassEffect(effect: Effect): Effect {
   const { bevelSize, refractionRadius, reflectionDistance } = effect
   if (effect.type !== 'GLASS' || typeof bevelSize !== 'number' || bevelSize <= 1) return effect
   return {
@@ -102,9 +102,14 @@ export function upgradeGlassEffect(effect: Effect): Effect {
 const SINGLE_USE_EFFECTS: ReadonlySet<string> = new Set(['FOREGROUND_BLUR', 'BACKGROUND_BLUR', 'GLASS'])
 
 /** Returns the types that the effect at `index` can't change to, because the layer already has such an effect. */
-export const unavailableEffectTypes = (effects: readonly Effect[], index: number): ReadonlySet<string> =>
+export const unavailableEffectTypes = (
+  effects: readonly Effect[],
+  editedIndex: number,
+): ReadonlySet<string> =>
   new Set(
-    effects.flatMap(({ type }, at) => (at !== index && type && SINGLE_USE_EFFECTS.has(type) ? [type] : [])),
+    effects.flatMap(({ type }, at) =>
+      at !== editedIndex && type && SINGLE_USE_EFFECTS.has(type) ? [type] : [],
+    ),
   )
 
 /** Returns why the shadows of these layers can't have a spread. Null if they all can. */

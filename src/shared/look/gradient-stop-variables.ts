@@ -12,7 +12,7 @@ const isSameColor = (a: Stop['color'], b: Stop['color']) =>
  * their colour, so they keep their variables when they are moved or reversed, or when stops are added. Returns
  * undefined if no stop is bound.
  */
-export function matchStopVariables(
+export function transferStopVariables(
   { stops = [], stopsVar = [] }: GradientPaint,
   newStops: readonly Stop[],
 ): GradientPaint['stopsVar'] {

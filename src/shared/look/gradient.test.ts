@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { mixColorsInSpace } from '../design/mix.ts'
-import { stopsForPlainMixing } from './gradient.ts'
+import { bakeColorSpaceIntoStops } from './gradient.ts'
 
 const red = { r: 1, g: 0, b: 0, a: 1 }
 const blue = { r: 0, g: 0, b: 1, a: 1 }
@@ -10,13 +10,13 @@ const stops = [
 ]
 
 it('sorts stops, and adds none for the default colour space', () => {
-  expect(stopsForPlainMixing({ stops })).toEqual([stops[1], stops[0]])
+  expect(bakeColorSpaceIntoStops({ stops })).toEqual([stops[1], stops[0]])
 })
 
 it.each(['SRGB_LINEAR', 'OKLAB', 'OKLCH', 'HSL'] as const)(
   'deviates from %s by less than two colour steps',
   (space) => {
-    const list = stopsForPlainMixing({ stops, interpolationColorSpace: space })
+    const list = bakeColorSpaceIntoStops({ stops, interpolationColorSpace: space })
     expect(list.length).toBeLessThanOrEqual(65)
     for (let t = 0.01; t < 1; t += 0.01) {
       const i = list.findIndex((s) => s.position >= t)

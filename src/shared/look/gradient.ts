@@ -35,7 +35,7 @@ const MAX_ADDED_STOPS = 64
  * Returns a gradient's stops in order, with additional ones in between. If colours are then simply mixed between
  * neighbouring stops, the gradient looks as in the paint's own colour space. Canvas, SVG and PDF all use these stops.
  */
-export function stopsForPlainMixing(paint: GradientPaint): Stop[] {
+export function bakeColorSpaceIntoStops(paint: GradientPaint): Stop[] {
   const stops = sortStops(paint.stops ?? [])
   const { interpolationColorSpace: space = 'DEFAULT', interpolationHueMethod: hue } = paint
   if (space === 'DEFAULT' || stops.length < 2) return stops
@@ -54,11 +54,15 @@ export type MixColors = (a: Rgba, b: Rgba, t: number) => Rgba
  * Adds stops for a renderer that mixes colours in another way than the document, such as in sRGB, so that the gradient
  * looks the same. Differences of less than `tolerance` in each colour channel are ignored.
  */
-export const addStopsForMixing = (stops: readonly Stop[], mix: MixColors, tolerance: number): Stop[] =>
+export const addStopsForRenderer = (
+  stops: readonly Stop[],
+  mixInRenderer: MixColors,
+  tolerance: number,
+): Stop[] =>
   stops.flatMap((b, i) => {
     const a = stops[i - 1]
     return a
-      ? [...createIntermediateStops(a, b, (t) => mixRgba(a.color, b.color, t), mix, tolerance), b]
+      ? [...createIntermediateStops(a, b, (t) => mixRgba(a.color, b.color, t), mixInRenderer, tolerance), b]
       : [b]
   })
 
@@ -69,28 +73,32 @@ export const addStopsForMixing = (stops: readonly Stop[], mix: MixColors, tolera
 function createIntermediateStops(
   a: Stop,
   b: Stop,
-  at: (t: number) => Rgba,
-  mix: MixColors = mixRgba,
+  colorAt: (t: number) => Rgba,
+  mixInRenderer: MixColors = mixRgba,
   tolerance = 1 / 255,
 ): Stop[] {
   const length = b.position - a.position
   if (length <= 1e-6) return []
-  const shares = findNeededStopPositions(at, mix, tolerance)
-  return shares.map((t) => ({ color: at(t), position: a.position + length * t }))
+  const shares = findNeededStopPositions(colorAt, mixInRenderer, tolerance)
+  return shares.map((t) => ({ color: colorAt(t), position: a.position + length * t }))
 }
 
 /**
  * Returns the positions between two stops, from 0 to 1, at which others are needed. There are most where simply mixed
  * colours would differ most.
  */
-function findNeededStopPositions(at: (t: number) => Rgba, mix: MixColors, tolerance: number): number[] {
+function findNeededStopPositions(
+  colorAt: (t: number) => Rgba,
+  mixInRenderer: MixColors,
+  tolerance: number,
+): number[] {
   const shares = [0, 1]
   const open: [number, number][] = [[0, 1]]
   // breadth first, so that the limited number of stops is distributed evenly
   for (let next = open.shift(); next && shares.length < MAX_ADDED_STOPS; next = open.shift()) {
     const [from, to] = next
     const middle = (from + to) / 2
-    if (!isVisiblyDifferent(at, mix, [from, to], tolerance)) continue
+    if (!isMixVisiblyDifferent(colorAt, mixInRenderer, [from, to], tolerance)) continue
     shares.push(middle)
     open.push([from, middle], [middle, to])
   }
@@ -103,16 +111,16 @@ const CHANNELS = ['r', 'g', 'b', 'a'] as const
  * Whether mixing the colours at two positions gives visibly wrong colours in between. Checks three points, because the
  * difference may vary.
  */
-function isVisiblyDifferent(
-  at: (t: number) => Rgba,
-  mix: MixColors,
+function isMixVisiblyDifferent(
+  colorAt: (t: number) => Rgba,
+  mixInRenderer: MixColors,
   [from, to]: [number, number],
   tolerance: number,
 ): boolean {
-  const [a, b] = [at(from), at(to)]
+  const [a, b] = [colorAt(from), colorAt(to)]
   return [0.25, 0.5, 0.75].some((k) => {
-    const own = at(from + (to - from) * k)
-    const mixed = mix(a, b, k)
+    const own = colorAt(from + (to - from) * k)
+    const mixed = mixInRenderer(a, b, k)
     return CHANNELS.some((c) => Math.abs(mixed[c] - own[c]) > tolerance)
   })
 }

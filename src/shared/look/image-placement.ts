@@ -41,14 +41,14 @@ export interface ImagePlacement {
  * size, not on that of the available copy. Otherwise images would jump and tiles would shrink when a better copy
  * arrives.
  */
-export function placeImage(
+export function calculateImagePlacement(
   paint: PlacedImage,
   layerWidth: number,
   layerHeight: number,
-  availableSize?: { width: number; height: number },
+  fallbackImageSize?: { width: number; height: number },
 ): ImagePlacement {
-  const iw = paint.originalImageWidth || availableSize?.width || 1
-  const ih = paint.originalImageHeight || availableSize?.height || 1
+  const iw = paint.originalImageWidth || fallbackImageSize?.width || 1
+  const ih = paint.originalImageHeight || fallbackImageSize?.height || 1
   const mode = paint.imageScaleMode ?? 'FILL'
   const done = (toPicture: Affine, tiled = false): ImagePlacement => ({
     toPicture,
@@ -104,10 +104,13 @@ export const isCroppable = ({ type, imageScaleMode }: { type?: string; imageScal
  */
 export function convertToCroppedImage<Image extends PlacedImage>(
   paint: Image,
-  size: { x: number; y: number },
-  newBoxTransform: Affine = { m00: size.x, m01: 0, m02: 0, m10: 0, m11: size.y, m12: 0 },
+  layerSize: { x: number; y: number },
+  newBoxTransform: Affine = { m00: layerSize.x, m01: 0, m02: 0, m10: 0, m11: layerSize.y, m12: 0 },
 ): Image {
   const { rotation: _, ...rest } = paint
-  const transform = multiply(placeImage(paint, size.x, size.y).toPicture, newBoxTransform)
+  const transform = multiply(
+    calculateImagePlacement(paint, layerSize.x, layerSize.y).toPicture,
+    newBoxTransform,
+  )
   return { ...rest, imageScaleMode: 'STRETCH', transform } as PlacedImage as Image
 }

@@ -132,7 +132,7 @@ function appearanceDeclarations(node: StyledNode): string[] {
     if (valueOrDefault(node, 'strokeAlign') === 'INSIDE' && !lines.includes(BORDER_BOX))
       lines.push(BORDER_BOX)
   }
-  lines.push(...cornerDeclarations(node), ...effectDeclarations(node))
+  lines.push(...borderRadiusDeclarations(node), ...effectDeclarations(node))
   if ((node.opacity ?? 1) < 1) lines.push(`opacity: ${roundToDigits(node.opacity ?? 1, 2)};`)
   return lines
 }
@@ -210,7 +210,7 @@ function textDeclarations(node: StyledNode): string[] {
   return lines
 }
 
-function cornerDeclarations(node: StyledNode): string[] {
+function borderRadiusDeclarations(node: StyledNode): string[] {
   if (node.type === 'ELLIPSE') return ['border-radius: 50%;']
   const corners = [
     node.rectangleTopLeftCornerRadius,

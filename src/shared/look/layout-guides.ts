@@ -1,6 +1,6 @@
 import type { EngineNodeChange } from '../schema/index.ts'
 import { variableIdOfBinding } from '../variables/records.ts'
-import { aliasData } from '../variables/values.ts'
+import { createAliasData } from '../variables/values.ts'
 
 export type LayoutGuide = NonNullable<EngineNodeChange['layoutGrids']>[number]
 export type LayoutGuideKind = 'GRID' | 'COLUMNS' | 'ROWS'
@@ -14,7 +14,10 @@ const DEFAULT_LARGE_NUDGE = 10
 export const guideKind = (guide: LayoutGuide): LayoutGuideKind =>
   guide.pattern === 'STRIPES' ? (guide.axis === 'Y' ? 'ROWS' : 'COLUMNS') : 'GRID'
 
-export function createDefaultGuide(kind: LayoutGuideKind = 'GRID', size = DEFAULT_LARGE_NUDGE): LayoutGuide {
+export function createDefaultLayoutGuide(
+  kind: LayoutGuideKind = 'GRID',
+  size = DEFAULT_LARGE_NUDGE,
+): LayoutGuide {
   const common = { sectionSize: size, color: { ...GUIDE_COLOR }, visible: true, type: 'STRETCH' as const }
   if (kind === 'GRID') return { ...common, pattern: 'GRID', axis: 'X' }
   return {
@@ -30,7 +33,7 @@ export function createDefaultGuide(kind: LayoutGuideKind = 'GRID', size = DEFAUL
 /** Changes a guide's kind, and keeps its colour and everything else that the new kind also has. */
 export function changeGuideKind(guide: LayoutGuide, kind: LayoutGuideKind): LayoutGuide {
   if (guideKind(guide) === kind) return guide
-  const fresh = createDefaultGuide(kind, guide.sectionSize ?? DEFAULT_LARGE_NUDGE)
+  const fresh = createDefaultLayoutGuide(kind, guide.sectionSize ?? DEFAULT_LARGE_NUDGE)
   return { ...fresh, ...guide, pattern: fresh.pattern, axis: fresh.axis }
 }
 
@@ -42,18 +45,18 @@ export const guideVariableId = (guide: LayoutGuide, field: BindableGuideField): 
  * Binds a guide's number to a variable and sets it to `value`, the variable's current value. If `variable` is null,
  * removes the binding.
  */
-export function bindGuideVariable(
+export function setGuideVariable(
   guide: LayoutGuide,
   field: BindableGuideField,
-  variable: string | null,
-  value?: unknown,
+  variableId: string | null,
+  resolvedValue?: unknown,
 ): LayoutGuide {
   const rest = { ...guide }
   delete rest[`${field}Var`]
-  if (!variable) return rest
+  if (!variableId) return rest
   return {
     ...rest,
-    ...(typeof value === 'number' && { [field]: value }),
-    [`${field}Var`]: aliasData('FLOAT', variable),
+    ...(typeof resolvedValue === 'number' && { [field]: resolvedValue }),
+    [`${field}Var`]: createAliasData('FLOAT', variableId),
   }
 }

@@ -45,21 +45,21 @@ export class PathBuilder {
     return this
   }
 
-  line(x: number, y: number): this {
+  lineTo(x: number, y: number): this {
     this.verbs.push(LINE_COMMAND)
     this.points.push(x, y)
     return this
   }
 
-  quad(cx: number, cy: number, x: number, y: number): this {
+  quadTo(cx: number, cy: number, x: number, y: number): this {
     this.verbs.push(QUAD_COMMAND)
     this.points.push(cx, cy, x, y)
     return this
   }
 
-  cubic(ax: number, ay: number, bx: number, by: number, x: number, y: number): this {
+  cubicTo(c1x: number, c1y: number, c2x: number, c2y: number, x: number, y: number): this {
     this.verbs.push(CUBIC_COMMAND)
-    this.points.push(ax, ay, bx, by, x, y)
+    this.points.push(c1x, c1y, c2x, c2y, x, y)
     return this
   }
 
@@ -68,12 +68,15 @@ export class PathBuilder {
     return this
   }
 
-  addPath(path: PathData, m?: Affine): this {
+  addPath(path: PathData, transform?: Affine): this {
     for (const v of path.verbs) this.verbs.push(v)
     const p = path.points
     for (let i = 0; i < p.length; i += 2) {
-      if (m)
-        this.points.push(m.m00 * p[i] + m.m01 * p[i + 1] + m.m02, m.m10 * p[i] + m.m11 * p[i + 1] + m.m12)
+      if (transform)
+        this.points.push(
+          transform.m00 * p[i] + transform.m01 * p[i + 1] + transform.m02,
+          transform.m10 * p[i] + transform.m11 * p[i + 1] + transform.m12,
+        )
       else this.points.push(p[i], p[i + 1])
     }
     return this
@@ -89,13 +92,13 @@ export class PathBuilder {
   }
 }
 
-export function transformPath(path: PathData, m: Affine): PathData {
+export function transformPath(path: PathData, transform: Affine): PathData {
   const points = new Float32Array(path.points.length)
   for (let i = 0; i < points.length; i += 2) {
     const x = path.points[i]
     const y = path.points[i + 1]
-    points[i] = m.m00 * x + m.m01 * y + m.m02
-    points[i + 1] = m.m10 * x + m.m11 * y + m.m12
+    points[i] = transform.m00 * x + transform.m01 * y + transform.m02
+    points[i + 1] = transform.m10 * x + transform.m11 * y + transform.m12
   }
   return { ...path, points }
 }
@@ -144,8 +147,8 @@ export function pathBounds(path: PathData): Bounds | null {
     const end = i + POINTS_PER_COMMAND[v] * 2
     if (v === CUBIC_COMMAND) {
       for (const t of [
-        ...cubicTurns(x, p[i], p[i + 2], p[i + 4]),
-        ...cubicTurns(y, p[i + 1], p[i + 3], p[i + 5]),
+        ...cubicExtrema(x, p[i], p[i + 2], p[i + 4]),
+        ...cubicExtrema(y, p[i + 1], p[i + 3], p[i + 5]),
       ]) {
         take(evaluateCubic(x, p[i], p[i + 2], p[i + 4], t), evaluateCubic(y, p[i + 1], p[i + 3], p[i + 5], t))
       }
@@ -183,7 +186,7 @@ function quadraticExtremum(a: number, b: number, c: number): number {
 }
 
 /** Returns the positions on a cubic curve, between 0 and 1, at which a coordinate has a minimum or maximum. */
-export function cubicTurns(p0: number, p1: number, p2: number, p3: number): number[] {
+export function cubicExtrema(p0: number, p1: number, p2: number, p3: number): number[] {
   const a = -p0 + 3 * p1 - 3 * p2 + p3
   const b = 2 * (p0 - 2 * p1 + p2)
   const c = p1 - p0
@@ -233,7 +236,7 @@ export function decodePath(bytes: Uint8Array): PathData | null {
 }
 
 /** Formats a path for SVG and CSS, with numbers rounded to `decimals` places. */
-export function formatPath(path: PathData, decimals = 3): string {
+export function formatSvgPath(path: PathData, decimals = 3): string {
   const scale = 10 ** decimals
   const n = (i: number) => String(Math.round(path.points[i] * scale) / scale || 0)
   const letters = 'MLQC'
@@ -255,7 +258,7 @@ export function formatPath(path: PathData, decimals = 3): string {
  * Parses a path written by `formatPath`, which uses only absolute M, L, Q, C and Z commands. Returns null for any other
  * text.
  */
-export function parseFormattedPath(text: string): PathData | null {
+export function parseAbsoluteSvgPath(text: string): PathData | null {
   const pen = new PathBuilder()
   const pieces = text.match(/[MLQCZ][^MLQCZ]*/g) ?? []
   if (pieces.join('') !== text.trim() || (text.trim() !== '' && text.trim()[0] !== 'M')) return null
@@ -265,9 +268,9 @@ export function parseFormattedPath(text: string): PathData | null {
     const kind = piece[0]
     if (n.length !== { M: 2, L: 2, Q: 4, C: 6, Z: 0 }[kind]) return null
     if (kind === 'M') pen.move(n[0], n[1])
-    else if (kind === 'L') pen.line(n[0], n[1])
-    else if (kind === 'Q') pen.quad(n[0], n[1], n[2], n[3])
-    else if (kind === 'C') pen.cubic(n[0], n[1], n[2], n[3], n[4], n[5])
+    else if (kind === 'L') pen.lineTo(n[0], n[1])
+    else if (kind === 'Q') pen.quadTo(n[0], n[1], n[2], n[3])
+    else if (kind === 'C') pen.cubicTo(n[0], n[1], n[2], n[3], n[4], n[5])
     else pen.close()
   }
   return pen.path()

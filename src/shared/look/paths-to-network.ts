@@ -37,7 +37,7 @@ export const isSamePoint = (a: Point, b: Point): boolean =>
 export function encodePathsAsNetwork(
   subpaths: readonly Subpath[],
   origin: Point,
-  closeOpen: boolean,
+  closeOpenPaths: boolean,
   evenOdd = false,
 ): string {
   const vertices: Point[] = []
@@ -45,7 +45,7 @@ export function encodePathsAsNetwork(
   const loops: number[][] = []
   for (const { start, segs, closed } of subpaths) {
     const first = vertices.push(subtractPoints(start, origin)) - 1
-    const closes = closed || (closeOpen && segs.length > 0)
+    const closes = closed || (closeOpenPaths && segs.length > 0)
     const last = segs[segs.length - 1]
     const endsOnStart = last !== undefined && isSamePoint(last.p, start)
     const loop: number[] = []

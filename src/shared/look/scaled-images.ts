@@ -29,14 +29,14 @@ export function scaledImageSideFor(originalSide: number, drawnSide: number): num
 }
 
 /** Scales a size so that its longer side has `drawnSide` pixels. */
-export function fitSizeToLongerSide({ width, height }: Size, side: number): Size {
+export function fitSizeToLongerSide({ width, height }: Size, longerSide: number): Size {
   const longer = Math.max(width, height)
-  const at = (own: number) => Math.max(1, Math.round((own * side) / longer))
+  const at = (own: number) => Math.max(1, Math.round((own * longerSide) / longer))
   return { width: at(width), height: at(height) }
 }
 
 /** Draws an image at the given size and returns the pixels. Returns null if the browser has no memory for it. */
-export function drawScaledPixels(source: CanvasImageSource, { width, height }: Size): ScaledImage | null {
+export function createScaledImage(source: CanvasImageSource, { width, height }: Size): ScaledImage | null {
   // The bitmap contains the file's own colour values, which the browser takes for sRGB. A canvas in another colour
   // space would convert them.
   const context = new OffscreenCanvas(width, height).getContext('2d', {

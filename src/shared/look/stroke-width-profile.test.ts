@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest'
 import {
-  drawProfilePreview,
+  createProfilePreviewPath,
   findProfilePreset,
-  interpolateMonotone,
+  interpolateMonotoneCubic,
   parseWidthPoints,
   presetWidthPoints,
   reverseWidthPoints,
@@ -35,13 +35,13 @@ it('interpolates smoothly and never returns negative widths', () => {
   expect([0, 0.5, 1].map((u) => strokeWidthsAt(one, u).ascent)).toEqual([0.5, 1, 0.5])
   const ys = [0, 0, 3, 3.1, 0]
   for (let u = 0; u <= 4; u += 0.05) {
-    const y = interpolateMonotone([0, 1, 2, 3, 4], ys, u)
+    const y = interpolateMonotoneCubic([0, 1, 2, 3, 4], ys, u)
     expect(y).toBeGreaterThanOrEqual(0)
     expect(y).toBeLessThanOrEqual(3.1)
   }
-  expect(interpolateMonotone([0, 1, 2], [0, 0, 3], 0.5)).toBe(0)
+  expect(interpolateMonotoneCubic([0, 1, 2], [0, 0, 3], 0.5)).toBe(0)
 })
 
 it('draws the default profile as a full band', () => {
-  expect(drawProfilePreview([])).toMatch(/^M0 0L1 0L2 0L.*L62 0L62 4L61 4.*L0 4Z$/)
+  expect(createProfilePreviewPath([])).toMatch(/^M0 0L1 0L2 0L.*L62 0L62 4L61 4.*L0 4Z$/)
 })

@@ -50,9 +50,9 @@ const symmetricPoint = (position: number, width: number): WidthPoint => ({
   descent: width / 2,
 })
 
-export function presetWidthPoints(profile: string): WidthPoint[] {
-  return Object.hasOwn(PROFILE_PRESETS, profile)
-    ? PROFILE_PRESETS[profile].map(([p, w]) => symmetricPoint(p, w))
+export function presetWidthPoints(presetName: string): WidthPoint[] {
+  return Object.hasOwn(PROFILE_PRESETS, presetName)
+    ? PROFILE_PRESETS[presetName].map(([p, w]) => symmetricPoint(p, w))
     : []
 }
 
@@ -99,15 +99,15 @@ export function strokeWidthsAt(
   position: number,
 ): { ascent: number; descent: number } {
   if (points.length === 0) return { ascent: 0.5, descent: 0.5 }
-  const knots = addMissingEndPoints(points)
+  const knots = normalizeWidthPoints(points)
   const xs = knots.map((k) => k.position)
   return {
-    ascent: interpolateMonotone(
+    ascent: interpolateMonotoneCubic(
       xs,
       knots.map((k) => k.ascent),
       position,
     ),
-    descent: interpolateMonotone(
+    descent: interpolateMonotoneCubic(
       xs,
       knots.map((k) => k.descent),
       position,
@@ -115,7 +115,7 @@ export function strokeWidthsAt(
   }
 }
 
-function addMissingEndPoints(points: readonly WidthPoint[]): WidthPoint[] {
+function normalizeWidthPoints(points: readonly WidthPoint[]): WidthPoint[] {
   const near = 0.000000001
   const knots: WidthPoint[] = points[0].position > near ? [symmetricPoint(0, 1)] : []
   for (const p of points) {
@@ -129,11 +129,11 @@ function addMissingEndPoints(points: readonly WidthPoint[]): WidthPoint[] {
 }
 
 /** Interpolates smoothly between the given values without exceeding them (method of Fritsch and Carlson). */
-export function interpolateMonotone(xs: readonly number[], ys: readonly number[], u: number): number {
+export function interpolateMonotoneCubic(xs: readonly number[], ys: readonly number[], x: number): number {
   const n = xs.length
   if (n === 0) return 0.5
-  if (n === 1 || u <= xs[0]) return ys[0]
-  if (u >= xs[n - 1]) return ys[n - 1]
+  if (n === 1 || x <= xs[0]) return ys[0]
+  if (x >= xs[n - 1]) return ys[n - 1]
   const secants: number[] = []
   for (let i = 0; i < n - 1; i++) {
     const gap = xs[i + 1] - xs[i]
@@ -161,10 +161,10 @@ export function interpolateMonotone(xs: readonly number[], ys: readonly number[]
     }
   }
   let i = 0
-  while (xs[i + 1] < u) i++
+  while (xs[i + 1] < x) i++
   const width = xs[i + 1] - xs[i]
   if (width <= 1e-12) return ys[i + 1]
-  const t = (u - xs[i]) / width
+  const t = (x - xs[i]) / width
   const t2 = t * t
   const t3 = t2 * t
   const value =
@@ -176,7 +176,7 @@ export function interpolateMonotone(xs: readonly number[], ys: readonly number[]
 }
 
 /** Returns an SVG path that shows a width profile in a box of `width` × `height`. */
-export function drawProfilePreview(points: readonly WidthPoint[], width = 62, height = 4): string {
+export function createProfilePreviewPath(points: readonly WidthPoint[], width = 62, height = 4): string {
   const round = (v: number) => String(Math.round(v * 100) / 100)
   const mid = height / 2
   const top: string[] = []

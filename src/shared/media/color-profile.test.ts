@@ -1,6 +1,11 @@
 import { deflateSync } from 'node:zlib'
 import { describe, expect, test } from 'vitest'
-import { classifyIccProfile, isAnimatedGif, prepareImage, removeSrgbColorChunks } from './color-profile.ts'
+import {
+  classifyIccProfile,
+  isAnimatedGif,
+  prepareImageForDecoding,
+  removeSrgbColorChunks,
+} from './color-profile.ts'
 
 const ascii = (text: string) => [...text].map((c) => c.charCodeAt(0))
 const u32 = (n: number) => [(n >>> 24) & 255, (n >>> 16) & 255, (n >>> 8) & 255, n & 255]
@@ -67,7 +72,7 @@ describe('PNG', () => {
 
   test('loses its colour chunks, unless the browser needs them to convert the colours', async () => {
     const plain = png(chunk('IHDR'), chunk('IDAT'), END)
-    expect((await prepareImage(plain)).bytes).toBe(plain)
+    expect((await prepareImageForDecoding(plain)).bytes).toBe(plain)
     const tagged = png(
       chunk('IHDR'),
       chunk('sRGB', [0]),
@@ -76,22 +81,24 @@ describe('PNG', () => {
       chunk('gAMA', u32(1)),
       END,
     )
-    const prepared = await prepareImage(tagged)
+    const prepared = await prepareImageForDecoding(tagged)
     expect(types(prepared.bytes)).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
-    const wide = await prepareImage(png(chunk('IHDR'), iccp(icc(colorants(P3))), chunk('IDAT'), END))
+    const wide = await prepareImageForDecoding(
+      png(chunk('IHDR'), iccp(icc(colorants(P3))), chunk('IDAT'), END),
+    )
     expect([wide.profile, types(wide.bytes)]).toEqual(['DISPLAY_P3', ['IHDR', 'IDAT', 'IEND']])
     const linear = png(chunk('IHDR'), chunk('gAMA', u32(100000)), chunk('IDAT'), END)
-    expect(await prepareImage(linear)).toMatchObject({ profile: 'OTHER', bytes: linear })
+    expect(await prepareImageForDecoding(linear)).toMatchObject({ profile: 'OTHER', bytes: linear })
     // files for the browser's own decoder lose colour chunks only if these specify the usual colours
     expect(await removeSrgbColorChunks(linear)).toBe(linear)
     expect(types(await removeSrgbColorChunks(tagged))).toEqual(['IHDR', 'IDAT', 'gAMA', 'IEND'])
     // a compressed profile that becomes too large is ignored
     const huge = new Uint8Array(17 * 2 ** 20)
     huge.set(icc(colorants(P3)))
-    const bomb = await prepareImage(png(chunk('IHDR'), iccp(huge), chunk('IDAT'), END))
+    const bomb = await prepareImageForDecoding(png(chunk('IHDR'), iccp(huge), chunk('IDAT'), END))
     expect([bomb.profile, types(bomb.bytes)]).toEqual(['SRGB', ['IHDR', 'IDAT', 'IEND']])
     const cut = png(chunk('IHDR'), chunk('sRGB', [0]), [0, 0, 9, 9, ...ascii('IDAT'), 1, 2, 3, 4, 5])
-    expect((await prepareImage(cut)).bytes).toBe(cut)
+    expect((await prepareImageForDecoding(cut)).bytes).toBe(cut)
   })
 })
 
@@ -112,7 +119,7 @@ test('joins the parts of a JPEG’s profile by their numbers', async () => {
     0,
     2,
   ]
-  expect((await prepareImage(Uint8Array.from(jpeg))).profile).toBe('DISPLAY_P3')
+  expect((await prepareImageForDecoding(Uint8Array.from(jpeg))).profile).toBe('DISPLAY_P3')
 })
 
 test('finds a WebP’s profile after a chunk of odd length', async () => {
@@ -120,8 +127,11 @@ test('finds a WebP’s profile after a chunk of odd length', async () => {
   const little = (n: number) => u32(n).reverse()
   const webp = [...ascii('RIFF'), 0, 0, 0, 0, ...ascii('WEBP'), ...ascii('VP8X'), ...little(3), 1, 2, 3, 0]
   expect(
-    (await prepareImage(Uint8Array.from([...webp, ...ascii('ICCP'), ...little(profile.length), ...profile])))
-      .profile,
+    (
+      await prepareImageForDecoding(
+        Uint8Array.from([...webp, ...ascii('ICCP'), ...little(profile.length), ...profile]),
+      )
+    ).profile,
   ).toBe('DISPLAY_P3')
 })
 

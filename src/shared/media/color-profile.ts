@@ -25,7 +25,7 @@ const dataViewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteO
 const PNG_SIGNATURE = [137, 80, 78, 71, 13, 10, 26, 10]
 const isPng = (bytes: Uint8Array) => PNG_SIGNATURE.every((byte, i) => bytes[i] === byte)
 
-export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
+export async function prepareImageForDecoding(bytes: Uint8Array): Promise<PreparedImage> {
   if (!isPng(bytes)) {
     const icc = readJpegIccProfile(bytes) ?? readWebpIccProfile(bytes)
     return { bytes, profile: classifyIccProfile(icc), isMultiFrameGIF: isAnimatedGif(bytes) }
@@ -43,7 +43,7 @@ export async function prepareImage(bytes: Uint8Array): Promise<PreparedImage> {
  */
 export async function removeSrgbColorChunks(bytes: Uint8Array): Promise<Uint8Array> {
   if (!isPng(bytes)) return bytes
-  const { bytes: plain, profile } = await prepareImage(bytes)
+  const { bytes: plain, profile } = await prepareImageForDecoding(bytes)
   return profile === 'SRGB' ? plain : bytes
 }
 

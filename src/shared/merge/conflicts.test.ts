@@ -2,11 +2,11 @@ import { describe, expect, it } from 'vitest'
 import type { NodeTable } from '../document/index.ts'
 import { translation } from '../geometry/matrix.ts'
 import type { NodeChange, TextData, VariableDataMapEntry, VariableField } from '../schema/index.ts'
-import { aliasData } from '../variables/values.ts'
+import { createAliasData } from '../variables/values.ts'
 import { type MergeOptions, type MergeResolutions, mergeDocuments } from './index.ts'
-import { applyNodeChanges, createNode, createRemovals, createSmallDocument, id } from './test-documents.ts'
+import { cloneWithChanges, createRemovals, createTestDocument, createTestNode, id } from './test-documents.ts'
 
-const base = createSmallDocument()
+const base = createTestDocument()
 const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })
 const merge = (
   main: NodeTable,
@@ -20,8 +20,8 @@ const merge = (
 const FRAME = ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const
 
 describe('a frame deleted on the branch and moved on main', () => {
-  const branch = applyNodeChanges(base, ...createRemovals(...FRAME), { guid: id('1:2'), opacity: 0.5 })
-  const main = applyNodeChanges(base, { guid: id('1:10'), transform: at(40) })
+  const branch = cloneWithChanges(base, ...createRemovals(...FRAME), { guid: id('1:2'), opacity: 0.5 })
+  const main = cloneWithChanges(base, { guid: id('1:10'), transform: at(40) })
 
   it('is one conflict, and the frame stays with all its layers until a user decides', () => {
     const { table, conflicts, unresolved, chunks } = merge(main, branch)
@@ -42,7 +42,7 @@ describe('a frame deleted on the branch and moved on main', () => {
   })
 
   it('removes layers created in the frame, but not those moved into it', () => {
-    const more = applyNodeChanges(main, createNode('2:1', '1:11', '~'), {
+    const more = cloneWithChanges(main, createTestNode('2:1', '1:11', '~'), {
       guid: id('1:24'),
       parentIndex: { guid: id('1:10'), position: '~' },
     })
@@ -58,8 +58,8 @@ it('puts the layers of a dissolved group back when the group stays', () => {
     parentIndex: { guid: id('1:10'), position: key },
     transform: at(5),
   }))
-  const branch = applyNodeChanges(base, ...out, ...createRemovals('1:11'))
-  const main = applyNodeChanges(base, { guid: id('1:11'), transform: at(40) })
+  const branch = cloneWithChanges(base, ...out, ...createRemovals('1:11'))
+  const main = cloneWithChanges(base, { guid: id('1:11'), transform: at(40) })
   const kept = merge(main, branch, { 'removed:1:11': 'main' }).table
   expect(kept.get('1:12')!.parentIndex!.guid).toEqual(id('1:11'))
   const gone = merge(main, branch, { 'removed:1:11': 'branch' }).table
@@ -67,11 +67,11 @@ it('puts the layers of a dissolved group back when the group stays', () => {
 })
 
 it('restores a component of which the other side created an instance', () => {
-  const branch = applyNodeChanges(
+  const branch = cloneWithChanges(
     base,
-    createNode('3:1', '0:1', '~', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
+    createTestNode('3:1', '0:1', '~', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
   )
-  const { table, ids } = merge(applyNodeChanges(base, ...createRemovals('1:2', '1:1')), branch)
+  const { table, ids } = merge(cloneWithChanges(base, ...createRemovals('1:2', '1:1')), branch)
   expect([ids, table.get('1:1')?.type, table.get('1:2')?.type]).toEqual([[], 'SYMBOL', 'TEXT'])
 })
 
@@ -87,8 +87,8 @@ const boundText = bindings({
 describe('fields and items', () => {
   const both = (main: NodeChange, branch: NodeChange, key: '1:10' | '1:15' | '1:30' = '1:10') =>
     merge(
-      applyNodeChanges(base, { guid: id(key), ...main }),
-      applyNodeChanges(base, { guid: id(key), ...branch }),
+      cloneWithChanges(base, { guid: id(key), ...main }),
+      cloneWithChanges(base, { guid: id(key), ...branch }),
     )
   const override = (path: '1:2' | '1:9', more: NodeChange): NodeChange => ({
     symbolData: { symbolID: id('1:1'), symbolOverrides: [{ guidPath: { guids: [id(path)] }, ...more }] },
@@ -159,7 +159,7 @@ describe('fields and items', () => {
       conflict: string,
       side: 'main' | 'branch',
     ) => {
-      const [here, there] = [a, b].map((more) => applyNodeChanges(base, { guid: id(key), ...more }))
+      const [here, there] = [a, b].map((more) => cloneWithChanges(base, { guid: id(key), ...more }))
       const { ids, table } = merge(here!, there!, { [conflict]: side })
       expect(ids).toEqual([conflict])
       return table.get(key)!
@@ -179,14 +179,14 @@ describe('fields and items', () => {
   })
 
   const toVariable = (variableField: VariableField) =>
-    bindings({ variableField, variableData: aliasData('FLOAT', '1:31') })
+    bindings({ variableField, variableData: createAliasData('FLOAT', '1:31') })
   const textOf = (characters: string, more?: TextData): NodeChange => ({ textData: { characters, ...more } })
   const assignedText = (characters: string, variable?: string): NodeChange => ({
     componentPropAssignments: [
       {
         defID: id('9:9'),
         value: { textValue: { characters } },
-        ...(variable && { varValue: aliasData('STRING', variable) }),
+        ...(variable && { varValue: createAliasData('STRING', variable) }),
       },
     ],
   })
@@ -251,9 +251,9 @@ describe('fields and items', () => {
       conflict: told && `item:1:15:symbolData:symbolOverrides#1:2~#${told}`,
     } as const
     for (const { key, write, read, conflict } of [inLayer, inInstance]) {
-      const former = applyNodeChanges(base, { guid: id(key), ...write(old) })
+      const former = cloneWithChanges(base, { guid: id(key), ...write(old) })
       const [valued, bound] = [value, binding].map((more) =>
-        applyNodeChanges(former, { guid: id(key), ...write({ ...old, ...more }) }),
+        cloneWithChanges(former, { guid: id(key), ...write({ ...old, ...more }) }),
       )
       for (const [main, branch] of [
         [valued!, bound!],
@@ -278,9 +278,9 @@ describe('fields and items', () => {
     })
     const two = [interaction('ON_CLICK'), interaction('ON_HOVER')]
     const third = { ...interaction('ON_CLICK'), id: { sessionID: 9, localID: 2 } }
-    const old = applyNodeChanges(base, { guid: id('1:10'), prototypeInteractions: two })
-    const branch = applyNodeChanges(old, { guid: id('1:10'), prototypeInteractions: [...two, third] })
-    const main = applyNodeChanges(old, { guid: id('1:10'), name: 'A' })
+    const old = cloneWithChanges(base, { guid: id('1:10'), prototypeInteractions: two })
+    const branch = cloneWithChanges(old, { guid: id('1:10'), prototypeInteractions: [...two, third] })
+    const main = cloneWithChanges(old, { guid: id('1:10'), name: 'A' })
     const { merged } = mergeDocuments({ base: old, main, branch, direction: 'merge' })
     expect(merged.toTable().get('1:10')!.prototypeInteractions).toEqual([...two, third])
   })
@@ -298,8 +298,8 @@ describe('fields and items', () => {
 
 it('gives layers with the same position different order keys', () => {
   const { table } = merge(
-    applyNodeChanges(base, createNode('2:1', '0:1', '%')),
-    applyNodeChanges(base, createNode('3:1', '0:1', '%')),
+    cloneWithChanges(base, createTestNode('2:1', '0:1', '%')),
+    cloneWithChanges(base, createTestNode('3:1', '0:1', '%')),
   )
   const [first, second] = (['2:1', '3:1'] as const).map((key) => table.get(key)!.parentIndex!.position!)
   expect([first, second > first]).toEqual(['%', true])
@@ -307,7 +307,7 @@ it('gives layers with the same position different order keys', () => {
 
 it('merges edits in different places of a text, and reports a conflict if both rewrote it', () => {
   const textOf = (characters: string) =>
-    applyNodeChanges(base, { guid: id('1:14'), textData: { characters }, autoRename: true, name: characters })
+    cloneWithChanges(base, { guid: id('1:14'), textData: { characters }, autoRename: true, name: characters })
   const { ids, table } = merge(textOf('Oh, Hello'), textOf('Hello you'))
   expect(ids).toEqual([])
   expect(table.get('1:14')).toMatchObject({
@@ -323,12 +323,12 @@ it.each<[string, NodeChange]>([
   ['bound the text to a property', boundText],
 ])('reports a conflict if one file renamed a text layer and the other one %s', (_, more) => {
   const named = (name: string, autoRename: boolean): NodeChange => ({ guid: id('1:14'), name, autoRename })
-  const former = applyNodeChanges(base, named('Hello', true))
-  const main = applyNodeChanges(former, {
+  const former = cloneWithChanges(base, named('Hello', true))
+  const main = cloneWithChanges(former, {
     ...named('Oh, Hello', true),
     textData: { characters: 'Oh, Hello' },
   })
-  const branch = applyNodeChanges(former, { ...named('Title', false), ...more })
+  const branch = cloneWithChanges(former, { ...named('Title', false), ...more })
   for (const direction of ['merge', 'update'] as const) {
     const resolutions = { 'field:1:14:name': 'branch' } as const
     const input = { base: former, main, branch, direction, resolutions }
@@ -341,7 +341,7 @@ it.each<[string, NodeChange]>([
 it('reports a conflict for sizes set by users, but not for those that follow the text', () => {
   const idsOf = (textAutoResize: NodeChange['textAutoResize'], ...sizes: [number, number][]) => {
     const sized = ([x, y]: [number, number]) =>
-      applyNodeChanges(base, { guid: id('1:14'), textAutoResize, size: { x, y } })
+      cloneWithChanges(base, { guid: id('1:14'), textAutoResize, size: { x, y } })
     const [main, branch] = sizes.map(sized)
     const input = { base: sized([100, 10]), main: main!, branch: branch!, direction: 'merge' } as const
     return mergeDocuments(input).result.conflicts.map((conflict) => conflict.id)
@@ -352,8 +352,8 @@ it('reports a conflict for sizes set by users, but not for those that follow the
 })
 
 it('reports a conflict if one file outlined a text that the other one rewrote', () => {
-  const main = applyNodeChanges(base, { guid: id('1:14'), textData: { characters: 'New' } })
-  const branch = applyNodeChanges(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })
+  const main = cloneWithChanges(base, { guid: id('1:14'), textData: { characters: 'New' } })
+  const branch = cloneWithChanges(base, { guid: id('1:14'), type: 'VECTOR', clearedFields: [15] })
   expect(merge(main, branch).ids).toEqual(['type:1:14:type'])
   expect(merge(main, branch).table.get('1:14')).toMatchObject({
     type: 'TEXT',
@@ -363,12 +363,12 @@ it('reports a conflict if one file outlined a text that the other one rewrote', 
 })
 
 it('keeps a layer outlined on one side and renamed on the other', () => {
-  const main = applyNodeChanges(base, {
+  const main = cloneWithChanges(base, {
     guid: id('1:12'),
     type: 'VECTOR',
     vectorData: { styleOverrideTable: [] },
   })
-  const branch = applyNodeChanges(base, { guid: id('1:12'), name: 'Dot' })
+  const branch = cloneWithChanges(base, { guid: id('1:12'), name: 'Dot' })
   for (const { ids, table } of [merge(main, branch), merge(branch, main)]) {
     expect(ids).toEqual([])
     expect(table.get('1:12')).toMatchObject({ type: 'VECTOR', name: 'Dot' })
@@ -376,12 +376,12 @@ it('keeps a layer outlined on one side and renamed on the other', () => {
 })
 
 it('reports a conflict if one file deleted a component with instances and the other one changed it', () => {
-  const gone = applyNodeChanges(base, {
+  const gone = cloneWithChanges(base, {
     guid: id('1:1'),
     isSoftDeleted: true,
     parentIndex: { guid: id('0:2'), position: '~' },
   })
-  const changed = applyNodeChanges(base, { guid: id('1:2'), opacity: 0.5 })
+  const changed = cloneWithChanges(base, { guid: id('1:2'), opacity: 0.5 })
   for (const [main, branch, keeper] of [
     [gone, changed, 'branch'],
     [changed, gone, 'main'],
@@ -396,15 +396,21 @@ it('reports a conflict if one file deleted a component with instances and the ot
     const removed = merge(main, branch, { [conflict]: remover }).table
     expect(removed.get('1:1')).toMatchObject({ isSoftDeleted: true, parentIndex: { guid: id('0:2') } })
   }
-  expect(merge(gone, applyNodeChanges(base, { guid: id('1:10'), opacity: 0.5 })).ids).toEqual([])
+  expect(merge(gone, cloneWithChanges(base, { guid: id('1:10'), opacity: 0.5 })).ids).toEqual([])
 })
 
 it('takes the newer of two library versions completely', () => {
   const copy = (version: string, more: NodeChange) =>
-    applyNodeChanges(
+    cloneWithChanges(
       base,
-      createNode('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'L', key: 'K', version, ...more }),
-      createNode(version === 'v2' ? '9:2' : '9:3', '9:1', '!'),
+      createTestNode('9:1', '0:2', '!', {
+        type: 'SYMBOL',
+        sourceLibraryKey: 'L',
+        key: 'K',
+        version,
+        ...more,
+      }),
+      createTestNode(version === 'v2' ? '9:2' : '9:3', '9:1', '!'),
     )
   const [main, branch] = [copy('v2', { opacity: 0.5 }), copy('v3', { cornerRadius: 4 })]
   const libraryVersion = (_: string, __: string, version: string) => Number(version.slice(1))

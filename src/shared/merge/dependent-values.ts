@@ -1,4 +1,4 @@
-import { joinKeys, sameValue } from '../document/index.ts'
+import { deepEqual, joinKeys } from '../document/index.ts'
 import type { NodeChange, VariableField } from '../schema/index.ts'
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS } from '../styles/styles.ts'
 import { FIELDS_BY_PROPERTY } from '../variables/fields.ts'
@@ -23,14 +23,14 @@ type ReadBothValues = (name: string) => readonly [mine: unknown, theirs: unknown
  * Returns the groups of values that both files changed differently. `changedByTarget` and `changedBySource` are the
  * names of the fields and items that each file changed.
  */
-export const findDependentValues = (
+export const findDependentValueConflicts = (
   changedByTarget: FieldNames,
   changedBySource: FieldNames,
-  values: ReadBothValues,
+  readBothValues: ReadBothValues,
 ): DependentValues[] => [
-  ...findStyleConflicts(changedByTarget, changedBySource, values),
-  ...findBindingConflicts(changedByTarget, changedBySource, values),
-  ...findComponentPropertyConflicts(changedByTarget, changedBySource, values),
+  ...findStyleConflicts(changedByTarget, changedBySource, readBothValues),
+  ...findBindingConflicts(changedByTarget, changedBySource, readBothValues),
+  ...findComponentPropertyConflicts(changedByTarget, changedBySource, readBothValues),
 ]
 
 const isChangedByBoth = (names: readonly string[], own: FieldNames, theirs: FieldNames) =>
@@ -40,14 +40,20 @@ const isChangedByBoth = (names: readonly string[], own: FieldNames, theirs: Fiel
 
 const styleIdOf = (value: unknown) => idText((value as { guid?: Id } | undefined)?.guid)
 
-function findStyleConflicts(own: FieldNames, theirs: FieldNames, values: ReadBothValues): DependentValues[] {
+function findStyleConflicts(
+  changedByTarget: FieldNames,
+  changedBySource: FieldNames,
+  readBothValues: ReadBothValues,
+): DependentValues[] {
   return STYLE_SLOTS.flatMap((slot) => {
     const id = STYLE_SLOT[slot].field
     const covered: readonly string[] = FIELDS_BY_STYLE_SLOT[slot]
-    const names = [id, ...covered].filter((name) => own.has(name) || theirs.has(name))
-    const [mine, other] = values(id).map(styleIdOf)
-    if (mine === other || !isChangedByBoth(names, own, theirs)) return []
-    return [{ names, told: covered.find((name) => own.has(name) && theirs.has(name)) ?? id }]
+    const names = [id, ...covered].filter((name) => changedByTarget.has(name) || changedBySource.has(name))
+    const [mine, other] = readBothValues(id).map(styleIdOf)
+    if (mine === other || !isChangedByBoth(names, changedByTarget, changedBySource)) return []
+    return [
+      { names, told: covered.find((name) => changedByTarget.has(name) && changedBySource.has(name)) ?? id },
+    ]
   })
 }
 
@@ -80,21 +86,31 @@ const BOUND_FIELDS = Object.entries(FIELDS_BY_PROPERTY).map(([bound, fields]) =>
 }))
 
 function findBindingConflicts(
-  own: FieldNames,
-  theirs: FieldNames,
-  values: ReadBothValues,
+  changedByTarget: FieldNames,
+  changedBySource: FieldNames,
+  readBothValues: ReadBothValues,
 ): DependentValues[] {
   return BOUND_FIELDS.flatMap(({ binding, fields, part }) => {
-    if ((!own.has(binding) && !theirs.has(binding)) || sameValue(...values(binding))) return []
-    const changed = fields.filter((name) => own.has(name) || theirs.has(name))
+    if (
+      (!changedByTarget.has(binding) && !changedBySource.has(binding)) ||
+      deepEqual(...readBothValues(binding))
+    )
+      return []
+    const changed = fields.filter((name) => changedByTarget.has(name) || changedBySource.has(name))
     const names = [binding, ...changed]
-    if (!isChangedByBoth(names, own, theirs)) return []
+    if (!isChangedByBoth(names, changedByTarget, changedBySource)) return []
     const different = changed.filter((name) => {
-      const [mine, other] = values(name)
-      return part ? part({ [name]: mine }) !== part({ [name]: other }) : !sameValue(mine, other)
+      const [mine, other] = readBothValues(name)
+      return part ? part({ [name]: mine }) !== part({ [name]: other }) : !deepEqual(mine, other)
     })
     if (different.length === 0) return []
-    return [{ names, told: different.find((name) => own.has(name) && theirs.has(name)) ?? different[0]! }]
+    return [
+      {
+        names,
+        told:
+          different.find((name) => changedByTarget.has(name) && changedBySource.has(name)) ?? different[0]!,
+      },
+    ]
   })
 }
 
@@ -104,18 +120,21 @@ const COMPONENT_PROPERTY_TEXT = /^(componentProp(?:Defs|Assignments)#[^#]*#)(?:t
 const variableOf = (rest: unknown) => (rest as { varValue?: unknown } | undefined)?.varValue
 
 function findComponentPropertyConflicts(
-  own: FieldNames,
-  theirs: FieldNames,
-  values: ReadBothValues,
+  changedByTarget: FieldNames,
+  changedBySource: FieldNames,
+  readBothValues: ReadBothValues,
 ): DependentValues[] {
   const properties = new Set(
-    [...own, ...theirs].flatMap((name) => COMPONENT_PROPERTY_TEXT.exec(name)?.[1] ?? []),
+    [...changedByTarget, ...changedBySource].flatMap((name) => COMPONENT_PROPERTY_TEXT.exec(name)?.[1] ?? []),
   )
   return [...properties].flatMap((property) => {
     const [text, rest] = [`${property}text`, `${property}rest`]
     const names = [text, rest]
-    if (!isChangedByBoth(names, own, theirs)) return []
-    if (sameValue(...values(text)) || sameValue(...(values(rest).map(variableOf) as [unknown, unknown])))
+    if (!isChangedByBoth(names, changedByTarget, changedBySource)) return []
+    if (
+      deepEqual(...readBothValues(text)) ||
+      deepEqual(...(readBothValues(rest).map(variableOf) as [unknown, unknown]))
+    )
       return []
     return [{ names, told: text }]
   })

@@ -1,8 +1,8 @@
 import {
   type BlobLookup,
-  isAbsentValue,
-  isTypeConversion,
-  sameValue,
+  canChangeTypeInPlace,
+  deepEqual,
+  isEquivalentToAbsent,
   valuesEqual,
 } from '../document/index.ts'
 import {
@@ -64,12 +64,12 @@ export function isFieldEqual(
   blobB: BlobLookup,
   model: SchemaModel = MODEL,
 ): boolean {
-  const absent = (value: unknown) => value === MISSING_VALUE || isAbsentValue(field, value, model)
+  const absent = (value: unknown) => value === MISSING_VALUE || isEquivalentToAbsent(field, value, model)
   const known = model.definition('NodeChange').byName.get(field)
   if (a !== MISSING_VALUE && b !== MISSING_VALUE) {
     if (!known?.type) return a === b
     // a quick comparison first, because most fields are unchanged and a comparison by the schema takes longer
-    if (!model.canContain(known.type, model.definitionsWithBlobs()) && sameValue(a, b)) return true
+    if (!model.canContain(known.type, model.definitionsWithBlobs()) && deepEqual(a, b)) return true
     if (valuesEqual(model, known.type, known.isArray, a, b, blobA, blobB)) return true
   }
   return absent(a) && absent(b)
@@ -96,12 +96,12 @@ export function compareDocuments(
     if (old === now) continue
     if (!now) {
       deltas.set(key, { key, guid: old!.guid!, phase: 'removed', fields: [], items: [] })
-    } else if (!old || !isTypeConversion(old.type, now.type)) {
+    } else if (!old || !canChangeTypeInPlace(old.type, now.type)) {
       deltas.set(key, {
         key,
         guid: now.guid!,
         phase: 'created',
-        fields: createdNodeFields(old, now),
+        fields: fieldChangesOfCreatedNode(old, now),
         items: [],
       })
     } else {
@@ -123,19 +123,22 @@ const isComparedField = (name: string) => !IDENTITY_FIELDS.has(name) && !DERIVED
  * Returns the fields of a created node. If it replaced a node of another type, that node's other fields are listed as
  * removed.
  */
-function createdNodeFields(old: NodeChange | undefined, now: NodeChange): FieldChange[] {
-  const names = new Set([...Object.keys(now), ...Object.keys(old ?? {})])
+function fieldChangesOfCreatedNode(
+  replacedNode: NodeChange | undefined,
+  createdNode: NodeChange,
+): FieldChange[] {
+  const names = new Set([...Object.keys(createdNode), ...Object.keys(replacedNode ?? {})])
   return [...names].flatMap((field) => {
-    const [before, after] = [readField(old, field), readField(now, field)]
+    const [before, after] = [readField(replacedNode, field), readField(createdNode, field)]
     return isComparedField(field) && before !== after ? [{ field, before, after }] : []
   })
 }
 
 /** Returns the changes between two records of the same node, or undefined if there are none. */
 export function compareNodes(
-  old: NodeChange,
-  now: NodeChange,
-  keyed: ReadonlyMap<string, KeyedField>,
+  oldNode: NodeChange,
+  newNode: NodeChange,
+  keyedFields: ReadonlyMap<string, KeyedField>,
   blobA: BlobLookup,
   blobB: BlobLookup,
   model: SchemaModel = MODEL,
@@ -143,38 +146,39 @@ export function compareNodes(
   const fields: FieldChange[] = []
   const items: ItemChange[] = []
   const compare = (field: string) => {
-    const [before, after] = [readField(old, field), readField(now, field)]
+    const [before, after] = [readField(oldNode, field), readField(newNode, field)]
     if (before === after || !isComparedField(field)) return
     if (isFieldEqual(field, before, after, blobA, blobB, model)) return
-    const named = keyed.get(field)
+    const named = keyedFields.get(field)
     if (named) items.push(...compareItems(named, before, after, blobA, blobB))
     else fields.push({ field, before, after })
   }
-  for (const field in old) compare(field)
-  for (const field in now) if (!(field in old)) compare(field)
+  for (const field in oldNode) compare(field)
+  for (const field in newNode) if (!(field in oldNode)) compare(field)
   if (fields.length === 0 && items.length === 0) return undefined
-  return { key: guidKey(now.guid!), guid: now.guid!, phase: 'updated', fields, items }
+  return { key: guidKey(newNode.guid!), guid: newNode.guid!, phase: 'updated', fields, items }
 }
 
 function compareItems(
-  named: KeyedField,
+  keyedField: KeyedField,
   before: unknown,
   after: unknown,
   blobA: BlobLookup,
   blobB: BlobLookup,
 ): ItemChange[] {
-  const { field } = named
-  const [old, now] = [named.items(before), named.items(after)]
+  const { field } = keyedField
+  const [old, now] = [keyedField.items(before), keyedField.items(after)]
   const changes: ItemChange[] = []
   for (const itemKey of new Set([...old.keys(), ...now.keys()])) {
     const [a, b] = [
       old.has(itemKey) ? old.get(itemKey) : MISSING_VALUE,
       now.has(itemKey) ? now.get(itemKey) : MISSING_VALUE,
     ]
-    if (a !== MISSING_VALUE && b !== MISSING_VALUE && named.itemEqual(itemKey, a, b, blobA, blobB)) continue
+    if (a !== MISSING_VALUE && b !== MISSING_VALUE && keyedField.itemEqual(itemKey, a, b, blobA, blobB))
+      continue
     changes.push({ field, itemKey, before: a, after: b })
   }
-  if (named.ordered && isReordered(old, now))
+  if (keyedField.ordered && isReordered(old, now))
     changes.push({ field, itemKey: ITEM_ORDER_KEY, before: [...old.keys()], after: [...now.keys()] })
   return changes
 }

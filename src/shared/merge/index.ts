@@ -21,9 +21,9 @@ export { collectReferences, findNewReferences } from './node-references.ts'
 export {
   type ChangeDetail,
   ChunkCollector,
+  displayNodeKeyOf,
   MAX_CHUNK_DETAILS,
   type MergeChunk,
   type MergeSide,
-  reviewNodeOf,
 } from './review-chunks.ts'
 export { MergeInvalidError, validateMergedDocument } from './validate-merge.ts'

@@ -19,7 +19,10 @@ export const isPublishingField = (field: string): boolean =>
   ASSET_BOOKKEEPING.has(field) || field === 'thumbnailInfo'
 
 /** Returns a function that says for each changed field whether a user changed it on purpose. */
-export function createIntentionalFieldTest(table: NodeTable, delta: NodeChanges): (field: string) => boolean {
+export function createIntentionalFieldFilter(
+  table: NodeTable,
+  delta: NodeChanges,
+): (field: string) => boolean {
   const node = table.nodes.get(delta.key)
   const parent = parentKeyOf(node)
   const around = parent === undefined ? undefined : table.nodes.get(parent)
@@ -43,6 +46,6 @@ const sizeOnAxis = (size: unknown, axis: Axis) => (size as { x?: number; y?: num
 /** Whether a user created or changed the node on purpose. */
 export function isIntentionalChange(table: NodeTable, delta: NodeChanges): boolean {
   if (delta.phase !== 'updated') return delta.phase === 'created'
-  const isMeant = createIntentionalFieldTest(table, delta)
+  const isMeant = createIntentionalFieldFilter(table, delta)
   return delta.items.length > 0 || delta.fields.some(({ field }) => isMeant(field))
 }

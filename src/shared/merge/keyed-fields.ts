@@ -1,12 +1,12 @@
 import {
   type BlobLookup,
+  deepEqual,
   EMPTY_LIST_KEY,
   joinKeys,
   MERGE_SHAPES,
   type MergeShape,
   type PartsByKey,
   type SchemaValueType,
-  sameValue,
   TEXT_SHAPE,
   valuesEqual,
 } from '../document/index.ts'
@@ -90,7 +90,7 @@ function createKeyedField(field: string, shape: MergeShape, model: SchemaModel):
     isText: (itemKey) => places.get(itemKey)?.shape === TEXT_SHAPE,
     itemEqual(itemKey, a, b, blobA, blobB) {
       const { type, isArray } = places.get(itemKey)!.of
-      return type ? valuesEqual(model, type, isArray, a, b, blobA, blobB) : sameValue(a, b)
+      return type ? valuesEqual(model, type, isArray, a, b, blobA, blobB) : deepEqual(a, b)
     },
     rebuild(items, order) {
       if (items.size === 0) return MISSING_VALUE

@@ -33,37 +33,37 @@ export function createLibraryComponentFinder(table: NodeTable): FindLibraryCompo
  * Takes the newer version if both files updated the same library component. Its layers aren't merged, because the
  * result would be a mixture that the library never published.
  */
-export function mergeLibraryComponents(run: MergeState) {
-  const { target, source } = run.tables
+export function mergeLibraryComponents(state: MergeState) {
+  const { target, source } = state.tables
   const rootIn = createLibraryComponentFinder(target)
   let children: Record<'target' | 'source', ReturnType<typeof groupByParent>> | undefined
   for (const [key, here] of target.nodes) {
     const there = source.nodes.get(key)
     if (!here.sourceLibraryKey || !there?.sourceLibraryKey || here.version === there.version) continue
-    const before = run.base.nodes.get(key)
+    const before = state.base.nodes.get(key)
     if (before && (before.version === here.version || before.version === there.version)) continue
     if (rootIn(key) !== key) continue
     children ??= { target: groupByParent(target.nodes), source: groupByParent(source.nodes) }
-    const [old, now] = [withDescendants(children.target, key), withDescendants(children.source, key)]
-    for (const each of [...old, ...now]) run.finishedNodes.add(each)
-    if (!hasNewerVersion(run, there, here)) continue
-    for (const each of old) if (!source.nodes.has(each)) run.merged.delete(each)
-    for (const each of now) run.merged.set(each, run.importRecord(source, each)!)
-    run.merged.set(key, { ...run.importRecord(source, key), parentIndex: here.parentIndex })
+    const [old, now] = [subtreeKeysOf(children.target, key), subtreeKeysOf(children.source, key)]
+    for (const each of [...old, ...now]) state.finishedNodes.add(each)
+    if (!hasNewerVersion(state, there, here)) continue
+    for (const each of old) if (!source.nodes.has(each)) state.merged.delete(each)
+    for (const each of now) state.merged.set(each, state.importRecord(source, each)!)
+    state.merged.set(key, { ...state.importRecord(source, key), parentIndex: here.parentIndex })
   }
 }
 
-function hasNewerVersion(run: MergeState, one: NodeChange, other: NodeChange): boolean {
+function hasNewerVersion(state: MergeState, candidate: NodeChange, current: NodeChange): boolean {
   const numberOf = ({ sourceLibraryKey, key, version }: NodeChange) =>
-    run.options.libraryVersion?.(sourceLibraryKey!, key ?? '', version ?? '') ?? -1
-  return numberOf(one) > numberOf(other)
+    state.options.libraryVersion?.(sourceLibraryKey!, key ?? '', version ?? '') ?? -1
+  return numberOf(candidate) > numberOf(current)
 }
 
-function withDescendants(
-  children: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
-  top: GuidText,
+function subtreeKeysOf(
+  childrenByParent: ReadonlyMap<GuidText, ReadonlySet<GuidText>>,
+  rootKey: GuidText,
 ): Set<GuidText> {
-  const found = new Set([top])
-  for (const key of found) for (const child of children.get(key) ?? []) found.add(child)
+  const found = new Set([rootKey])
+  for (const key of found) for (const child of childrenByParent.get(key) ?? []) found.add(child)
   return found
 }

@@ -1,14 +1,14 @@
 import { expect, it } from 'vitest'
-import { changedItems, type NodeTable } from '../document/index.ts'
+import { changedItemKeys, type NodeTable } from '../document/index.ts'
 import type { NodeChange } from '../schema/index.ts'
-import { postRecord, setSocialRecord } from '../social/index.ts'
+import { createPostData, withSocialRecord } from '../social/index.ts'
 import { mergeDocuments } from './index.ts'
-import { applyNodeChanges, createSmallDocument, id } from './test-documents.ts'
+import { cloneWithChanges, createTestDocument, id } from './test-documents.ts'
 
 const LAYER = '1:10'
-const post = (more: object) => setSocialRecord([], 'post', { ...postRecord('square'), ...more })
+const post = (more: object) => withSocialRecord([], 'post', { ...createPostData('square'), ...more })
 const campaigns = (...names: string[]) =>
-  setSocialRecord(
+  withSocialRecord(
     [],
     'campaigns',
     names.map((name) => ({ id: name[0], name })),
@@ -98,7 +98,7 @@ function hear(table: NodeTable, before: NodeChange, after: NodeChange) {
   const itemChanges = Object.entries(after).map(([field, value]) => ({
     guid: id(LAYER),
     field,
-    keys: changedItems(field, before[field as keyof NodeChange], value)!,
+    keys: changedItemKeys(field, before[field as keyof NodeChange], value)!,
   }))
   table.apply({ nodeChanges: [{ guid: id(LAYER), ...after }], itemChanges })
 }
@@ -106,7 +106,7 @@ function hear(table: NodeTable, before: NodeChange, after: NodeChange) {
 it.each(CASES)(
   '%s: keeps both changes, in a shared file and after merging a branch',
   (_, before, mine, theirs, both) => {
-    const base = applyNodeChanges(createSmallDocument(), { guid: id(LAYER), ...before })
+    const base = cloneWithChanges(createTestDocument(), { guid: id(LAYER), ...before })
     for (const changes of [
       [mine, theirs],
       [theirs, mine],
@@ -116,18 +116,18 @@ it.each(CASES)(
       expect(room.get(LAYER)).toMatchObject(both)
     }
     const [main, branch] = [mine, theirs].map((fields) =>
-      applyNodeChanges(base, { guid: id(LAYER), ...fields }),
+      cloneWithChanges(base, { guid: id(LAYER), ...fields }),
     )
     const { result, merged } = mergeDocuments({ base, main: main!, branch: branch!, direction: 'merge' })
     expect(result.conflicts).toEqual([])
     // the order of the items doesn't matter
     for (const [field, value] of Object.entries(both))
-      expect(changedItems(field, value, merged.get(LAYER)![field as keyof NodeChange])).toEqual([])
+      expect(changedItemKeys(field, value, merged.get(LAYER)![field as keyof NodeChange])).toEqual([])
   },
 )
 
 it('accepts a complete post from older versions, which don’t list its changed items', () => {
-  const table = applyNodeChanges(createSmallDocument(), {
+  const table = cloneWithChanges(createTestDocument(), {
     guid: id(LAYER),
     pluginData: post({ altText: 'Shoes' }),
   })

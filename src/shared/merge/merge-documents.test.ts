@@ -2,9 +2,9 @@ import { describe, expect, it } from 'vitest'
 import type { NodeTable } from '../document/index.ts'
 import { compareDocuments, type MergeInput, mergeDocuments } from './index.ts'
 import { parentKeyOf } from './merged-document.ts'
-import { applyRandomEdits, createRandom, createSmallDocument } from './test-documents.ts'
+import { cloneWithRandomEdits, createSeededRandom, createTestDocument } from './test-documents.ts'
 
-const base = createSmallDocument()
+const base = createTestDocument()
 const differences = (a: NodeTable, b: NodeTable) => [...compareDocuments(a, b).deltas.values()]
 const picks = (input: MergeInput, side: 'main' | 'branch') =>
   Object.fromEntries(mergeDocuments(input).result.conflicts.map(({ id }) => [id, side]))
@@ -13,9 +13,9 @@ describe('merging random edits', () => {
   // in the last one, layers of a dissolved frame are moved into each other
   const seeds = [...Array(150).keys(), 987]
   const rounds = seeds.map((seed) => {
-    const random = createRandom(seed)
-    const main = applyRandomEdits(base, 2, random, 1 + (seed % 14))
-    const branch = applyRandomEdits(base, 3, random, 1 + (seed % 11))
+    const random = createSeededRandom(seed)
+    const main = cloneWithRandomEdits(base, 2, random, 1 + (seed % 14))
+    const branch = cloneWithRandomEdits(base, 3, random, 1 + (seed % 11))
     return { seed, main, branch }
   })
 

@@ -13,11 +13,11 @@ import { mergeRemovals } from './removals.ts'
 import {
   type ChangeDetail,
   ChunkCollector,
+  displayNodeKeyOf,
   MAX_CHUNK_DETAILS,
   type MergeChunk,
-  reviewNodeOf,
 } from './review-chunks.ts'
-import { mergeSoftDeletions, restoreSoftDeleted } from './soft-deleted.ts'
+import { clearSoftDeletedFlags, mergeSoftDeletions } from './soft-deleted.ts'
 import { validateMergedDocument } from './validate-merge.ts'
 
 export interface MergeStats {
@@ -63,7 +63,7 @@ export function mergeDocuments(
       run.nodesMovedBySource.add(key)
     }
   }
-  restoreSoftDeleted(run, shownAgain)
+  clearSoftDeletedFlags(run, shownAgain)
   for (const key of run.omittedNodes) merged.delete(key)
   finalizePositions(run)
   validateMergedDocument(merged, run.tables.target)
@@ -74,18 +74,18 @@ export function mergeDocuments(
   return { result: { chunks, conflicts, unresolved: run.unresolved, stats, batch }, merged }
 }
 
-function createReviewChunks(run: MergeState): { chunks: MergeChunk[]; stats: MergeStats } {
-  const { base, changes, model } = run
-  const { target, source } = run.tables
+function createReviewChunks(state: MergeState): { chunks: MergeChunk[]; stats: MergeStats } {
+  const { base, changes, model } = state
+  const { target, source } = state.tables
   const set = new ChunkCollector([source, target, base], (display) => {
     const delta = changes.source.get(display)
     if (delta?.phase === 'created' && base.nodes.has(display)) return null
-    const phase = delta && phaseForReview(run, delta)
+    const phase = delta && phaseForReview(state, delta)
     return phase === 'updated' ? null : (phase ?? null)
   })
-  const displayOf = (key: GuidText) => reviewNodeOf(set.findTableWith(key) ?? source, key)
+  const displayOf = (key: GuidText) => displayNodeKeyOf(set.findTableContaining(key) ?? source, key)
   const rootInBase = createLibraryComponentFinder(base)
-  const stats: MergeStats = { created: 0, removed: 0, updated: 0, conflicts: run.conflicts.size }
+  const stats: MergeStats = { created: 0, removed: 0, updated: 0, conflicts: state.conflicts.size }
   const refs: [MergeChunk, GuidText][] = []
 
   for (const [key, delta] of changes.source) {
@@ -94,24 +94,25 @@ function createReviewChunks(run: MergeState): { chunks: MergeChunk[]; stats: Mer
     if (changes.target.has(key) && compareDocuments(target, source, { model, keys: [key] }).deltas.size === 0)
       continue
     const display = displayOf(key)
-    set.markChanged(display, run.sides.source)
-    const chunk = set.getOrCreate(display)
-    const phase = phaseForReview(run, delta)
+    set.markChanged(display, state.sides.source)
+    const chunk = set.getOrCreateChunk(display)
+    const phase = phaseForReview(state, delta)
     chunk.nodeChanges.push({ guid: key, phase })
     stats[phase]++
-    addChangeDetail(run, chunk, delta, rootInBase(display) === display)
+    addChangeDetail(state, chunk, delta, rootInBase(display) === display)
     for (const ref of findNewReferences(model, delta, base.nodes.get(key), source.nodes.get(key)))
       refs.push([chunk, ref])
   }
-  for (const { guid, id } of run.conflicts.values()) set.getOrCreate(displayOf(guid)).conflicts.push(id)
+  for (const { guid, id } of state.conflicts.values())
+    set.getOrCreateChunk(displayOf(guid)).conflicts.push(id)
   for (const [key, delta] of changes.target) {
     if (isOnlyEditInfoChanged(delta)) continue
     const display = displayOf(key)
-    if (set.has(display)) set.markChanged(display, run.sides.target)
+    if (set.has(display)) set.markChanged(display, state.sides.target)
   }
 
-  const chunks = set.finish()
-  for (const conflict of run.conflicts.values()) conflict.chunk = set.get(displayOf(conflict.guid))!.index
+  const chunks = set.finalizeChunks()
+  for (const conflict of state.conflicts.values()) conflict.chunk = set.get(displayOf(conflict.guid))!.index
   for (const [chunk, ref] of refs) {
     const from = set.get(displayOf(ref))
     const known = chunk.chunksAffectingThisChunk
@@ -129,12 +130,12 @@ function phaseForReview({ base, tables }: MergeState, { key, phase }: NodeChange
   return phase !== 'updated' || was === is ? phase : is ? 'removed' : 'created'
 }
 
-function addChangeDetail(run: MergeState, chunk: MergeChunk, delta: NodeChanges, isLibraryCopy: boolean) {
+function addChangeDetail(state: MergeState, chunk: MergeChunk, delta: NodeChanges, isLibraryCopy: boolean) {
   if (delta.phase === 'updated' && chunk.phase === null && isLibraryCopy) chunk.libraryUpdate = true
   chunk.details ??= []
   if (chunk.details.length >= MAX_CHUNK_DETAILS) return
   const fields = new Map<string, ChangeDetail['fields'][number]['change']>()
-  const phase = phaseForReview(run, delta)
+  const phase = phaseForReview(state, delta)
   if (phase === 'updated') {
     for (const { field, before, after } of delta.fields)
       fields.set(field, before === MISSING_VALUE ? 'added' : after === MISSING_VALUE ? 'removed' : 'changed')
@@ -145,7 +146,7 @@ function addChangeDetail(run: MergeState, chunk: MergeChunk, delta: NodeChanges,
       if (!fields.has(changed)) fields.set(changed, 'changed')
     }
   }
-  const node = run.base.nodes.get(delta.key) ?? run.tables.source.nodes.get(delta.key)
+  const node = state.base.nodes.get(delta.key) ?? state.tables.source.nodes.get(delta.key)
   chunk.details.push({
     guid: delta.key,
     name: node?.name ?? '',

@@ -1,9 +1,9 @@
 import {
-  isAbsentValue,
-  isTypeConversion,
+  canChangeTypeInPlace,
+  defaultFieldValue,
+  isEquivalentToAbsent,
+  mapBlobIndices,
   type NodeTable,
-  rebaseBlobIndices,
-  schemaDefault,
   toCreation,
   valuesEqual,
   withoutDerived,
@@ -39,21 +39,21 @@ export function createMergeMessage(
     .map(({ key }) => key)
   const nodeChanges: NodeChange[] = []
 
-  const depthBefore = createDepthCounter((key) => target.nodes.get(key))
+  const depthBefore = createDepthLookup((key) => target.nodes.get(key))
   const removed = touched.filter((key) => target.nodes.has(key) && !merged.has(key))
   removed.sort((a, b) => depthBefore(b) - depthBefore(a))
   for (const key of removed) nodeChanges.push({ guid: target.get(key)!.guid, phase: 'REMOVED' })
 
-  const depth = createDepthCounter((key) => merged.get(key))
+  const depth = createDepthLookup((key) => merged.get(key))
   const position = (key: GuidText) => merged.get(key)?.parentIndex?.position ?? ''
   const live = touched.filter((key) => merged.has(key))
   live.sort((a, b) => depth(a) - depth(b) || comparePositionKeys(position(a), position(b)))
   const list = new BlobCollector((index) => merged.blob(index))
-  const push = (change: NodeChange) => nodeChanges.push(rebaseBlobIndices(model, change, list.index))
+  const push = (change: NodeChange) => nodeChanges.push(mapBlobIndices(model, change, list.index))
   for (const key of live) {
     const record = withoutDerived(merged.get(key)!)
     const old = target.nodes.get(key)
-    if (old && isTypeConversion(old.type, record.type)) {
+    if (old && canChangeTypeInPlace(old.type, record.type)) {
       const change = createNodeUpdate(old, record, target, merged, model)
       if (change) push(change)
       continue
@@ -65,8 +65,8 @@ export function createMergeMessage(
 }
 
 function createNodeUpdate(
-  old: NodeChange,
-  now: NodeChange,
+  oldNode: NodeChange,
+  mergedNode: NodeChange,
   target: NodeTable,
   merged: MergedDocument,
   model: SchemaModel,
@@ -74,17 +74,18 @@ function createNodeUpdate(
   const written: Record<string, unknown> = {}
   const cleared: number[] = []
   const { byName } = model.definition('NodeChange')
-  for (const name of new Set([...Object.keys(now), ...Object.keys(old)])) {
+  for (const name of new Set([...Object.keys(mergedNode), ...Object.keys(oldNode)])) {
     const field = byName.get(name)
     if (!field?.type || IDENTITY_FIELDS.has(name) || DERIVED.has(name)) continue
-    const [before, after] = [readField(old, name), readField(now, name)]
+    const [before, after] = [readField(oldNode, name), readField(mergedNode, name)]
     if (after === MISSING_VALUE) {
-      if (before === MISSING_VALUE || UNCLEARABLE.has(name) || isAbsentValue(name, before, model)) continue
-      const usual = schemaDefault(name)
+      if (before === MISSING_VALUE || UNCLEARABLE.has(name) || isEquivalentToAbsent(name, before, model))
+        continue
+      const usual = defaultFieldValue(name)
       if (usual === undefined) cleared.push(field.value)
       else written[name] = structuredClone(usual)
     } else if (before === MISSING_VALUE) {
-      if (!isAbsentValue(name, after, model)) written[name] = after
+      if (!isEquivalentToAbsent(name, after, model)) written[name] = after
     } else if (before !== after) {
       const [blobBefore, blobAfter] = [(i: number) => target.blob(i), (i: number) => merged.blob(i)]
       if (!valuesEqual(model, field.type, field.isArray, before, after, blobBefore, blobAfter))
@@ -92,20 +93,20 @@ function createNodeUpdate(
     }
   }
   if (cleared.length > 0) written.clearedFields = cleared.sort((a, b) => a - b)
-  return Object.keys(written).length > 0 ? { guid: now.guid, ...written } : undefined
+  return Object.keys(written).length > 0 ? { guid: mergedNode.guid, ...written } : undefined
 }
 
 /** Returns a function that counts a node's ancestors. It remembers the results, and ends if ancestors form a loop. */
-function createDepthCounter(get: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
+function createDepthLookup(getNode: (key: GuidText) => NodeChange | undefined): (key: GuidText) => number {
   const known = new Map<GuidText, number>()
   return (key) => {
     const way: GuidText[] = []
     const seen = new Set<GuidText>()
     let at: GuidText | undefined = key
-    while (at !== undefined && !known.has(at) && !seen.has(at) && get(at)) {
+    while (at !== undefined && !known.has(at) && !seen.has(at) && getNode(at)) {
       way.push(at)
       seen.add(at)
-      at = parentKeyOf(get(at))
+      at = parentKeyOf(getNode(at))
     }
     let depth = at === undefined ? -1 : (known.get(at) ?? -1)
     for (const each of way.reverse()) known.set(each, ++depth)

@@ -1,10 +1,10 @@
-import { type BlobLookup, isTypeConversion, joinKeys } from '../document/index.ts'
+import { type BlobLookup, canChangeTypeInPlace, joinKeys } from '../document/index.ts'
 import type { GuidText, NodeChange, NodeType, TextData } from '../schema/index.ts'
 import { mergeSeparateChanges } from '../text/merge-text.ts'
 import { layerNameFromText } from '../text/truncate.ts'
-import { findDependentValues } from './dependent-values.ts'
+import { findDependentValueConflicts } from './dependent-values.ts'
 import { ITEM_ORDER_KEY, type ItemChange, isFieldEqual, type NodeChanges, readField } from './differences.ts'
-import { createIntentionalFieldTest, EDIT_INFO_FIELDS, isPublishingField } from './intentional-changes.ts'
+import { createIntentionalFieldFilter, EDIT_INFO_FIELDS, isPublishingField } from './intentional-changes.ts'
 import { type ItemsByKey, type KeyedField, MISSING_VALUE } from './keyed-fields.ts'
 import type { MergeRole, MergeState } from './merge-state.ts'
 import { groupByParent, parentKeyOf } from './merged-document.ts'
@@ -29,61 +29,72 @@ function setOrDeleteField(record: Fields, field: string, value: unknown) {
 }
 
 /** Applies the changes that the source file made to a node to the target file's record of it. */
-export function mergeNode(run: MergeState, delta: NodeChanges, keyed: ReadonlyMap<string, KeyedField>) {
-  const { key } = delta
-  const { target, source } = run.tables
-  const own = run.changes.target.get(key)
-  const there = run.importRecord(source, key)!
-  if (!own && delta.phase === 'created') {
-    run.nodesMovedBySource.add(key)
-    run.merged.set(key, there)
+export function mergeNode(
+  state: MergeState,
+  sourceDelta: NodeChanges,
+  keyedFields: ReadonlyMap<string, KeyedField>,
+) {
+  const { key } = sourceDelta
+  const { target, source } = state.tables
+  const own = state.changes.target.get(key)
+  const there = state.importRecord(source, key)!
+  if (!own && sourceDelta.phase === 'created') {
+    state.nodesMovedBySource.add(key)
+    state.merged.set(key, there)
     return
   }
-  const here = run.importRecord(target, key)!
-  if (own && isTypeConflict(run, delta, own)) {
-    mergeTypes(run, key, here, there)
+  const here = state.importRecord(target, key)!
+  if (own && hasTypeConflict(state, sourceDelta, own)) {
+    resolveTypeConflict(state, key, here, there)
     return
   }
   const result: Fields = { ...here }
-  const takesPlace = !run.places.has(key) && mergePosition(run, key, delta, own, result, there)
-  const skipsTransform = run.places.has(key) || parentKeyOf(here) !== parentKeyOf(there)
+  const takesPlace = !state.places.has(key) && mergePosition(state, key, sourceDelta, own, result, there)
+  const skipsTransform = state.places.has(key) || parentKeyOf(here) !== parentKeyOf(there)
   const skips = (field: string) => field === 'transform' && skipsTransform
-  const decided = own ? mergeDependentValues(run, delta, own, result, there, keyed, skips) : new Set<string>()
-  mergeFields(run, delta, own, result, there, (field) => decided.has(field) || skips(field))
-  mergeItems(run, delta, own, result, there, keyed, decided)
-  if (takesPlace) run.nodesMovedBySource.add(key)
-  run.merged.set(key, result as NodeChange)
+  const decided = own
+    ? mergeDependentValues(state, sourceDelta, own, result, there, keyedFields, skips)
+    : new Set<string>()
+  mergeFields(state, sourceDelta, own, result, there, (field) => decided.has(field) || skips(field))
+  mergeItems(state, sourceDelta, own, result, there, keyedFields, decided)
+  if (takesPlace) state.nodesMovedBySource.add(key)
+  state.merged.set(key, result as NodeChange)
 }
 
 // ---------------------------------------------------------------- types
 
 const isCompatibleType = (a: NodeType | undefined, b: NodeType | undefined) =>
-  a === b || (isTypeConversion(a, b) && b === 'SYMBOL') || (isTypeConversion(b, a) && a === 'SYMBOL')
+  a === b || (canChangeTypeInPlace(a, b) && b === 'SYMBOL') || (canChangeTypeInPlace(b, a) && a === 'SYMBOL')
 
 /**
  * Whether the files disagree about a layer's type: at least one changed it, and the other changed something that
  * depends on the old type.
  */
-function isTypeConflict(run: MergeState, delta: NodeChanges, targetDelta: NodeChanges): boolean {
-  const old = run.base.nodes.get(delta.key)
-  const [here, there] = [run.tables.target, run.tables.source].map(
-    (table) => table.nodes.get(delta.key)?.type,
+function hasTypeConflict(state: MergeState, sourceDelta: NodeChanges, targetDelta: NodeChanges): boolean {
+  const old = state.base.nodes.get(sourceDelta.key)
+  const [here, there] = [state.tables.target, state.tables.source].map(
+    (table) => table.nodes.get(sourceDelta.key)?.type,
   )
   if (!old || isCompatibleType(here, there)) return false
   const changesKind = ({ items, fields }: NodeChanges) =>
     items.length > 0 || fields.some(({ field }) => !TYPE_INDEPENDENT_FIELDS.has(field))
   // if only one file changed the type, and the other nothing that depends on it, the new type is taken without a
   // conflict
-  return (here !== old.type || changesKind(targetDelta)) && (there !== old.type || changesKind(delta))
+  return (here !== old.type || changesKind(targetDelta)) && (there !== old.type || changesKind(sourceDelta))
 }
 
 /**
  * Merges a layer that has different types in the two files. Fields of different types can't be mixed, so one file's
  * record is taken completely, with the new layers that this file added to it.
  */
-function mergeTypes(run: MergeState, key: GuidText, targetRecord: NodeChange, sourceRecord: NodeChange) {
-  const base = run.importRecord(run.base, key)
-  const pick = run.reportConflict({
+function resolveTypeConflict(
+  state: MergeState,
+  key: GuidText,
+  targetRecord: NodeChange,
+  sourceRecord: NodeChange,
+) {
+  const base = state.importRecord(state.base, key)
+  const pick = state.recordAndResolveConflict({
     kind: 'type',
     guid: key,
     field: 'type',
@@ -92,14 +103,14 @@ function mergeTypes(run: MergeState, key: GuidText, targetRecord: NodeChange, so
     source: sourceRecord,
   })
   const loser: MergeRole = pick === 'source' ? 'target' : 'source'
-  const children = groupByParent(run.tables[loser].nodes)
-  const open = [...(children.get(key) ?? [])].filter((child) => !run.base.nodes.has(child))
+  const children = groupByParent(state.tables[loser].nodes)
+  const open = [...(children.get(key) ?? [])].filter((child) => !state.base.nodes.has(child))
   for (let child = open.pop(); child !== undefined; child = open.pop()) {
-    run.omittedNodes.add(child)
-    if (loser === 'target') run.merged.delete(child)
-    for (const below of children.get(child) ?? []) if (!run.base.nodes.has(below)) open.push(below)
+    state.omittedNodes.add(child)
+    if (loser === 'target') state.merged.delete(child)
+    for (const below of children.get(child) ?? []) if (!state.base.nodes.has(below)) open.push(below)
   }
-  if (pick === 'source') run.merged.set(key, sourceRecord)
+  if (pick === 'source') state.merged.set(key, sourceRecord)
 }
 
 // ---------------------------------------------------------------- positions
@@ -109,35 +120,36 @@ function mergeTypes(run: MergeState, key: GuidText, targetRecord: NodeChange, so
  * same siblings differs, the target file's order stays.
  */
 function mergePosition(
-  run: MergeState,
+  state: MergeState,
   guid: GuidText,
-  delta: NodeChanges,
+  sourceDelta: NodeChanges,
   targetDelta: NodeChanges | undefined,
-  result: Fields,
+  mergedFields: Fields,
   sourceRecord: NodeChange,
 ): boolean {
-  const here = result as NodeChange
-  const old = run.base.nodes.get(guid)
+  const here = mergedFields as NodeChange
+  const old = state.base.nodes.get(guid)
   const [was, mine, theirs] = [old, here, sourceRecord].map(parentKeyOf)
   const changes = (change: NodeChanges | undefined, field: string) =>
     change?.fields.some((each) => each.field === field) === true
   if (mine === theirs) {
-    if (changes(targetDelta, 'parentIndex') || !changes(delta, 'parentIndex')) return false
-    setOrDeleteField(result, 'parentIndex', readField(sourceRecord, 'parentIndex'))
+    if (changes(targetDelta, 'parentIndex') || !changes(sourceDelta, 'parentIndex')) return false
+    setOrDeleteField(mergedFields, 'parentIndex', readField(sourceRecord, 'parentIndex'))
     return true
   }
   const shifts = (role: MergeRole, change: NodeChanges | undefined) =>
-    changes(change, 'transform') && createIntentionalFieldTest(run.tables[role], change!)('transform')
+    changes(change, 'transform') && createIntentionalFieldFilter(state.tables[role], change!)('transform')
   const isMoved = {
     target: mine !== was || shifts('target', targetDelta),
-    source: theirs !== was || shifts('source', delta),
+    source: theirs !== was || shifts('source', sourceDelta),
   }
   if (!isMoved.source) return false
   if (isMoved.target) {
     const place = { base: old?.parentIndex, target: here.parentIndex, source: sourceRecord.parentIndex }
-    if (run.reportConflict({ kind: 'place', guid, field: 'parentIndex', ...place }) !== 'source') return false
+    if (state.recordAndResolveConflict({ kind: 'place', guid, field: 'parentIndex', ...place }) !== 'source')
+      return false
   }
-  copyPosition(result, sourceRecord)
+  copyPosition(mergedFields, sourceRecord)
   return true
 }
 
@@ -154,45 +166,56 @@ export function copyPosition(result: Fields, from: NodeChange) {
  * fields and items that were decided.
  */
 function mergeDependentValues(
-  run: MergeState,
-  delta: NodeChanges,
+  state: MergeState,
+  sourceDelta: NodeChanges,
   targetDelta: NodeChanges,
-  result: Fields,
+  mergedFields: Fields,
   sourceRecord: NodeChange,
-  keyed: ReadonlyMap<string, KeyedField>,
+  keyedFields: ReadonlyMap<string, KeyedField>,
   isSkipped: (field: string) => boolean,
 ): Set<string> {
   const decided = new Set<string>()
   const changedBy = (role: MergeRole, change: NodeChanges) => {
-    const isMeant = createIntentionalFieldTest(run.tables[role], change)
+    const isMeant = createIntentionalFieldFilter(state.tables[role], change)
     const fields = change.fields.flatMap(({ field }) => (isMeant(field) && !isSkipped(field) ? [field] : []))
     return new Set([...fields, ...change.items.map(({ field, itemKey }) => joinKeys(field, itemKey))])
   }
   const read = (record: object | undefined, name: string) => {
     const [field, itemKey] = splitUnitName(name)
     const value = readField(record, field)
-    return itemKey === null ? value : (keyed.get(field)!.items(value).get(itemKey) ?? MISSING_VALUE)
+    return itemKey === null ? value : (keyedFields.get(field)!.items(value).get(itemKey) ?? MISSING_VALUE)
   }
   const takeTheirs = (name: string) => {
     const [field, itemKey] = splitUnitName(name)
     const theirs = read(sourceRecord, name)
-    if (itemKey === null) return setOrDeleteField(result, field, theirs)
-    const items = keyed.get(field)!.items(readField(result, field))
+    if (itemKey === null) return setOrDeleteField(mergedFields, field, theirs)
+    const items = keyedFields.get(field)!.items(readField(mergedFields, field))
     if (theirs === MISSING_VALUE) items.delete(itemKey)
     else items.set(itemKey, theirs)
-    setOrDeleteField(result, field, keyed.get(field)!.rebuild(items, items.keys()))
+    setOrDeleteField(mergedFields, field, keyedFields.get(field)!.rebuild(items, items.keys()))
   }
-  const values = (name: string) => [read(result, name), read(sourceRecord, name)] as const
-  const units = findDependentValues(changedBy('target', targetDelta), changedBy('source', delta), values)
+  const values = (name: string) => [read(mergedFields, name), read(sourceRecord, name)] as const
+  const units = findDependentValueConflicts(
+    changedBy('target', targetDelta),
+    changedBy('source', sourceDelta),
+    values,
+  )
   for (const { names, told } of units) {
     const all =
-      names.includes('textData') && isAutoNamedInBoth(result, sourceRecord) ? [...names, 'name'] : names
+      names.includes('textData') && isAutoNamedInBoth(mergedFields, sourceRecord) ? [...names, 'name'] : names
     for (const name of all) decided.add(name)
     const [field, itemKey] = splitUnitName(told)
     const item = itemKey === null ? ({ kind: 'field' } as const) : ({ kind: 'item', itemKey } as const)
     const [target, source] = values(told)
-    const base = read(run.importRecord(run.base, delta.key), told)
-    const pick = run.reportConflict({ ...item, guid: delta.key, field, base, target, source })
+    const base = read(state.importRecord(state.base, sourceDelta.key), told)
+    const pick = state.recordAndResolveConflict({
+      ...item,
+      guid: sourceDelta.key,
+      field,
+      base,
+      target,
+      source,
+    })
     if (pick === 'source') for (const name of all) takeTheirs(name)
   }
   return decided
@@ -207,30 +230,30 @@ function splitUnitName(name: string): readonly [field: string, itemKey: string |
 // ---------------------------------------------------------------- fields
 
 function mergeFields(
-  run: MergeState,
-  delta: NodeChanges,
+  state: MergeState,
+  sourceDelta: NodeChanges,
   targetDelta: NodeChanges | undefined,
-  result: Fields,
+  mergedFields: Fields,
   sourceRecord: NodeChange,
   isSkipped: (field: string) => boolean,
 ) {
-  const blob: BlobLookup = (index) => run.merged.blob(index)
+  const blob: BlobLookup = (index) => state.merged.blob(index)
   const changed = new Set(
     [...(targetDelta?.fields ?? []), ...(targetDelta?.items ?? [])].map(({ field }) => field),
   )
   const decided = new Set<string>()
-  const isInBoth = changed.has('textData') && delta.fields.some(({ field }) => field === 'textData')
-  if (isInBoth && !isSkipped('textData') && mergeText(run, delta, result, sourceRecord))
-    for (const name of ['textData', ...(isAutoNamedInBoth(result, sourceRecord) ? ['name'] : [])])
+  const isInBoth = changed.has('textData') && sourceDelta.fields.some(({ field }) => field === 'textData')
+  if (isInBoth && !isSkipped('textData') && tryMergeText(state, sourceDelta, mergedFields, sourceRecord))
+    for (const name of ['textData', ...(isAutoNamedInBoth(mergedFields, sourceRecord) ? ['name'] : [])])
       decided.add(name)
-  for (const { field } of delta.fields) {
+  for (const { field } of sourceDelta.fields) {
     if (field === 'parentIndex' || decided.has(field) || isSkipped(field)) continue
-    const [mine, theirs] = [readField(result, field), readField(sourceRecord, field)]
+    const [mine, theirs] = [readField(mergedFields, field), readField(sourceRecord, field)]
     if (changed.has(field)) {
-      if (isFieldEqual(field, mine, theirs, blob, blob, run.model)) continue
-      if (!isSourceValueTaken(run, delta, targetDelta!, field, mine, theirs)) continue
+      if (isFieldEqual(field, mine, theirs, blob, blob, state.model)) continue
+      if (!shouldTakeSourceValue(state, sourceDelta, targetDelta!, field, mine, theirs)) continue
     }
-    setOrDeleteField(result, field, theirs)
+    setOrDeleteField(mergedFields, field, theirs)
   }
 }
 
@@ -245,38 +268,45 @@ function mergeSeparateTextChanges(base: unknown, here: unknown, there: unknown):
 }
 
 /** Merges a text that both files changed, if the changes are in different places. Returns false if they overlap. */
-function mergeText(run: MergeState, { key }: NodeChanges, result: Fields, sourceRecord: NodeChange): boolean {
+function tryMergeText(
+  state: MergeState,
+  { key }: NodeChanges,
+  mergedFields: Fields,
+  sourceRecord: NodeChange,
+): boolean {
   const merged = mergeSeparateTextChanges(
-    readField(run.importRecord(run.base, key), 'textData'),
-    result.textData,
+    readField(state.importRecord(state.base, key), 'textData'),
+    mergedFields.textData,
     sourceRecord.textData,
   )
   if (!merged) return false
-  result.textData = merged
-  if (isAutoNamedInBoth(result, sourceRecord))
-    result.name = layerNameFromText(merged.characters ?? '') || result.name
+  mergedFields.textData = merged
+  if (isAutoNamedInBoth(mergedFields, sourceRecord))
+    mergedFields.name = layerNameFromText(merged.characters ?? '') || mergedFields.name
   return true
 }
 
 /**
  * Decides about a field to which both files gave different values. Returns true if the source file's value is taken.
  */
-function isSourceValueTaken(
-  run: MergeState,
-  delta: NodeChanges,
-  own: NodeChanges,
+function shouldTakeSourceValue(
+  state: MergeState,
+  sourceDelta: NodeChanges,
+  targetDelta: NodeChanges,
   field: string,
   targetValue: unknown,
   sourceValue: unknown,
 ): boolean {
   if (field === 'editInfo') return editTimeOf(sourceValue) > editTimeOf(targetValue)
-  if (isPublishingField(field)) return run.sides.source === 'main'
-  const isMeantHere = createIntentionalFieldTest(run.tables.target, own)(field)
-  if (!isMeantHere) return createIntentionalFieldTest(run.tables.source, delta)(field)
-  if (!createIntentionalFieldTest(run.tables.source, delta)(field)) return false
-  const old = run.importRecord(run.base, delta.key)
+  if (isPublishingField(field)) return state.sides.source === 'main'
+  const isMeantHere = createIntentionalFieldFilter(state.tables.target, targetDelta)(field)
+  if (!isMeantHere) return createIntentionalFieldFilter(state.tables.source, sourceDelta)(field)
+  if (!createIntentionalFieldFilter(state.tables.source, sourceDelta)(field)) return false
+  const old = state.importRecord(state.base, sourceDelta.key)
   const values = { base: readField(old, field), target: targetValue, source: sourceValue }
-  return run.reportConflict({ kind: 'field', guid: delta.key, field, ...values }) === 'source'
+  return (
+    state.recordAndResolveConflict({ kind: 'field', guid: sourceDelta.key, field, ...values }) === 'source'
+  )
 }
 
 const editTimeOf = (value: unknown) =>
@@ -285,30 +315,30 @@ const editTimeOf = (value: unknown) =>
 // ---------------------------------------------------------------- items
 
 function mergeItems(
-  run: MergeState,
-  delta: NodeChanges,
+  state: MergeState,
+  sourceDelta: NodeChanges,
   targetDelta: NodeChanges | undefined,
-  result: Fields,
+  mergedFields: Fields,
   sourceRecord: NodeChange,
-  keyed: ReadonlyMap<string, KeyedField>,
+  keyedFields: ReadonlyMap<string, KeyedField>,
   alreadyDecided: ReadonlySet<string>,
 ) {
   const byField = new Map<string, ItemChange[]>()
-  for (const change of delta.items) {
+  for (const change of sourceDelta.items) {
     const known = byField.get(change.field)
     if (known) known.push(change)
     else byField.set(change.field, [change])
   }
-  const blob: BlobLookup = (index) => run.merged.blob(index)
+  const blob: BlobLookup = (index) => state.merged.blob(index)
   for (const [field, changes] of byField) {
-    const named = keyed.get(field)!
-    const before = readField(result, field)
+    const named = keyedFields.get(field)!
+    const before = readField(mergedFields, field)
     const after = readField(sourceRecord, field)
     const [items, theirs] = [named.items(before), named.items(after)]
     const order = [...items.keys()]
     const ownItems = targetDelta?.items.filter((item) => item.field === field) ?? []
     const ownKeys = new Map(ownItems.map(({ itemKey, before }) => [itemKey, before]))
-    const decided = mergeInstanceOverrides(run, delta, field, ownKeys, changes, items, theirs)
+    const decided = resolveOverrideConflicts(state, sourceDelta, field, ownKeys, changes, items, theirs)
     let isReordered = false
     for (const { itemKey, before: old } of changes) {
       if (decided.has(itemKey) || alreadyDecided.has(joinKeys(field, itemKey))) continue
@@ -327,15 +357,15 @@ function mergeItems(
           continue
         }
         const values = { base: old, target: a, source: b }
-        const item = { kind: 'item', guid: delta.key, field, itemKey } as const
-        if (isSame || run.reportConflict({ ...item, ...values }) !== 'source') continue
+        const item = { kind: 'item', guid: sourceDelta.key, field, itemKey } as const
+        if (isSame || state.recordAndResolveConflict({ ...item, ...values }) !== 'source') continue
       }
       if (b === MISSING_VALUE) items.delete(itemKey)
       else items.set(itemKey, b)
     }
     const ways = isReordered ? [[...theirs.keys()], order] : [order, [...theirs.keys()]]
     const sorted = named.ordered ? combineOrderedKeys(ways[0], ways[1]) : new Set(ways.flat())
-    setOrDeleteField(result, field, named.rebuild(items, sorted))
+    setOrDeleteField(mergedFields, field, named.rebuild(items, sorted))
   }
 }
 
@@ -346,25 +376,26 @@ export const INSTANCE_LAYER_KEY = /^symbolOverrides#[^#]*#/
  * Merges values of layers inside an instance that must all come from the same file, as `mergeDependentValues` does for
  * other layers. Here the fields are items, whose keys begin with the layer's path.
  */
-function mergeInstanceOverrides(
-  run: MergeState,
+function resolveOverrideConflicts(
+  state: MergeState,
   { key: guid }: NodeChanges,
   field: string,
   targetChanges: ReadonlyMap<string, unknown>,
-  changes: readonly ItemChange[],
-  items: ItemsByKey,
-  theirs: ItemsByKey,
+  sourceChanges: readonly ItemChange[],
+  mergedItems: ItemsByKey,
+  sourceItems: ItemsByKey,
 ): Set<string> {
   const decided = new Set<string>()
   if (field !== 'symbolData') return decided
-  const before = new Map(changes.map(({ itemKey, before: old }) => [itemKey, old]))
+  const before = new Map(sourceChanges.map(({ itemKey, before: old }) => [itemKey, old]))
   const namesIn = (keys: Iterable<string>, path: string) =>
     new Set([...keys].filter((key) => key.startsWith(path)).map((key) => key.slice(path.length)))
   const paths = new Set([...before.keys()].flatMap((key) => INSTANCE_LAYER_KEY.exec(key) ?? []))
   const valueIn = (all: ItemsByKey, key: string) => (all.has(key) ? all.get(key) : MISSING_VALUE)
   for (const path of paths) {
-    const values = (name: string) => [valueIn(items, path + name), valueIn(theirs, path + name)] as const
-    for (const { names, told } of findDependentValues(
+    const values = (name: string) =>
+      [valueIn(mergedItems, path + name), valueIn(sourceItems, path + name)] as const
+    for (const { names, told } of findDependentValueConflicts(
       namesIn(targetChanges.keys(), path),
       namesIn(before.keys(), path),
       values,
@@ -372,13 +403,21 @@ function mergeInstanceOverrides(
       const itemKey = path + told
       const [target, source] = values(told)
       const base = (before.has(itemKey) ? before : targetChanges).get(itemKey)
-      const pick = run.reportConflict({ kind: 'item', guid, field, itemKey, base, target, source })
+      const pick = state.recordAndResolveConflict({
+        kind: 'item',
+        guid,
+        field,
+        itemKey,
+        base,
+        target,
+        source,
+      })
       for (const name of names) {
         decided.add(path + name)
         if (pick !== 'source') continue
-        const value = valueIn(theirs, path + name)
-        if (value === MISSING_VALUE) items.delete(path + name)
-        else items.set(path + name, value)
+        const value = valueIn(sourceItems, path + name)
+        if (value === MISSING_VALUE) mergedItems.delete(path + name)
+        else mergedItems.set(path + name, value)
       }
     }
   }

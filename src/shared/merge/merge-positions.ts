@@ -11,41 +11,41 @@ import {
 import { copyPosition } from './merge-node.ts'
 import type { MergeRole, MergeState } from './merge-state.ts'
 import { parentKeyOf } from './merged-document.ts'
-import { findCycle } from './validate-merge.ts'
+import { findParentCycle } from './validate-merge.ts'
 
 const MAX_ROUNDS = 8
 
-export function finalizePositions(run: MergeState) {
-  for (const [key, role] of run.places) applyPositionFrom(run, key, role)
-  breakCycles(run)
-  for (let round = 0; round < MAX_ROUNDS && adoptOrphans(run); round++) breakCycles(run)
-  separateEqualOrderKeys(run)
+export function finalizePositions(state: MergeState) {
+  for (const [key, role] of state.places) applyPositionFrom(state, key, role)
+  breakParentCycles(state)
+  for (let round = 0; round < MAX_ROUNDS && reparentOrphans(state); round++) breakParentCycles(state)
+  makeOrderKeysUnique(state)
 }
 
-function applyPositionFrom(run: MergeState, key: GuidText, role: MergeRole) {
-  const [record, there] = [run.merged.get(key), run.importRecord(run.tables[role], key)]
+function applyPositionFrom(state: MergeState, key: GuidText, role: MergeRole) {
+  const [record, there] = [state.merged.get(key), state.importRecord(state.tables[role], key)]
   if (!record || !there) return
   const placed = { ...record }
   copyPosition(placed as Record<string, unknown>, there)
-  run.merged.set(key, placed)
-  if (role === 'source') run.nodesMovedBySource.add(key)
-  else run.nodesMovedBySource.delete(key)
+  state.merged.set(key, placed)
+  if (role === 'source') state.nodesMovedBySource.add(key)
+  else state.nodesMovedBySource.delete(key)
 }
 
 /**
  * Resolves loops, which occur if one file moved layer A into B and the other moved B into A. The target file's
  * positions stay.
  */
-function breakCycles(run: MergeState) {
-  for (const key of [...run.merged.changedNodes.keys()]) {
-    for (const member of findCycle(run.merged, key) ?? [])
-      if (run.tables.target.nodes.has(member)) applyPositionFrom(run, member, 'target')
+function breakParentCycles(state: MergeState) {
+  for (const key of [...state.merged.changedNodes.keys()]) {
+    for (const member of findParentCycle(state.merged, key) ?? [])
+      if (state.tables.target.nodes.has(member)) applyPositionFrom(state, member, 'target')
   }
 }
 
 /** Gives a parent to every layer whose parent was removed. Returns true if there were any. */
-function adoptOrphans(run: MergeState): boolean {
-  const { merged } = run
+function reparentOrphans(state: MergeState): boolean {
+  const { merged } = state
   const orphans = new Set<GuidText>()
   for (const [key, record] of merged.changedNodes) {
     if (record === null) for (const child of merged.childrenOf(key)) orphans.add(child)
@@ -54,47 +54,47 @@ function adoptOrphans(run: MergeState): boolean {
   for (const key of orphans) {
     const roles: MergeRole[] = ['target', 'source']
     const home = roles.find((role) => {
-      const parent = parentKeyOf(run.tables[role].nodes.get(key))
-      return parent !== undefined && merged.has(parent) && !isDescendantOf(run, parent, key)
+      const parent = parentKeyOf(state.tables[role].nodes.get(key))
+      return parent !== undefined && merged.has(parent) && !isSelfOrDescendantOf(state, parent, key)
     })
-    if (home) applyPositionFrom(run, key, home)
-    else run.restore(parentKeyOf(merged.get(key))!, run.tables.target)
+    if (home) applyPositionFrom(state, key, home)
+    else state.restore(parentKeyOf(merged.get(key))!, state.tables.target)
   }
   return orphans.size > 0
 }
 
-function isDescendantOf({ merged }: MergeState, key: GuidText, layer: GuidText): boolean {
+function isSelfOrDescendantOf({ merged }: MergeState, key: GuidText, ancestorKey: GuidText): boolean {
   const seen = new Set<GuidText>()
   for (
     let at: GuidText | undefined = key;
     at !== undefined && !seen.has(at);
     at = parentKeyOf(merged.get(at))
   ) {
-    if (at === layer) return true
+    if (at === ancestorKey) return true
     seen.add(at)
   }
   return false
 }
 
 /** Gives different order keys to siblings that have the same one, because one of them comes from the other file. */
-function separateEqualOrderKeys(run: MergeState) {
-  const { merged } = run
-  const parents = new Set([...run.nodesMovedBySource].map((key) => parentKeyOf(merged.get(key))))
+function makeOrderKeysUnique(state: MergeState) {
+  const { merged } = state
+  const parents = new Set([...state.nodesMovedBySource].map((key) => parentKeyOf(merged.get(key))))
   for (const parent of parents) {
     if (parent === undefined) continue
     const siblings = [...merged.childrenOf(parent)].map((key) => ({ key, node: merged.get(key)! }))
     siblings.sort(
       (a, b) =>
         comparePositionKeys(orderKeyOf(a.node), orderKeyOf(b.node)) ||
-        Number(run.nodesMovedBySource.has(a.key)) - Number(run.nodesMovedBySource.has(b.key)) ||
+        Number(state.nodesMovedBySource.has(a.key)) - Number(state.nodesMovedBySource.has(b.key)) ||
         compareGuids(a.node.guid!, b.node.guid!),
     )
     let last: string | undefined
     for (const [i, { key, node }] of siblings.entries()) {
       let position = orderKeyOf(node)
-      if (last !== undefined && position <= last && run.nodesMovedBySource.has(key)) {
+      if (last !== undefined && position <= last && state.nodesMovedBySource.has(key)) {
         const above = siblings.slice(i + 1).find((each) => orderKeyOf(each.node) > last!)
-        position = orderKeyBetween(last, above && orderKeyOf(above.node)) ?? position
+        position = tryOrderKeyBetween(last, above && orderKeyOf(above.node)) ?? position
         merged.set(key, { ...node, parentIndex: { ...node.parentIndex!, position } })
       }
       last = position
@@ -108,7 +108,7 @@ const orderKeyOf = (node: NodeChange) => node.parentIndex?.position ?? ''
  * Returns an order key between two others. Returns undefined if there is none, which happens with keys from other
  * programs. Equal keys are then kept, as they do no harm.
  */
-function orderKeyBetween(low: string, high: string | undefined): string | undefined {
+function tryOrderKeyBetween(low: string, high: string | undefined): string | undefined {
   try {
     return keyBetween(low, high ?? null)
   } catch {

@@ -1,4 +1,4 @@
-import { type NodeTable, rebaseBlobIndices, withoutDerived } from '../document/index.ts'
+import { mapBlobIndices, type NodeTable, withoutDerived } from '../document/index.ts'
 import { type GuidText, MODEL, type NodeChange, type SchemaModel } from '../schema/index.ts'
 import { compareDocuments, type NodeChanges } from './differences.ts'
 import { MergedDocument, parentKeyOf } from './merged-document.ts'
@@ -105,7 +105,7 @@ export class MergeState {
     if (!known) this.imports.set(table, (known = new Map()))
     let own = known.get(key)
     if (!own) {
-      own = rebaseBlobIndices(this.model, withoutDerived(record), (index) =>
+      own = mapBlobIndices(this.model, withoutDerived(record), (index) =>
         this.merged.addBlob(table.blob(index) ?? new Uint8Array()),
       )
       known.set(key, own)
@@ -114,7 +114,7 @@ export class MergeState {
   }
 
   /** Reports a conflict. Returns the side that the user chose, or null if it isn't decided yet. */
-  reportConflict({
+  recordAndResolveConflict({
     kind,
     guid,
     field,
@@ -148,10 +148,10 @@ export class MergeState {
   }
 
   /** Restores a removed node, together with its removed ancestors. */
-  restore(key: GuidText, from: NodeTable) {
+  restore(key: GuidText, table: NodeTable) {
     const { merged } = this
     const bringBack = (missing: GuidText): boolean => {
-      const record = this.importRecord(from, missing) ?? this.importRecord(this.tables.source, missing)
+      const record = this.importRecord(table, missing) ?? this.importRecord(this.tables.source, missing)
       if (record) merged.set(missing, record)
       return record !== undefined
     }

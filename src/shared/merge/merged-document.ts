@@ -1,4 +1,4 @@
-import { type BlobLookup, BlobPool, NodeTable, rebaseBlobIndices, toCreation } from '../document/index.ts'
+import { type BlobLookup, BlobPool, mapBlobIndices, NodeTable, toCreation } from '../document/index.ts'
 import {
   type Blob,
   type GuidText,
@@ -78,7 +78,7 @@ export class MergedDocument {
     const list = new BlobCollector((index) => this.blob(index))
     const nodeChanges: NodeChange[] = []
     for (const [, record] of this.records())
-      nodeChanges.push(toCreation(rebaseBlobIndices(model, record, list.index)))
+      nodeChanges.push(toCreation(mapBlobIndices(model, record, list.index)))
     const message = { type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: list.blobs } as const
     return NodeTable.fromMessage(message, model)
   }
@@ -97,10 +97,10 @@ export function groupByParent(
   return children
 }
 
-function addChild(children: Map<GuidText, Set<GuidText>>, parent: GuidText, key: GuidText) {
-  const known = children.get(parent)
-  if (known) known.add(key)
-  else children.set(parent, new Set([key]))
+function addChild(children: Map<GuidText, Set<GuidText>>, parentKey: GuidText, childKey: GuidText) {
+  const known = children.get(parentKey)
+  if (known) known.add(childKey)
+  else children.set(parentKey, new Set([childKey]))
 }
 
 /** Collects the blobs that records refer to, and gives them new indices. */

@@ -1,4 +1,4 @@
-import { walkValue } from '../document/index.ts'
+import { visitNestedValues } from '../document/index.ts'
 import { type GuidText, guidKey, type NodeChange, type SchemaModel } from '../schema/index.ts'
 import { type NodeChanges, readField } from './differences.ts'
 import { MISSING_VALUE } from './keyed-fields.ts'
@@ -33,7 +33,7 @@ export function collectReferences(
   references: Set<GuidText>,
 ) {
   if (value === MISSING_VALUE || value == null) return
-  walkValue(model, 'NodeChange', { [field]: value }, REFERENCE_TYPES, (definition, record) => {
+  visitNestedValues(model, 'NodeChange', { [field]: value }, REFERENCE_TYPES, (definition, record) => {
     for (const name of REFERENCE_FIELDS_BY_TYPE.get(definition)!) {
       const id = record[name] as Id
       if (typeof id?.sessionID === 'number')

@@ -6,18 +6,18 @@ import {
   compareDocuments,
   createKeyedFields,
   createMergeMessage,
+  displayNodeKeyOf,
   ITEM_ORDER_KEY,
   MAX_CHUNK_DETAILS,
   MergedDocument,
   MergeInvalidError,
   MISSING_VALUE,
   mergeDocuments,
-  reviewNodeOf,
   validateMergedDocument,
 } from './index.ts'
-import { applyNodeChanges, createNode, createSmallDocument, id } from './test-documents.ts'
+import { cloneWithChanges, createTestDocument, createTestNode, id } from './test-documents.ts'
 
-const base = createSmallDocument()
+const base = createTestDocument()
 const vector = (vectorNetworkBlob: number): NodeChange => ({
   type: 'VECTOR',
   vectorData: { vectorNetworkBlob },
@@ -28,7 +28,7 @@ const fieldId = (name: string) => MODEL.definition('NodeChange').byName.get(name
 
 describe('differences', () => {
   const compare = (a: NodeChange, b: NodeChange) => {
-    const [old, now] = [a, b].map((more) => applyNodeChanges(base, createNode('9:1', '0:1', '~', more)))
+    const [old, now] = [a, b].map((more) => cloneWithChanges(base, createTestNode('9:1', '0:1', '~', more)))
     return compareDocuments(old, now).deltas.get('9:1')
   }
 
@@ -54,7 +54,7 @@ describe('differences', () => {
 
   it('compares blobs by their bytes', () => {
     const tables = [blobs(7, 8), blobs(8, 7)].map((list, i) =>
-      NodeTable.fromMessage({ nodeChanges: [createNode('9:1', '0:1', '!', vector(i))], blobs: list }),
+      NodeTable.fromMessage({ nodeChanges: [createTestNode('9:1', '0:1', '!', vector(i))], blobs: list }),
     )
     expect(compareDocuments(tables[0], tables[1]).deltas.size).toBe(0)
   })
@@ -76,9 +76,9 @@ describe('differences', () => {
 })
 
 describe('batch', () => {
-  const head = applyNodeChanges(
+  const head = cloneWithChanges(
     base,
-    createNode('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }),
+    createTestNode('9:1', '0:1', '~', { opacity: 0.5, description: 'x', exportSettings: [] }),
   )
 
   it('clears fields, writes defaults and replaces nodes with another type', () => {
@@ -103,9 +103,9 @@ describe('batch', () => {
     const merged = new MergedDocument(head)
     for (const key of ['1:10', '1:11', '1:12', '1:13', '1:14', '1:15'] as const) merged.delete(key)
     const blob = merged.addBlob(new Uint8Array([5]))
-    merged.set('8:3', createNode('8:3', '8:2', '!', vector(blob)))
-    merged.set('8:2', createNode('8:2', '8:1', '!', vector(blob)))
-    merged.set('8:1', createNode('8:1', '0:1', '!'))
+    merged.set('8:3', createTestNode('8:3', '8:2', '!', vector(blob)))
+    merged.set('8:2', createTestNode('8:2', '8:1', '!', vector(blob)))
+    merged.set('8:1', createTestNode('8:1', '0:1', '!'))
     const batch = createMergeMessage(head, merged)
     const order = batch.nodeChanges!.map(({ guid }) => guid!.sessionID * 100 + guid!.localID)
     expect(order).toEqual([112, 113, 111, 114, 115, 110, 801, 802, 803])
@@ -116,7 +116,7 @@ describe('batch', () => {
 describe('chunks', () => {
   it('lists a deleted component that instances still use at its former position', () => {
     const gone = { parentIndex: { guid: id('0:2'), position: '~' }, isSoftDeleted: true }
-    const branch = applyNodeChanges(base, { guid: id('1:1'), ...gone })
+    const branch = cloneWithChanges(base, { guid: id('1:1'), ...gone })
     const { chunks, stats } = mergeDocuments({ base, main: base, branch, direction: 'merge' }).result
     expect(stats).toMatchObject({ removed: 1, updated: 0 })
     expect(chunks).toMatchObject([
@@ -127,24 +127,24 @@ describe('chunks', () => {
   })
 
   it('shows a change under its frame, collection or library component', () => {
-    const copies = applyNodeChanges(
+    const copies = cloneWithChanges(
       base,
-      createNode('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
-      createNode('9:2', '9:1', '!'),
-      createNode('9:3', '9:2', '!', { sourceLibraryKey: 'b' }),
-      createNode('9:5', '9:6', '!'),
-      createNode('9:6', '9:5', '!'),
+      createTestNode('9:1', '0:2', '!', { type: 'SYMBOL', sourceLibraryKey: 'a' }),
+      createTestNode('9:2', '9:1', '!'),
+      createTestNode('9:3', '9:2', '!', { sourceLibraryKey: 'b' }),
+      createTestNode('9:5', '9:6', '!'),
+      createTestNode('9:6', '9:5', '!'),
     )
     const shown = (['1:12', '1:31', '9:3', '0:1', '7:7', '9:5'] as const).map((key) =>
-      reviewNodeOf(copies, key),
+      displayNodeKeyOf(copies, key),
     )
     expect(shown).toEqual(['1:10', '1:30', '9:1', '0:1', '7:7', '9:6'])
   })
 
   it('sorts by pages and layers, and adds later chunks at the end', () => {
     const set = new ChunkCollector([base], () => null)
-    for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.getOrCreate(key)
-    expect(set.finish().map(({ displayNode }) => displayNode)).toEqual([
+    for (const key of ['1:20', '1:30', '1:10', '0:1', '0:0', '7:7'] as const) set.getOrCreateChunk(key)
+    expect(set.finalizeChunks().map(({ displayNode }) => displayNode)).toEqual([
       '0:0',
       '7:7',
       '0:1',
@@ -152,15 +152,15 @@ describe('chunks', () => {
       '1:20',
       '1:30',
     ])
-    expect(set.getOrCreate('1:1').index).toBe(6)
+    expect(set.getOrCreateChunk('1:1').index).toBe(6)
     expect(set.get('1:30')!.canvasIsInternal).toBe(true)
   })
 
   it('lists a text that was changed in an instance, but not the instance’s component', () => {
     const card = { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } } as const
-    const before = applyNodeChanges(base, createNode('3:1', '0:1', '~', card))
+    const before = cloneWithChanges(base, createTestNode('3:1', '0:1', '~', card))
     const symbolOverrides = [{ guidPath: { guids: [id('1:2')] }, textData: { characters: 'Tea' } }]
-    const branch = applyNodeChanges(before, {
+    const branch = cloneWithChanges(before, {
       guid: id('3:1'),
       symbolData: { symbolID: id('1:1'), symbolOverrides },
     })
@@ -170,9 +170,9 @@ describe('chunks', () => {
 
   it('limits the number of listed details', () => {
     const many = Array.from({ length: MAX_CHUNK_DETAILS + 20 }, (_, i) =>
-      createNode(`3:${i + 1}`, '1:10', '~'),
+      createTestNode(`3:${i + 1}`, '1:10', '~'),
     )
-    const branch = applyNodeChanges(base, ...many)
+    const branch = cloneWithChanges(base, ...many)
     const { chunks, stats } = mergeDocuments({ base, main: base, branch, direction: 'merge' }).result
     expect(chunks.map(({ details }) => details!.length)).toEqual([MAX_CHUNK_DETAILS])
     expect(stats.created).toBe(many.length)
@@ -182,9 +182,9 @@ describe('chunks', () => {
 it('rejects a document with missing parents, pages inside frames or loops', () => {
   const merged = new MergedDocument(base)
   merged.delete('1:1')
-  merged.set('1:10', createNode('1:10', '1:11', '!'))
-  merged.set('0:2', createNode('0:2', '1:20', '!', { type: 'CANVAS' }))
-  merged.set('8:1', createNode('8:1', '8:8', '!'))
+  merged.set('1:10', createTestNode('1:10', '1:11', '!'))
+  merged.set('0:2', createTestNode('0:2', '1:20', '!', { type: 'CANVAS' }))
+  merged.set('8:1', createTestNode('8:1', '8:8', '!'))
   let refusal: unknown
   try {
     validateMergedDocument(merged, base)

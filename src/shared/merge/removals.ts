@@ -21,22 +21,22 @@ export function removalParentOf(table: NodeTable, record: NodeChange | undefined
  * they stay until a user decides. A frame and all its layers are a single conflict, so they are kept or removed
  * together.
  */
-export function mergeRemovals(run: MergeState, remover: MergeRole) {
+export function mergeRemovals(state: MergeState, remover: MergeRole) {
   const keeper = oppositeRole(remover)
-  const held = run.tables[keeper]
+  const held = state.tables[keeper]
   const gone = new Set<GuidText>()
-  for (const { key, phase } of run.changes[remover].values())
-    if (phase === 'removed' && held.nodes.has(key) && !run.finishedNodes.has(key)) gone.add(key)
+  for (const { key, phase } of state.changes[remover].values())
+    if (phase === 'removed' && held.nodes.has(key) && !state.finishedNodes.has(key)) gone.add(key)
   if (gone.size === 0) return
 
-  const { touched, needed } = findChangesToRemovedNodes(run, keeper, gone)
+  const { touched, needed } = findChangesToRemovedNodes(state, keeper, gone)
   const kept = new Set<GuidText>()
   if (touched.size + needed.size > 0) {
     const children = groupByParent(held.nodes, (_, record) => removalParentOf(held, record))
-    const regions = new RemovedSubtrees(run, remover, gone, children)
-    const tops = new Set([...touched].map((key) => outermostRemovedAncestor(run, remover, gone, key)))
+    const regions = new RemovedSubtrees(state, remover, gone, children)
+    const tops = new Set([...touched].map((key) => outermostRemovedAncestor(state, remover, gone, key)))
     for (const top of tops) {
-      const stays = resolveRemovalConflict(run, remover, top) !== remover
+      const stays = resolveRemovalConflict(state, remover, top) !== remover
       for (const key of stays ? regions.restoreSubtree(top) : regions.removeSubtree(top))
         if (stays) kept.add(key)
     }
@@ -46,34 +46,38 @@ export function mergeRemovals(run: MergeState, remover: MergeRole) {
   }
 
   if (remover === 'source') {
-    for (const key of gone) if (!kept.has(key)) run.merged.delete(key)
-    for (const key of run.omittedNodes) run.merged.delete(key)
+    for (const key of gone) if (!kept.has(key)) state.merged.delete(key)
+    for (const key of state.omittedNodes) state.merged.delete(key)
   }
   for (const key of kept) {
-    if (remover === 'target') run.nodesMovedBySource.add(key)
+    if (remover === 'target') state.nodesMovedBySource.add(key)
     const above = parentKeyOf(held.nodes.get(key))
-    const isWhole = run.merged.has(key) && (above === undefined || run.merged.has(above))
-    if (!isWhole) run.restore(key, held)
+    const isWhole = state.merged.has(key) && (above === undefined || state.merged.has(above))
+    if (!isWhole) state.restore(key, held)
   }
 }
 
 /** Returns the removed nodes that the other file changed (`touched`), and those that it newly refers to (`needed`). */
-function findChangesToRemovedNodes(run: MergeState, keeper: MergeRole, removedNodes: ReadonlySet<GuidText>) {
-  const held = run.tables[keeper]
+function findChangesToRemovedNodes(
+  state: MergeState,
+  keeper: MergeRole,
+  removedNodes: ReadonlySet<GuidText>,
+) {
+  const held = state.tables[keeper]
   const touched = new Set<GuidText>()
   const needed = new Set<GuidText>()
-  for (const delta of run.changes[keeper].values()) {
+  for (const delta of state.changes[keeper].values()) {
     const { key } = delta
-    const [old, now] = [run.base.nodes.get(key), held.nodes.get(key)]
-    if (!now || run.finishedNodes.has(key)) continue
+    const [old, now] = [state.base.nodes.get(key), held.nodes.get(key)]
+    if (!now || state.finishedNodes.has(key)) continue
     if (removedNodes.has(key)) {
       if (isIntentionalChange(held, delta)) touched.add(key)
     } else {
       const holder = removalParentOf(held, now)
-      if (holder !== undefined && removedNodes.has(holder) && holder !== removalParentOf(run.base, old))
+      if (holder !== undefined && removedNodes.has(holder) && holder !== removalParentOf(state.base, old))
         touched.add(holder)
     }
-    for (const ref of findNewReferences(run.model, delta, old, now))
+    for (const ref of findNewReferences(state.model, delta, old, now))
       if (removedNodes.has(ref)) needed.add(ref)
   }
   return { touched, needed }
@@ -81,12 +85,12 @@ function findChangesToRemovedNodes(run: MergeState, keeper: MergeRole, removedNo
 
 /** Returns the outermost removed ancestor of a node, or the node itself. */
 function outermostRemovedAncestor(
-  run: MergeState,
+  state: MergeState,
   remover: MergeRole,
   removedNodes: ReadonlySet<GuidText>,
   key: GuidText,
 ): GuidText {
-  const [held, left] = [run.tables[oppositeRole(remover)], run.tables[remover]]
+  const [held, left] = [state.tables[oppositeRole(remover)], state.tables[remover]]
   const seen = new Set<GuidText>()
   let top = key
   for (let at: GuidText | undefined = key; at !== undefined && !left.nodes.has(at) && !seen.has(at); ) {
@@ -98,13 +102,17 @@ function outermostRemovedAncestor(
 }
 
 /** Reports a conflict about a removed node. Returns the side that the user has chosen, or null. */
-export function resolveRemovalConflict(run: MergeState, remover: MergeRole, top: GuidText): MergeRole | null {
+export function resolveRemovalConflict(
+  state: MergeState,
+  remover: MergeRole,
+  topNodeKey: GuidText,
+): MergeRole | null {
   const valueOn = (role: MergeRole) =>
-    role === remover ? MISSING_VALUE : run.importRecord(run.tables[role], top)
-  return run.reportConflict({
+    role === remover ? MISSING_VALUE : state.importRecord(state.tables[role], topNodeKey)
+  return state.recordAndResolveConflict({
     kind: 'removed',
-    guid: top,
-    base: run.importRecord(run.base, top),
+    guid: topNodeKey,
+    base: state.importRecord(state.base, topNodeKey),
     target: valueOn('target'),
     source: valueOn('source'),
     removedOn: remover,

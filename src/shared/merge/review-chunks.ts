@@ -49,7 +49,7 @@ const MAX_ANCESTORS = 10_000
  * Returns the node under which a review shows a change: the top-level frame, the collection of a variable, or the
  * library component.
  */
-export function reviewNodeOf(table: NodeTable, key: GuidText): GuidText {
+export function displayNodeKeyOf(table: NodeTable, key: GuidText): GuidText {
   const start = table.nodes.get(key)
   if (!start || start.type === 'DOCUMENT' || start.type === 'CANVAS') return key
   const collection = start.type === 'VARIABLE' ? collectionOf(start) : undefined
@@ -93,27 +93,27 @@ export class ChunkCollector {
     return this.byDisplay.get(display)
   }
 
-  findTableWith(key: GuidText): NodeTable | undefined {
+  findTableContaining(key: GuidText): NodeTable | undefined {
     const { tables } = this
     // prefer a document in which the component isn't deleted yet, where users last saw it
     const seen = tables.find(({ nodes }) => nodes.has(key) && !nodes.get(key)!.isSoftDeleted)
     return seen ?? tables.find(({ nodes }) => nodes.has(key))
   }
 
-  getOrCreate(display: GuidText): MergeChunk {
-    const known = this.byDisplay.get(display)
+  getOrCreateChunk(displayKey: GuidText): MergeChunk {
+    const known = this.byDisplay.get(displayKey)
     if (known) return known
-    const table = this.findTableWith(display)
-    const node = table?.nodes.get(display)
-    const ancestors = table ? ancestorsOf(table, display) : []
-    const canvasId = [display, ...ancestors].find((key) => table?.nodes.get(key)?.type === 'CANVAS')
+    const table = this.findTableContaining(displayKey)
+    const node = table?.nodes.get(displayKey)
+    const ancestors = table ? ancestorKeysOf(table, displayKey) : []
+    const canvasId = [displayKey, ...ancestors].find((key) => table?.nodes.get(key)?.type === 'CANVAS')
     const canvas = canvasId === undefined ? undefined : table!.nodes.get(canvasId)
     const chunk: MergeChunk = {
       index: -1,
-      displayNode: display,
+      displayNode: displayKey,
       displayName: node?.name ?? '',
       displayType: node?.type ?? '',
-      phase: this.phaseOf(display),
+      phase: this.phaseOf(displayKey),
       canvasId: canvasId ?? '',
       canvasName: canvas?.name ?? '',
       canvasIsInternal: canvas?.internalOnly === true,
@@ -123,7 +123,7 @@ export class ChunkCollector {
       changedOn: [],
       conflicts: [],
     }
-    this.byDisplay.set(display, chunk)
+    this.byDisplay.set(displayKey, chunk)
     if (this.frozen) {
       chunk.index = this.list.push(chunk) - 1
       this.late.push(chunk)
@@ -132,12 +132,12 @@ export class ChunkCollector {
   }
 
   markChanged(display: GuidText, side: MergeSide) {
-    const { changedOn } = this.getOrCreate(display)
+    const { changedOn } = this.getOrCreateChunk(display)
     if (!changedOn.includes(side)) changedOn.push(side)
   }
 
   /** Sorts and numbers the chunks. Chunks that are created later are added at the end. */
-  finish(): MergeChunk[] {
+  finalizeChunks(): MergeChunk[] {
     if (this.frozen) return this.list
     const sorted = [...this.byDisplay.values()].map((chunk) => ({ chunk, key: this.sortKeyOf(chunk) }))
     sorted.sort((a, b) => compareSortKeys(a.key, b.key))
@@ -149,7 +149,7 @@ export class ChunkCollector {
 
   private sortKeyOf({ displayNode, displayType, canvasId }: MergeChunk): SortKey {
     if (displayType === 'DOCUMENT') return [0, '', '', displayNode]
-    const nodes = this.findTableWith(displayNode)?.nodes
+    const nodes = this.findTableContaining(displayNode)?.nodes
     const position = (key: GuidText) => nodes?.get(key)?.parentIndex?.position ?? ''
     const page = canvasId ? position(canvasId as GuidText) : ''
     return [1, page, displayNode === canvasId ? '' : position(displayNode), displayNode]
@@ -161,7 +161,7 @@ function compareSortKeys(a: SortKey, b: SortKey): number {
   return 0
 }
 
-function ancestorsOf(table: NodeTable, key: GuidText): GuidText[] {
+function ancestorKeysOf(table: NodeTable, key: GuidText): GuidText[] {
   const found = new Set<GuidText>()
   for (let at = parentKeyOf(table.nodes.get(key)); at !== undefined; at = parentKeyOf(table.nodes.get(at))) {
     if (found.has(at) || at === key || !table.nodes.has(at)) break

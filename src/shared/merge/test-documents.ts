@@ -4,21 +4,21 @@ import { type GuidText, guidKey, keyAfter, type NodeChange, parseGuid } from '..
 import { groupByParent, parentKeyOf } from './merged-document.ts'
 
 export const id = parseGuid
-export const createNode = (
+export const createTestNode = (
   key: GuidText,
   parent: GuidText,
   position: string,
-  more: NodeChange = {},
+  overrides: NodeChange = {},
 ): NodeChange => ({
   guid: id(key),
   phase: 'CREATED',
   type: 'FRAME',
   name: key,
-  ...more,
+  ...overrides,
   parentIndex: { guid: id(parent), position },
 })
 
-export const applyNodeChanges = (table: NodeTable, ...nodeChanges: NodeChange[]): NodeTable => {
+export const cloneWithChanges = (table: NodeTable, ...nodeChanges: NodeChange[]): NodeTable => {
   const copy = table.clone()
   copy.apply({ nodeChanges })
   return copy
@@ -32,30 +32,30 @@ const ASSETS = '0:2'
 /**
  * Creates a document with two frames, which contain a group, a text and an instance, and a collection of two variables.
  */
-export function createSmallDocument(): NodeTable {
+export function createTestDocument(): NodeTable {
   const table = NodeTable.fromMessage(newDocumentMessage())
   const frames = ['1:10', '1:20'] as const
   table.apply({
     nodeChanges: [
-      createNode('1:1', PAGE, '!', { type: 'SYMBOL' }),
-      createNode('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Button' } }),
+      createTestNode('1:1', PAGE, '!', { type: 'SYMBOL' }),
+      createTestNode('1:2', '1:1', '!', { type: 'TEXT', textData: { characters: 'Button' } }),
       ...frames.flatMap((frame, i) => {
         const child = (n: number) => `1:${10 * (i + 1) + n}` as GuidText
         return [
-          createNode(frame, PAGE, '#$'[i], { size: { x: 300, y: 300 } }),
-          createNode(child(1), frame, '!', { resizeToFit: true, size: { x: 10, y: 10 } }),
-          createNode(child(2), child(1), '!', { type: 'ELLIPSE' }),
-          createNode(child(3), child(1), '"', { type: 'ROUNDED_RECTANGLE' }),
-          createNode(child(4), frame, '"', { type: 'TEXT', textData: { characters: 'Hello' } }),
-          createNode(child(5), frame, '#', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
+          createTestNode(frame, PAGE, '#$'[i], { size: { x: 300, y: 300 } }),
+          createTestNode(child(1), frame, '!', { resizeToFit: true, size: { x: 10, y: 10 } }),
+          createTestNode(child(2), child(1), '!', { type: 'ELLIPSE' }),
+          createTestNode(child(3), child(1), '"', { type: 'ROUNDED_RECTANGLE' }),
+          createTestNode(child(4), frame, '"', { type: 'TEXT', textData: { characters: 'Hello' } }),
+          createTestNode(child(5), frame, '#', { type: 'INSTANCE', symbolData: { symbolID: id('1:1') } }),
         ]
       }),
-      createNode('1:30', ASSETS, '!', {
+      createTestNode('1:30', ASSETS, '!', {
         type: 'VARIABLE_SET',
         variableSetModes: [{ id: id('1:39'), name: 'Light' }],
       }),
       ...(['1:31', '1:32'] as const).map((key) =>
-        createNode(key, ASSETS, '"', { type: 'VARIABLE', variableSetID: { guid: id('1:30') } }),
+        createTestNode(key, ASSETS, '"', { type: 'VARIABLE', variableSetID: { guid: id('1:30') } }),
       ),
     ],
   })
@@ -73,18 +73,18 @@ const CONVERTIBLE_TYPES: Readonly<Record<string, NodeChange['type']>> = {
 }
 
 /** Returns a copy of a document after random edits, each of which is valid. New nodes get ids of the given session. */
-export function applyRandomEdits(
+export function cloneWithRandomEdits(
   table: NodeTable,
-  session: number,
+  sessionID: number,
   random: Random,
-  edits: number,
+  editCount: number,
 ): NodeTable {
   const copy = table.clone()
   let made = 0
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]
   const create = (parent: GuidText, more: NodeChange) => {
-    const key = `${session}:${++made}` as GuidText
-    copy.apply({ nodeChanges: [createNode(key, parent, lastIn(parent), more)] })
+    const key = `${sessionID}:${++made}` as GuidText
+    copy.apply({ nodeChanges: [createTestNode(key, parent, lastIn(parent), more)] })
     return key
   }
   const lastIn = (parent: GuidText) => {
@@ -106,7 +106,7 @@ export function applyRandomEdits(
         },
       ],
     })
-  for (let i = 0; i < edits; i++) {
+  for (let i = 0; i < editCount; i++) {
     const children = groupByParent(copy.nodes)
     const below = (top: GuidText) => {
       const found = new Set([top])
@@ -125,7 +125,7 @@ export function applyRandomEdits(
         copy.apply({ nodeChanges: [{ guid: layer.guid, opacity: Math.floor(random() * 4) / 4 }] })
         break
       case 1:
-        copy.apply({ nodeChanges: [{ guid: layer.guid, name: `${session} ${i}` }] })
+        copy.apply({ nodeChanges: [{ guid: layer.guid, name: `${sessionID} ${i}` }] })
         break
       case 2:
       case 3: {
@@ -165,7 +165,7 @@ export function applyRandomEdits(
       case 10: {
         const set = layers.find(({ type }) => type === 'VARIABLE_SET')
         const modes = set?.variableSetModes ?? []
-        const mode = { id: id(`${session}:${++made}`), name: `${session} ${i}` }
+        const mode = { id: id(`${sessionID}:${++made}`), name: `${sessionID} ${i}` }
         const left = modes.length > 1 && random() < 0.5 ? modes.slice(1) : modes
         if (set) copy.apply({ nodeChanges: [{ guid: set.guid, variableSetModes: [...left, mode] }] })
       }
@@ -174,7 +174,7 @@ export function applyRandomEdits(
   return copy
 }
 
-export function createRandom(seed: number): Random {
+export function createSeededRandom(seed: number): Random {
   let state = seed * 2654435761
   return () => {
     state = (Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9) | 0

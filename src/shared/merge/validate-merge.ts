@@ -23,9 +23,9 @@ export class MergeInvalidError extends Error {
  * Returns the layers that form a loop, in which each is an ancestor of itself, if the node's ancestors lead to one.
  * Returns null if there is none.
  */
-export function findCycle(merged: MergedDocument, start: GuidText): GuidText[] | null {
+export function findParentCycle(merged: MergedDocument, startKey: GuidText): GuidText[] | null {
   const way = new Map<GuidText, number>()
-  for (let key: GuidText | undefined = start; key !== undefined; key = parentKeyOf(merged.get(key))) {
+  for (let key: GuidText | undefined = startKey; key !== undefined; key = parentKeyOf(merged.get(key))) {
     const first = way.get(key)
     if (first !== undefined) return [...way.keys()].slice(first)
     way.set(key, way.size)
@@ -44,7 +44,7 @@ export function validateMergedDocument(merged: MergedDocument, target: NodeTable
     if (key === DOCUMENT_KEY) continue
     const parent = parentKeyOf(record)
     const above = parent === undefined ? undefined : merged.get(parent)
-    if (!above || (record.type === 'CANVAS' && above.type !== 'DOCUMENT') || findCycle(merged, key))
+    if (!above || (record.type === 'CANVAS' && above.type !== 'DOCUMENT') || findParentCycle(merged, key))
       invalid.add(key)
   }
   if (invalid.size > 0) throw new MergeInvalidError(invalid)

@@ -25,14 +25,14 @@ export const NO_TRANSFORM_CHANGE: Readonly<TransformChange> = {
  * Returns the matrix for these changes around `origin`, a point in the layer's coordinates. The layer's own transform
  * must be multiplied by it.
  */
-export function transformChangeToMatrix(moves: TransformChange, origin: { x: number; y: number }): Matrix {
-  const turn = -moves.rotation / DEGREES_PER_RADIAN
+export function transformChangeToMatrix(change: TransformChange, origin: { x: number; y: number }): Matrix {
+  const turn = -change.rotation / DEGREES_PER_RADIAN
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   const turned = { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 }
-  const skewed = { m00: 1, m01: Math.tan(moves.skew / DEGREES_PER_RADIAN), m02: 0, m10: 0, m11: 1, m12: 0 }
-  const shape = multiply(multiply(turned, skewed), scaling(moves.scaleX, moves.scaleY))
+  const skewed = { m00: 1, m01: Math.tan(change.skew / DEGREES_PER_RADIAN), m02: 0, m10: 0, m11: 1, m12: 0 }
+  const shape = multiply(multiply(turned, skewed), scaling(change.scaleX, change.scaleY))
   return multiply(
-    translateMatrix(shape, origin.x + moves.x, origin.y + moves.y),
+    translateMatrix(shape, origin.x + change.x, origin.y + change.y),
     translation(-origin.x, -origin.y),
   )
 }
@@ -41,7 +41,7 @@ export function transformChangeToMatrix(moves: TransformChange, origin: { x: num
  * Splits a matrix [a, b, c, d, e, f] into the values that animation formats use: position, clockwise rotation and skew
  * in degrees, and scale in percent.
  */
-export function decomposeMatrix([a, b, c, d, e, f]: readonly [
+export function decomposeToLottieTransform([a, b, c, d, e, f]: readonly [
   number,
   number,
   number,

@@ -7,9 +7,9 @@ import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
   findPreset,
-  presetOutput,
+  generatePresetTracks,
   presetProps,
-  presetPropsToRecords,
+  presetPropsToAssignments,
 } from './presets.ts'
 
 /**
@@ -95,12 +95,12 @@ export const builtinStylePresets = ({ presets }: AnimationStyle): StylePreset[] 
   })
 
 /** Calculates the keyframes of each preset, and leaves out unknown presets. */
-export const compileStylePresets = (templates: readonly StylePreset[]): CompiledStylePreset[] =>
-  templates.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
+export const compileStylePresets = (presets: readonly StylePreset[]): CompiledStylePreset[] =>
+  presets.flatMap(({ preset, name, props: chosen, offsetUs, durationUs, easing }) => {
     const props = presetProps(preset, chosen)
-    const output = presetOutput(preset, props, durationUs, easing)
+    const output = generatePresetTracks(preset, props, durationUs, easing)
     return output
-      ? [{ preset, name, props: presetPropsToRecords(props), offsetUs, durationUs, easing, output }]
+      ? [{ preset, name, props: presetPropsToAssignments(props), offsetUs, durationUs, easing, output }]
       : []
   })
 

@@ -116,10 +116,13 @@ export function applyClipEffect(
  * Returns the value to store so that users see `shown` after the clips' effect. If clips make every value 0, `shown`
  * itself is stored.
  */
-export function removeClipEffect(shown: KeyframeValue, { scale, offset }: ClipEffect): KeyframeValue {
-  const parts = componentsOf(shown).map((value, i) => {
+export function removeClipEffect(
+  displayedValue: KeyframeValue,
+  { scale, offset }: ClipEffect,
+): KeyframeValue {
+  const parts = componentsOf(displayedValue).map((value, i) => {
     const factor = componentAt(scale, i, 1)
     return factor === 0 ? value : (value - componentAt(offset, i, 0)) / factor
   })
-  return replaceComponents(shown, parts)
+  return replaceComponents(displayedValue, parts)
 }

@@ -5,8 +5,8 @@ import { type Easing, easingFromData, easingToData } from './easing.ts'
 import type { KeyframeField } from './keyframe-fields.ts'
 import type { AnimationClip } from './timeline-model.ts'
 import {
-  keyframeFieldToRecord,
-  keyframeValueToRecord,
+  keyframeFieldToLocation,
+  keyframeValueToData,
   readKeyframe,
   readKeyframeField,
 } from './timeline-records.ts'
@@ -27,13 +27,13 @@ export function clipTrackToRecords(
 ): { track: NodeChange; keyframes: NodeChange[] } {
   return {
     track: {
-      keyframeBindingLocation: keyframeFieldToRecord(field),
+      keyframeBindingLocation: keyframeFieldToLocation(field),
       keyframeOperation: operation,
       timelineDuration: BigInt(durationUs),
     },
     keyframes: keyframes.map(({ timeUs, value, easing }) => ({
       keyframeTimeUs: BigInt(timeUs),
-      keyframeValue: keyframeValueToRecord(field, value),
+      keyframeValue: keyframeValueToData(field, value),
       // without an easing of its own, a keyframe uses the clip's, also when that changes later
       ...(easing && !isSameEasing(easing, clipEasing) && { easingData: easingToData(easing) }),
     })),

@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
 import {
   assertStyleAllowed,
-  findCustomStyle,
+  findCustomStyleOrThrow,
   listLayerAnimations,
   readCustomStyle,
 } from './custom-animation-styles.ts'
-import { presetPropsToRecords } from './presets.ts'
+import { presetPropsToAssignments } from './presets.ts'
 import type { AnimationClip } from './timeline-model.ts'
 
 const entry = (guid: string, key: string, timelineOffset: number) => ({
   guid,
   backingAnimationPresetId: { assetRef: { key } },
-  componentPropAssignments: presetPropsToRecords({ type: 'fadeOut' }),
+  componentPropAssignments: presetPropsToAssignments({ type: 'fadeOut' }),
   timelineOffset,
 })
 const style = readCustomStyle({ guid: '5:1', name: 'Ours' }, [
@@ -50,11 +50,11 @@ test('reads the entries of a custom style', () => {
 test('finds styles by id, or by a unique name', () => {
   const named = (id: string, name: string) => ({ id, name, templates: [] })
   const styles = [named('1:1', 'Pop'), named('1:2', 'Pop'), named('1:3', '1:1'), named('1:4', 'Drop')]
-  expect(['1:1', 'Drop'].map((id) => findCustomStyle(styles, id).id)).toEqual(['1:1', '1:4'])
-  expect(() => findCustomStyle(styles, 'Pop')).toThrow(
+  expect(['1:1', 'Drop'].map((id) => findCustomStyleOrThrow(styles, id).id)).toEqual(['1:1', '1:4'])
+  expect(() => findCustomStyleOrThrow(styles, 'Pop')).toThrow(
     '2 custom animation styles are named "Pop": pass one\'s id (1:1, 1:2)',
   )
-  expect(() => findCustomStyle(styles, 'Hop')).toThrow('No custom animation style "Hop"')
+  expect(() => findCustomStyleOrThrow(styles, 'Hop')).toThrow('No custom animation style "Hop"')
 })
 
 test('lists the clips of one style as a single entry', () => {

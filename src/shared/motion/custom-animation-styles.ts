@@ -53,14 +53,14 @@ export const readCustomStyle = (
  * Returns the style with this id or, if there is none, the only one with this name. Throws if there is no such style or
  * several.
  */
-export function findCustomStyle(
+export function findCustomStyleOrThrow(
   styles: readonly CustomAnimationStyle[],
-  styleId: string,
+  idOrName: string,
 ): CustomAnimationStyle {
-  const byId = styles.find(({ id }) => id === styleId)
+  const byId = styles.find(({ id }) => id === idOrName)
   if (byId) return byId
-  const named = styles.filter(({ name }) => name === styleId)
-  const text = JSON.stringify(styleId)
+  const named = styles.filter(({ name }) => name === idOrName)
+  const text = JSON.stringify(idOrName)
   if (named.length > 1) {
     const ids = named.map(({ id }) => id).join(', ')
     throwMotionInputError(`${named.length} custom animation styles are named ${text}: pass one's id (${ids})`)

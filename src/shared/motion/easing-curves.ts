@@ -1,9 +1,9 @@
 import {
   bezierControlPointsOf,
+  bounceToSpring,
   DEFAULT_BOUNCE,
   type Easing,
   type EasingName,
-  normalizedToPhysicalSpring,
 } from './easing.ts'
 
 /**
@@ -26,7 +26,7 @@ export const SPRING_PRESETS: Readonly<Partial<Record<EasingName, Readonly<Spring
 
 /** Returns the spring of an easing, or null if it isn't a spring. */
 export function springOf({ type, easingFunctionSpring: custom }: Easing): Readonly<Spring> | null {
-  if (type === 'CUSTOM_SPRING') return normalizedToPhysicalSpring(custom?.bounce ?? DEFAULT_BOUNCE)
+  if (type === 'CUSTOM_SPRING') return bounceToSpring(custom?.bounce ?? DEFAULT_BOUNCE)
   return SPRING_PRESETS[type] ?? null
 }
 
@@ -117,7 +117,7 @@ const SPRING_HANDLE_EXPONENT = 0.87
 
 /** Returns the position of the handle with which users drag a spring's curve, at the curve's first peak. */
 export function springHandlePosition(bounce: number): { x: number; y: number } {
-  const spring = normalizedToPhysicalSpring(bounce)
+  const spring = bounceToSpring(bounce)
   return {
     x: Math.min(1, Math.PI / springOscillation(spring).frequency / springSettlingTime(spring)),
     y: 2 - 2 * clampToUnit(1 - bounce) ** SPRING_HANDLE_EXPONENT,

@@ -70,18 +70,14 @@ export function isEasing(value: unknown): value is Easing {
 }
 
 /** Returns the bounce of a spring, from 0 for none to 1. Throws if one of the numbers isn't positive. */
-export function physicalSpringToNormalized(spring: {
-  mass: number
-  stiffness: number
-  damping: number
-}): number {
+export function springToBounce(spring: { mass: number; stiffness: number; damping: number }): number {
   const { mass, stiffness, damping } = spring
   if (![mass, stiffness, damping].every((each) => Number.isFinite(each) && each > 0))
     throw new Error('physicalSpringToNormalized: mass, stiffness and damping must be positive numbers')
   return Math.min(1, Math.max(0, 1 - damping / (2 * Math.sqrt(stiffness * mass))))
 }
 
-export function normalizedToPhysicalSpring(bounce: number) {
+export function bounceToSpring(bounce: number) {
   const ratio = Math.min(1, Math.max(0.0001, 1 - bounce))
   return { mass: 1, stiffness: 100, damping: 20 * ratio }
 }
@@ -94,7 +90,7 @@ export function easingToData(easing: Easing): EasingData {
     return { easingType, easingValue: { bezierEasing: { p1x: x1, p1y: y1, p2x: x2, p2y: y2 } } }
   }
   if (easing.type !== 'CUSTOM_SPRING') return { easingType }
-  const spring = normalizedToPhysicalSpring(easing.easingFunctionSpring?.bounce ?? DEFAULT_BOUNCE)
+  const spring = bounceToSpring(easing.easingFunctionSpring?.bounce ?? DEFAULT_BOUNCE)
   return { easingType, easingValue: { springEasing: { ...spring, springType: 'NORMALIZED' } } }
 }
 
@@ -111,7 +107,7 @@ export function easingFromData(data: EasingData | undefined): Easing {
   const { mass = 1, stiffness = 100, damping = 15 } = data?.easingValue?.springEasing ?? {}
   let bounce = 0.5
   try {
-    bounce = physicalSpringToNormalized({ mass, stiffness, damping })
+    bounce = springToBounce({ mass, stiffness, damping })
   } catch {
     // an invalid spring gets the default bounce above
   }

@@ -42,20 +42,21 @@ export function applyTimeChange(timeUs: number, change: TimeChange): number {
  * value for a missing track.
  */
 export function combineAxisKeyframes(
-  x: readonly TrackKeyframe[],
-  y: readonly TrackKeyframe[],
+  xKeyframes: readonly TrackKeyframe[],
+  yKeyframes: readonly TrackKeyframe[],
   missingValue: number,
 ): TrackKeyframe[] {
-  const times = [...new Set([...x, ...y].map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
+  const times = [...new Set([...xKeyframes, ...yKeyframes].map(({ timeUs }) => timeUs))].sort((a, b) => a - b)
   const at = (keys: readonly TrackKeyframe[], time: number) => {
     const value = trackValueAt(keys, time)
     return value ? toXY(value)![0] : missingValue
   }
   return times.map((timeUs) => {
-    const there = x.find((key) => key.timeUs === timeUs) ?? y.find((key) => key.timeUs === timeUs)
+    const there =
+      xKeyframes.find((key) => key.timeUs === timeUs) ?? yKeyframes.find((key) => key.timeUs === timeUs)
     return {
       timeUs,
-      value: { type: 'VECTOR', value: { x: at(x, timeUs), y: at(y, timeUs) } },
+      value: { type: 'VECTOR', value: { x: at(xKeyframes, timeUs), y: at(yKeyframes, timeUs) } },
       ...(there?.easing && { easing: there.easing }),
     }
   })

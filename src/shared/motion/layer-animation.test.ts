@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { ANIMATION_STYLES, builtinStylePresets, compileStylePresets } from './animation-styles.ts'
 import { clipTrackToRecords, readFieldClip } from './clip-records.ts'
 import type { KeyframeField, KeyframeValue } from './keyframe-fields.ts'
-import { animatedValuesAt, combineMovement, type LayerAnimations } from './layer-animation.ts'
+import { animatedValuesAt, type LayerAnimations, toTransformChange } from './layer-animation.ts'
 import { parseKeyframeField } from './parse-input.ts'
 import type { TimelineTrack } from './timeline-records.ts'
 
@@ -35,7 +35,7 @@ test('a style moves a layer to its own position', () => {
   const motion = { tracks: [], clips: clipsOf('slideIn', 1_000_000) }
   const at = (timeUs: number) => {
     const fields = animatedValuesAt(motion, timeUs, half)
-    return [combineMovement(fields).y, fields.get('OPACITY')!.value.value]
+    return [toTransformChange(fields).y, fields.get('OPACITY')!.value.value]
   }
   expect([0, 1_500_000].map(at)).toEqual([
     [40, 0],
@@ -50,8 +50,8 @@ test("adds a clip's movement to that of a track for one direction", () => {
     tracks: [track(parseKeyframeField('TRANSLATION_Y'), 0, 100)],
     clips: clipsOf('slideIn', 0),
   }
-  expect(combineMovement(animatedValuesAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
-  expect(combineMovement(animatedValuesAt(motion, 1_000_000, half)).y).toBe(100)
+  expect(toTransformChange(animatedValuesAt(motion, 0, half))).toMatchObject({ x: 0, y: 40, scaleX: 1 })
+  expect(toTransformChange(animatedValuesAt(motion, 1_000_000, half)).y).toBe(100)
 })
 
 test('limits values to the field’s range, and ignores removed paints', () => {

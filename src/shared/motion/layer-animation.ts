@@ -64,10 +64,10 @@ interface FieldAnimations {
 /** Animated fields of each layer. They are needed for every frame, and change only if the animation does. */
 const fieldsByLayer = new WeakMap<LayerAnimations, readonly FieldAnimations[]>()
 
-function animatedFieldsOf(motion: LayerAnimations): readonly FieldAnimations[] {
-  const known = fieldsByLayer.get(motion)
+function animatedFieldsOf(animations: LayerAnimations): readonly FieldAnimations[] {
+  const known = fieldsByLayer.get(animations)
   if (known) return known
-  const { tracks, clips } = motion
+  const { tracks, clips } = animations
   const fields = new Map<string, KeyframeField>()
   for (const { field } of [...tracks, ...clips]) fields.set(keyframeFieldKey(field), field)
   const found = [...fields].map(([key, field]) => ({
@@ -76,7 +76,7 @@ function animatedFieldsOf(motion: LayerAnimations): readonly FieldAnimations[] {
     track: tracks.find((one) => keyframeFieldKey(one.field) === key),
     clips: clips.filter((one) => keyframeFieldKey(one.field) === key).map(({ clip }) => clip),
   }))
-  fieldsByLayer.set(motion, found)
+  fieldsByLayer.set(animations, found)
   return found
 }
 
@@ -85,12 +85,12 @@ function animatedFieldsOf(motion: LayerAnimations): readonly FieldAnimations[] {
  * animation, or null for paints and effects that were removed.
  */
 export function animatedValuesAt(
-  motion: LayerAnimations,
+  animations: LayerAnimations,
   timeUs: number,
   readStaticValue: (field: KeyframeField) => KeyframeValue | null,
 ): Map<string, AnimatedFieldValue> {
   const found = new Map<string, AnimatedFieldValue>()
-  for (const { key, field, track, clips } of animatedFieldsOf(motion)) {
+  for (const { key, field, track, clips } of animatedFieldsOf(animations)) {
     const rest = neutralValueOf(field) ?? readStaticValue(field)
     if (!rest) continue
     const manual = track ? trackValueAt(track.keyframes, timeUs, track.loop) : null
@@ -104,13 +104,13 @@ export function animatedValuesAt(
 /**
  * Returns the layer's total movement, rotation and scale. Separate tracks for x and y are combined with those for both.
  */
-export function combineMovement(fields: ReadonlyMap<string, AnimatedFieldValue>): TransformChange {
+export function toTransformChange(animatedValues: ReadonlyMap<string, AnimatedFieldValue>): TransformChange {
   const number = (key: string, absent: number) => {
-    const value = fields.get(key)?.value
+    const value = animatedValues.get(key)?.value
     return value?.type === 'FLOAT' ? value.value : absent
   }
   const pair = (key: string, absent: number) => {
-    const value = fields.get(key)?.value
+    const value = animatedValues.get(key)?.value
     return (value && toXY(value)) ?? [absent, absent]
   }
   const [x, y] = pair('TRANSLATION_XY', 0)

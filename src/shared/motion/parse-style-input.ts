@@ -78,8 +78,8 @@ export const vuzirAnimationStyles = () =>
 type UnknownFields = Record<string, unknown>
 
 /** Converts the settings of a text animation from the names that plugins use to those of the preset. */
-function convertStaggerProps(given: UnknownFields): UnknownFields {
-  const props = { ...given }
+function convertStaggerProps(pluginProps: UnknownFields): UnknownFields {
+  const props = { ...pluginProps }
   for (const part of ['position', 'rotation', 'scale', 'opacity']) {
     if (props[`${part}Enabled`] !== undefined) props[part] = props[`${part}Enabled`] === true
     if (props[`${part}Visible`] === false) props[part] = false

@@ -12,10 +12,10 @@ import {
   ANIMATION_PRESETS,
   DEFAULT_PRESET_EASING,
   findPreset,
+  generatePresetTracks,
   isPresetAllowed,
-  presetOutput,
   presetProps,
-  presetPropsToRecords,
+  presetPropsToAssignments,
   readPresetProps,
   storedPropId,
   TIMING_PROP_KEYS,
@@ -23,7 +23,7 @@ import {
 
 /** Returns the operation and the values with which a preset animates each field. */
 function built(key: string, props = {}) {
-  const { tracks } = presetOutput(key, presetProps(key, props), 500_000, DEFAULT_PRESET_EASING)!
+  const { tracks } = generatePresetTracks(key, presetProps(key, props), 500_000, DEFAULT_PRESET_EASING)!
   return tracks.map(({ field, operation, keyframes }) => [
     field.type === 'PROPERTY' && field.name,
     operation,
@@ -68,20 +68,20 @@ test('presets animate the right fields and values', () => {
     ['SCALE_XY', 'SCALE', 1, 1.2],
     ['OPACITY', 'SCALE', 1, 0],
   ])
-  const reveal = presetOutput('text', { revealBy: 'word' }, 1000, DEFAULT_PRESET_EASING)!
+  const reveal = generatePresetTracks('text', { revealBy: 'word' }, 1000, DEFAULT_PRESET_EASING)!
   expect(reveal.textStagger).toMatchObject({ grouping: 'WORD', overlap: 0 })
   expect(reveal.tracks[0]!.keyframes[1]!.easing).toEqual({ type: 'HOLD' })
   expect(
-    presetOutput('textStagger', { presetStaggerOverlap: 250 }, 1000, DEFAULT_PRESET_EASING)!.textStagger!
-      .overlap,
+    generatePresetTracks('textStagger', { presetStaggerOverlap: 250 }, 1000, DEFAULT_PRESET_EASING)!
+      .textStagger!.overlap,
   ).toBe(100)
-  expect(presetOutput('toString', {}, 1000, DEFAULT_PRESET_EASING)).toBeNull()
+  expect(generatePresetTracks('toString', {}, 1000, DEFAULT_PRESET_EASING)).toBeNull()
 })
 
 test('every setting has an id that never changes', () => {
   for (const { key, props } of ANIMATION_PRESETS) {
     const given = presetProps(key)
-    expect(readPresetProps(key, presetPropsToRecords(given))).toEqual(given)
+    expect(readPresetProps(key, presetPropsToAssignments(given))).toEqual(given)
     expect(props.filter((one) => !TIMING_PROP_KEYS.includes(one.key) && !storedPropId(one.key))).toEqual([])
   }
   // documents contain these ids, so they must not change

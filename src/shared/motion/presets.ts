@@ -256,13 +256,15 @@ export function presetProps(key: string, props: PresetProps = {}): Record<string
 }
 
 /** Returns the tracks that a preset creates. Returns null for unknown presets. */
-export const presetOutput = (
-  key: string,
+export const generatePresetTracks = (
+  presetKey: string,
   props: PresetProps,
   durationUs: number,
   easing: Easing,
 ): PresetOutput | null =>
-  Object.hasOwn(PRESET_TRACKS, key) ? PRESET_TRACKS[key]!(props, durationUs / 1_000_000, easing) : null
+  Object.hasOwn(PRESET_TRACKS, presetKey)
+    ? PRESET_TRACKS[presetKey]!(props, durationUs / 1_000_000, easing)
+    : null
 
 // ---------------------------------------------------------------- settings in documents
 
@@ -303,7 +305,7 @@ export function storedPropId(key: string): string | null {
   return place < 0 ? null : `0:${place + 1}`
 }
 
-export function presetPropsToRecords(props: PresetProps): EngineComponentPropAssignment[] {
+export function presetPropsToAssignments(props: PresetProps): EngineComponentPropAssignment[] {
   return Object.entries(props).flatMap(([key, value]) => {
     const defID = storedPropId(key)
     if (!defID) return []
@@ -318,12 +320,12 @@ export function presetPropsToRecords(props: PresetProps): EngineComponentPropAss
  * ignored.
  */
 export function readPresetProps(
-  key: string,
+  presetKey: string,
   assignments: readonly EngineComponentPropAssignment[] = [],
 ): Record<string, PresetPropValue> {
   const values = new Map(assignments.map(({ defID, value }) => [defID, value]))
   const props: Record<string, PresetPropValue> = {}
-  for (const { key: prop } of findPreset(key)?.props ?? []) {
+  for (const { key: prop } of findPreset(presetKey)?.props ?? []) {
     const value = values.get(storedPropId(prop) ?? '')
     const found = value?.floatValue ?? value?.boolValue ?? value?.textValue?.characters
     if (found !== undefined) props[prop] = found

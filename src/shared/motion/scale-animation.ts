@@ -12,7 +12,7 @@ const isLengthField = (field: KeyframeField): boolean =>
     ? keyframeFieldSpecOf(field)?.length === true
     : field.collection === 'effects' && EFFECT_LENGTHS.test(field.field ?? '')
 
-function scaleKeyframe(
+function scaleKeyframeDistances(
   { keyframeValue, motionPathBezierHandles: handles }: NodeChange,
   track: NodeChange,
   by: number,
@@ -35,7 +35,7 @@ function scaleKeyframe(
 }
 
 /** Scales the distances among an animation clip's settings. These are the numbers without a unit. */
-function scaleAnimationClip(
+function scaleClipDistances(
   { backingAnimationPresetId, componentPropAssignments: told = [] }: NodeChange,
   factor: number,
 ): Partial<NodeChange> {
@@ -60,13 +60,15 @@ function scaleAnimationClip(
  * Returns the changed fields of an animation record whose layer was scaled by the factor `factor`. `parentRecord` is
  * the record that contains it, such as a keyframe's track.
  */
-export function scaleAnimationRecord(
+export function scaleAnimationDistances(
   record: NodeChange,
   parentRecord: NodeChange | undefined,
   factor: number,
 ): Partial<NodeChange> {
-  if (record.type === 'ANIMATION_PRESET_INSTANCE') return scaleAnimationClip(record, factor)
-  return record.type === 'KEYFRAME' && parentRecord ? scaleKeyframe(record, parentRecord, factor) : {}
+  if (record.type === 'ANIMATION_PRESET_INSTANCE') return scaleClipDistances(record, factor)
+  return record.type === 'KEYFRAME' && parentRecord
+    ? scaleKeyframeDistances(record, parentRecord, factor)
+    : {}
 }
 
 /**

@@ -3,7 +3,7 @@ import type { TextElementDelayOrder } from '../schema/index.ts'
 /** Calculates the order in which several layers, or the letters, words or lines of a text, start their animation. */
 
 /** Returns the position of each element in a shuffled order. The order is always the same for the same `count`. */
-export function shuffledPositions(count: number): number[] {
+export function seededShufflePositions(count: number): number[] {
   const row = Array.from({ length: count }, (_, i) => i)
   let seed = (2654435769 ^ count) >>> 0
   for (let i = count - 1; i >= 1; i--) {
@@ -20,7 +20,7 @@ export function shuffledPositions(count: number): number[] {
 
 /** Returns for each element the number of delays before it starts. The first elements have none. */
 export function staggerSteps(count: number, order: TextElementDelayOrder = 'LEFT_RIGHT'): number[] {
-  if (order === 'RANDOM') return shuffledPositions(count)
+  if (order === 'RANDOM') return seededShufflePositions(count)
   const middle = (count - 1) / 2
   const ranks = Array.from({ length: count }, (_, i) => {
     if (order === 'LEFT_RIGHT') return i

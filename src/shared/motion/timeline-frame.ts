@@ -46,7 +46,7 @@ export function requireTimelineFrameId(readLayer: ReadLayer, id: string): string
  * Returns what kind of layer it is if its size follows from its content, so that width and height can't be animated.
  * Returns null for all other layers.
  */
-export const contentSizedKindOf = (kind: LayerKind): 'group' | 'vector' | 'boolean group' | null => {
+export const contentSizedLayerLabel = (kind: LayerKind): 'group' | 'vector' | 'boolean group' | null => {
   if (isGroup(kind)) return 'group'
   if (kind.type === 'VECTOR') return 'vector'
   return kind.type === 'BOOLEAN_OPERATION' ? 'boolean group' : null

@@ -69,7 +69,7 @@ export interface TimelineModel {
 /** Reads a clip from its record. `bindings` are the `styleIdsForAnimation` of the clip's layer. */
 export function readAnimationClip(
   record: NodeChange,
-  bindings: readonly StyleIdForAnimation[] = [],
+  styleBindings: readonly StyleIdForAnimation[] = [],
 ): AnimationClip {
   const preset = record.backingAnimationPresetId?.assetRef?.key ?? ''
   const assignments = record.componentPropAssignments?.map(({ defID, value }) => ({
@@ -81,7 +81,7 @@ export function readAnimationClip(
     },
   }))
   const binding = record.animationStyleBindingId && guidKey(record.animationStyleBindingId)
-  const style = bindings.find(({ id }) => id && guidKey(id) === binding)?.animationStyleId
+  const style = styleBindings.find(({ id }) => id && guidKey(id) === binding)?.animationStyleId
   const bound = record.parameterConsumptionMap?.entries?.find((one) => one.variableField === 'EASING_DATA')
   const variables = Object.entries({
     delay: variableIdOfBinding(record.timelineOffsetVar),

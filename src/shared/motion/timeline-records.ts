@@ -49,7 +49,7 @@ export function readKeyframeField(
   return property && property !== 'MISSING' ? { ...item, propertyId: property } : item
 }
 
-export function keyframeFieldToRecord(field: KeyframeField): NodeContentsKeyframeBindingLocation {
+export function keyframeFieldToLocation(field: KeyframeField): NodeContentsKeyframeBindingLocation {
   if (field.type === 'PROPERTY')
     return { topLevelField: 'NODE_FIELD', parameterFieldValue: keyframeFieldSpecOf(field)!.document }
   const { index } = field
@@ -99,7 +99,7 @@ export function readKeyframeValue(
   return { type: 'FLOAT', value: Math.round((-floatValue / RADIANS_PER_DEGREE) * 1e5) / 1e5 + 0 }
 }
 
-export function keyframeValueToRecord(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
+export function keyframeValueToData(field: KeyframeField, value: KeyframeValue): KeyframeValueData {
   if (value.type === 'COLOR') return { valueType: 'COLOR', value: { colorValue: value.value } }
   if (value.type === 'VECTOR') return { valueType: 'VECTOR', value: { vectorValue: value.value } }
   const stored = storedValueFormatOf(field)
@@ -208,8 +208,8 @@ const DEFAULT_DURATION_US = 5_000_000
 export const MAX_DURATION_US = 600_000_000
 
 /** Reads the timeline of a top-level frame. What isn't stored gets default values. */
-export function readTimeline(design: NodeChange): Timeline {
-  const data = design.timelineDefinitions?.entries?.[0]?.data
+export function readTimeline(topLevelFrame: NodeChange): Timeline {
+  const data = topLevelFrame.timelineDefinitions?.entries?.[0]?.data
   const { numerator = 60, denominator = 1 } = data?.keyframeSnappingFps ?? {}
   const rate = numerator / denominator
   return {

@@ -5,8 +5,8 @@ import { parseKeyframeField } from './parse-input.ts'
 import { type LayerWithParent, requireTimelineFrameId, timelineFrameIdOf } from './timeline-frame.ts'
 import {
   frameRateToFraction,
-  keyframeFieldToRecord,
-  keyframeValueToRecord,
+  keyframeFieldToLocation,
+  keyframeValueToData,
   readKeyframeField,
   readKeyframeValue,
   readTimeline,
@@ -28,12 +28,15 @@ const item = (collection: string, index: number, more = {}) =>
 
 /** Creates a track with a keyframe every second. */
 function track(field: KeyframeField, ...values: number[]) {
-  const record = { guid: { sessionID: 1, localID: 1 }, keyframeBindingLocation: keyframeFieldToRecord(field) }
+  const record = {
+    guid: { sessionID: 1, localID: 1 },
+    keyframeBindingLocation: keyframeFieldToLocation(field),
+  }
   const keyframes = values.map(
     (value, i): NodeChange => ({
       guid: { sessionID: 2, localID: i },
       keyframeTimeUs: BigInt(i * 1_000_000),
-      keyframeValue: keyframeValueToRecord(field, { type: 'FLOAT', value }),
+      keyframeValue: keyframeValueToData(field, { type: 'FLOAT', value }),
     }),
   )
   return readTrack(record, keyframes.reverse())!
@@ -52,10 +55,10 @@ test('reads fields and values as they were written', () => {
     item('strokes', 0, { opacity: true }),
     item('effects', 1, { field: 'RADIUS' }),
   ]
-  for (const field of fields) expect(readKeyframeField(keyframeFieldToRecord(field))).toEqual(field)
+  for (const field of fields) expect(readKeyframeField(keyframeFieldToLocation(field))).toEqual(field)
   const [opacity, rotation] = [parseKeyframeField('OPACITY'), parseKeyframeField('ROTATION')]
-  expect(keyframeValueToRecord(opacity, { type: 'FLOAT', value: 0.4 }).value?.floatValue).toBeCloseTo(40)
-  const turned = keyframeValueToRecord(rotation, { type: 'FLOAT', value: 90 }).value!.floatValue!
+  expect(keyframeValueToData(opacity, { type: 'FLOAT', value: 0.4 }).value?.floatValue).toBeCloseTo(40)
+  const turned = keyframeValueToData(rotation, { type: 'FLOAT', value: 90 }).value!.floatValue!
   expect(turned).toBeCloseTo(-Math.PI / 2)
   expect(readKeyframeValue(rotation, { value: { floatValue: Math.fround(turned) } })?.value).toBe(90)
   expect(readKeyframeValue(item('fills', 0), { value: { floatValue: 1 } })).toBeNull()

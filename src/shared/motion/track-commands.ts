@@ -15,7 +15,7 @@ import {
   parseKeyframeValue,
   throwMotionInputError,
 } from './parse-input.ts'
-import { contentSizedKindOf } from './timeline-frame.ts'
+import { contentSizedLayerLabel } from './timeline-frame.ts'
 import { MAX_DURATION_US, type TimelineKeyframe, type TimelineTrack } from './timeline-records.ts'
 
 /**
@@ -123,7 +123,7 @@ export function assertTrackAllowed(
   field: KeyframeField,
 ): void {
   if (field.type !== 'PROPERTY') return
-  const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? contentSizedKindOf(kind) : null
+  const sized = field.name === 'WIDTH' || field.name === 'HEIGHT' ? contentSizedLayerLabel(kind) : null
   if (sized) throwMotionInputError(`${field.name} can't be animated on a ${sized}`)
   const other = INCOMPATIBLE_FIELDS[field.name]?.find((name) => existingFieldKeys.has(name))
   if (other)
@@ -147,24 +147,25 @@ export function createTrackCommands(
   layer: AnimatedLayer,
   field: KeyframeField,
   newKeyframes: readonly PluginKeyframe[],
-  merge = false,
+  keepExisting = false,
 ): MotionCommand[] {
   assertTrackAllowed(layer.kind, fieldKeysOf(layer.tracks), field)
-  return createKeyframeCommands(layer, field, newKeyframes, merge)
+  return createKeyframeCommands(layer, field, newKeyframes, keepExisting)
 }
 
 function createKeyframeCommands(
   { node, tracks }: AnimatedLayer,
   field: KeyframeField,
   newKeyframes: readonly PluginKeyframe[],
-  merge: boolean,
+  keepExisting: boolean,
 ): MotionCommand[] {
   const current = tracks.find((track) => keyframeFieldKey(track.field) === keyframeFieldKey(field))
-  if (!newKeyframes.length) return current && !merge ? [{ ...createDeleteTracksCommand(node, [field]) }] : []
+  if (!newKeyframes.length)
+    return current && !keepExisting ? [{ ...createDeleteTracksCommand(node, [field]) }] : []
   const known = new Set(current?.keyframes.map(({ id }) => id))
   const kept = newKeyframes.filter(({ id }) => id !== undefined && known.has(id))
   const keptIds = new Set(kept.map(({ id }) => id))
-  const gone = merge ? [] : [...known].filter((id) => !keptIds.has(id))
+  const gone = keepExisting ? [] : [...known].filter((id) => !keptIds.has(id))
   const content = ({ timelinePosition, value, easing }: PluginKeyframe) => ({
     timeUs: secondsToMicroseconds(timelinePosition),
     value,

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest'
 import { transformPoint } from '../geometry/matrix.ts'
-import { decomposeMatrix, NO_TRANSFORM_CHANGE, transformChangeToMatrix } from './animated-transform.ts'
-import { shuffledPositions, staggerSteps } from './stagger-order.ts'
+import {
+  decomposeToLottieTransform,
+  NO_TRANSFORM_CHANGE,
+  transformChangeToMatrix,
+} from './animated-transform.ts'
+import { seededShufflePositions, staggerSteps } from './stagger-order.ts'
 import { pointAlongCurve, type TrackKeyframe, trackValueAt } from './track-value.ts'
 
 const LINEAR = { type: 'LINEAR' } as const
@@ -50,15 +54,15 @@ test('rotates anticlockwise around the origin, and splits a matrix into its part
     { x: 7, y: 8, rotation: -30, skew: 20, scaleX: 2, scaleY: 0.5 },
     { x: 0, y: 0 },
   )
-  const parts = decomposeMatrix([m.m00, m.m10, m.m01, m.m11, m.m02, m.m12])
+  const parts = decomposeToLottieTransform([m.m00, m.m10, m.m01, m.m11, m.m02, m.m12])
   expect([...parts.p, parts.r, parts.sk, ...parts.s].map((n) => Math.round(n * 1e6) / 1e6)).toEqual([
     7, 8, 30, -20, 200, 50,
   ])
-  expect(decomposeMatrix([1, 0, 0, 1, 0, 0])).toEqual({ p: [0, 0], r: 0, sk: 0, s: [100, 100] })
+  expect(decomposeToLottieTransform([1, 0, 0, 1, 0, 0])).toEqual({ p: [0, 0], r: 0, sk: 0, s: [100, 100] })
 })
 
 test('calculates the order in which elements start', () => {
-  expect(shuffledPositions(5)).toEqual([2, 1, 3, 0, 4])
+  expect(seededShufflePositions(5)).toEqual([2, 1, 3, 0, 4])
   expect(staggerSteps(4, 'CENTER_OUT')).toEqual([1, 0, 0, 1])
   expect(staggerSteps(5, 'EDGES_IN')).toEqual([0, 1, 2, 1, 0])
   expect(staggerSteps(3, 'RIGHT_LEFT')).toEqual([2, 1, 0])

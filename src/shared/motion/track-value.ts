@@ -28,7 +28,7 @@ export function trackValueAt(
 ): KeyframeValue | null {
   const [first, last] = [keys[0], keys.at(-1)]
   if (!first || !last) return null
-  const time = timeInLoop(timeUs, first.timeUs, last.timeUs, loop)
+  const time = wrapTimeIntoLoop(timeUs, first.timeUs, last.timeUs, loop)
   const i = keys.findIndex((key) => key.timeUs >= time)
   if (i < 0) return last.value
   const [from, to] = [keys[i - 1], keys[i]!]
@@ -37,17 +37,17 @@ export function trackValueAt(
   return interpolateKeyframes(from, to, evaluateEasing(to.easing ?? defaultEasing, progress))
 }
 
-function timeInLoop(time: number, first: number, last: number, loop: TrackLoopMode): number {
-  const span = last - first
-  if (loop === 'NONE' || time <= last || span <= 0) return time
-  if (loop === 'LOOP') return first + ((time - first) % span)
-  const there = (time - first) % (2 * span)
-  return first + (there > span ? 2 * span - there : there)
+function wrapTimeIntoLoop(time: number, loopStart: number, loopEnd: number, loop: TrackLoopMode): number {
+  const span = loopEnd - loopStart
+  if (loop === 'NONE' || time <= loopEnd || span <= 0) return time
+  if (loop === 'LOOP') return loopStart + ((time - loopStart) % span)
+  const there = (time - loopStart) % (2 * span)
+  return loopStart + (there > span ? 2 * span - there : there)
 }
 
-function interpolateKeyframes(from: TrackKeyframe, to: TrackKeyframe, eased: number): KeyframeValue {
+function interpolateKeyframes(from: TrackKeyframe, to: TrackKeyframe, easedProgress: number): KeyframeValue {
   const [a, b] = [from.value, to.value]
-  const mix = (x: number, y: number) => x + (y - x) * eased
+  const mix = (x: number, y: number) => x + (y - x) * easedProgress
   if (a.type === 'FLOAT' && b.type === 'FLOAT') return { type: 'FLOAT', value: mix(a.value, b.value) }
   if (a.type === 'COLOR' && b.type === 'COLOR')
     return {
@@ -61,11 +61,11 @@ function interpolateKeyframes(from: TrackKeyframe, to: TrackKeyframe, eased: num
     }
   const [start, end] = [toXY(a), toXY(b)]
   // there is nothing between a colour and a number, so the value changes at the end
-  if (!start || !end) return eased >= 1 ? b : a
+  if (!start || !end) return easedProgress >= 1 ? b : a
   const [out, into] = [from.pathHandles?.out, to.pathHandles?.in]
   const [x, y] =
     out || into
-      ? pointAlongCurve(start, out, into, end, eased)
+      ? pointAlongCurve(start, out, into, end, easedProgress)
       : [mix(start[0], end[0]), mix(start[1], end[1])]
   return { type: 'VECTOR', value: { x, y } }
 }

@@ -30,7 +30,7 @@ export type ScenePaint =
     } & GradientPosition)
 
 /** Whether a gradient is linear or circular, not elliptical. */
-export function isLinearOrCircular({ from, to, side }: GradientPosition): boolean {
+export function isLinearOrCircularGradient({ from, to, side }: GradientPosition): boolean {
   if (!side) return true
   const [x, y] = [to.x - from.x, to.y - from.y]
   const [u, v] = [side.x - from.x, side.y - from.y]

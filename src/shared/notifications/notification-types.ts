@@ -86,7 +86,7 @@ export const DEFAULT_NOTIFICATION_PREFS: NotificationPrefs = {
 }
 
 /** Returns complete preferences, with defaults for missing and invalid values. */
-export function completeNotificationPrefs(value: unknown): NotificationPrefs {
+export function parseNotificationPrefs(value: unknown): NotificationPrefs {
   const { desktop, email, productNews, devMode } = asUnknownFields(value)
   const screen = asUnknownFields(desktop)
   const letters = asUnknownFields(email)

@@ -4,9 +4,9 @@ import { notificationDate } from '../i18n/times.ts'
 import { parseOpenIntent } from '../shared-link.ts'
 import { describeNotification, notificationLink } from './notification-texts.ts'
 import {
-  completeNotificationPrefs,
   DEFAULT_NOTIFICATION_PREFS,
   type NotificationItem,
+  parseNotificationPrefs,
 } from './notification-types.ts'
 
 afterEach(() => setLocale('en'))
@@ -56,9 +56,9 @@ test('formats dates briefly in the user’s language', () => {
 })
 
 test('completes invalid preferences with the defaults', () => {
-  expect(completeNotificationPrefs({ desktop: { comments: 'some' }, email: 4 })).toEqual(
+  expect(parseNotificationPrefs({ desktop: { comments: 'some' }, email: 4 })).toEqual(
     DEFAULT_NOTIFICATION_PREFS,
   )
-  const mine = completeNotificationPrefs({ desktop: { enabled: false, comments: 'none' }, devMode: 'none' })
+  const mine = parseNotificationPrefs({ desktop: { enabled: false, comments: 'none' }, devMode: 'none' })
   expect([mine.desktop, mine.devMode]).toEqual([{ enabled: false, comments: 'none' }, 'none'])
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findDomainEntryError, isUrlAllowed, pluginWindowCsp } from './allowed-domains.ts'
+import { createPluginWindowCsp, findDomainEntryError, isUrlAllowed } from './allowed-domains.ts'
 
 test.each([
   ['https://example.com', 'https://example.com/anything?at=all', true],
@@ -40,7 +40,7 @@ test.each([
 })
 
 test('a plugin’s window can’t embed unencrypted pages', () => {
-  const policy = pluginWindowCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
+  const policy = createPluginWindowCsp(['http://localhost:3000', 'https://example.com', 'wss://example.com'])
   expect(policy).toContain('; frame-src https://example.com;')
   expect(policy).toMatch(/connect-src [^;]*http:\/\/localhost:3000/)
 })

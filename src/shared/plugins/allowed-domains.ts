@@ -28,7 +28,7 @@ const MAX_ENTRY_LENGTH = 2048
 
 const isScheme = (text: string): text is Scheme => Object.hasOwn(ALLOWED_SCHEMES, text)
 
-function isValidHost(host: string): boolean {
+function isValidHostPattern(host: string): boolean {
   if (host === 'localhost') return true
   if (/^\d{1,3}(\.\d{1,3}){3}$/.test(host)) return host.split('.').every((group) => Number(group) <= 255)
   if (host.startsWith('[')) return /^\[[\da-f:.]+\]$/.test(host) && URL.canParse(`http://${host}`)
@@ -47,7 +47,7 @@ function parseDomainRule(entry: unknown): DomainRule | null {
   const [, given, name = '', digits, after] = ENTRY_PATTERN.exec(text) ?? []
   const scheme = given?.toLowerCase()
   const host = name.toLowerCase()
-  if ((scheme !== undefined && !isScheme(scheme)) || !host || !isValidHost(host)) return null
+  if ((scheme !== undefined && !isScheme(scheme)) || !host || !isValidHostPattern(host)) return null
   const port = digits === undefined ? null : Number(digits)
   if (port !== null && (port < 1 || port > 65535)) return null
   const path = after === undefined || after === '/' ? null : after
@@ -109,14 +109,14 @@ export const urlNotAllowedMessage = (address: string): string =>
   `Failed to fetch: ${address} isn't in the plugin's allowed domains (networkAccess in its manifest)`
 
 /** Returns the domains that a running plugin may access. Those in `devAllowed` only count during development. */
-export const allowedDomainsForRun = (
+export const effectiveAllowedDomains = (
   allowed: readonly string[],
   devAllowed: readonly string[],
   isDevelopment: boolean,
 ): string[] => (isDevelopment ? [...allowed, ...devAllowed] : [...allowed])
 
-function cspSourcesOf(entries: readonly string[]): string[] {
-  const sources = entries.flatMap((entry) => {
+function cspSourcesOf(allowedDomains: readonly string[]): string[] {
+  const sources = allowedDomains.flatMap((entry) => {
     const rule = parseDomainRule(entry)
     if (!rule) return []
     const { host, port, path } = rule
@@ -127,8 +127,8 @@ function cspSourcesOf(entries: readonly string[]): string[] {
 }
 
 /** Returns the content security policy for a plugin's window. */
-export function pluginWindowCsp(entries: readonly string[]): string {
-  const sources = cspSourcesOf(entries)
+export function createPluginWindowCsp(allowedDomains: readonly string[]): string {
+  const sources = cspSourcesOf(allowedDomains)
   const directives: Record<string, readonly string[]> = {
     'default-src': [],
     'script-src': ["'unsafe-inline'", "'unsafe-eval'", 'blob:', 'data:', ...sources],

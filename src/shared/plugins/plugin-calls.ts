@@ -1,5 +1,5 @@
 import { type ArgumentValues, anything, flag, list, oneOf, optional, text } from '../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../calls/call-group.ts'
 import type { PluginBundle, PluginManifest } from './plugin-manifest.ts'
 
 /** A plugin in development that the user created or imported on this computer. */
@@ -45,7 +45,7 @@ const storageArguments = {
 export type StorageCall = ArgumentValues<typeof storageArguments>
 
 /** Functions of the main process that the editor calls for plugins. */
-export const pluginCalls = callGroup('plugins', ['editor'], {
+export const pluginCalls = defineCallGroup('plugins', ['editor'], {
   listDevelopment: { answers: typed<DevelopmentPlugin[]>() },
   importManifest: { answers: typed<ImportAnswer>() },
   removeDevelopment: { takes: { id: text() } },

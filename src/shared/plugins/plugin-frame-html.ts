@@ -33,9 +33,9 @@ const toScriptLiteral = (value: unknown) => JSON.stringify(value).replace(/</g, 
  * outer page then also controls where the inner page can navigate, including redirects. Messages to the editor have the
  * type `MessageFromPluginFrame`.
  */
-export function createPluginFrameHtml(html: string): string {
-  const doctype = /^\s*<!doctype[^>]*>/i.exec(html)?.[0] ?? ''
-  const page = doctype + INITIAL_SCRIPT + html.slice(doctype.length)
+export function createPluginFrameHtml(pluginHtml: string): string {
+  const doctype = /^\s*<!doctype[^>]*>/i.exec(pluginHtml)?.[0] ?? ''
+  const page = doctype + INITIAL_SCRIPT + pluginHtml.slice(doctype.length)
   return `<!doctype html>
 <style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; overflow: hidden }</style>
 <body><script>

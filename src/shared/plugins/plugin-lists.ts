@@ -69,7 +69,7 @@ export const addRecentPlugin = ({ saved, recents }: PersonalLists, ref: PluginRe
   recents: [ref, ...removePlugin(recents, ref)].slice(0, MAX_RECENT_PLUGINS),
 })
 
-export const setPluginSaved = (
+export const withPluginSaved = (
   { saved, recents }: PersonalLists,
   ref: PluginReference,
   isSaved: boolean,

@@ -65,11 +65,11 @@ const MAX_MENU_DEPTH = 8
 const pickFieldsOfType = (item: Fields, type: 'string' | 'boolean', ...names: string[]): Fields =>
   Object.fromEntries(names.filter((name) => typeof item[name] === type).map((name) => [name, item[name]]))
 
-function parseParameters(value: unknown, at: string, errors: string[]): PluginParameter[] | undefined {
+function parseParameters(value: unknown, fieldPath: string, errors: string[]): PluginParameter[] | undefined {
   if (value === undefined) return undefined
-  if (!Array.isArray(value)) return void errors.push(`${at}.parameters must be a list`)
+  if (!Array.isArray(value)) return void errors.push(`${fieldPath}.parameters must be a list`)
   if (value.length === 0)
-    return void errors.push(`Expected "${at}.parameters" to have non-empty parameter list.`)
+    return void errors.push(`Expected "${fieldPath}.parameters" to have non-empty parameter list.`)
   const keys = new Set<string>()
   let optional = false
   return value.flatMap((item: unknown, i) => {
@@ -79,13 +79,13 @@ function parseParameters(value: unknown, at: string, errors: string[]): PluginPa
       !isNonEmptyString(item.key) ||
       item.key.length > MAX_KEY_LENGTH
     ) {
-      errors.push(`${at}.parameters[${i}] needs a name and a key`)
+      errors.push(`${fieldPath}.parameters[${i}] needs a name and a key`)
       return []
     }
     const { name, key } = item
     if (keys.has(key))
       errors.push(
-        `Expected "${at}.parameters" to have unique keys, but got more than one parameter with key: "${key}"`,
+        `Expected "${fieldPath}.parameters" to have unique keys, but got more than one parameter with key: "${key}"`,
       )
     keys.add(key)
     if (item.optional === true) optional = true
@@ -101,11 +101,16 @@ function parseParameters(value: unknown, at: string, errors: string[]): PluginPa
   })
 }
 
-function parseMenu(value: unknown, at: string, errors: string[], depth = 0): PluginMenuItem[] | undefined {
+function parseMenuItems(
+  value: unknown,
+  fieldPath: string,
+  errors: string[],
+  depth = 0,
+): PluginMenuItem[] | undefined {
   if (value === undefined) return undefined
-  if (!Array.isArray(value) || depth > MAX_MENU_DEPTH) return void errors.push(`${at} must be a list`)
+  if (!Array.isArray(value) || depth > MAX_MENU_DEPTH) return void errors.push(`${fieldPath} must be a list`)
   return value.flatMap((item: unknown, i): PluginMenuItem[] => {
-    const here = `${at}[${i}]`
+    const here = `${fieldPath}[${i}]`
     const refuse = (reason: string) => {
       errors.push(`${here} ${reason}`)
       return []
@@ -115,7 +120,7 @@ function parseMenu(value: unknown, at: string, errors: string[], depth = 0): Plu
     const { name, command } = item
     if (!isNonEmptyString(name)) return refuse('needs a name')
     if (item.menu !== undefined)
-      return [{ name, menu: parseMenu(item.menu, `${here}.menu`, errors, depth + 1) ?? [] }]
+      return [{ name, menu: parseMenuItems(item.menu, `${here}.menu`, errors, depth + 1) ?? [] }]
     if (typeof command !== 'string' || command.length > MAX_KEY_LENGTH)
       return refuse('needs a command or a menu')
     const given = parseParameters(item.parameters, here, errors)
@@ -165,25 +170,25 @@ function parseUiFiles(value: unknown, errors: string[]): PluginManifest['ui'] {
   return void errors.push('ui must be a file, or files by name')
 }
 
-function parseTexts(value: unknown, field: string, errors: string[]): string[] | undefined {
+function parseStringList(value: unknown, field: string, errors: string[]): string[] | undefined {
   if (value === undefined) return undefined
   if (Array.isArray(value) && value.every(isNonEmptyString)) return value
   return void errors.push(`${field} must be a list of texts`)
 }
 
 /** Returns a list whose items must have all the named text fields. Otherwise adds an error. */
-function parseRecords<Item>(
+function parseRecordList<Item>(
   value: unknown,
   field: string,
-  names: string[],
+  requiredKeys: string[],
   errors: string[],
 ): Item[] | undefined {
   if (value === undefined) return undefined
   const good =
     Array.isArray(value) &&
-    value.every((item) => isObject(item) && names.every((name) => isNonEmptyString(item[name])))
+    value.every((item) => isObject(item) && requiredKeys.every((name) => isNonEmptyString(item[name])))
   if (good) return value as Item[]
-  return void errors.push(`${field} must be a list of {${names.join(', ')}}`)
+  return void errors.push(`${field} must be a list of {${requiredKeys.join(', ')}}`)
 }
 
 /**
@@ -201,7 +206,7 @@ export function parseManifest(raw: unknown, { development = false } = {}): Manif
   const { networkAccess: network, editorType, documentAccess } = raw
   if (network !== undefined && !isObject(network)) errors.push('networkAccess must be an object')
   const access = isObject(network) ? network : null
-  const editors = parseTexts(editorType, 'editorType', errors)
+  const editors = parseStringList(editorType, 'editorType', errors)
   const unknown = editors?.filter((each) => !EDITORS.includes(each)) ?? []
   if (unknown.length > 0) warnings.push(`Unknown editorType: ${unknown.join(', ')}`)
   if (!development && access?.devAllowedDomains !== undefined)
@@ -214,18 +219,18 @@ export function parseManifest(raw: unknown, { development = false } = {}): Manif
     main: raw.main,
     ui: parseUiFiles(raw.ui, errors),
     editorType: editors,
-    capabilities: parseTexts(raw.capabilities, 'capabilities', errors),
-    codegenLanguages: parseRecords(raw.codegenLanguages, 'codegenLanguages', ['label', 'value'], errors),
+    capabilities: parseStringList(raw.capabilities, 'capabilities', errors),
+    codegenLanguages: parseRecordList(raw.codegenLanguages, 'codegenLanguages', ['label', 'value'], errors),
     documentAccess: documentAccess === 'dynamic-page' ? documentAccess : undefined,
     networkAccess: access && {
       allowedDomains: parseDomains(access.allowedDomains, 'allowedDomains', errors),
       devAllowedDomains: parseDomains(access.devAllowedDomains, 'devAllowedDomains', errors),
       ...pickFieldsOfType(access, 'string', 'reasoning'),
     },
-    menu: parseMenu(raw.menu, 'menu', errors),
+    menu: parseMenuItems(raw.menu, 'menu', errors),
     parameters: parseParameters(raw.parameters, 'manifest', errors),
-    relaunchButtons: parseRecords(raw.relaunchButtons, 'relaunchButtons', ['command', 'name'], errors),
-    permissions: parseTexts(raw.permissions, 'permissions', errors),
+    relaunchButtons: parseRecordList(raw.relaunchButtons, 'relaunchButtons', ['command', 'name'], errors),
+    permissions: parseStringList(raw.permissions, 'permissions', errors),
   }
   if (errors.length > 0) return { errors }
   const given = Object.entries(manifest).filter(([, value]) => value != null)
@@ -244,7 +249,7 @@ export const reasonPluginCannotRun = (manifest: PluginManifest): string | null =
   supportedEditorsOf(manifest).length > 0 ? null : 'This plugin is made for another editor'
 
 /** Creates an id for a plugin in development from the path of its manifest. */
-export function createDevelopmentId(manifestPath: string): string {
+export function createDevelopmentPluginId(manifestPath: string): string {
   const hash = (start: number, factor: number) => {
     let value = start
     for (let i = 0; i < manifestPath.length; i++)

@@ -66,8 +66,8 @@ export const EMBEDDED_PACKAGE_PLACEHOLDER = '<!--preview-data-->'
 const MAX_PAGES = 1000
 const PAGE_ID_PATTERN = /^\d+:\d+$/
 
-export function parsePreviewOptions(given: unknown): PreviewOptions {
-  const { pageIds, inspect, export: exports, expiresInDays } = isObject(given) ? given : {}
+export function parsePreviewOptions(input: unknown): PreviewOptions {
+  const { pageIds, inspect, export: exports, expiresInDays } = isObject(input) ? input : {}
   const pages = Array.isArray(pageIds)
     ? pageIds
         .filter((id): id is string => typeof id === 'string' && PAGE_ID_PATTERN.test(id))

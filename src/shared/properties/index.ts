@@ -107,12 +107,12 @@ const PROPERTIES_BY_WEB_NAME: Readonly<Record<string, string>> = {
 }
 
 /** Suggests a property for an unknown name. */
-function suggestProperty(name: string, properties: PropertiesByName): string {
-  const writes = propertyNameOfField(name, properties)
-  if (writes) return ` (the document's ${name} is "${writes}")`
+function formatPropertySuggestion(unknownName: string, properties: PropertiesByName): string {
+  const writes = propertyNameOfField(unknownName, properties)
+  if (writes) return ` (the document's ${unknownName} is "${writes}")`
   const meant =
-    Object.keys(properties).find((each) => each.toLowerCase() === name.toLowerCase()) ??
-    (Object.hasOwn(PROPERTIES_BY_WEB_NAME, name) ? PROPERTIES_BY_WEB_NAME[name]! : '')
+    Object.keys(properties).find((each) => each.toLowerCase() === unknownName.toLowerCase()) ??
+    (Object.hasOwn(PROPERTIES_BY_WEB_NAME, unknownName) ? PROPERTIES_BY_WEB_NAME[unknownName]! : '')
   return findProperty(properties, meant) ? ` (did you mean "${meant}"?)` : ''
 }
 
@@ -130,7 +130,7 @@ export function propertiesToFields(
   const refuse = (property: string, reason: string) => converted.rejected.push({ property, reason })
   for (const name of Object.keys(spec))
     if (!findProperty(properties, name) && !skip?.has(name))
-      refuse(name, `unknown property${suggestProperty(name, properties)}`)
+      refuse(name, `unknown property${formatPropertySuggestion(name, properties)}`)
   // a style can have these values although it isn't a layer of the right type
   const isStyle = node.styleType !== undefined && node.styleType !== 'NONE'
   for (const [name, property] of Object.entries(properties)) {

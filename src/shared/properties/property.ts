@@ -75,25 +75,25 @@ const createFieldProperty = <Value>(
   name: Field,
   none: Value,
   check: (value: unknown) => Value,
-  on?: CheckApplicability,
+  checkApplicability?: CheckApplicability,
   schema?: object,
 ): LayerProperty => ({
   fields: [name, ...defaultValueFieldOf(name)],
   read: (node) => valueOrDefault(node, name) ?? none,
   write: (value) => ({ [name]: check(value) }),
   ...(schema && { schema }),
-  ...(on && { on }),
+  ...(checkApplicability && { on: checkApplicability }),
 })
 
 export const numberProperty = (
   name: Field,
   range: readonly [min?: number, max?: number] = [],
-  on?: CheckApplicability,
-) => createFieldProperty(name, 0, (value) => requireNumber(value, ...range), on)
-export const booleanProperty = (name: Field, on?: CheckApplicability) =>
-  createFieldProperty(name, false, requireBoolean, on, BOOLEAN_SCHEMA)
-export const textProperty = (name: Field, on?: CheckApplicability) =>
-  createFieldProperty(name, '', requireString, on, STRING_SCHEMA)
+  checkApplicability?: CheckApplicability,
+) => createFieldProperty(name, 0, (value) => requireNumber(value, ...range), checkApplicability)
+export const booleanProperty = (name: Field, checkApplicability?: CheckApplicability) =>
+  createFieldProperty(name, false, requireBoolean, checkApplicability, BOOLEAN_SCHEMA)
+export const textProperty = (name: Field, checkApplicability?: CheckApplicability) =>
+  createFieldProperty(name, '', requireString, checkApplicability, STRING_SCHEMA)
 /**
  * Creates a property with a fixed set of values. The first one is used if neither the layer nor the document's defaults
  * contain one.
@@ -101,7 +101,10 @@ export const textProperty = (name: Field, on?: CheckApplicability) =>
 export const enumProperty = <Name extends string>(
   name: Field,
   names: readonly [Name, ...Name[]],
-  on?: CheckApplicability,
-) => createFieldProperty(name, names[0], (value) => requireOneOf(value, names), on, { enum: names })
+  checkApplicability?: CheckApplicability,
+) =>
+  createFieldProperty(name, names[0], (value) => requireOneOf(value, names), checkApplicability, {
+    enum: names,
+  })
 
 export { requireBoolean, requireString }

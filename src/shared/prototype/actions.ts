@@ -80,7 +80,7 @@ const closingMenuEntries = ({ video }: ActionChoices): ActionChoice[] => [
 ]
 
 /** Returns the menu for changing the kind of an existing action. */
-export const actionKindMenu = (choices: ActionChoices): ActionChoice[] => [
+export const actionKindMenuEntries = (choices: ActionChoices): ActionChoice[] => [
   actionMenuEntry('NONE'),
   '-',
   actionMenuEntry('NAVIGATE'),
@@ -98,7 +98,7 @@ export const actionKindMenu = (choices: ActionChoices): ActionChoice[] => [
 ]
 
 /** Returns the menu for adding an action to an interaction. */
-export const newActionMenu = (choices: ActionChoices): ActionChoice[] => [
+export const addActionMenuEntries = (choices: ActionChoices): ActionChoice[] => [
   actionMenuEntry('NAVIGATE'),
   ...(choices.changeTo ? [actionMenuEntry('CHANGE_TO')] : []),
   ...(['BACK', 'SCROLL_TO', 'URL'] as const).map(actionMenuEntry),

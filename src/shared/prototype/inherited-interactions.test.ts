@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { InteractionType, PrototypeInteraction } from '../schema/index.ts'
 import {
-  interactionOverrides,
+  createInteractionOverrides,
   mergeInheritedInteractions,
   replacesInheritedInteraction,
 } from './inherited-interactions.ts'
@@ -39,14 +39,16 @@ test("an instance's interaction replaces another one with the same trigger, but 
 
 test('stores only differences, and restores inherited interactions that are no longer replaced', () => {
   const theirs = [hover, click]
-  const added = interactionOverrides(theirs, undefined, [hover, own])
+  const added = createInteractionOverrides(theirs, undefined, [hover, own])
   // The user saw the component's click interaction and deleted it.
   expect(added).toEqual([own, { ...click, isDeleted: true }])
-  expect(interactionOverrides(theirs, undefined, theirs)).toBeUndefined()
-  const mine = interactionOverrides(theirs, undefined, [...theirs, own])
+  expect(createInteractionOverrides(theirs, undefined, theirs)).toBeUndefined()
+  const mine = createInteractionOverrides(theirs, undefined, [...theirs, own])
   expect(mine).toEqual([own])
   const shown = mergeInheritedInteractions(theirs, mine)
   expect(shown).toEqual([hover, own])
   // Without the instance's own click interaction, the component's one applies again.
-  expect(mergeInheritedInteractions(theirs, interactionOverrides(shown, mine, [hover]))).toContainEqual(click)
+  expect(mergeInheritedInteractions(theirs, createInteractionOverrides(shown, mine, [hover]))).toContainEqual(
+    click,
+  )
 })

@@ -1,4 +1,4 @@
-import { sameValue } from '../document/index.ts'
+import { deepEqual } from '../document/index.ts'
 import {
   type EnginePrototypeInteraction,
   type GUID,
@@ -6,11 +6,11 @@ import {
   guidKey,
   type PrototypeInteraction,
 } from '../schema/index.ts'
-import { currentTriggerType } from './triggers.ts'
+import { normalizeTriggerType } from './triggers.ts'
 
 /** Interactions that an instance inherits from its component, combined with the instance's own changes. */
 
-type List = readonly PrototypeInteraction[] | undefined
+type InteractionList = readonly PrototypeInteraction[] | undefined
 /** An interaction as stored in documents, or as returned by the engine. */
 type Interaction = PrototypeInteraction | EnginePrototypeInteraction
 
@@ -18,21 +18,24 @@ const idOf = ({ id }: { id?: GUID | GuidText }) => (typeof id === 'object' ? gui
 
 /** Whether two interactions have the same trigger, so that one user action would start both. */
 const haveSameTrigger = ({ event: a }: Interaction, { event: b }: Interaction) =>
-  currentTriggerType(a) === currentTriggerType(b) &&
-  sameValue(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
+  normalizeTriggerType(a) === normalizeTriggerType(b) &&
+  deepEqual(a?.keyTrigger?.keyCodes, b?.keyTrigger?.keyCodes) &&
   a?.mediaHitTime === b?.mediaHitTime
 
-export const isSameInteraction = (a: Interaction, b: Interaction): boolean =>
+export const areInteractionsEqual = (a: Interaction, b: Interaction): boolean =>
   idOf(a) === idOf(b) &&
   !a.isDeleted === !b.isDeleted &&
-  sameValue(a.event, b.event) &&
-  sameValue(a.actions, b.actions)
+  deepEqual(a.event, b.event) &&
+  deepEqual(a.actions, b.actions)
 
 /**
  * Returns the component's interactions with the instance's changes applied. An interaction of the instance replaces one
  * with the same id, or one with the same trigger.
  */
-export function mergeInheritedInteractions(inherited: List, own: List): PrototypeInteraction[] {
+export function mergeInheritedInteractions(
+  inherited: InteractionList,
+  own: InteractionList,
+): PrototypeInteraction[] {
   // In older documents, an empty list means that the instance has no interactions at all.
   if (own?.length === 0) return []
   const known = new Map((own ?? []).map((each) => [idOf(each), each]))
@@ -53,25 +56,25 @@ export function mergeInheritedInteractions(inherited: List, own: List): Prototyp
 
 /** Whether an instance's own interaction disables one of its component's, because both have the same trigger. */
 export const replacesInheritedInteraction = (inherited: readonly Interaction[], own: Interaction): boolean =>
-  !inherited.some((each) => isSameInteraction(each, own)) &&
+  !inherited.some((each) => areInteractionsEqual(each, own)) &&
   inherited.some((each) => !each.isDeleted && idOf(each) !== idOf(own) && haveSameTrigger(each, own))
 
 /**
  * Returns what an instance has to store after a user turned the list `shown` into `edited`: the interactions that were
  * changed or added, and the removed ones marked as deleted. Returns undefined if nothing differs from the component.
  */
-export function interactionOverrides(
-  shown: List,
-  own: List,
-  edited: List,
+export function createInteractionOverrides(
+  displayed: InteractionList,
+  own: InteractionList,
+  edited: InteractionList,
 ): PrototypeInteraction[] | undefined {
   const mine = new Set((own ?? []).map(idOf))
-  const inherited = (shown ?? []).filter((each) => !mine.has(idOf(each)))
+  const inherited = (displayed ?? []).filter((each) => !mine.has(idOf(each)))
   const left = new Set((edited ?? []).map(idOf))
   const changed = (edited ?? []).filter(
-    (each) => !inherited.some((theirs) => isSameInteraction(theirs, each)),
+    (each) => !inherited.some((theirs) => areInteractionsEqual(theirs, each)),
   )
-  const lost = (shown ?? []).filter((each) => !left.has(idOf(each)))
+  const lost = (displayed ?? []).filter((each) => !left.has(idOf(each)))
   const list = [...changed, ...lost.map((each) => ({ ...each, isDeleted: true }))]
   return list.length ? list : undefined
 }

@@ -29,7 +29,7 @@ export const liveInteractions = <I extends { isDeleted?: boolean }>(list: Maybe<
  * Returns the list to store after a layer's live interactions changed: the live ones, then those marked as deleted.
  * Null if the list is empty.
  */
-export function withLiveInteractions<I extends { isDeleted?: boolean }>(
+export function replaceLiveInteractions<I extends { isDeleted?: boolean }>(
   stored: Maybe<I>,
   live: readonly I[],
 ): I[] | null {
@@ -47,7 +47,7 @@ export const indexOfInteraction = (
 ): number =>
   id ? live.findIndex((each) => (typeof each.id === 'object' ? guidKey(each.id) : each.id) === id) : index
 
-export const newInteraction = (id: GuidText): EnginePrototypeInteraction => ({
+export const createDefaultInteraction = (id: GuidText): EnginePrototypeInteraction => ({
   id,
   stateManagementVersion: 1,
   event: { interactionType: 'ON_CLICK' },
@@ -87,10 +87,10 @@ export function triggerShortLabel({ event }: EnginePrototypeInteraction): string
 }
 
 /** Returns the values in a variant's name: "Large, Hover" for "Size=Large, State=Hover". */
-export const variantValuesText = (name: string): string =>
-  parseVariantName(name)
+export const variantValuesLabel = (variantName: string): string =>
+  parseVariantName(variantName)
     ?.map(([, value]) => value)
-    .join(', ') ?? name
+    .join(', ') ?? variantName
 
 export interface InteractionSummary {
   trigger: string
@@ -115,7 +115,7 @@ export function summarizeInteraction(
     if (first && takesDestination(kind)) {
       const name = first.transitionNodeID ? nameOf(first.transitionNodeID) : null
       if (name === null) return 'None'
-      return kind === 'CHANGE_TO' ? variantValuesText(name) : name
+      return kind === 'CHANGE_TO' ? variantValuesLabel(name) : name
     }
     if (kind === 'URL') return first?.connectionURL?.replace(/^[a-z][a-z\d+.-]*:\/\//i, '') || 'None'
     return first && isVideoAction(kind) ? videoActionLabel(first) : actionLabel(kind)

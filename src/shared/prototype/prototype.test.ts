@@ -1,35 +1,35 @@
 import { expect, test } from 'vitest'
-import { exportDeviceId } from '../interchange/export-devices.ts'
+import { convertDeviceIdForExport } from '../interchange/export-devices.ts'
 import { springSettlingTime } from '../motion/easing-curves.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction, InteractionType } from '../schema/index.ts'
 import {
   type ActionKind,
   actionKind,
-  actionKindMenu,
+  actionKindMenuEntries,
+  addActionMenuEntries,
   createActionOfKind,
-  newActionMenu,
   videoActionLabel,
 } from './actions.ts'
 import { DEVICE_MODELS, deviceScreenSize, findDevicePreset } from './devices.ts'
 import {
   nextFlowName,
+  replaceLiveInteractions,
   summarizeInteraction,
   triggerShortLabel,
-  withLiveInteractions,
 } from './interactions.ts'
 import { keyCodesOfPress, keyTriggerLabel } from './key-triggers.ts'
-import { isScreen, scaleOrder } from './screens.ts'
+import { isScreen, orderPresentationScales } from './screens.ts'
 import {
   changeSpringDuration,
   easeTransitionProgress,
   easingForCurveEditor,
   easingFunctionFromCurveEditor,
-  springOf,
+  springParametersOf,
   springSettleTime,
 } from './transition-easing.ts'
-import { animationAndDirectionOf, listAnimations, transitionTypeOf } from './transitions.ts'
-import { changeTrigger, triggerKey, triggerMenu, unavailableTriggers } from './triggers.ts'
-import { formatMediaTime, parseVideoTime } from './video-time.ts'
+import { animationAndDirectionOf, listAnimationChoices, transitionTypeOf } from './transitions.ts'
+import { changeTriggerType, triggerConflictKey, triggerMenuEntries, unavailableTriggers } from './triggers.ts'
+import { formatMediaTime, parseMediaTime } from './video-time.ts'
 
 const on = (
   interactionType: InteractionType,
@@ -51,15 +51,17 @@ test('disables triggers that would fire together with another one of the layer',
   expect([...without(on('ON_HOVER'))]).toEqual([])
 
   const keys = { keyTrigger: { keyCodes: [75, 16] } }
-  expect(triggerKey(on('ON_KEY_DOWN', keys).event)).toBe('ON_KEY_DOWN:KEYBOARD:16,75')
-  expect(triggerKey({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0 })).toBe('AFTER_TIMEOUT:0.8')
+  expect(triggerConflictKey(on('ON_KEY_DOWN', keys).event)).toBe('ON_KEY_DOWN:KEYBOARD:16,75')
+  expect(triggerConflictKey({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0 })).toBe(
+    'AFTER_TIMEOUT:0.8',
+  )
 })
 
 test("disables triggers that don't suit the interaction's actions", () => {
   const allowed = (...actions: EnginePrototypeAction[]) => {
     const interaction = on('AFTER_TIMEOUT', {}, actions)
     const off = unavailableTriggers(interaction, [interaction])
-    return values(triggerMenu(true, off).filter((entry) => entry !== '-' && !entry.disabled))
+    return values(triggerMenuEntries(true, off).filter((entry) => entry !== '-' && !entry.disabled))
   }
   const link: EnginePrototypeAction = { connectionType: 'URL' }
   const inBranch = { connectionType: 'CONDITIONAL', conditionalActions: [{}, { actions: [link] }] } as const
@@ -72,21 +74,21 @@ test("disables triggers that don't suit the interaction's actions", () => {
 
 test('changing the trigger keeps only the settings that both triggers have', () => {
   const enter = on('MOUSE_IN', { interactionDuration: 0.5 }, [{ connectionType: 'BACK' }])
-  const leave = changeTrigger(enter, 'MOUSE_LEAVE')
+  const leave = changeTriggerType(enter, 'MOUSE_LEAVE')
   expect(leave).toEqual({
     event: { interactionType: 'MOUSE_LEAVE', interactionMaintained: true, interactionDuration: 0.5 },
     actions: enter.actions,
   })
-  expect(changeTrigger(leave, 'AFTER_TIMEOUT').event).toEqual({
+  expect(changeTriggerType(leave, 'AFTER_TIMEOUT').event).toEqual({
     interactionType: 'AFTER_TIMEOUT',
     transitionTimeout: 0.8,
   })
   const key = on('ON_KEY_DOWN', { keyTrigger: { keyCodes: [65] } })
-  expect(changeTrigger(key, 'ON_MEDIA_HIT').event).toEqual({
+  expect(changeTriggerType(key, 'ON_MEDIA_HIT').event).toEqual({
     interactionType: 'ON_MEDIA_HIT',
     mediaHitTime: 0,
   })
-  expect(changeTrigger(key, 'ON_KEY_DOWN')).toEqual(key)
+  expect(changeTriggerType(key, 'ON_KEY_DOWN')).toEqual(key)
 })
 
 test('changing the kind of an action keeps the destination and transition if both kinds have them', () => {
@@ -119,12 +121,12 @@ test('changing the kind of an action keeps the destination and transition if bot
   expect(createActionOfKind('NAVIGATE', play)).not.toHaveProperty('transitionNodeID')
 
   const choices = { changeTo: true, conditional: true, video: true }
-  for (const entry of actionKindMenu(choices))
+  for (const entry of actionKindMenuEntries(choices))
     if (entry !== '-' && !entry.disabled) {
       const kind = entry.value as ActionKind
       expect(actionKind(createActionOfKind(kind, push))).toBe(kind)
     }
-  expect(values(newActionMenu({ changeTo: false, conditional: false, video: false }))).toBe(
+  expect(values(addActionMenuEntries({ changeTo: false, conditional: false, video: false }))).toBe(
     'NAVIGATE BACK SCROLL_TO URL - OVERLAY SWAP CLOSE - SET_VARIABLE SET_VARIABLE_MODE - ANIMATION_PLAY ANIMATION_PLAYHEAD',
   )
 })
@@ -134,17 +136,17 @@ test('converts transitions to an animation with a direction, and back', () => {
   expect(animationAndDirectionOf('MOVE_OUT_TO_TOP')).toEqual({ animation: 'MOVE_OUT', direction: 'DOWN' })
   expect(animationAndDirectionOf('MAGIC_MOVE').animation).toBe('SMART_ANIMATE')
   expect(animationAndDirectionOf(undefined)).toEqual({ animation: 'INSTANT', direction: 'LEFT' })
-  for (const { value } of listAnimations('NAVIGATE', 'ON_CLICK'))
+  for (const { value } of listAnimationChoices('NAVIGATE', 'ON_CLICK'))
     for (const direction of ['LEFT', 'RIGHT', 'UP', 'DOWN'] as const)
       expect(animationAndDirectionOf(transitionTypeOf(value, direction)).animation).toBe(value)
-  const allowed = listAnimations('SWAP', 'DRAG').filter(({ disabled }) => !disabled)
+  const allowed = listAnimationChoices('SWAP', 'DRAG').filter(({ disabled }) => !disabled)
   expect(values(allowed)).toBe('SMART_ANIMATE MOVE_IN')
 })
 
 test('springs keep their damping ratio when their duration changes', () => {
-  expect(springOf('SPRING', [1, 500, 5])).toEqual([1, 100, 15])
-  expect(springOf('CUSTOM_SPRING', [1, 0, 10])).toEqual([1, 100, 10])
-  expect(springOf('SPRING_PRESET_TWO')).toEqual([1, 600, 15])
+  expect(springParametersOf('SPRING', [1, 500, 5])).toEqual([1, 100, 15])
+  expect(springParametersOf('CUSTOM_SPRING', [1, 0, 10])).toEqual([1, 100, 10])
+  expect(springParametersOf('SPRING_PRESET_TWO')).toEqual([1, 600, 15])
   expect(changeSpringDuration([1, 100, 15], 0.5)).toEqual([1, 256, 24])
   const [, stiffness, damping] = changeSpringDuration([1, 100, 15], 0.7)
   expect([stiffness, damping]).toEqual([expect.closeTo(130.6449, 6), expect.closeTo(17.145, 6)])
@@ -210,19 +212,23 @@ test('keeps deleted interactions after the live ones', () => {
     { id: '1:2', isDeleted: true },
     { id: '1:3', isDeleted: false },
   ] as const
-  expect(withLiveInteractions<EnginePrototypeInteraction>([one, gone], [two, one])).toEqual([two, one, gone])
-  expect(withLiveInteractions<EnginePrototypeInteraction>([one], [])).toBeNull()
+  expect(replaceLiveInteractions<EnginePrototypeInteraction>([one, gone], [two, one])).toEqual([
+    two,
+    one,
+    gone,
+  ])
+  expect(replaceLiveInteractions<EnginePrototypeInteraction>([one], [])).toBeNull()
   expect(nextFlowName(['Flow 1', 'Checkout', 'Flow 2'])).toBe('Flow 3')
 })
 
 test('parses formatted video times', () => {
   for (const seconds of [0, 7, 61.5, 59.996, 754, 0.25]) {
     const text = formatMediaTime(seconds)
-    expect(parseVideoTime(text)).toBeCloseTo(seconds, 1)
+    expect(parseMediaTime(text)).toBeCloseTo(seconds, 1)
   }
   expect(formatMediaTime(59.996)).toBe('1:00')
-  expect([' 1:02:03 ', '1,5', '.5'].map(parseVideoTime)).toEqual([3723, 1.5, 0.5])
-  expect(['', '1:', 'soon', '-3', '1:2:3:4'].map(parseVideoTime)).toEqual([null, null, null, null, null])
+  expect([' 1:02:03 ', '1,5', '.5'].map(parseMediaTime)).toEqual([3723, 1.5, 0.5])
+  expect(['', '1:', 'soon', '-3', '1:2:3:4'].map(parseMediaTime)).toEqual([null, null, null, null, null])
 })
 
 test('finds devices by the longest matching id', () => {
@@ -234,7 +240,7 @@ test('finds devices by the longest matching id', () => {
   expect([found(''), found('IPHONE_16_GOLD')]).toEqual([null, null])
   // Exports name a device in its default colour like the device without a colour.
   for (const [id, [model]] of Object.entries(DEVICE_MODELS))
-    expect(exportDeviceId(`${id}_${model![0]}`), id).toBe(exportDeviceId(id))
+    expect(convertDeviceIdForExport(`${id}_${model![0]}`), id).toBe(convertDeviceIdForExport(id))
 
   const turned = { type: 'PRESET', presetIdentifier: 'IPHONE_16', rotation: 'CCW_90' } as const
   expect(deviceScreenSize(turned)).toEqual({ x: 852, y: 393 })
@@ -250,6 +256,8 @@ test('screens are frames and components directly on the page or in a section', (
     [{ type: 'TEXT' }, 'CANVAS'],
   ] as const)
     expect(isScreen(layer, parent)).toBe(false)
-  expect(scaleOrder({ scaleOrder: ['FILL'], device: true, firstFrameWidth: 1440 })[0]).toBe('ACTUAL')
-  expect(scaleOrder({ scaleOrder: ['FILL'] })).toEqual(['FILL'])
+  expect(orderPresentationScales({ scaleOrder: ['FILL'], device: true, firstFrameWidth: 1440 })[0]).toBe(
+    'ACTUAL',
+  )
+  expect(orderPresentationScales({ scaleOrder: ['FILL'] })).toEqual(['FILL'])
 })

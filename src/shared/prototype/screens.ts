@@ -12,7 +12,7 @@ export const isScreen = (layer: LayerKind, parentType: string | null | undefined
 
 export type PresentationScale = 'ACTUAL' | 'FIT' | 'FIT_WIDTH' | 'FILL' | 'RESPONSIVE'
 
-interface Shown {
+interface PresentationContext {
   /** A fixed order of the player's scales, which takes precedence unless a device is shown. */
   scaleOrder?: readonly PresentationScale[]
   /** Whether the prototype is shown inside a device. */
@@ -26,13 +26,13 @@ interface Shown {
 const PAGE_WIDTH = 1024
 
 /** Returns the scales in the order in which the player offers them. The first one is the default. */
-export function scaleOrder({
+export function orderPresentationScales({
   scaleOrder,
   device,
   deviceType,
   allWide,
   firstFrameWidth = 0,
-}: Shown): readonly PresentationScale[] {
+}: PresentationContext): readonly PresentationScale[] {
   if (scaleOrder?.length && !device) return scaleOrder
   if (deviceType === 'PRESENTATION' || allWide) return ['FILL', 'ACTUAL', 'FIT', 'FIT_WIDTH', 'RESPONSIVE']
   if (deviceType === 'CUSTOM') return ['FIT', 'FILL', 'ACTUAL', 'RESPONSIVE', 'FIT_WIDTH']

@@ -32,8 +32,8 @@ const springFromParameters = ([mass, stiffness, damping]: SpringParameters): Spr
 
 export const isSpringType = (type: EasingType | undefined): boolean => isSpringEasing(easingTypeOf(type))
 
-export function springOf(type: EasingType, numbers: Numbers = []): SpringParameters {
-  const [mass, stiffness, damping] = numbers as SpringParameters
+export function springParametersOf(type: EasingType, easingFunction: Numbers = []): SpringParameters {
+  const [mass, stiffness, damping] = easingFunction as SpringParameters
   const swings =
     mass > 0 && stiffness > 0 && damping >= 0 && [mass, stiffness, damping].every(Number.isFinite)
   if (type !== 'SPRING' && swings) return [mass, stiffness, damping]
@@ -64,24 +64,24 @@ export function changeSpringDuration(spring: SpringParameters, seconds: number):
 }
 
 /** Returns the curve to show in the curve editor. Null for preset easings, which have no numbers of their own. */
-export function easingForCurveEditor(type: EasingType, numbers: Numbers = []): Easing | null {
+export function easingForCurveEditor(type: EasingType, easingFunction: Numbers = []): Easing | null {
   if (type === 'CUSTOM_CUBIC') {
-    const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = numbers
+    const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
     return { type: 'CUSTOM_CUBIC_BEZIER', easingFunctionCubicBezier: { x1, y1, x2, y2 } }
   }
   if (type !== 'CUSTOM_SPRING') return null
-  const bounce = clamp(0, 1 - dampingRatio(springOf(type, numbers)), 1)
+  const bounce = clamp(0, 1 - dampingRatio(springParametersOf(type, easingFunction)), 1)
   return { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce } }
 }
 
 /** Converts the curve editor's result to the numbers to store. A spring keeps its mass and stiffness. */
-export function easingFunctionFromCurveEditor(curve: Easing, current: Numbers = []): number[] {
+export function easingFunctionFromCurveEditor(curve: Easing, currentFunction: Numbers = []): number[] {
   const bezier = curve.easingFunctionCubicBezier
   if (curve.type === 'CUSTOM_CUBIC_BEZIER' && bezier) return [bezier.x1, bezier.y1, bezier.x2, bezier.y2]
-  const [mass, stiffness] = springOf('CUSTOM_SPRING', current)
+  const [mass, stiffness] = springParametersOf('CUSTOM_SPRING', currentFunction)
   const ratio = Math.max(SMALLEST_RATIO, 1 - (curve.easingFunctionSpring?.bounce ?? 0))
   const damping = Math.round(ratio * 2 * Math.sqrt(stiffness * mass) * 100) / 100
-  return [mass, stiffness, clamp(0.01, damping, 1000), ...current.slice(3)]
+  return [mass, stiffness, clamp(0.01, damping, 1000), ...currentFunction.slice(3)]
 }
 
 /**
@@ -93,7 +93,10 @@ export function easeTransitionProgress(
   progress: number,
 ): number {
   if (easingType && isSpringType(easingType))
-    return springPositionAtProgress(springFromParameters(springOf(easingType, easingFunction)), progress)
+    return springPositionAtProgress(
+      springFromParameters(springParametersOf(easingType, easingFunction)),
+      progress,
+    )
   if (easingType === 'CUSTOM_CUBIC') {
     const [x1 = 0, y1 = 0, x2 = 0.58, y2 = 1] = easingFunction
     return evaluateCubicBezier([x1, y1, x2, y2], progress)

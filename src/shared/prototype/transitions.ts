@@ -76,7 +76,7 @@ export interface AnimationChoice {
 }
 
 /** Returns all animations. Those that the action or trigger doesn't support are disabled. */
-export const listAnimations = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
+export const listAnimationChoices = (actionKind: ActionKind, trigger: InteractionType): AnimationChoice[] =>
   ANIMATIONS.map((choice) => {
     const { value } = choice
     // While dragging, the animation has to follow the pointer. These two don't move anything.

@@ -32,15 +32,15 @@ const POINTER = ['ON_CLICK', 'ON_DOUBLE_CLICK', 'DRAG', 'ON_HOVER', 'ON_PRESS', 
 const MOUSE = ['MOUSE_ENTER', 'MOUSE_LEAVE', 'MOUSE_DOWN', 'MOUSE_UP'] as const
 const MEDIA = ['ON_MEDIA_HIT', 'ON_MEDIA_END'] as const
 
-export function triggerMenu(
+export function triggerMenuEntries(
   hasVideo: boolean,
-  disabled: ReadonlySet<InteractionType> = new Set(),
+  disabledTypes: ReadonlySet<InteractionType> = new Set(),
 ): MenuChoice<InteractionType>[] {
   const entry = (value: InteractionType): MenuChoice<InteractionType> => ({
     value,
     label: triggerLabel(value),
     icon: triggerIcon(value),
-    ...(disabled.has(value) && { disabled: true }),
+    ...(disabledTypes.has(value) && { disabled: true }),
   })
   return [
     ...[{ value: 'NONE', label: triggerLabel('NONE'), icon: triggerIcon('NONE') } as const, '-' as const],
@@ -54,7 +54,7 @@ export function triggerMenu(
  * Returns the trigger's type. Types from older documents are converted to their current equivalent, and a missing type
  * means a click.
  */
-export function currentTriggerType(
+export function normalizeTriggerType(
   event: { interactionType?: InteractionType } | undefined,
 ): InteractionType {
   const type = event?.interactionType ?? 'ON_CLICK'
@@ -63,7 +63,7 @@ export function currentTriggerType(
 }
 
 export const isMouseTrigger = (type: InteractionType): boolean =>
-  (MOUSE as readonly string[]).includes(currentTriggerType({ interactionType: type }))
+  (MOUSE as readonly string[]).includes(normalizeTriggerType({ interactionType: type }))
 
 /** Returns the delay in seconds between the mouse event and the interaction. */
 export const mouseDelayOf = (event: { interactionDuration?: number } | undefined): number =>
@@ -82,8 +82,8 @@ export const delaySeconds = (event: { transitionTimeout?: number } | undefined):
  * Returns a text that identifies when a trigger fires. Two triggers of a layer with the same text would fire at the
  * same time.
  */
-export function triggerKey(event: EnginePrototypeEvent | undefined): string {
-  const type = currentTriggerType(event)
+export function triggerConflictKey(event: EnginePrototypeEvent | undefined): string {
+  const type = normalizeTriggerType(event)
   if (isMouseTrigger(type)) return `${type}:${mouseDelayOf(event) > 0}`
   if (type === 'AFTER_TIMEOUT') return `${type}:${delaySeconds(event)}`
   if (type !== 'ON_KEY_DOWN') return type
@@ -106,13 +106,13 @@ export function unavailableTriggers(
 ): Set<InteractionType> {
   const { id, event } = interaction
   const others = liveInteractions.filter((other) => other !== interaction && (!id || other.id !== id))
-  const taken = new Set(others.map((other) => triggerKey(other.event)))
+  const taken = new Set(others.map((other) => triggerConflictKey(other.event)))
   const actions = interaction.actions ?? []
   const kinds = new Set(flattenActions(actions).map(({ connectionType }) => connectionType))
   const disabled = new Set(
     CANDIDATES.filter(
       (type) =>
-        (!REPEATABLE.has(type) && taken.has(triggerKey({ ...event, interactionType: type }))) ||
+        (!REPEATABLE.has(type) && taken.has(triggerConflictKey({ ...event, interactionType: type }))) ||
         (kinds.has('URL') && !OPENS_PAGES.has(type)),
     ),
   )
@@ -126,13 +126,13 @@ export function unavailableTriggers(
 }
 
 /** Changes the trigger of an interaction. Settings that only the old trigger uses are removed. */
-export function changeTrigger(
+export function changeTriggerType(
   interaction: EnginePrototypeInteraction,
   type: InteractionType,
 ): EnginePrototypeInteraction {
   const old = interaction.event ?? {}
   const { transitionTimeout: _, transitionTimeoutVar, keyTrigger, mediaHitTime, ...rest } = old
-  const delay = isMouseTrigger(type) && isMouseTrigger(currentTriggerType(old)) ? mouseDelayOf(old) : 0
+  const delay = isMouseTrigger(type) && isMouseTrigger(normalizeTriggerType(old)) ? mouseDelayOf(old) : 0
   const event = setMouseDelay({ ...rest, interactionType: type }, delay)
   if (type === 'AFTER_TIMEOUT') {
     event.transitionTimeout = delaySeconds(old)

@@ -13,7 +13,7 @@ export function formatMediaTime(seconds: number): string {
 }
 
 /** Parses "7", "1.5", "1:30" or "1:02:03.5" into seconds. Returns null for any other text. */
-export function parseVideoTime(text: string): number | null {
+export function parseMediaTime(text: string): number | null {
   const clean = text.trim().replace(',', '.')
   if (!/^(?:\d+:){0,2}(?:\d+(?:\.\d*)?|\.\d+)$/.test(clean)) return null
   return clean.split(':').reduce((sum, part) => sum * 60 + Number(part), 0)

@@ -3,9 +3,9 @@ import type { ByteBuffer } from './buffer.ts'
 import type { GUID, Message, NodeChange } from './types.generated.ts'
 
 /** Returns an enumeration's names as an array indexed by their numbers. Unused numbers are undefined. */
-export function namesOf<Name extends string>(table: object): (Name | undefined)[] {
+export function namesOf<Name extends string>(enumTable: object): (Name | undefined)[] {
   const names: (Name | undefined)[] = []
-  for (const [name, number] of Object.entries(table))
+  for (const [name, number] of Object.entries(enumTable))
     if (typeof number === 'number') names[number] = name as Name
   return names
 }
@@ -34,11 +34,11 @@ export class FieldPlaces {
    * Returns a field's position, or -1 if the record type doesn't have it. `last` is the position of the previous field,
    * or -1 for the first one.
    */
-  of(name: string, last: number): number {
-    if (this.nextName[last + 1] === name) return this.nextPlace[last + 1]
+  of(name: string, previousPlace: number): number {
+    if (this.nextName[previousPlace + 1] === name) return this.nextPlace[previousPlace + 1]
     const place = this.places.get(name) ?? -1
-    this.nextName[last + 1] = name
-    this.nextPlace[last + 1] = place
+    this.nextName[previousPlace + 1] = name
+    this.nextPlace[previousPlace + 1] = place
     return place
   }
 }
@@ -68,14 +68,14 @@ export const emptyList = <T>(count: number): T[] => (count <= MAX_PREALLOCATED_L
 type FieldWriter = (b: ByteBuffer, place: number, value: unknown) => void
 
 /** Encodes a record whose fields were set in another order than declared. */
-export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, write: FieldWriter) {
+export function writeSorted(b: ByteBuffer, record: object, places: FieldPlaces, writeField: FieldWriter) {
   const values = record as Record<string, unknown>
   const fields: [place: number, value: unknown][] = []
   for (const name in values) {
     const place = places.of(name, -1)
     if (place >= 0 && values[name] != null) fields.push([place, values[name]])
   }
-  for (const [place, value] of fields.sort((x, y) => x[0] - y[0])) write(b, place, value)
+  for (const [place, value] of fields.sort((x, y) => x[0] - y[0])) writeField(b, place, value)
 }
 
 /**
@@ -99,9 +99,9 @@ const WATCHED = 16
  * Returns a constructor of plain objects with reserved space for the fields that `fields` sets. The function must only
  * set them if its argument is true.
  */
-export function plainObjects(fields: (this: Record<string, number>, fill: boolean) => void) {
-  fields.prototype = Object.prototype
-  const type = fields as unknown as new (fill: boolean) => object
+export function plainObjects(setFields: (this: Record<string, number>, fill: boolean) => void) {
+  setFields.prototype = Object.prototype
+  const type = setFields as unknown as new (fill: boolean) => object
   for (let i = 0; i < WATCHED; i++) holdAnyNumber(new type(true))
   return type
 }

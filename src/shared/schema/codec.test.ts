@@ -217,7 +217,7 @@ function catchError(run: () => unknown): unknown {
 it('the sample document contains every type of record', () => {
   const used = new Set<string>()
   const sample = JSON.stringify(generateEveryRecord(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
-  for (const name of MODEL.reachableDefinitions('Message')) {
+  for (const name of MODEL.reachableDefinitionNames('Message')) {
     const { kind, fields } = MODEL.definition(name)
     if (kind !== 'ENUM') for (const field of fields) if (!sample.includes(`"${field.name}"`)) used.add(name)
   }

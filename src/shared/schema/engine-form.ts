@@ -31,21 +31,21 @@ export function toEngineValue(model: SchemaModel, type: string, isArray: boolean
   if (typeof value === 'bigint') return Number(value)
   if (NATIVE_TYPES.has(type)) return value
   if (type === 'GUID') return guidKey(value as GUID)
-  if (isAlikeInBothForms(model, type)) return value
+  if (isSameInEngineForm(model, type)) return value
   return convertRecord(toEngineValue, model, type, value)
 }
 
 const alike = new WeakMap<SchemaModel, Map<string, boolean>>()
 
 /** Whether values of a type look the same in both forms, so that they can be used without conversion. */
-function isAlikeInBothForms(model: SchemaModel, type: string): boolean {
+function isSameInEngineForm(model: SchemaModel, type: string): boolean {
   let answers = alike.get(model)
   if (!answers) alike.set(model, (answers = new Map()))
   let answer = answers.get(type)
   if (answer === undefined) {
     const differs = (field: ModelField) =>
       field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray)
-    const reached = [...model.reachableDefinitions(type)]
+    const reached = [...model.reachableDefinitionNames(type)]
     answer =
       reached.length > 0 &&
       !reached.some((name) => name === 'GUID' || model.definition(name).fields.some(differs))
@@ -123,7 +123,10 @@ export const nodeToEngineForm = (node: NodeChange, model: SchemaModel = MODEL): 
   toEngineValue(model, 'NodeChange', false, node) as EngineNodeChange
 
 /** Converts a message to the schema's form. Nodes without a GUID are left out. */
-export function messageToKiwi(engineMessage: Partial<EngineMessage>, model: SchemaModel = MODEL): Message {
+export function messageToStoredForm(
+  engineMessage: Partial<EngineMessage>,
+  model: SchemaModel = MODEL,
+): Message {
   const message: Message = {
     type: 'NODE_CHANGES',
     sessionID: engineMessage.sessionID ?? 0,
@@ -137,7 +140,7 @@ export function messageToKiwi(engineMessage: Partial<EngineMessage>, model: Sche
   return message
 }
 
-export function messageToEngine(storedMessage: Message, model: SchemaModel = MODEL): EngineMessage {
+export function messageToEngineForm(storedMessage: Message, model: SchemaModel = MODEL): EngineMessage {
   const message: EngineMessage = {
     type: 'NODE_CHANGES',
     sessionID: storedMessage.sessionID ?? 0,

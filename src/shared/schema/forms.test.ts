@@ -2,6 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import {
   compareGuids,
+  composeSessionId,
   decodeMessage,
   encodeMessage,
   GuidAllocator,
@@ -10,14 +11,13 @@ import {
   keyBetween,
   keysBetween,
   MODEL,
-  messageToEngine,
-  messageToKiwi,
+  messageToEngineForm,
+  messageToStoredForm,
   nodeToStoredForm,
   parseGuid,
   readBinarySchema,
   SCHEMA_BINARY,
   SchemaModel,
-  sessionIdOfDevice,
   splitSessionId,
   toStoredValue,
   writeBinarySchema,
@@ -68,9 +68,9 @@ describe('GUIDs', () => {
   })
 
   it('splits session ids by device and never allocates an id twice', () => {
-    expect(splitSessionId(sessionIdOfDevice(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
-    expect(() => sessionIdOfDevice(4096, 1)).toThrow('device ordinal out of range: 4096')
-    expect(() => sessionIdOfDevice(1, 1048576)).toThrow('session counter out of range: 1048576')
+    expect(splitSessionId(composeSessionId(4095, 1048575))).toEqual({ deviceOrdinal: 4095, n: 1048575 })
+    expect(() => composeSessionId(4096, 1)).toThrow('device ordinal out of range: 4096')
+    expect(() => composeSessionId(1, 1048576)).toThrow('session counter out of range: 1048576')
     const ids = new GuidAllocator(7, ['7:1', '7:2', '7:4', '8:3'].map(parseGuid))
     expect([ids.next(), ids.next()].map(guidKey)).toEqual(['7:3', '7:5'])
   })
@@ -79,9 +79,9 @@ describe('GUIDs', () => {
 describe('engine form', () => {
   it("converts a document to the engine's form and back", () => {
     const document = decodeMessage(encodeMessage(generateDocument({ layers: 60 })))
-    const there = JSON.parse(JSON.stringify(messageToEngine(document)))
+    const there = JSON.parse(JSON.stringify(messageToEngineForm(document)))
     expect(there.nodeChanges[3]).toMatchObject({ guid: '1048577:1', parentIndex: { guid: '0:1' } })
-    expect(encodeMessage(messageToKiwi(there))).toEqual(encodeMessage(document))
+    expect(encodeMessage(messageToStoredForm(there))).toEqual(encodeMessage(document))
   })
 
   it('drops invalid values and accepts hashes as text', () => {
@@ -96,14 +96,14 @@ describe('engine form', () => {
     expect(node).toEqual({ guid: { sessionID: 1, localID: 2 }, name: 'a', timelineOffset: 12n })
     expect(toStoredValue(MODEL, 'byte', true, '0aff')).toEqual(new Uint8Array([10, 255]))
     expect(toStoredValue(MODEL, 'byte', true, '0af')).toBeUndefined()
-    expect(messageToKiwi({})).toEqual({
+    expect(messageToStoredForm({})).toEqual({
       type: 'NODE_CHANGES',
       sessionID: 0,
       ackID: 0,
       nodeChanges: [],
       blobs: [],
     })
-    expect(() => messageToKiwi({ nodeChanges: [{ guid: 'abc' }] })).toThrow('not a GUID: "abc"')
+    expect(() => messageToStoredForm({ nodeChanges: [{ guid: 'abc' }] })).toThrow('not a GUID: "abc"')
   })
 })
 
@@ -133,6 +133,6 @@ describe('schema model', () => {
     expect(MODEL.definitionsWithBlobs()).toBe(MODEL.definitionsWithBlobs())
     expect(MODEL.canContain('Paint', new Set(['Image']))).toBe(true)
     expect(MODEL.canContain('Matrix', new Set(['Image']))).toBe(false)
-    expect(MODEL.reachableDefinitions('Nothing').size).toBe(0)
+    expect(MODEL.reachableDefinitionNames('Nothing').size).toBe(0)
   })
 })

@@ -37,7 +37,7 @@ export const splitSessionId = (sessionID: number) => ({
 })
 
 /** Returns the id of a device's n-th session on a file. */
-export function sessionIdOfDevice(deviceOrdinal: number, sessionNumber: number): number {
+export function composeSessionId(deviceOrdinal: number, sessionNumber: number): number {
   if (!Number.isInteger(deviceOrdinal) || deviceOrdinal < 1 || deviceOrdinal > MAX_DEVICE_ORDINAL) {
     throw new Error(`device ordinal out of range: ${deviceOrdinal}`)
   }

@@ -93,7 +93,7 @@ export class SchemaModel {
   }
 
   /** Returns the names of all definitions that a value can contain at any depth, including its own. */
-  reachableDefinitions(name: string): ReadonlySet<string> {
+  reachableDefinitionNames(name: string): ReadonlySet<string> {
     const known = this.reached.get(name)
     if (known) return known
     const found = new Set<string>()
@@ -112,14 +112,14 @@ export class SchemaModel {
    * Whether a value of the type can contain a value of one of the target types. Results are cached per `targets`
    * object, so callers should pass the same set again.
    */
-  canContain(type: string, targets: ReadonlySet<string>): boolean {
+  canContain(type: string, targetTypes: ReadonlySet<string>): boolean {
     if (NATIVE_TYPES.has(type)) return false
-    let answers = this.contained.get(targets)
-    if (!answers) this.contained.set(targets, (answers = new Map()))
+    let answers = this.contained.get(targetTypes)
+    if (!answers) this.contained.set(targetTypes, (answers = new Map()))
     let answer = answers.get(type)
     if (answer === undefined) {
       answer = false
-      for (const name of this.reachableDefinitions(type)) answer ||= targets.has(name)
+      for (const name of this.reachableDefinitionNames(type)) answer ||= targetTypes.has(name)
       answers.set(type, answer)
     }
     return answer

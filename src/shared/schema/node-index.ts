@@ -51,10 +51,10 @@ export interface NodeIndex {
  * for each node. The function returns null for bytes that it can't validate, which have to be decoded with
  * `decodeMessage` instead.
  */
-export function createNodeIndexer(lookout: SearchedBits): (bytes: Uint8Array) => NodeIndex | null {
+export function createNodeIndexer(searchedBits: SearchedBits): (bytes: Uint8Array) => NodeIndex | null {
   let plan: SkimPlan | undefined
   return (bytes) => {
-    plan ??= new SkimPlan(MODEL, 'Message', lookout)
+    plan ??= new SkimPlan(MODEL, 'Message', searchedBits)
     try {
       return indexDocument(new Skimmer(plan, bytes), plan)
     } catch (error) {
@@ -88,15 +88,22 @@ function indexDocument(skimmer: Skimmer, plan: SkimPlan): NodeIndex {
   return found
 }
 
-function indexNodes(skimmer: Skimmer, fields: number, numbered: number[]): Uint32Array {
+function indexNodes(skimmer: Skimmer, firstStep: number, numberedNames: number[]): Uint32Array {
   const count = skimmer.count()
   if (count * LEAST_NODE > skimmer.data.length) throw new UnskimmableError()
   const rows = allocateLargeArray(Uint32Array, count * ROW_LENGTH)
-  for (let row = 0; row < rows.length; row += ROW_LENGTH) indexNode(skimmer, fields, rows, row, numbered)
+  for (let row = 0; row < rows.length; row += ROW_LENGTH)
+    indexNode(skimmer, firstStep, rows, row, numberedNames)
   return rows
 }
 
-function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: number, numbered: number[]) {
+function indexNode(
+  skimmer: Skimmer,
+  firstStep: number,
+  rows: Uint32Array,
+  row: number,
+  numberedNames: number[],
+) {
   rows[row + START_COLUMN] = skimmer.position
   skimmer.foundBits = 0
   let named = false
@@ -116,8 +123,8 @@ function indexNode(skimmer: Skimmer, fields: number, rows: Uint32Array, row: num
     } else if (id === NAME) {
       const start = skimmer.position
       skimmer.text()
-      if (isDigit(skimmer.data[skimmer.position - 2])) numbered.push(row / ROW_LENGTH, start)
-    } else skimmer.field(fields, id, 2)
+      if (isDigit(skimmer.data[skimmer.position - 2])) numberedNames.push(row / ROW_LENGTH, start)
+    } else skimmer.field(firstStep, id, 2)
   }
   if (!named) throw new UnskimmableError()
   rows[row + FOUND] = skimmer.foundBits
@@ -151,12 +158,12 @@ export class NodeRows {
     return TYPES[this.rows[index * ROW_LENGTH + KIND] - 1]
   }
 
-  isChildOf(index: number, parent: number): boolean {
+  isChildOf(index: number, parentIndex: number): boolean {
     const row = index * ROW_LENGTH
     const { rows } = this
     return (
       rows[row + POSITION_COLUMN] !== 0 &&
-      this.hasGuid(parent, rows[row + PARENT_SESSION], rows[row + PARENT_LOCAL])
+      this.hasGuid(parentIndex, rows[row + PARENT_SESSION], rows[row + PARENT_LOCAL])
     )
   }
 

@@ -14,9 +14,9 @@ export const comparePositionKeys = (a: string, b: string): number => (a < b ? -1
  * Returns a key between two others. Use "" for `lo` to get a key before all others, and null for `upper` to get one
  * after all others.
  */
-export function keyBetween(lowerKey: string, hi: string | null, bias: KeyBias = 'MID'): string {
+export function keyBetween(lowerKey: string, upperKey: string | null, bias: KeyBias = 'MID'): string {
   let key = ''
-  let upper = hi
+  let upper = upperKey
   for (let i = 0; ; i++) {
     const low = digitAt(lowerKey, i)
     const high = upper === null ? ABOVE_EVERY_DIGIT : digitAt(upper, i)

@@ -37,7 +37,7 @@ export function readRepeated<T>(b: ByteBuffer, read: (b: ByteBuffer) => T): T {
   const known = slots[slot]
   if (known !== undefined && known.read === read && hasSameBytes(data, known, start, b.length)) {
     if (sharedValues.frozen && !known.isFrozen) {
-      freezeDeep(known.value)
+      deepFreeze(known.value)
       known.isFrozen = true
     }
     b.position = start + known.end - known.start
@@ -69,10 +69,10 @@ export function readKnownGuid(b: ByteBuffer): GUID {
   return guid
 }
 
-function cacheSlotOf(data: Uint8Array, at: number): number {
-  const a = data[at] | (data[at + 1] << 8) | (data[at + 2] << 16) | (data[at + 3] << 24)
-  const b = data[at + 4] | (data[at + 5] << 8) | (data[at + 6] << 16) | (data[at + 7] << 24)
-  const c = data[at + 8] | (data[at + 9] << 8) | (data[at + 10] << 16) | (data[at + 11] << 24)
+function cacheSlotOf(data: Uint8Array, offset: number): number {
+  const a = data[offset] | (data[offset + 1] << 8) | (data[offset + 2] << 16) | (data[offset + 3] << 24)
+  const b = data[offset + 4] | (data[offset + 5] << 8) | (data[offset + 6] << 16) | (data[offset + 7] << 24)
+  const c = data[offset + 8] | (data[offset + 9] << 8) | (data[offset + 10] << 16) | (data[offset + 11] << 24)
   const mixed = Math.imul(Math.imul(Math.imul(a, 0x9e3779b1) ^ b, 0x85ebca6b) ^ c, 0xc2b2ae35)
   return mixed >>> 20
 }
@@ -83,9 +83,9 @@ function hasSameBytes(data: Uint8Array, { start, end }: Known, at: number, lengt
   return true
 }
 
-function freezeDeep(value: unknown) {
+function deepFreeze(value: unknown) {
   // byte arrays can't be frozen
   if (typeof value !== 'object' || value === null || ArrayBuffer.isView(value)) return
-  for (const part of Object.values(value)) freezeDeep(part)
+  for (const part of Object.values(value)) deepFreeze(part)
   Object.freeze(value)
 }

@@ -54,13 +54,13 @@ export class SchemaCodec {
   }
 
   /** Decodes a record. The result has the field names of this codec's schema. */
-  decode(def: string, bytes: Uint8Array | ByteBuffer): Values {
-    return this.readerOf(def)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
+  decode(typeName: string, bytes: Uint8Array | ByteBuffer): Values {
+    return this.readerOf(typeName)(bytes instanceof ByteBuffer ? bytes : new ByteBuffer(bytes)) as Values
   }
 
-  encode(def: string, value: object): Uint8Array {
+  encode(typeName: string, value: object): Uint8Array {
     const b = new ByteBuffer()
-    this.writer(def)(b, value as never)
+    this.writer(typeName)(b, value as never)
     return b.toBytes()
   }
 

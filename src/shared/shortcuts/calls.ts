@@ -1,5 +1,5 @@
 import { anything, flag, list, optional, text, typedAs, valuesByName } from '../calls/arguments.ts'
-import { callGroup, typed } from '../calls/call-group.ts'
+import { defineCallGroup, typed } from '../calls/call-group.ts'
 
 export interface KeyCombo {
   code: string
@@ -19,7 +19,7 @@ export interface ShortcutSettings {
 
 const settings = { answers: typed<ShortcutSettings>() }
 
-export const shortcutCalls = callGroup('shortcuts', ['editor'], {
+export const shortcutCalls = defineCallGroup('shortcuts', ['editor'], {
   get: settings,
   /** Changes the given settings. Omitted ones keep their values. */
   set: {

@@ -39,17 +39,17 @@ export function comboLabel(
 ): string {
   const held = (['ctrl', 'alt', 'shift', 'mod'] as const).filter((name) => (combo.shown ?? combo)[name])
   return formatShortcut(
-    [...held, combo.shown?.key ?? keyText(combo, isMac, printedCharacterOf(combo.code))],
+    [...held, combo.shown?.key ?? keyLabelOf(combo, isMac, printedCharacterOf(combo.code))],
     isMac,
   )
 }
 
-function keyText(
+function keyLabelOf(
   { code, mod, ctrl, shift }: KeyCombo,
-  mac: boolean,
+  isMac: boolean,
   printedCharacter: string | undefined,
 ): string {
-  if (code === 'Slash' && shift && (ctrl || (mod && !mac))) return '?'
+  if (code === 'Slash' && shift && (ctrl || (mod && !isMac))) return '?'
   // The capital of "ß" has two letters. Such characters are shown in lower case.
   if (printedCharacter)
     return printedCharacter.toUpperCase().length === 1 ? printedCharacter.toUpperCase() : printedCharacter

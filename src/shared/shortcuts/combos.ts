@@ -1,6 +1,6 @@
 import { IS_MAC } from '../design/keys.ts'
 import type { KeyCombo as PlainCombo } from './calls.ts'
-import { layoutMap, typedCharacters, US_LIKE_LAYOUTS } from './keyboard-layouts.ts'
+import { getKeyCodeMap, typedCharactersByCode, US_LIKE_LAYOUTS } from './keyboard-layouts.ts'
 import { activeTableShortcuts, SHORTCUT_TABLE, type TableContext, type TableKeys } from './shortcut-table.ts'
 
 /**
@@ -20,7 +20,7 @@ export const isSameCombo = (a: PlainCombo, b: PlainCombo): boolean =>
   a.code === b.code && FLAGS.every((flag) => !a[flag] === !b[flag])
 
 /** Returns only the fields of a shortcut that settings store. */
-export function withoutDisplayFields(combo: PlainCombo): PlainCombo {
+export function keepStoredFields(combo: PlainCombo): PlainCombo {
   const kept: PlainCombo = { code: combo.code }
   for (const flag of FLAGS) if (combo[flag]) kept[flag] = true
   return kept
@@ -53,13 +53,13 @@ const US_KEYS: ReadonlyMap<string, { code: string; shift?: true }> = new Map([
 /** Layouts with these characters on the same keys as a US keyboard. */
 const LAYOUTS_WITH_US_PUNCTUATION = [...US_LIKE_LAYOUTS, 'en-gb-mac', 'en-gb-pc', 'ko', 'ja']
 
-interface Place {
+interface KeyPosition {
   code: string
   shift?: true
 }
 /** Characters that no default shortcut uses. Their keys are available for characters that have no key on a layout. */
 const CHARACTERS_WITH_SPARE_KEYS = [';', '`']
-const signs = new Map<string, ReadonlyMap<string, Place>>()
+const signs = new Map<string, ReadonlyMap<string, KeyPosition>>()
 
 /**
  * Returns the key for each punctuation character of a layout. A character that can only be typed with a modifier keeps
@@ -67,12 +67,12 @@ const signs = new Map<string, ReadonlyMap<string, Place>>()
  * keyboard, "]" has no key because "+" is in its place.
  * A Turkish keyboard lacks one of the keys, because two of its keys type an I.
  */
-function punctuationKeys(layout: string): ReadonlyMap<string, Place> {
+function punctuationKeyPositions(layout: string): ReadonlyMap<string, KeyPosition> {
   const known = signs.get(layout)
   if (known) return known
-  const places = new Map<string, Place>()
-  const { toBinding, toPhysical } = layoutMap(layout)
-  for (const [code, character] of typedCharacters(layout)) {
+  const places = new Map<string, KeyPosition>()
+  const { toBinding, toPhysical } = getKeyCodeMap(layout)
+  for (const [code, character] of typedCharactersByCode(layout)) {
     if (US_KEYS.has(character) && !places.has(character))
       places.set(character, { code: toBinding(code) ?? code })
   }
@@ -85,7 +85,7 @@ function punctuationKeys(layout: string): ReadonlyMap<string, Place> {
     else homeless.push(sign)
     if (!place.shift) taken.add(place.code)
   }
-  const free = CHARACTERS_WITH_SPARE_KEYS.map((sign) => US_KEYS.get(sign) as Place).filter(
+  const free = CHARACTERS_WITH_SPARE_KEYS.map((sign) => US_KEYS.get(sign) as KeyPosition).filter(
     ({ code }) => !taken.has(code),
   )
   for (const sign of homeless) {
@@ -96,22 +96,24 @@ function punctuationKeys(layout: string): ReadonlyMap<string, Place> {
   return places
 }
 
-function findTableKey(key: string, layout: string): Place | undefined {
-  const named = NAMED_KEYS.get(key)
+function findKeyPosition(keyName: string, layout: string): KeyPosition | undefined {
+  const named = NAMED_KEYS.get(keyName)
   if (named) return { code: named }
-  if (/^Num \d$/.test(key)) return { code: `Numpad${key.slice(4)}` }
-  if (/^[A-Za-z]$/.test(key)) return { code: `Key${key.toUpperCase()}` }
-  if (/^\d$/.test(key)) return { code: `Digit${key}` }
-  return LAYOUTS_WITH_US_PUNCTUATION.includes(layout) ? US_KEYS.get(key) : punctuationKeys(layout).get(key)
+  if (/^Num \d$/.test(keyName)) return { code: `Numpad${keyName.slice(4)}` }
+  if (/^[A-Za-z]$/.test(keyName)) return { code: `Key${keyName.toUpperCase()}` }
+  if (/^\d$/.test(keyName)) return { code: `Digit${keyName}` }
+  return LAYOUTS_WITH_US_PUNCTUATION.includes(layout)
+    ? US_KEYS.get(keyName)
+    : punctuationKeyPositions(layout).get(keyName)
 }
 
-function comboOfTableKeys(keys: TableKeys, layout: string, mac: boolean): KeyCombo | undefined {
-  if (keys.meta && !mac) return undefined
-  const place = findTableKey(keys.key, layout)
+function comboOfTableKeys(keys: TableKeys, layout: string, isMac: boolean): KeyCombo | undefined {
+  if (keys.meta && !isMac) return undefined
+  const place = findKeyPosition(keys.key, layout)
   if (!place) return undefined
   const combo: KeyCombo = { code: place.code }
-  if (mac ? keys.meta : keys.control) combo.mod = true
-  if (mac && keys.control) combo.ctrl = true
+  if (isMac ? keys.meta : keys.control) combo.mod = true
+  if (isMac && keys.control) combo.ctrl = true
   if (keys.alt) combo.alt = true
   if (keys.shift || place.shift) combo.shift = true
   return combo
@@ -153,7 +155,7 @@ export function defaultCombosOf(
 
 // ---------------------------------------------------------------- key presses
 
-interface Press {
+interface KeyPress {
   code: string
   ctrlKey: boolean
   metaKey: boolean
@@ -162,11 +164,11 @@ interface Press {
 }
 
 /** Returns the shortcut for a key press, or undefined if only a modifier key was pressed. */
-export function comboOfKeyPress(event: Press, code = event.code, mac = IS_MAC): KeyCombo | undefined {
+export function comboOfKeyPress(event: KeyPress, code = event.code, isMac = IS_MAC): KeyCombo | undefined {
   if (!code || /^(Meta|Control|Alt|Shift|CapsLock|Fn|OS)(Left|Right)?$/.test(code)) return undefined
   const combo: KeyCombo = { code }
-  if (mac ? event.metaKey : event.ctrlKey) combo.mod = true
-  if (mac && event.ctrlKey) combo.ctrl = true
+  if (isMac ? event.metaKey : event.ctrlKey) combo.mod = true
+  if (isMac && event.ctrlKey) combo.ctrl = true
   if (event.altKey) combo.alt = true
   if (event.shiftKey) combo.shift = true
   return combo

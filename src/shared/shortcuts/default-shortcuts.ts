@@ -8,8 +8,8 @@ import type { TableEntry } from './shortcut-table.ts'
 type Shortcut = TableEntry['shortcuts'][number]
 type Keys = string | [keys: string, ...more: (string | { display: string })[]]
 
-function toTableShortcuts(list: readonly Keys[]): Shortcut[] {
-  return list.flatMap((item): Shortcut[] => {
+function expandModShortcuts(shortcuts: readonly Keys[]): Shortcut[] {
+  return shortcuts.flatMap((item): Shortcut[] => {
     const [keys, ...more] = typeof item === 'string' ? [item] : item
     if (!keys.startsWith('Mod+')) return [more.length > 0 ? [keys, ...more] : keys]
     const on = (mod: string, system: string): Shortcut => [
@@ -22,14 +22,14 @@ function toTableShortcuts(list: readonly Keys[]): Shortcut[] {
 }
 
 const always = (...keys: Keys[]): TableEntry[] => [
-  { editModes: ['GLOBAL'], shortcuts: toTableShortcuts(keys) },
+  { editModes: ['GLOBAL'], shortcuts: expandModShortcuts(keys) },
 ]
 /**
  * Shortcuts that are disabled while a vector path is edited, because the key has another function there or the command
  * would end the editing.
  */
 const exceptInVectorMode = (...keys: Keys[]): TableEntry[] => [
-  { editModes: ['GLOBAL', '!VECTOR'], shortcuts: toTableShortcuts(keys) },
+  { editModes: ['GLOBAL', '!VECTOR'], shortcuts: expandModShortcuts(keys) },
 ]
 
 const OLD_OUTLINES = 'pref:use-old-outline-shortcuts'

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import {
   ANSI_KEY_ROWS,
   detectKeyboardLayout,
+  getKeyCodeMap,
   KEYBOARD_LAYOUT_DEFS,
   keyboardRowsToDraw,
-  layoutMap,
-  typedCharacters,
+  typedCharactersByCode,
   US_LEGENDS,
   US_LIKE_LAYOUTS,
 } from './keyboard-layouts.ts'
@@ -13,7 +13,7 @@ import {
 const moves = (id: string) =>
   Object.fromEntries(
     [...ANSI_KEY_ROWS.flat(), 'IntlBackslash']
-      .map((code) => [code, layoutMap(id).toBinding(code)])
+      .map((code) => [code, getKeyCodeMap(id).toBinding(code)])
       .filter(([code, binding]) => code !== binding),
   )
 
@@ -61,9 +61,9 @@ test.each([
 
 test('maps each key of a layout to a different US key, and back to the same key', () => {
   for (const { id } of KEYBOARD_LAYOUT_DEFS) {
-    const map = layoutMap(id)
+    const map = getKeyCodeMap(id)
     // A Turkish keyboard has two keys that type an "i".
-    const typed = [...typedCharacters(id)].filter(
+    const typed = [...typedCharactersByCode(id)].filter(
       ([, character]) => !(id.startsWith('tr') && character === 'i'),
     )
     const bindings = typed.map(([code]) => [code, map.toBinding(code)] as const)
@@ -72,43 +72,43 @@ test('maps each key of a layout to a different US key, and back to the same key'
     for (const [code, binding] of placed) expect(map.toPhysical(binding!)).toBe(code)
   }
   for (const id of US_LIKE_LAYOUTS)
-    for (const [code, legend] of US_LEGENDS) expect(layoutMap(id).label(code)).toBe(legend)
+    for (const [code, legend] of US_LEGENDS) expect(getKeyCodeMap(id).label(code)).toBe(legend)
 })
 
 test.each([
   ['tr-q-mac', 'KeyI', 'Quote'],
   ['tr-f', 'KeyR', 'KeyS'],
 ])('%s has two keys that are an I, and names the one without a dot', (id, dotless, dotted) => {
-  const { toBinding, toPhysical, label } = layoutMap(id)
+  const { toBinding, toPhysical, label } = getKeyCodeMap(id)
   expect([toBinding(dotless), toBinding(dotted)]).toEqual(['KeyI', 'KeyI'])
   expect([toPhysical('KeyI'), label('KeyI')]).toEqual([dotless, 'I'])
 })
 
 test('labels keys with their printed characters', () => {
-  expect(layoutMap('de').label('KeyZ')).toBe('Z')
-  expect(layoutMap('de').label('BracketLeft')).toBe('Ü')
-  expect(layoutMap('ko').label('KeyQ')).toBe('Q')
-  expect(layoutMap('de').label('Enter')).toBeUndefined()
+  expect(getKeyCodeMap('de').label('KeyZ')).toBe('Z')
+  expect(getKeyCodeMap('de').label('BracketLeft')).toBe('Ü')
+  expect(getKeyCodeMap('ko').label('KeyQ')).toBe('Q')
+  expect(getKeyCodeMap('de').label('Enter')).toBeUndefined()
   for (const id of ['tr-q-mac', 'tr-f']) {
-    expect(layoutMap(id).toBinding('IntlBackslash')).toBe('IntlBackslash')
-    expect(layoutMap(id).label('IntlBackslash')).toBe('<')
+    expect(getKeyCodeMap(id).toBinding('IntlBackslash')).toBe('IntlBackslash')
+    expect(getKeyCodeMap(id).label('IntlBackslash')).toBe('<')
   }
 })
 
 test("detects the layout of the system's keyboard by the characters that its keys type", () => {
-  expect(detectKeyboardLayout(typedCharacters('us'))).toBeUndefined()
-  expect(detectKeyboardLayout(typedCharacters('en-gb-mac'))).toBeUndefined()
-  expect(detectKeyboardLayout(typedCharacters('fi'))).toBe('sv')
-  expect(detectKeyboardLayout(typedCharacters('de'))).toBe('de')
-  const lacking = typedCharacters('de')
+  expect(detectKeyboardLayout(typedCharactersByCode('us'))).toBeUndefined()
+  expect(detectKeyboardLayout(typedCharactersByCode('en-gb-mac'))).toBeUndefined()
+  expect(detectKeyboardLayout(typedCharactersByCode('fi'))).toBe('sv')
+  expect(detectKeyboardLayout(typedCharactersByCode('de'))).toBe('de')
+  const lacking = typedCharactersByCode('de')
   for (const code of ['KeyA', 'KeyB']) lacking.delete(code)
   expect(detectKeyboardLayout(lacking)).toBe('de')
   lacking.delete('KeyC')
   expect(detectKeyboardLayout(lacking)).toBeUndefined()
-  expect(detectKeyboardLayout(typedCharacters('fr-pc'))).toBe('fr-pc')
+  expect(detectKeyboardLayout(typedCharactersByCode('fr-pc'))).toBe('fr-pc')
   // Equal letters are enough to detect a layout, even if all other characters differ.
   const withOthers = (id: string) =>
-    new Map([...typedCharacters(id)].map(([code, key]) => [code, /[a-z]/.test(key) ? key : 'ě']))
+    new Map([...typedCharactersByCode(id)].map(([code, key]) => [code, /[a-z]/.test(key) ? key : 'ě']))
   expect(detectKeyboardLayout(withOthers('de'))).toBe('de')
   expect(detectKeyboardLayout(withOthers('us'))).toBeUndefined()
 })

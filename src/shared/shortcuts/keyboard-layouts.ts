@@ -178,7 +178,7 @@ const findLayout = (id: string): LayoutDef =>
 const isIso = (id: string): boolean => findLayout(id).iso
 
 /** Returns the printed character of each key, by key code. */
-function printedCharacters(layoutId: string): Map<string, string> {
+function printedCharactersByCode(layoutId: string): Map<string, string> {
   const { rows, iso } = findLayout(layoutId)
   const codes = iso ? ISO_KEY_ROWS : ANSI_KEY_ROWS
   return new Map(
@@ -186,18 +186,18 @@ function printedCharacters(layoutId: string): Map<string, string> {
   )
 }
 
-export function typedCharacters(layoutId: string): Map<string, string> {
+export function typedCharactersByCode(layoutId: string): Map<string, string> {
   const { locale } = findLayout(layoutId)
   return new Map(
-    [...printedCharacters(layoutId)].map(([code, legend]) => [code, legend.toLocaleLowerCase(locale)]),
+    [...printedCharactersByCode(layoutId)].map(([code, legend]) => [code, legend.toLocaleLowerCase(locale)]),
   )
 }
 
-export const US_LEGENDS: ReadonlyMap<string, string> = printedCharacters('us')
-const US_TYPED: ReadonlyMap<string, string> = typedCharacters('us')
+export const US_LEGENDS: ReadonlyMap<string, string> = printedCharactersByCode('us')
+const US_TYPED: ReadonlyMap<string, string> = typedCharactersByCode('us')
 const US_CODE_OF = new Map([...US_TYPED].map(([code, character]) => [character, code]))
 
-export interface LayoutMap {
+export interface KeyCodeMap {
   /**
    * Converts the code of a pressed key to the US key with the same character. Returns undefined if there is no US key
    * left for it.
@@ -209,25 +209,25 @@ export interface LayoutMap {
   label(code: string): string | undefined
 }
 
-const maps = new Map<string, LayoutMap>()
+const maps = new Map<string, KeyCodeMap>()
 
-export function layoutMap(layoutId: string): LayoutMap {
+export function getKeyCodeMap(layoutId: string): KeyCodeMap {
   const key = findLayout(layoutId).id
   let map = maps.get(key)
-  if (!map) maps.set(key, (map = findLayout(key).latin ? createLatinLayoutMap(key) : SAME_POSITION_MAP))
+  if (!map) maps.set(key, (map = findLayout(key).latin ? createLatinKeyCodeMap(key) : SAME_POSITION_MAP))
   return map
 }
 
 /** For keyboards without Latin letters, shortcuts use the position of the keys. */
-const SAME_POSITION_MAP: LayoutMap = {
+const SAME_POSITION_MAP: KeyCodeMap = {
   toBinding: (code) => code,
   toPhysical: (code) => code,
   label: (code) => US_LEGENDS.get(code),
 }
 
-function createLatinLayoutMap(id: string): LayoutMap {
-  const typed = typedCharacters(id)
-  const printed = printedCharacters(id)
+function createLatinKeyCodeMap(layoutId: string): KeyCodeMap {
+  const typed = typedCharactersByCode(layoutId)
+  const printed = printedCharactersByCode(layoutId)
   const types = new Set(typed.values())
   const toBinding = new Map<string, string>()
   const toPhysical = new Map<string, string>()
@@ -266,14 +266,14 @@ const MOST_MISSES = 2
  * Returns the layout of a system's keyboard, based on the characters that its keys type. Returns undefined for a US
  * keyboard and for unknown ones.
  */
-export function detectKeyboardLayout(charactersByKey: ReadonlyMap<string, string>): string | undefined {
+export function detectKeyboardLayout(charactersByCode: ReadonlyMap<string, string>): string | undefined {
   let best: { id: string; misses: number } | undefined
   for (const { id, latin, locale } of KEYBOARD_LAYOUT_DEFS as readonly LayoutDef[]) {
     if (!latin || id === 'us' || id === 'zh') continue
     let misses = 0
-    for (const [code, character] of typedCharacters(id)) {
+    for (const [code, character] of typedCharactersByCode(id)) {
       if (code === 'Backquote' || code === 'IntlBackslash') continue
-      if (charactersByKey.get(code)?.toLocaleLowerCase(locale) !== character) misses++
+      if (charactersByCode.get(code)?.toLocaleLowerCase(locale) !== character) misses++
     }
     if (!best || misses < best.misses) best = { id, misses }
   }
@@ -281,8 +281,8 @@ export function detectKeyboardLayout(charactersByKey: ReadonlyMap<string, string
   // Some keyboards, such as Swiss and Czech ones, only have their letters at the same position as a known layout. That
   // is enough.
   const hasLettersOf = (id: string) =>
-    [...typedCharacters(id)].every(
-      ([code, character]) => !/^[a-z]$/.test(character) || charactersByKey.get(code) === character,
+    [...typedCharactersByCode(id)].every(
+      ([code, character]) => !/^[a-z]$/.test(character) || charactersByCode.get(code) === character,
     )
   if (hasLettersOf('us')) return undefined
   return KEYBOARD_LAYOUT_DEFS.find(({ id, latin }) => latin && hasLettersOf(id))?.id
@@ -306,7 +306,7 @@ const KEY = 26
 /** Returns the keyboard as rows of keys, as the shortcuts panel draws it. */
 export function keyboardRowsToDraw(layoutId: string): DrawnKey[][] {
   const iso = isIso(layoutId)
-  const printed = printedCharacters(layoutId)
+  const printed = printedCharactersByCode(layoutId)
   const [first, second, third, fourth] = (iso ? ISO_KEY_ROWS : ANSI_KEY_ROWS).map((row) =>
     row.map((code) => key(code, printed.get(code), KEY)),
   ) as [DrawnKey[], DrawnKey[], DrawnKey[], DrawnKey[]]

@@ -2,7 +2,7 @@
  * Returns the letter that a key press stands for in shortcuts, in lower case. This is the letter printed on the key.
  * For other scripts, such as Cyrillic, it is the Latin letter at the same position. The Turkish "ı" counts as "i".
  */
-export function latinLetterOfKey({ key, code }: { key: string; code: string }): string {
+export function toLatinKey({ key, code }: { key: string; code: string }): string {
   const letter = key.toLowerCase()
   if (letter === 'ı') return 'i'
   const isForeign = /^\p{L}$/u.test(letter) && !/\p{Script=Latin}/u.test(letter)

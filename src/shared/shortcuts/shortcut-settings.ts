@@ -5,7 +5,7 @@ import { KEYBOARD_LAYOUT_DEFS } from './keyboard-layouts.ts'
 export const KEYBOARD_LAYOUTS: readonly string[] = KEYBOARD_LAYOUT_DEFS.map(({ id }) => id)
 const isKeyboardLayout = (value: unknown): value is string => KEYBOARD_LAYOUTS.includes(value as string)
 
-function readCombo(value: unknown): KeyCombo | null {
+function parseKeyCombo(value: unknown): KeyCombo | null {
   const given = value as Record<string, unknown> | null
   if (typeof given !== 'object' || given === null || typeof given.code !== 'string') return null
   if (!/^[A-Za-z0-9]{1,40}$/.test(given.code)) return null
@@ -26,7 +26,7 @@ export function sanitizeShortcutSettings(value: unknown): ShortcutSettings {
       if (id.length > 100 || id === '__proto__' || !Array.isArray(combos)) continue
       bindings[id] = combos
         .slice(0, 8)
-        .map(readCombo)
+        .map(parseKeyCombo)
         .filter((combo) => combo !== null)
     }
   }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { acceleratorLabel, findPressedAccelerator } from '../accelerator.ts'
 import { acceleratorToCombo, comboToAccelerator } from './accelerators.ts'
-import { defaultCombosOf, withoutDisplayFields } from './combos.ts'
+import { defaultCombosOf, keepStoredFields } from './combos.ts'
 import { DEFAULT_SHORTCUTS } from './default-shortcuts.ts'
-import { KEYBOARD_LAYOUT_DEFS, layoutMap, typedCharacters } from './keyboard-layouts.ts'
+import { getKeyCodeMap, KEYBOARD_LAYOUT_DEFS, typedCharactersByCode } from './keyboard-layouts.ts'
 import { sanitizeShortcutSettings } from './shortcut-settings.ts'
 import { parseTableKeys } from './shortcut-table.ts'
 
@@ -41,7 +41,7 @@ test('no two commands have the same default shortcut, with one exception that as
       const owner = new Map<string, string>()
       for (const id of [...Object.keys(DEFAULT_SHORTCUTS), 'edit.undo', 'edit.redo', 'tool.image']) {
         for (const combo of defaultCombosOf(id, { ...context(mac), layout })!) {
-          const key = JSON.stringify(withoutDisplayFields(combo))
+          const key = JSON.stringify(keepStoredFields(combo))
           const other = owner.get(key)
           if (`${other} ${id}` !== 'text.create-link tool.actions')
             expect(`${layout} ${key} ${other}`).toMatch(/undefined$/)
@@ -55,7 +55,9 @@ test('no two commands have the same default shortcut, with one exception that as
 test.each(KEYBOARD_LAYOUT_DEFS.map(({ id }) => id))(
   '%s has a key for each character of the default shortcuts',
   (layout) => {
-    const places = [...typedCharacters(layout).keys()].map((code) => layoutMap(layout).toBinding(code))
+    const places = [...typedCharactersByCode(layout).keys()].map((code) =>
+      getKeyCodeMap(layout).toBinding(code),
+    )
     const signs = Object.keys(DEFAULT_SHORTCUTS)
       .flatMap((id) => defaultCombosOf(id, { ...context(false), layout })!.map(({ code }) => code))
       .filter((code) =>

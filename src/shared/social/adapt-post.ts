@@ -57,17 +57,17 @@ interface Size {
  */
 export function scaleDistanceFromEdge(
   oldDistance: number,
-  oldBand: number,
-  newBand: number,
+  oldInset: number,
+  newInset: number,
   scale: number,
 ): number {
-  if (oldDistance >= oldBand) return newBand + (oldDistance - oldBand) * scale
-  if (newBand >= oldBand) return newBand
-  return oldBand > 0 ? (oldDistance / oldBand) * newBand : oldDistance * scale
+  if (oldDistance >= oldInset) return newInset + (oldDistance - oldInset) * scale
+  if (newInset >= oldInset) return newInset
+  return oldInset > 0 ? (oldDistance / oldInset) * newInset : oldDistance * scale
 }
 
 /** One dimension of a post, in its old and its new format. */
-interface Axis {
+interface AxisAdaptation {
   /** The post's length in the old format. */
   from: number
   /** The post's length in the new format. */
@@ -89,11 +89,11 @@ const touchesEnd = (at: number, size: number, length: number) => at + size >= le
  * Returns a layer's new position along an axis. The layer keeps its relation to the edge that it touches or is closer
  * to, or stays in the middle.
  */
-function positionAlongAxis(
+function adaptPositionOnAxis(
   oldPosition: number,
   oldSize: number,
   newSize: number,
-  { from, to, old, now, scale }: Axis,
+  { from, to, old, now, scale }: AxisAdaptation,
 ): number {
   // A layer outside the post isn't visible, and must not become visible.
   if (oldPosition + oldSize <= 0) return oldPosition * scale
@@ -128,10 +128,10 @@ function positionAlongAxis(
  * Places a layer together with those that start or end at the same coordinate. This keeps a headline and the text under
  * it aligned.
  */
-function positionWithAlignedLayers(
+function adaptAlignedPosition(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
-  axis: Axis,
+  axis: AxisAdaptation,
   [start, length]: AxisProperties,
 ): number {
   const free = layers.filter((each) => each[length] < MIN_COVERING_FRACTION * axis.from)
@@ -142,9 +142,9 @@ function positionWithAlignedLayers(
     )
   const { scale } = axis
   const longest = lined((each) => each[start], at)
-  if (longest > size) return positionAlongAxis(at, longest, longest * scale, axis)
+  if (longest > size) return adaptPositionOnAxis(at, longest, longest * scale, axis)
   const before = lined((each) => each[start] + each[length], at + size)
-  return positionAlongAxis(at + size - before, before, before * scale, axis) + (before - size) * scale
+  return adaptPositionOnAxis(at + size - before, before, before * scale, axis) + (before - size) * scale
 }
 
 /**
@@ -154,7 +154,7 @@ function positionWithAlignedLayers(
 function positionAlignedWithWidePhoto(
   layers: readonly LayerBox[],
   { at, size }: { at: number; size: number },
-  { from, to, now, scale }: Axis,
+  { from, to, now, scale }: AxisAdaptation,
 ): number | null {
   const length = size * scale
   for (const { x, w } of layers) {
@@ -172,31 +172,35 @@ function positionAlignedWithWidePhoto(
  * Moves the caption of a photo together with the photo. The caption stays at the same edge or in the middle of the
  * photo.
  */
-function placeCaptionOfPhoto(captionBox: LayerBox, photo: LayerBox, photoStep: AdaptedLayer): AdaptedLayer {
-  const { scale } = photoStep
-  const { w = photo.w * scale, h = photo.h * scale } = photoStep
+function placeCaptionOfPhoto(
+  captionBox: LayerBox,
+  photo: LayerBox,
+  adaptedPhoto: AdaptedLayer,
+): AdaptedLayer {
+  const { scale } = adaptedPhoto
+  const { w = photo.w * scale, h = photo.h * scale } = adaptedPhoto
   // A caption as wide as its photo keeps the photo's width.
-  const isWide = photoStep.w !== undefined && captionBox.w >= MIN_COVERING_FRACTION * photo.w
+  const isWide = adaptedPhoto.w !== undefined && captionBox.w >= MIN_COVERING_FRACTION * photo.w
   const size = { w: captionBox.w * (isWide ? w / photo.w : scale), h: captionBox.h * scale }
   const none = [0, 0] as const
-  const left = positionAlongAxis(captionBox.x - photo.x, captionBox.w, size.w, {
+  const left = adaptPositionOnAxis(captionBox.x - photo.x, captionBox.w, size.w, {
     from: photo.w,
     to: w,
     old: none,
     now: none,
     scale,
   })
-  const top = positionAlongAxis(captionBox.y - photo.y, captionBox.h, size.h, {
+  const top = adaptPositionOnAxis(captionBox.y - photo.y, captionBox.h, size.h, {
     from: photo.h,
     to: h,
     old: none,
     now: none,
     scale,
   })
-  return { id: captionBox.id, scale, x: photoStep.x + left, y: photoStep.y + top, ...(isWide && size) }
+  return { id: captionBox.id, scale, x: adaptedPhoto.x + left, y: adaptedPhoto.y + top, ...(isWide && size) }
 }
 
-export function planAdapt(
+export function adaptLayersToFormat(
   layers: readonly LayerBox[],
   oldSize: Size,
   newSize: Size,
@@ -214,14 +218,14 @@ export function planAdapt(
   const sx = newSize.w / Math.max(1, oldSize.w)
   const sy = newSize.h / Math.max(1, oldSize.h)
   const scale = Math.min(sx, sy)
-  const across: Axis = {
+  const across: AxisAdaptation = {
     from: oldSize.w,
     to: newSize.w,
     old: [oldSafeArea.left, oldSafeArea.right],
     now: [newSafeArea.left, newSafeArea.right],
     scale,
   }
-  const down: Axis = {
+  const down: AxisAdaptation = {
     from: oldSize.h,
     to: newSize.h,
     old: [oldSafeArea.top, oldSafeArea.bottom],
@@ -235,11 +239,11 @@ export function planAdapt(
     const isWide = w >= MIN_COVERING_FRACTION * oldSize.w
     if (isWide && h >= MIN_COVERING_FRACTION * oldSize.h)
       return { id, scale: 1, x: x * sx, y: y * sy, w: w * sx, h: h * sy }
-    const top = positionWithAlignedLayers(boxes, { at: y, size: h }, down, VERTICAL)
+    const top = adaptAlignedPosition(boxes, { at: y, size: h }, down, VERTICAL)
     if (isWide) return { id, scale, x: x * sx, y: top, w: w * sx, h: h * scale }
     const left =
       positionAlignedWithWidePhoto(boxes, { at: x, size: w }, across) ??
-      positionWithAlignedLayers(boxes, { at: x, size: w }, across, HORIZONTAL)
+      adaptAlignedPosition(boxes, { at: x, size: w }, across, HORIZONTAL)
     // A column that reaches from the top edge to the bottom edge still does in the new format.
     if (touchesStart(y) && touchesEnd(y, h, oldSize.h))
       return { id, scale, x: left, y: y * sy, w: w * scale, h: h * sy }
@@ -263,8 +267,8 @@ export function planAdapt(
   }
   // Photos in a row or column move together. The texts on each photo keep their position on it.
   stayOn(inBlocks)
-  separateLayers(layers, steps, down, VERTICAL)
-  separateLayers(layers, steps, across, HORIZONTAL)
+  preventLayerOverlaps(layers, steps, down, VERTICAL)
+  preventLayerOverlaps(layers, steps, across, HORIZONTAL)
   stayOn()
   for (const ground of grounds.keys())
     if (ground >= 0) extendPhotoUnderText(layers, steps, ground, grounds, down)
@@ -277,17 +281,17 @@ export function planAdapt(
  */
 function extendPhotoUnderText(
   layers: readonly LayerBox[],
-  steps: readonly AdaptedLayer[],
+  adaptedLayers: readonly AdaptedLayer[],
   photoIndex: number,
-  layersByBackground: ReadonlyMap<number, readonly number[]>,
-  { from, to, old, now, scale }: Axis,
+  layerIndexesByBackground: ReadonlyMap<number, readonly number[]>,
+  { from, to, old, now, scale }: AxisAdaptation,
 ): void {
-  const [ground, base] = [layers[photoIndex]!, steps[photoIndex]!]
+  const [ground, base] = [layers[photoIndex]!, adaptedLayers[photoIndex]!]
   if (base.h === undefined) return
   const above = (at: number): number[] =>
-    (layersByBackground.get(at) ?? []).flatMap((each) => [each, ...above(each)])
+    (layerIndexesByBackground.get(at) ?? []).flatMap((each) => [each, ...above(each)])
   const on = new Set(above(photoIndex))
-  const height = (at: number) => steps[at]!.h ?? layers[at]!.h * scale
+  const height = (at: number) => adaptedLayers[at]!.h ?? layers[at]!.h * scale
   const isReadable = (at: number) => within(layers[at]!.y, layers[at]!.h, old, from)
   const safe = [...on].filter(isReadable)
   const others = [...layers.keys()].filter(
@@ -296,19 +300,19 @@ function extendPhotoUnderText(
   const apart = KEPT_DISTANCE * to
   let by = 0
   if (touchesEnd(ground.y, ground.h, from)) {
-    const over = Math.max(0, ...safe.map((at) => steps[at]!.y + height(at) - to + now[1]))
+    const over = Math.max(0, ...safe.map((at) => adaptedLayers[at]!.y + height(at) - to + now[1]))
     const before = others.filter((at) => layers[at]!.y < ground.y)
-    const room = base.y - apart - Math.max(now[0], ...before.map((at) => steps[at]!.y + height(at)))
+    const room = base.y - apart - Math.max(now[0], ...before.map((at) => adaptedLayers[at]!.y + height(at)))
     by = -Math.max(0, Math.min(over, room))
     base.y += by
   } else if (touchesStart(ground.y)) {
-    const over = Math.max(0, ...safe.map((at) => now[0] - steps[at]!.y))
+    const over = Math.max(0, ...safe.map((at) => now[0] - adaptedLayers[at]!.y))
     const behind = others.filter((at) => layers[at]!.y + layers[at]!.h > ground.y + ground.h)
-    const room = Math.min(to - now[1], ...behind.map((at) => steps[at]!.y)) - apart - base.y - base.h
+    const room = Math.min(to - now[1], ...behind.map((at) => adaptedLayers[at]!.y)) - apart - base.y - base.h
     by = Math.max(0, Math.min(over, room))
   }
   base.h += Math.abs(by)
-  for (const at of on) steps[at]!.y += by
+  for (const at of on) adaptedLayers[at]!.y += by
 }
 
 /** Returns the index of the photo or shape behind a layer, or -1. Backgrounds of the whole post don't count. */
@@ -335,20 +339,20 @@ const indexOfBackground = (layers: readonly LayerBox[], at: number, from: Size):
  */
 function keepLayersOnBackground(
   layers: readonly LayerBox[],
-  steps: readonly AdaptedLayer[],
+  adaptedLayers: readonly AdaptedLayer[],
   [on, under, isMoved]: readonly [on: readonly number[], under: number, isMoved: boolean],
-  { from, to, old, now, scale }: Axis,
-  along: AxisProperties,
+  { from, to, old, now, scale }: AxisAdaptation,
+  axisProperties: AxisProperties,
 ): void {
-  const [start, length] = along
-  const [ground, base] = [layers[under]!, steps[under]!]
+  const [start, length] = axisProperties
+  const [ground, base] = [layers[under]!, adaptedLayers[under]!]
   const room = base[length] ?? ground[length] * base.scale
   const [low, high] = [base[start], base[start] + room]
   const fitting = on
     .map((at) => ({
       box: layers[at]!,
-      step: steps[at]!,
-      size: steps[at]![length] ?? layers[at]![length] * scale,
+      step: adaptedLayers[at]!,
+      size: adaptedLayers[at]![length] ?? layers[at]![length] * scale,
     }))
     .filter(({ size }) => size <= room + TOUCH_TOLERANCE)
   const isOn = ({ step, size }: (typeof fitting)[number]) =>
@@ -358,7 +362,8 @@ function keepLayersOnBackground(
   const boxes = fitting.map(({ box }) => ({ ...box, [start]: box[start] - ground[start] }))
   for (const [at, { step }] of fitting.entries())
     step[start] =
-      low + positionWithAlignedLayers(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, along)
+      low +
+      adaptAlignedPosition(boxes, { at: boxes[at]![start], size: boxes[at]![length] }, own, axisProperties)
   // Move texts away from the platform's controls, as far as possible without leaving the photo or touching its edge.
   const safe = fitting.filter(({ box }) => within(box[start], box[length], old, from))
   const over = Math.max(0, ...safe.map(({ step, size }) => step[start] + size - to + now[1]))
@@ -376,14 +381,18 @@ function keepLayersOnBackground(
  * Prevents layers from overlapping after they moved towards different edges of the post. They keep their order and, up
  * to a limit, their distance. Layers that touch an edge don't move.
  */
-function separateLayers(
+function preventLayerOverlaps(
   layers: readonly LayerBox[],
-  steps: AdaptedLayer[],
-  { from, to, now, scale }: Axis,
+  adaptedLayers: AdaptedLayer[],
+  { from, to, now, scale }: AxisAdaptation,
   [start, length, beside, breadth]: AxisProperties,
 ): void {
   const stands = layers
-    .map((box, at) => ({ box, step: steps[at]!, size: steps[at]![length] ?? box[length] * scale }))
+    .map((box, at) => ({
+      box,
+      step: adaptedLayers[at]!,
+      size: adaptedLayers[at]![length] ?? box[length] * scale,
+    }))
     .filter(({ box }) => box[length] < MIN_COVERING_FRACTION * from)
     .sort((a, b) => a.box[start] - b.box[start])
   type Standing = (typeof stands)[number]

@@ -76,7 +76,7 @@ const byText = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0)
  * the middle of the tallest post in that row. With this rule, the order of posts on a board stays the same when their
  * positions are computed again, even if their heights differ.
  */
-export function readingOrder<Post extends Placed>(posts: readonly Post[]): Post[] {
+export function sortInReadingOrder<Post extends Placed>(posts: readonly Post[]): Post[] {
   const down = [...posts].sort((a, b) => a.y - b.y || byText(a.id, b.id))
   const rows: Post[][] = []
   let tallest: Post | undefined
@@ -118,7 +118,7 @@ export function layOutBoard(
     let bottom = top + BOARD.sectionHead
     const grids = formats.map(([formatId, posts]) => {
       const corner = { x: left + BOARD.pad, y: top + BOARD.sectionHead + BOARD.pad }
-      const grid = layOutGrid(formatId, groupSlidesOfCarousels(readingOrder(posts)), corner, places)
+      const grid = layOutGrid(formatId, groupSlidesOfCarousels(sortInReadingOrder(posts)), corner, places)
       bottom = Math.max(bottom, grid.frame.y + grid.frame.height)
       left = grid.frame.x + grid.frame.width + BOARD.gridGap
       return grid
@@ -176,17 +176,17 @@ function layOutGrid(
  * Returns the position for a new post in a file that isn't a board. The post is placed next to those of its campaign,
  * or in a new row.
  */
-export function placePost(
-  posts: readonly (Box & { campaignId: string | null })[],
+export function findNewPostPosition(
+  existingPosts: readonly (Box & { campaignId: string | null })[],
   campaignId: string | null,
 ): Point {
-  if (!posts.length) return { x: 0, y: 0 }
-  const same = posts.filter((post) => post.campaignId === campaignId)
+  if (!existingPosts.length) return { x: 0, y: 0 }
+  const same = existingPosts.filter((post) => post.campaignId === campaignId)
   const top = (of: readonly Box[]) => Math.min(...of.map(({ y }) => y))
   if (same.length) return { x: Math.max(...same.map(({ x, width }) => x + width)) + POST_GAP, y: top(same) }
-  const first = top(posts)
+  const first = top(existingPosts)
   return {
-    x: Math.min(...posts.filter(({ y }) => y === first).map(({ x }) => x)),
-    y: Math.max(...posts.map(({ y, height }) => y + height)) + ROW_GAP,
+    x: Math.min(...existingPosts.filter(({ y }) => y === first).map(({ x }) => x)),
+    y: Math.max(...existingPosts.map(({ y, height }) => y + height)) + ROW_GAP,
   }
 }

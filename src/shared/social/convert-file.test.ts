@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import {
   type ConvertNode,
-  countConvertedDesigns,
+  countDesignsToConvert,
   defaultConvertChoices,
   findBrandForPage,
   findConvertibleFrames,
   findSuitableFormats,
+  parseConversionPlan,
   planConversion,
-  readConversionPlan,
   suggestFormat,
 } from './convert-file.ts'
 
@@ -66,15 +66,15 @@ test('finds designs and their containers on each page, and lists pages without a
     [half.id, 'post', 1, false],
   ])
   const choices = defaultConvertChoices(found)
-  expect(countConvertedDesigns(found, choices)).toEqual({ designs: 5, skipped: 1 })
+  expect(countDesignsToConvert(found, choices)).toEqual({ designs: 5, skipped: 1 })
   choices.set(post.id, { checked: false, formatId: 'instagram.post' })
   const plan = planConversion(found, choices, { allPages: ['p', 'c', 't'] })
   expect(plan.removePages).toEqual(['c', 't'])
   expect(plan.pages[0]!.posts.map(({ id }) => id)).toEqual(
     [odd[0]!, ...five.toReversed()].map(({ id }) => id),
   )
-  expect(readConversionPlan(JSON.parse(JSON.stringify(plan)))).toEqual(plan)
-  expect(readConversionPlan({ v: 2, pages: [] })).toBeNull()
+  expect(parseConversionPlan(JSON.parse(JSON.stringify(plan)))).toEqual(plan)
+  expect(parseConversionPlan({ v: 2, pages: [] })).toBeNull()
   expect(findBrandForPage('Ada Kids 2027', [{ name: 'Ada' }, { name: 'Ada Kids' }])).toEqual({
     name: 'Ada Kids',
   })

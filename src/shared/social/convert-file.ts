@@ -2,7 +2,7 @@ import type { Brand } from '../brands/records.ts'
 import type { Box } from '../geometry/matrix.ts'
 import { isObject } from '../json.ts'
 import { normalizeForSearch } from '../store/browse.ts'
-import { readingOrder } from './board-layout.ts'
+import { sortInReadingOrder } from './board-layout.ts'
 import { nearestFormat, SOCIAL_FORMATS, type SocialFormat } from './formats.ts'
 
 /** Finds frames in a design file that could be social media posts, and plans their conversion to a board of posts. */
@@ -112,7 +112,7 @@ function createContainerRow({ id, name, type, children = [] }: ConvertNode): Con
     height: Math.round(first.height),
     count: [...suggested.values()].filter(Boolean).length,
     suggested: suggested.get(first.id)!,
-    children: readingOrder(children).map((child) => ({
+    children: sortInReadingOrder(children).map((child) => ({
       id: child.id,
       formatId: suggested.get(child.id)!,
       major: major.includes(child),
@@ -130,8 +130,11 @@ function createConvertRow(node: ConvertNode): ConvertRow | null {
 }
 
 /** Returns the brand whose name is the page's name or the beginning of it. Null if there is none. */
-export function findBrandForPage<B extends { name: string }>(name: string, brands: readonly B[]): B | null {
-  const page = normalizeForSearch(name).trim()
+export function findBrandForPage<B extends { name: string }>(
+  pageName: string,
+  brands: readonly B[],
+): B | null {
+  const page = normalizeForSearch(pageName).trim()
   const found = brands.filter((brand) => {
     const own = normalizeForSearch(brand.name).trim()
     return own && (page === own || page.startsWith(`${own} `))
@@ -145,7 +148,7 @@ export function findConvertibleFrames({ pages, thumbnailPageId, brands }: Conver
   const leftOut: ConvertCandidates['leftOut'][number][] = []
   for (const { id: pageId, name: pageName, nodes } of pages) {
     const isCover = pageId === thumbnailPageId || COVER_NAMES.includes(normalizeForSearch(pageName).trim())
-    const rows = isCover ? [] : readingOrder(nodes).flatMap((node) => createConvertRow(node) ?? [])
+    const rows = isCover ? [] : sortInReadingOrder(nodes).flatMap((node) => createConvertRow(node) ?? [])
     if (rows.some(({ suggested }) => suggested))
       found.push({ pageId, pageName, brand: findBrandForPage(pageName, brands), rows })
     else leftOut.push({ pageId, pageName, reason: isCover ? 'thumbnail' : 'no-designs' })
@@ -157,9 +160,9 @@ export function findConvertibleFrames({ pages, thumbnailPageId, brands }: Conver
 
 const rowsOf = ({ pages }: ConvertCandidates) => pages.flatMap(({ rows }) => rows)
 
-export const defaultConvertChoices = (found: ConvertCandidates): Map<string, ConvertChoice> =>
+export const defaultConvertChoices = (candidates: ConvertCandidates): Map<string, ConvertChoice> =>
   new Map(
-    rowsOf(found).map(({ id, suggested }) => [id, { checked: suggested !== null, formatId: suggested }]),
+    rowsOf(candidates).map(({ id, suggested }) => [id, { checked: suggested !== null, formatId: suggested }]),
   )
 
 const chosenFormat = (choices: ConvertChoices, id: string): string | null => {
@@ -167,9 +170,9 @@ const chosenFormat = (choices: ConvertChoices, id: string): string | null => {
   return choice?.checked ? choice.formatId : null
 }
 
-export function countConvertedDesigns(found: ConvertCandidates, choices: ConvertChoices) {
+export function countDesignsToConvert(candidates: ConvertCandidates, choices: ConvertChoices) {
   const counts = { designs: 0, skipped: 0 }
-  for (const { id, count } of rowsOf(found))
+  for (const { id, count } of rowsOf(candidates))
     counts[chosenFormat(choices, id) ? 'designs' : 'skipped'] += count
   return counts
 }
@@ -187,11 +190,11 @@ export interface ConversionPlan {
 }
 
 export function planConversion(
-  found: ConvertCandidates,
+  candidates: ConvertCandidates,
   choices: ConvertChoices,
   { allPages = [] }: { allPages?: readonly string[] } = {},
 ): ConversionPlan {
-  const pages = found.pages.flatMap(({ pageId, brand, rows }) => {
+  const pages = candidates.pages.flatMap(({ pageId, brand, rows }) => {
     const page: ConversionPlan['pages'][number] = {
       pageId,
       brandId: brand?.id ?? null,
@@ -220,7 +223,7 @@ const texts = (value: unknown): string[] =>
 const records = (value: unknown) => (Array.isArray(value) ? value.filter(isObject) : [])
 
 /** Reads a conversion plan that is stored in a file. Returns null if the value isn't a plan. */
-export function readConversionPlan(value: unknown): ConversionPlan | null {
+export function parseConversionPlan(value: unknown): ConversionPlan | null {
   if (!isObject(value) || value.v !== 1 || !Array.isArray(value.pages)) return null
   const pages = records(value.pages).flatMap(({ pageId, brandId, unwrap, posts }) =>
     typeof pageId === 'string'

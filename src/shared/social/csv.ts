@@ -31,7 +31,7 @@ const MAX_CSV_ROWS = 500
  * bytes aren't valid UTF-8, they are read as Turkish Windows text, whose encoding also contains the letters of Western
  * Europe.
  */
-export function csvText(bytes: Uint8Array): string {
+export function decodeCsvText(bytes: Uint8Array): string {
   const [first, second] = bytes
   if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
   if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
@@ -127,7 +127,7 @@ export interface CsvPost {
   brand: string
 }
 
-export interface CsvRead {
+export interface ParsedCsvPosts {
   posts: CsvPost[]
   columns: CsvColumn[]
   /** Names of columns that are ignored. */
@@ -138,18 +138,18 @@ export interface CsvRead {
  * Returns the index of a column by its name in the header, or -1. Users may also have written the name that the table
  * of posts shows.
  */
-function indexOfColumn(column: CsvColumn, names: readonly string[]): number {
-  const at = names.indexOf(column)
+function indexOfColumn(column: CsvColumn, headerNames: readonly string[]): number {
+  const at = headerNames.indexOf(column)
   const label = COLUMN_LABEL[column]
   const shown = [normalizeForSearch(label), normalizeForSearch(t(label))]
-  return at >= 0 ? at : names.findIndex((name) => shown.includes(normalizeForSearch(name)))
+  return at >= 0 ? at : headerNames.findIndex((name) => shown.includes(normalizeForSearch(name)))
 }
 
 /** Reads posts from CSV text. An error is a translated sentence for the user who chose the file. */
-export function readCsvPosts(given: string): { error: string } | CsvRead {
+export function parseCsvPosts(csv: string): { error: string } | ParsedCsvPosts {
   // Some spreadsheets specify the delimiter in the first line, as in "sep=;".
-  const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(given) ?? []
-  const { rows: all, openRow } = splitCsvRows(given.slice(said.length), sign)
+  const [said = '', sign] = /^\uFEFF?sep=(.)(?:\r\n|[\r\n])/i.exec(csv) ?? []
+  const { rows: all, openRow } = splitCsvRows(csv.slice(said.length), sign)
   if (openRow !== null) return { error: t('A quote in row {n} never closes', { n: openRow }) }
   // Spreadsheets also save rows whose cells were cleared.
   const [header, ...rows] = all.filter((row) => row.some((cell) => cell.trim()))
@@ -224,7 +224,7 @@ export function parsePastedCells(text: string): string[][] | null {
  * and double the quotes in it. Returns null for any other text. A quotation looks the same, so `html`, the clipboard's
  * HTML, must be a spreadsheet's: a table, or one cell with the attributes of an online spreadsheet.
  */
-export function pastedCell(text: string, html: string): string | null {
+export function unquotePastedCell(text: string, html: string): string | null {
   if (!/<table[\s>]|\sdata-sheets-/i.test(html)) return null
   const copied = text.replace(/(?:\r\n|[\r\n])$/, '')
   const cell = parseCsv(copied, '\t')[0]?.[0] ?? ''

@@ -55,7 +55,7 @@ export const exportKindOf = (preset: ExportPreset): 'still' | 'animated' =>
 export const findExportPreset = (id: string): ExportPreset | null =>
   SOCIAL_EXPORT_PRESETS.find((preset) => preset.id === id) ?? null
 
-export function chooseExportPreset(formatId: string, isAnimated: boolean): ExportPreset {
+export function defaultExportPreset(formatId: string, isAnimated: boolean): ExportPreset {
   const kind = isAnimated ? 'animated' : 'still'
   const own = SOCIAL_EXPORT_PRESETS.find(
     (preset) => preset.formatIds.includes(formatId) && exportKindOf(preset) === kind,
@@ -114,7 +114,7 @@ export const isVideoLengthInvalid = (seconds: number, { minSec, maxSec }: VideoL
   seconds < minSec || seconds > maxSec
 
 /** Parses a percentage such as "85" or "85 %" into a number up to 1. Returns null for any other text. */
-export function parsePercentage(text: string): number | null {
+export function parsePercentageAsFraction(text: string): number | null {
   const [, digits] = /^\s*%?\s*(\d{1,3})\s*%?\s*$/.exec(text) ?? []
   const share = Number(digits)
   return digits && share >= 1 && share <= 100 ? share / 100 : null
@@ -126,12 +126,12 @@ export function parsePercentage(text: string): number | null {
 const replaceSlashes = (text: string) => text.replace(/[/\\]+/g, '-').trim()
 
 export function postFileName(
-  campaign: string | null,
-  name: string,
-  format: string,
+  campaignName: string | null,
+  postName: string,
+  formatName: string,
   extension: string,
 ): string {
-  const parts = [campaign ?? '', name, name.includes(format) ? '' : format]
+  const parts = [campaignName ?? '', postName, postName.includes(formatName) ? '' : formatName]
     .map(replaceSlashes)
     .filter(Boolean)
   return `${parts.join(' - ')}.${extension}`
@@ -140,14 +140,14 @@ export function postFileName(
 /**
  * Returns the file name of a carousel's slide. The slides of a carousel are exported to a folder and numbered in order.
  */
-export function slideFileName(
+export function slideFilePath(
   carouselFileName: string,
-  number: number,
-  name: string,
+  slideNumber: number,
+  slideName: string,
   extension: string,
 ): string {
   const folder = carouselFileName.replace(/\.[^.]*$/, '')
-  return `${folder}/${[String(number).padStart(2, '0'), replaceSlashes(name)].filter(Boolean).join(' ')}.${extension}`
+  return `${folder}/${[String(slideNumber).padStart(2, '0'), replaceSlashes(slideName)].filter(Boolean).join(' ')}.${extension}`
 }
 
 /** Returns the name for an archive of posts: their campaign if they all have the same, or else the name of the file. */

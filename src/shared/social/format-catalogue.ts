@@ -98,21 +98,21 @@ function formatAspectRatio(width: number, height: number): string {
   return Math.max(x, y) <= 20 ? `${x}:${y}` : `${Math.round((width / height) * 100) / 100}:1`
 }
 
-function formatEntry(row: Row): FormatEntry {
+function createFormatEntry(row: Row): FormatEntry {
   const platform = row.id.slice(0, row.id.indexOf('.')) as Platform
   const aspect = formatAspectRatio(row.width, row.height)
   return { platform, aspect, safeArea: NO_INSETS, unverified: [], ...row }
 }
 
 const instagram = (row: Omit<Row, 'caption'>): FormatEntry =>
-  formatEntry({
+  createFormatEntry({
     caption: INSTAGRAM,
     image: JPEG,
     ...row,
     unverified: ['hashtags', ...(row.unverified ?? [])],
   })
 const facebook = (row: Omit<Row, 'caption'> & Partial<Row>): FormatEntry =>
-  formatEntry({
+  createFormatEntry({
     caption: FACEBOOK,
     image: JPEG_PNG,
     ...row,
@@ -152,7 +152,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     items: { min: 2, max: 10 },
     unverified: ['items'],
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'instagram.story',
     name: 'Instagram story',
     width: 1080,
@@ -172,7 +172,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     safeArea: REEL,
     video: video(3, 900, { ...MOBILE, maxMbps: 25 }),
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'linkedin.landscape',
     name: 'LinkedIn post',
     width: 1200,
@@ -181,7 +181,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'linkedin.square',
     name: 'LinkedIn square post',
     width: 1200,
@@ -190,7 +190,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'linkedin.portrait',
     name: 'LinkedIn portrait post',
     width: 1080,
@@ -199,7 +199,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     image: JPEG_PNG,
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'linkedin.document',
     name: 'LinkedIn document',
     width: 1080,
@@ -208,7 +208,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: LINKEDIN,
     items: { min: 1, max: 300 },
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'linkedin.video',
     name: 'LinkedIn video',
     width: 1920,
@@ -226,7 +226,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     height: 630,
     kind: 'image',
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'facebook.story',
     name: 'Facebook story',
     width: 1080,
@@ -248,7 +248,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     video: video(3, 90, { ...MOBILE, fps: [24, 60] }),
     unverified: ['safe area'],
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'tiktok.video',
     name: 'TikTok video',
     width: 1080,
@@ -259,7 +259,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     video: video(3, 600),
     unverified: ['safe area', 'caption'],
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'tiktok.photo',
     name: 'TikTok photo',
     width: 1080,
@@ -269,7 +269,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     image: { types: ['jpeg', 'webp'] },
     items: { min: 1, max: 35 },
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'x.post',
     name: 'X post',
     width: 1200,
@@ -280,7 +280,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     video: video(0.5, 140, { fps: [1, 60], maxMbps: 25 }),
     unverified: ['caption: links and emoji count otherwise'],
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'pinterest.pin',
     name: 'Pinterest pin',
     width: 1000,
@@ -289,7 +289,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: PINTEREST,
     image: JPEG_PNG,
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'pinterest.video',
     name: 'Pinterest video pin',
     width: 1000,
@@ -298,7 +298,7 @@ export const FORMAT_ENTRIES: readonly FormatEntry[] = [
     caption: PINTEREST,
     video: video(4, 900, { ...MOBILE, fps: [1, 60] }),
   }),
-  formatEntry({
+  createFormatEntry({
     id: 'youtube.short',
     name: 'YouTube short',
     width: 1080,

@@ -72,11 +72,7 @@ export function nearestFormat(width: number, height: number, platform?: string):
  * Returns the format that determines which controls a platform shows over a post. For a format that a brand defines,
  * this is a story format of the same size, if one exists.
  */
-export function formatWithPlatformControls(
-  formatId: string,
-  width: number,
-  height: number,
-): SocialFormat | null {
+export function findPlatformFormat(formatId: string, width: number, height: number): SocialFormat | null {
   if (!parseBrandFormatId(formatId)) return findFormat(formatId)
   const isThis = (format: SocialFormat) =>
     format.kind === 'story' && format.width === width && format.height === height

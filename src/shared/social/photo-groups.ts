@@ -35,15 +35,19 @@ interface PhotoCaption {
 const isAligned = (a: number, b: number) => Math.abs(a - b) <= LINED
 
 /** Whether `b` is directly to the right of `a` with the same height, or directly below `a` with the same width. */
-function isNextPhoto(a: LayerBox, b: LayerBox): boolean {
+function isNextInGrid(photo: LayerBox, candidate: LayerBox): boolean {
   const isNext = (gap: number, least: number) => gap >= -LINED && gap <= GAP * least
   return (
-    (isAligned(a.y, b.y) && isAligned(a.h, b.h) && isNext(b.x - a.x - a.w, Math.min(a.w, b.w))) ||
-    (isAligned(a.x, b.x) && isAligned(a.w, b.w) && isNext(b.y - a.y - a.h, Math.min(a.h, b.h)))
+    (isAligned(photo.y, candidate.y) &&
+      isAligned(photo.h, candidate.h) &&
+      isNext(candidate.x - photo.x - photo.w, Math.min(photo.w, candidate.w))) ||
+    (isAligned(photo.x, candidate.x) &&
+      isAligned(photo.w, candidate.w) &&
+      isNext(candidate.y - photo.y - photo.h, Math.min(photo.h, candidate.h)))
   )
 }
 
-function boundsOfBoth(a: LayerBox, b: LayerBox): LayerBox {
+function unionBounds(a: LayerBox, b: LayerBox): LayerBox {
   const [x, y] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
   const [right, bottom] = [Math.max(a.x + a.w, b.x + b.w), Math.max(a.y + a.h, b.y + b.h)]
   return { id: a.id, x, y, w: right - x, h: bottom - y }
@@ -83,19 +87,19 @@ function findCaptions(layers: readonly LayerBox[], photoIndexes: readonly number
 export function findPhotoGroups(layers: readonly LayerBox[]): PhotoGroup[] {
   let blocks = layers.flatMap((layer, at) => (layer.isPhoto ? [{ ...layer, members: [at] }] : []))
   const pair = () => {
-    for (const a of blocks) for (const b of blocks) if (a !== b && isNextPhoto(a, b)) return [a, b] as const
+    for (const a of blocks) for (const b of blocks) if (a !== b && isNextInGrid(a, b)) return [a, b] as const
     return null
   }
   for (let found = pair(); found; found = pair()) {
     const [a, b] = found
-    const both = { ...boundsOfBoth(a, b), members: [...a.members, ...b.members] }
+    const both = { ...unionBounds(a, b), members: [...a.members, ...b.members] }
     blocks = [...blocks.filter((each) => each !== a && each !== b), both]
   }
   return blocks
     .filter(({ members }) => members.length > 1)
     .map((block) => {
       const names = findCaptions(layers, block.members)
-      const box = names.reduce<LayerBox>((all, { at }) => boundsOfBoth(all, layers[at]!), block)
+      const box = names.reduce<LayerBox>((all, { at }) => unionBounds(all, layers[at]!), block)
       return { ...box, members: block.members, names }
     })
 }
@@ -103,17 +107,17 @@ export function findPhotoGroups(layers: readonly LayerBox[]): PhotoGroup[] {
 /** Returns the new position and size of a photo when its whole block moves to the position in `groupStep`. */
 export function placePhotoInGroup(
   group: LayerBox,
-  groupStep: AdaptedLayer,
+  adaptedGroup: AdaptedLayer,
   { id, x, y, w, h }: LayerBox,
 ): AdaptedLayer {
-  const across = groupStep.w === undefined ? groupStep.scale : groupStep.w / group.w
-  const down = groupStep.h === undefined ? groupStep.scale : groupStep.h / group.h
+  const across = adaptedGroup.w === undefined ? adaptedGroup.scale : adaptedGroup.w / group.w
+  const down = adaptedGroup.h === undefined ? adaptedGroup.scale : adaptedGroup.h / group.h
   return {
     id,
-    scale: groupStep.scale,
-    x: groupStep.x + (x - group.x) * across,
-    y: groupStep.y + (y - group.y) * down,
-    ...(groupStep.w !== undefined && { w: w * across }),
-    ...(groupStep.h !== undefined && { h: h * down }),
+    scale: adaptedGroup.scale,
+    x: adaptedGroup.x + (x - group.x) * across,
+    y: adaptedGroup.y + (y - group.y) * down,
+    ...(adaptedGroup.w !== undefined && { w: w * across }),
+    ...(adaptedGroup.h !== undefined && { h: h * down }),
   }
 }

@@ -98,7 +98,7 @@ const MOST_PROBLEMS = 100
 const LONGEST = 500
 const short = (value: unknown) => text(value).slice(0, LONGEST)
 
-function readProblemBox(value: unknown): ProblemBox | null {
+function parseProblemBox(value: unknown): ProblemBox | null {
   if (!isRecord(value)) return null
   const { x, y, width, height } = value
   const numbers = [x, y, width, height].map(numberOrNull)
@@ -107,13 +107,13 @@ function readProblemBox(value: unknown): ProblemBox | null {
   return { x: left, y: top, width: wide, height: high }
 }
 
-export function readProblems(value: unknown): PostProblem[] {
+export function parseProblems(value: unknown): PostProblem[] {
   if (!Array.isArray(value)) return []
   return value
     .filter((each): each is Fields => isRecord(each) && typeof each.id === 'string')
     .slice(0, MOST_PROBLEMS)
     .map(({ id, kind, detail, fix, source, box, params }) => {
-      const place = readProblemBox(box)
+      const place = parseProblemBox(box)
       const named = isRecord(params)
         ? Object.entries(params)
             .filter(([, each]) => typeof each === 'string')
@@ -135,7 +135,7 @@ export function readProblems(value: unknown): PostProblem[] {
  * Converts a stored record to a post with all its fields, or returns null if it isn't a post. Invalid values are
  * replaced by defaults.
  */
-export function normalizePost(value: unknown): PostData | null {
+export function parsePostData(value: unknown): PostData | null {
   if (!isRecord(value) || !text(value.formatId)) return null
   const { template, group, status } = value
   return {
@@ -156,7 +156,7 @@ export function normalizePost(value: unknown): PostData | null {
     hashtags: texts(value.hashtags),
     altText: text(value.altText),
     status: POST_STATUSES.find((each) => each === status) ?? 'draft',
-    problems: readProblems(value.problems),
+    problems: parseProblems(value.problems),
     ignored: texts(value.ignored).slice(-MOST_PROBLEMS),
     exportedAt: numberOrNull(value.exportedAt),
     scheduledAt: numberOrNull(value.scheduledAt),
@@ -165,7 +165,7 @@ export function normalizePost(value: unknown): PostData | null {
 }
 
 /** Returns the data of a new post. */
-export const postRecord = (
+export const createPostData = (
   formatId: string,
   fields: Partial<Pick<PostData, 'brandId' | 'campaignId' | 'productIds'>> = {},
 ): PostData => ({
@@ -213,7 +213,7 @@ export function readSocialRecord(pluginData: Entries, name: SocialKey): unknown 
  * Returns the plugin data with a new record under a key, or without the key if `record` is null. The data of other
  * plugins is kept.
  */
-export function setSocialRecord(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
+export function withSocialRecord(pluginData: Entries, name: SocialKey, record: unknown): PluginData[] {
   const kept = [...(pluginData ?? [])]
   const own = { pluginID: SOCIAL_PLUGIN_ID, key: SOCIAL_KEYS[name], value: JSON.stringify(record) }
   const at = kept.findIndex((entry) => isOurs(entry, name))
@@ -229,23 +229,23 @@ export const isFromAutomaticCheck = ({ source }: Pick<PostProblem, 'source'>) =>
  * found.
  */
 export function readPostWithProblems(pluginData: Entries): PostData | null {
-  const post = normalizePost(readSocialRecord(pluginData, 'post'))
+  const post = parsePostData(readSocialRecord(pluginData, 'post'))
   if (!post) return null
-  const found = readProblems(readSocialRecord(pluginData, 'checks'))
+  const found = parseProblems(readSocialRecord(pluginData, 'checks'))
   return { ...post, problems: [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...found] }
 }
 
 /** Returns a text that identifies a problem. When its description changes, it counts as a new problem. */
 export const problemKey = ({ id, detail }: PostProblem): string => `${id} ${detail}`
 
-export function setCheckResults(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {
+export function withCheckResults(pluginData: Entries, problems: readonly PostProblem[]): PluginData[] {
   const found = problems.filter(isFromAutomaticCheck)
-  return setSocialRecord(pluginData, 'checks', found.length ? found : null)
+  return withSocialRecord(pluginData, 'checks', found.length ? found : null)
 }
 
-export const setPostData = (pluginData: Entries, post: PostData): PluginData[] =>
-  setCheckResults(
-    setSocialRecord(pluginData, 'post', {
+export const withPostData = (pluginData: Entries, post: PostData): PluginData[] =>
+  withCheckResults(
+    withSocialRecord(pluginData, 'post', {
       ...post,
       problems: post.problems.filter((each) => !isFromAutomaticCheck(each)),
     }),

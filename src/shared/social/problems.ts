@@ -46,12 +46,12 @@ export interface ProblemMessage {
 /** Creates a problem that an automatic check found. Its id stays the same as long as the same thing is wrong. */
 export function createProblem(
   kind: CheckKind,
-  subject: string,
+  idSuffix: string,
   { key, params = {} }: ProblemMessage,
   box?: ProblemBox,
 ): PostProblem {
   return {
-    id: `check:${kind}:${subject}`,
+    id: `check:${kind}:${idSuffix}`,
     kind,
     detail: fillTemplate(PROBLEM_TEXTS[key], params),
     fix: CHECK_FIX[kind],

@@ -1,5 +1,5 @@
 import { type Insets, NO_INSETS } from './format-catalogue.ts'
-import { formatWithPlatformControls } from './formats.ts'
+import { findPlatformFormat } from './formats.ts'
 
 /**
  * Margin that must stay free on each side of a post whose shorter side is 1080 pixels long. It scales with the post.
@@ -21,7 +21,7 @@ export interface SafeInsets {
 }
 
 export function safeAreaOf(formatId: string, width: number, height: number): SafeInsets {
-  const format = formatWithPlatformControls(formatId, width, height)
+  const format = findPlatformFormat(formatId, width, height)
   const { safeArea = NO_INSETS } = format ?? {}
   const [sx, sy] = format ? [width / format.width, height / format.height] : [0, 0]
   const isFeed = format?.platform === 'instagram' && (format.kind === 'image' || format.kind === 'carousel')

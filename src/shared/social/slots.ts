@@ -28,7 +28,7 @@ export interface SlotData {
 const LONGEST = 500
 
 /** Reads a slot from a stored record. Returns null if the record isn't a slot. */
-export function readSlot(record: unknown): SlotData | null {
+export function parseSlot(record: unknown): SlotData | null {
   const { role, property, locked, maxChars } = (record ?? {}) as Partial<Record<keyof SlotData, unknown>>
   const known = SLOT_ROLES.find((each) => each === role)
   if (!known) return null

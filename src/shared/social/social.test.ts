@@ -1,30 +1,30 @@
 import { expect, test } from 'vitest'
 import {
+  adaptLayersToFormat,
   BOARD,
   BOARD_ORDER,
   type BoardItem,
   checkCaption,
   countCaptionLength,
+  createPostData,
   createProblem,
   findFormat,
   joinCaptionAndHashtags,
   layOutBoard,
   nearestFormat,
   normalizeHashtags,
-  normalizePost,
   parseBrandFormatId,
   parseHashtags,
   parseMentions,
-  parsePercentage,
-  planAdapt,
+  parsePercentageAsFraction,
+  parsePostData,
   postFileName,
-  postRecord,
-  readingOrder,
   readPostWithProblems,
   SOCIAL_FORMATS,
   safeAreaOf,
   scaleDistanceFromEdge,
-  setPostData,
+  sortInReadingOrder,
+  withPostData,
 } from './index.ts'
 
 test('the catalogue has unique ids and contains the formats that other code relies on', () => {
@@ -58,8 +58,8 @@ test('counts characters like the platform does', () => {
 })
 
 test('sanitizes posts from files, and stores the results of checks separately', () => {
-  expect(normalizePost({ formatId: '' })).toBeNull()
-  const read = normalizePost({
+  expect(parsePostData({ formatId: '' })).toBeNull()
+  const read = parsePostData({
     formatId: 'instagram.post',
     status: 'gone',
     group: { id: 'g', index: 'x' },
@@ -77,12 +77,12 @@ test('sanitizes posts from files, and stores the results of checks separately', 
     params: { name: 'T', ratio: '2', min: '3' },
   })
   const other = { pluginID: 'other', key: 'post', value: 'kept' }
-  const entries = setPostData([other], { ...postRecord('x.post'), problems: [found, noted] })
+  const entries = withPostData([other], { ...createPostData('x.post'), problems: [found, noted] })
   expect(entries[0]).toBe(other)
   expect(entries.map(({ key }) => key)).toEqual(['post', 'post', 'checks'])
   expect(entries[1]?.value).not.toContain('check:')
   expect(readPostWithProblems(entries)?.problems).toEqual([noted, found])
-  expect(setPostData(entries, postRecord('x.post'))).toHaveLength(2)
+  expect(withPostData(entries, createPostData('x.post'))).toHaveLength(2)
 })
 
 /** Returns a random number generator that gives the same numbers each time. */
@@ -129,7 +129,7 @@ test('grids have a free cell for the next post', () => {
   expect(more.frame.height).toBe(full.frame.height)
   // One post is a little lower than its neighbour, but in the same row.
   const [a, b] = posts(2)
-  expect(readingOrder([b!, { ...a!, y: 10 }]).map(({ id }) => id)).toEqual(['1:0', '1:1'])
+  expect(sortInReadingOrder([b!, { ...a!, y: 10 }]).map(({ id }) => id)).toEqual(['1:0', '1:1'])
 })
 
 test("computes safe areas from the platform's controls, the crop in its grid and the margin", () => {
@@ -155,7 +155,7 @@ test('adapts a post to another format: stretches the background, keeps the logo 
     { w: 1080, h: 1920 },
   ]
   const [safe, safeTo] = [safeAreaOf('x.post', 1080, 1080), safeAreaOf('instagram.story', 1080, 1920)]
-  const [back, logo, text, bleeding] = planAdapt(
+  const [back, logo, text, bleeding] = adaptLayersToFormat(
     [
       { id: 'back', x: 0, y: 0, w: 1080, h: 1080 },
       { id: 'logo', x: 896, y: 916, w: 120, h: 100 },
@@ -185,7 +185,7 @@ test('a photo at an edge stays there in another format, and texts below each oth
   ]
   const { insets } = safeAreaOf('instagram.post', post.w, post.h)
   const adapt = (formatId: string, to: { w: number; h: number }) =>
-    planAdapt(layers, post, to, insets, safeAreaOf(formatId, to.w, to.h).insets)
+    adaptLayersToFormat(layers, post, to, insets, safeAreaOf(formatId, to.w, to.h).insets)
   expect(adapt('linkedin.portrait', post)).toEqual(layers.map(({ id, x, y }) => ({ id, scale: 1, x, y })))
   expect(adapt('instagram.story', { w: 1080, h: 1920 })).toEqual([
     { id: 'photo', scale: 1, x: 0, y: 1320, w: 1080, h: 600 },
@@ -218,7 +218,7 @@ test('texts next to a photo stay there and aligned in every format', () => {
       const { insets } = safeAreaOf(from.id, W, H)
       for (const { id, width, height } of SOCIAL_FORMATS) {
         const safe = safeAreaOf(id, width, height).insets
-        const steps = planAdapt(layers, { w: W, h: H }, { w: width, h: height }, insets, safe)
+        const steps = adaptLayersToFormat(layers, { w: W, h: H }, { w: width, h: height }, insets, safe)
         const [photo, headline, text] = steps.map((step, at) => ({
           ...step,
           end: step.x + layers[at]!.w * step.scale,
@@ -239,7 +239,7 @@ test('texts stay aligned with a wide photo or with each other in a wider post', 
     { id: 'terms', x: 88, y: 1250, w: 760, h: 40 },
   ]
   const none = { top: 0, right: 0, bottom: 0, left: 0 }
-  const [photo, headline, logo, panel, offer, terms] = planAdapt(
+  const [photo, headline, logo, panel, offer, terms] = adaptLayersToFormat(
     layers,
     { w: 1080, h: 1350 },
     { w: 1200, h: 628 },
@@ -264,7 +264,7 @@ test.each([
     { id: 'second words', x: x + w + gap + 20, y: 900, w: 200, h: 60 },
   ]
   const none = { top: 0, right: 0, bottom: 0, left: 0 }
-  const steps = planAdapt(layers, { w: 1080, h: 1350 }, { w: 1200, h: 628 }, none, none)
+  const steps = adaptLayersToFormat(layers, { w: 1080, h: 1350 }, { w: 1200, h: 628 }, none, none)
   expect(steps.map((step) => Math.round(step.x))).toEqual(lefts)
   expect(steps.slice(0, 2).map((step) => Math.round(step.w ?? w * step.scale))).toEqual([width, width])
   expect(steps[0]!.y).toBe(steps[1]!.y)
@@ -272,8 +272,8 @@ test.each([
 
 test('names below or next to photos move with them', () => {
   const none = { top: 0, right: 0, bottom: 0, left: 0 }
-  const adapt = (layers: Parameters<typeof planAdapt>[0], to: { w: number; h: number }) =>
-    planAdapt(layers, { w: 1080, h: 1080 }, to, none, none)
+  const adapt = (layers: Parameters<typeof adaptLayersToFormat>[0], to: { w: number; h: number }) =>
+    adaptLayersToFormat(layers, { w: 1080, h: 1080 }, to, none, none)
   const person = { y: 250, w: 440, h: 440, isPhoto: true }
   const name = { y: 714, w: 300, h: 50 }
   const row = [
@@ -307,7 +307,7 @@ test("moves layers away from the player's controls when a story becomes a reel",
     (id) => safeAreaOf(id, size.w, size.h).insets,
   )
   const logo = { id: 'logo', x: 800, y: size.h - story!.bottom - 100, w: 100, h: 100 }
-  const [step] = planAdapt([logo], size, size, story!, reel!)
+  const [step] = adaptLayersToFormat([logo], size, size, story!, reel!)
   expect(step!.y + 100).toBeLessThanOrEqual(size.h - reel!.bottom)
 })
 
@@ -318,7 +318,13 @@ test('a text on a photo stays on it in every format', () => {
   const { insets } = safeAreaOf('instagram.post', post.w, post.h)
   for (const { id, width, height } of SOCIAL_FORMATS) {
     const to = { w: width, h: height }
-    const [ground, words] = planAdapt([photo, label], post, to, insets, safeAreaOf(id, width, height).insets)
+    const [ground, words] = adaptLayersToFormat(
+      [photo, label],
+      post,
+      to,
+      insets,
+      safeAreaOf(id, width, height).insets,
+    )
     const bottom = ground!.y + (ground!.h ?? photo.h * ground!.scale)
     expect([id, words!.y + label.h * words!.scale <= bottom]).toEqual([id, true])
   }
@@ -348,7 +354,7 @@ test("between any two formats, texts stay apart, aligned and clear of the platfo
       for (const ground of [null, photo]) {
         const { insets } = safeAreaOf(to.id, to.width, to.height)
         const layers = ground ? [ground, ...words] : words
-        const steps = planAdapt(layers, size, { w: to.width, h: to.height }, old, insets)
+        const steps = adaptLayersToFormat(layers, size, { w: to.width, h: to.height }, old, insets)
         const ends = steps.map(({ y, scale }, at) => y + layers[at]!.h * scale)
         const [headline, text, logo] = steps.slice(-3)
         const end = logo!.x + words[2]!.w * logo!.scale
@@ -373,7 +379,7 @@ test.each([
   ['101', null],
   ['8.5', null],
   ['high', null],
-])('a quality typed as %j', (text, share) => expect(parsePercentage(text)).toBe(share))
+])('a quality typed as %j', (text, share) => expect(parsePercentageAsFraction(text)).toBe(share))
 
 test("a slash in a name doesn't create a folder", () =>
   expect(postFileName('A/B', '../x', 'X post', 'jpg')).toBe('A-B - ..-x - X post.jpg'))

@@ -4,7 +4,7 @@ import type { PluginData } from '../schema/index.ts'
 import { PLATFORMS, type Platform } from './format-catalogue.ts'
 import { findFormat } from './formats.ts'
 import { readSocialRecord } from './post-data.ts'
-import { readSlot, type SlotData } from './slots.ts'
+import { parseSlot, type SlotData } from './slots.ts'
 
 /**
  * A design for posts in several formats. It is stored in a component, or in a component set with one variant for each
@@ -32,7 +32,7 @@ const LONGEST = 200
  * Reads a template from a stored record, which may come from an untrusted library. Returns null if the record isn't a
  * template.
  */
-export function readTemplate(value: unknown): SocialTemplate | null {
+export function parseTemplate(value: unknown): SocialTemplate | null {
   if (!isObject(value) || !isObject(value.formats)) return null
   const formats = Object.entries(value.formats)
     .filter((entry): entry is [string, string] => typeof entry[1] === 'string')
@@ -69,11 +69,11 @@ export function chooseVariant(
   variants: readonly TemplateVariant[],
   template: SocialTemplate,
   formatId?: string | null,
-  variantValue?: string | null,
+  fallbackVariantValue?: string | null,
 ): TemplateVariant | null {
   const wanted = formatId && Object.entries(template.formats).find(([, id]) => id === formatId)?.[0]
   const named = (value: unknown) => variants.find((variant) => variant.value === value)
-  return (wanted ? named(wanted) : undefined) ?? named(variantValue) ?? variants[0] ?? null
+  return (wanted ? named(wanted) : undefined) ?? named(fallbackVariantValue) ?? variants[0] ?? null
 }
 
 interface WithData {
@@ -81,10 +81,10 @@ interface WithData {
 }
 
 /** Collects the slots among a template's layers. Layers with the same role and property form a single slot. */
-export function templateSlotsIn(nodes: readonly WithData[]): SlotData[] {
+export function collectTemplateSlots(nodes: readonly WithData[]): SlotData[] {
   const slots = new Map<string, SlotData>()
   for (const { pluginData } of nodes) {
-    const slot = readSlot(readSocialRecord(pluginData, 'slot'))
+    const slot = parseSlot(readSocialRecord(pluginData, 'slot'))
     if (slot) slots.set(`${slot.role} ${slot.property}`, slot)
   }
   return [...slots.values()]

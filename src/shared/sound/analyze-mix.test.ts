@@ -5,8 +5,8 @@ import {
   findFreeRow,
   fitMusicToTimeline,
   planClip,
+  recipesForCue,
   repeatClip,
-  soundsForCue,
   unusedRowName,
 } from './plan-clips.ts'
 import { renderSound } from './render.ts'
@@ -102,7 +102,7 @@ describe('placing sounds on the timeline', () => {
       cue(6, 'tick', [6, 6.2]),
       cue(7, 'typing', [7, 7.1]),
     ]
-    const placed = cues.flatMap(soundsForCue).map(({ recipe, at }) => {
+    const placed = cues.flatMap(recipesForCue).map(({ recipe, at }) => {
       const sound = renderSound(recipe)
       const { offset, trim } = planClip(sound, { at })
       const [left = new Float32Array()] = sound.pcm.channels

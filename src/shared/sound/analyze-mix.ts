@@ -47,16 +47,16 @@ const names = (clips: readonly MixClip[]) => clips.map(({ name }) => name)
 const isBackgroundSound = ({ duration }: MixClip, timeline: number) =>
   duration >= Math.max(4, Math.min(10, 0.6 * timeline))
 
-export function analyzeMix(clips: readonly MixClip[], duration: number): MixReport {
+export function analyzeMix(clips: readonly MixClip[], durationSeconds: number): MixReport {
   const audible = clips.filter(({ gain }) => gain > 0)
-  const beds = audible.filter((clip) => isBackgroundSound(clip, duration))
+  const beds = audible.filter((clip) => isBackgroundSound(clip, durationSeconds))
   const effects = audible.filter((clip) => !beds.includes(clip))
-  const levels = measureLevels(audible, beds, duration)
+  const levels = measureLevels(audible, beds, durationSeconds)
   const findings = {
     clipping: levels.seconds.filter(({ peak }) => peak > 1).map(({ t }) => t),
-    pileUps: findOverlappingEffects(effects, duration),
-    flams: findBlurredEffects(effects),
-    busy: findBusySeconds(effects, duration),
+    pileUps: findEffectPileUps(effects, durationSeconds),
+    flams: findFlams(effects),
+    busy: findBusySeconds(effects, durationSeconds),
     balance: {
       bedRmsDb: levels.bed === null ? null : gainToRoundedDb(levels.bed),
       sfxPeakDb: peakDbOfEffects(effects),
@@ -64,7 +64,7 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
     notHeard: names(audible.filter(({ pcm }) => !pcm)),
   }
   return {
-    duration: thousandths(duration),
+    duration: thousandths(durationSeconds),
     peakDb: gainToRoundedDb(levels.peak),
     rmsDb: gainToRoundedDb(levels.rms),
     seconds: levels.seconds.map(({ t, peak, rms }) => ({
@@ -83,8 +83,12 @@ export function analyzeMix(clips: readonly MixClip[], duration: number): MixRepo
  * Mixes and measures the timeline one second at a time. The samples of a whole timeline could take hundreds of
  * megabytes.
  */
-function measureLevels(audible: readonly MixClip[], backgroundSounds: readonly MixClip[], duration: number) {
-  const frames = Math.max(1, Math.ceil(duration * SAMPLE_RATE))
+function measureLevels(
+  audibleClips: readonly MixClip[],
+  backgroundSounds: readonly MixClip[],
+  durationSeconds: number,
+) {
+  const frames = Math.max(1, Math.ceil(durationSeconds * SAMPLE_RATE))
   const left = new Float32Array(SAMPLE_RATE)
   const right = new Float32Array(SAMPLE_RATE)
   const under = new Float32Array(SAMPLE_RATE)
@@ -93,7 +97,7 @@ function measureLevels(audible: readonly MixClip[], backgroundSounds: readonly M
   for (let t = 0; t * SAMPLE_RATE < frames; t++) {
     const length = Math.min(SAMPLE_RATE, frames - t * SAMPLE_RATE)
     for (const buffer of [left, right, under]) buffer.fill(0)
-    for (const clip of audible)
+    for (const clip of audibleClips)
       mixClipSection(
         clip,
         t * SAMPLE_RATE,
@@ -123,31 +127,31 @@ function measureLevels(audible: readonly MixClip[], backgroundSounds: readonly M
 /** Adds the part of a clip that plays in a section of the timeline. Converts it from the clip's own sample rate. */
 function mixClipSection(
   clip: MixClip,
-  from: number,
-  length: number,
+  firstFrame: number,
+  frameCount: number,
   left: ChannelSamples,
   right: ChannelSamples,
-  under: ChannelSamples | null,
+  backgroundMix: ChannelSamples | null,
 ) {
   if (!clip.pcm) return
   const { sampleRate, channels } = clip.pcm
   const [toLeft, toRight = toLeft] = channels
   if (!toLeft || !toRight) return
   const start = Math.round(clip.offset * SAMPLE_RATE)
-  const end = Math.min(from + length - start, Math.round(clip.duration * SAMPLE_RATE))
+  const end = Math.min(firstFrame + frameCount - start, Math.round(clip.duration * SAMPLE_RATE))
   const step = sampleRate / SAMPLE_RATE
-  for (let j = Math.max(0, from - start); j < end; j++) {
+  for (let j = Math.max(0, firstFrame - start); j < end; j++) {
     const source = Math.floor(clip.trimStart * sampleRate + j * step)
     if (source >= toLeft.length) return
-    const frame = start + j - from
+    const frame = start + j - firstFrame
     left[frame]! += toLeft[source]! * clip.gain
     right[frame]! += toRight[source]! * clip.gain
-    if (under) under[frame]! += toLeft[source]! * clip.gain
+    if (backgroundMix) backgroundMix[frame]! += toLeft[source]! * clip.gain
   }
 }
 
 /** Finds moments at which three or more effects start almost together. */
-function findOverlappingEffects(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
+function findEffectPileUps(effects: readonly MixClip[], duration: number): MixReport['pileUps'] {
   const found: MixReport['pileUps'] = []
   for (let tenth = 0; tenth / 10 < duration; tenth++) {
     const t = tenth / 10
@@ -161,7 +165,7 @@ function findOverlappingEffects(effects: readonly MixClip[], duration: number): 
 }
 
 /** Finds pairs of effects that start 1 to 40 ms apart, which blurs them. */
-function findBlurredEffects(effects: readonly MixClip[]): MixReport['flams'] {
+function findFlams(effects: readonly MixClip[]): MixReport['flams'] {
   const sorted = [...effects].sort((a, b) => a.offset - b.offset)
   return sorted.flatMap((clip, index) => {
     const next = sorted[index + 1]
@@ -203,7 +207,7 @@ type Findings = Pick<MixReport, 'clipping' | 'pileUps' | 'flams' | 'busy' | 'bal
 function listMixWarnings(
   { clipping, pileUps, flams, busy, balance, notHeard }: Findings,
   peak: number,
-  audible: number,
+  audibleCount: number,
 ): string[] {
   const { bedRmsDb, sfxPeakDb } = balance
   const warnings: [when: boolean, text: string][] = [
@@ -236,7 +240,7 @@ function listMixWarnings(
       'The bed is loud: around −20 dBFS RMS sits under effects and voice.',
     ],
     [notHeard.length > 0, `Not analysed (not decoded yet): ${notHeard.join(', ')}.`],
-    [audible === 0, 'The timeline has no audible sound.'],
+    [audibleCount === 0, 'The timeline has no audible sound.'],
   ]
   return warnings.filter(([when]) => when).map(([, text]) => text)
 }

@@ -56,27 +56,27 @@ const scaled = (length: number) => Math.round((length * SAMPLE_RATE) / 44_100)
 function applyCombFilter(
   input: ChannelSamples,
   wet: ChannelSamples,
-  length: number,
-  room: number,
+  delayLength: number,
+  feedback: number,
   damping: number,
 ) {
-  const line = new Float32Array(length)
+  const line = new Float32Array(delayLength)
   let state = 0
   for (let i = 0, j = 0; i < input.length; i++) {
     const out = line[j]!
     state = out * (1 - damping) + state * damping
-    line[j] = input[i]! + state * room
+    line[j] = input[i]! + state * feedback
     wet[i]! += out
-    if (++j === length) j = 0
+    if (++j === delayLength) j = 0
   }
 }
 
-function applyAllpassFilter(wet: ChannelSamples, length: number) {
-  const line = new Float32Array(length)
-  for (let i = 0, j = 0; i < wet.length; i++) {
+function applyAllpassFilter(samples: ChannelSamples, delayLength: number) {
+  const line = new Float32Array(delayLength)
+  for (let i = 0, j = 0; i < samples.length; i++) {
     const before = line[j]!
-    line[j] = wet[i]! + 0.5 * before
-    wet[i] = before - wet[i]!
-    if (++j === length) j = 0
+    line[j] = samples[i]! + 0.5 * before
+    samples[i] = before - samples[i]!
+    if (++j === delayLength) j = 0
   }
 }

@@ -26,9 +26,10 @@ export function createCurve(length: number, points: readonly CurvePoint[]): Chan
 }
 
 /** Returns values that change from `from` to `to` over the whole length. */
-export function createSweep(length: number, from: number, to: number, shape = 1): ChannelSamples {
+export function createSweep(length: number, from: number, to: number, exponent = 1): ChannelSamples {
   const out = new Float32Array(length)
-  for (let i = 0; i < length; i++) out[i] = from + (to - from) * pow(length > 1 ? i / (length - 1) : 0, shape)
+  for (let i = 0; i < length; i++)
+    out[i] = from + (to - from) * pow(length > 1 ? i / (length - 1) : 0, exponent)
   return out
 }
 
@@ -38,7 +39,7 @@ const LN1000 = 6.907755278982137
 /**
  * Returns the volume of a hit over time. It rises within `attack` seconds, then falls by 60 dB within `decay` seconds.
  */
-export function hitEnvelope(length: number, attack: number, decay: number): ChannelSamples {
+export function attackDecayEnvelope(length: number, attack: number, decay: number): ChannelSamples {
   const out = new Float32Array(length)
   const rise = Math.max(1, Math.round(attack * SAMPLE_RATE))
   const fall = exp(-LN1000 / Math.max(0.0001, decay) / SAMPLE_RATE)

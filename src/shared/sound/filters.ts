@@ -52,13 +52,9 @@ export function saturate(signal: ChannelSamples, amount: number): ChannelSamples
  * Lowers the quality like an old sampler: reduces the resolution to `bits`, and repeats one sample for the length of
  * `repeatedSamples` samples.
  */
-export function reduceResolution(
-  signal: ChannelSamples,
-  bits: number,
-  repeatedSamples: number,
-): ChannelSamples {
+export function bitcrush(signal: ChannelSamples, bits: number, downsampleFactor: number): ChannelSamples {
   const steps = exp2(Math.max(1, bits) - 1)
-  const each = Math.max(1, Math.round(repeatedSamples))
+  const each = Math.max(1, Math.round(downsampleFactor))
   let held = 0
   for (let i = 0; i < signal.length; i++) {
     if (i % each === 0) held = Math.round(signal[i]! * steps) / steps

@@ -23,11 +23,11 @@ export function measurePerceivedSound(pcm: Pcm): PerceivedSound {
       return ((left![start + i] ?? 0) + (right![start + i] ?? 0)) * 0.5 * window
     })
     const im = new Float64Array(size)
-    fourierTransform(re, im)
+    fftInPlace(re, im)
     let [power, pitch] = [0, 0]
     for (let bin = 1; bin < size / 2; bin++) {
       const hz = (bin * SAMPLE_RATE) / size
-      const part = (re[bin]! ** 2 + im[bin]! ** 2) * earWeight(hz) ** 2
+      const part = (re[bin]! ** 2 + im[bin]! ** 2) * aWeightingGain(hz) ** 2
       power += part
       pitch += part * Math.log2(hz)
     }
@@ -61,14 +61,14 @@ const sum = (frames: readonly { power: number; pitch: number }[]) =>
  * Returns the A-weighting of a frequency. It models the human ear, which is insensitive to low frequencies and most
  * sensitive around 3 kHz.
  */
-function earWeight(hz: number): number {
+function aWeightingGain(hz: number): number {
   const f = hz * hz
   const top = 12194 ** 2 * f * f
   return (1.26 * top) / ((f + 20.6 ** 2) * Math.sqrt((f + 107.7 ** 2) * (f + 737.9 ** 2)) * (f + 12194 ** 2))
 }
 
 /** Computes the Fourier transform in place. The length must be a power of two. */
-function fourierTransform(re: Float64Array, im: Float64Array) {
+function fftInPlace(re: Float64Array, im: Float64Array) {
   const n = re.length
   for (let i = 1, j = 0; i < n; i++) {
     let bit = n >> 1

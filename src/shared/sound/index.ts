@@ -11,8 +11,8 @@ export {
   fitMusicToTimeline,
   type Placement,
   planClip,
+  recipesForCue,
   repeatClip,
-  soundsForCue,
   unusedRowName,
 } from './plan-clips.ts'
 export { SOUND_PRESETS } from './presets.ts'

@@ -8,13 +8,13 @@ export type Wave = 'sine' | 'saw' | 'square' | 'triangle'
  * Returns a correction that smooths a jump in a waveform. Without it, the jump would produce audible tones at wrong
  * frequencies.
  */
-function smoothJump(phase: number, step: number): number {
-  if (phase < step) {
-    const x = phase / step
+function polyBlep(phase: number, phaseStep: number): number {
+  if (phase < phaseStep) {
+    const x = phase / phaseStep
     return 2 * x - x * x - 1
   }
-  if (phase > 1 - step) {
-    const x = (phase - 1) / step
+  if (phase > 1 - phaseStep) {
+    const x = (phase - 1) / phaseStep
     return x * x + 2 * x + 1
   }
   return 0
@@ -22,7 +22,7 @@ function smoothJump(phase: number, step: number): number {
 
 function squareAt(phase: number, step: number): number {
   const opposite = phase < 0.5 ? phase + 0.5 : phase - 0.5
-  return (phase < 0.5 ? 1 : -1) + smoothJump(phase, step) - smoothJump(opposite, step)
+  return (phase < 0.5 ? 1 : -1) + polyBlep(phase, step) - polyBlep(opposite, step)
 }
 
 /** Generates a periodic waveform. `phase` is the starting point as a fraction of a cycle. */
@@ -38,7 +38,7 @@ export function generateWave(
   for (let i = 0; i < length; i++) {
     const step = Math.min(0.5, Math.max(0, parameterAt(frequency, i)) / SAMPLE_RATE)
     if (wave === 'sine') out[i] = sinOfTurns(p)
-    else if (wave === 'saw') out[i] = 2 * p - 1 - smoothJump(p, step)
+    else if (wave === 'saw') out[i] = 2 * p - 1 - polyBlep(p, step)
     else if (wave === 'square') out[i] = squareAt(p, step)
     else {
       triangle = 4 * step * squareAt(p, step) + (1 - 0.5 * step) * triangle
@@ -56,8 +56,8 @@ export function generateWave(
  */
 export function generateFmTone(
   frequency: SoundParameter,
-  ratio: number,
-  index: SoundParameter,
+  modulatorRatio: number,
+  modulationIndex: SoundParameter,
   length: number,
 ): ChannelSamples {
   const out = new Float32Array(length)
@@ -65,11 +65,11 @@ export function generateFmTone(
   let carrier = 0
   let modulator = 0
   for (let i = 0; i < length; i++) {
-    out[i] = sinOfTurns(carrier + sinOfTurns(modulator) * parameterAt(index, i) * radian)
+    out[i] = sinOfTurns(carrier + sinOfTurns(modulator) * parameterAt(modulationIndex, i) * radian)
     const step = parameterAt(frequency, i) / SAMPLE_RATE
     carrier += step
     carrier -= Math.floor(carrier)
-    modulator += step * ratio
+    modulator += step * modulatorRatio
     modulator -= Math.floor(modulator)
   }
   return out

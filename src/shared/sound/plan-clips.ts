@@ -47,7 +47,7 @@ export function planClip(sound: RenderedSound, { at, align, volumeDb, name }: Pl
  * Returns the sounds for a suggested cue, with their times. A text that is typed gets a single sound with many key
  * strokes. Layers that appear one after another get a tick each.
  */
-export function soundsForCue({ t, sound, times }: SoundCue): { recipe: SoundRecipe; at: number }[] {
+export function recipesForCue({ t, sound, times }: SoundCue): { recipe: SoundRecipe; at: number }[] {
   if (!times) return [{ recipe: { type: sound }, at: t }]
   if (sound === 'typing') return [{ recipe: { type: sound, times: times.map((time) => time - t) }, at: t }]
   return times.map((at, index) => ({ recipe: { type: sound, seed: index + 1 }, at }))
@@ -60,7 +60,7 @@ export function soundsForCue({ t, sound, times }: SoundCue): { recipe: SoundReci
 export function fitMusicToTimeline(
   recipe: SoundRecipe,
   timelineSeconds: number,
-  playback: string,
+  playbackMode: string,
 ): { recipe: SoundRecipe; times: number } {
   const { type, duration, loop } = resolveRecipe(recipe)
   if (type !== 'music' || duration != null || !(timelineSeconds > 0)) return { recipe, times: 1 }
@@ -69,7 +69,7 @@ export function fitMusicToTimeline(
     recipe: {
       ...recipe,
       duration: timelineSeconds / times,
-      loop: loop ?? (playback === 'LOOP' || times > 1),
+      loop: loop ?? (playbackMode === 'LOOP' || times > 1),
     },
     times,
   }

@@ -3,7 +3,7 @@ import { SOUND_PRESETS } from './presets.ts'
 import { resolveRecipe, type SoundRecipe } from './recipe.ts'
 import { renderSound } from './render.ts'
 import { lengthInSamples, type Pcm, SAMPLE_RATE } from './samples.ts'
-import { parseProgression } from './voices/sustained.ts'
+import { parseChordProgression } from './voices/sustained.ts'
 
 const seconds = (pcm: Pcm) => lengthInSamples(pcm) / SAMPLE_RATE
 const asked = (recipe: object) => renderSound(recipe as SoundRecipe)
@@ -91,9 +91,9 @@ describe('background sounds', () => {
   })
 
   it('reads progressions as numbers or roman numerals', () => {
-    expect(parseProgression([1, 5, 6, 4], [2])).toEqual([0, 4, 5, 3])
-    expect(parseProgression(['I', 'V7', 'vi', 'IV'], [2])).toEqual([0, 4, 5, 3])
-    expect(parseProgression([0, 8, 'x'], [2])).toEqual([2])
-    expect(parseProgression(Array(40).fill(1), [2])).toHaveLength(32)
+    expect(parseChordProgression([1, 5, 6, 4], [2])).toEqual([0, 4, 5, 3])
+    expect(parseChordProgression(['I', 'V7', 'vi', 'IV'], [2])).toEqual([0, 4, 5, 3])
+    expect(parseChordProgression([0, 8, 'x'], [2])).toEqual([2])
+    expect(parseChordProgression(Array(40).fill(1), [2])).toHaveLength(32)
   })
 })

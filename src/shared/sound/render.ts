@@ -21,11 +21,11 @@ import {
   mixInPcm,
   normalizePeak,
   type Pcm,
-  removeInaudibleLows,
+  removeSubsonicFrequencies,
   SAMPLE_RATE,
   sampleCount,
   shortenPcm,
-  trimSilentEnd,
+  trimTrailingSilence,
 } from './samples.ts'
 import {
   FAMILY_OF_SOUND,
@@ -98,7 +98,7 @@ export function renderSound(recipe: SoundRecipe): RenderedSound {
   const voice = VOICES[r.type](context)
   let { pcm } = voice
   if (r.type !== 'stack' && !voice.exact) pcm = addEchoAndReverb(pcm, context)
-  pcm = normalizePeak(finishEnd(removeInaudibleLows(pcm), context, voice))
+  pcm = normalizePeak(fitToDuration(removeSubsonicFrequencies(pcm), context, voice))
   const sync =
     isNumber(r.syncAt) && r.syncAt >= 0 ? Math.min(r.syncAt, lengthInSamples(pcm) / SAMPLE_RATE) : voice.sync
   return {
@@ -130,11 +130,11 @@ function createVoiceContext(recipe: ResolvedRecipe): VoiceContext {
 }
 
 /** Returns the tempo closest to `bpm` at which a loop of this length ends exactly at the end of a chord. */
-function tempoForLoop(bpm: number, seconds: number): number {
-  const beats = seconds < 6 ? 2 : 4
-  const chords = Math.max(1, Math.round((seconds * bpm) / 60 / beats))
-  const closing = (chords * beats * 60) / seconds
-  return closing >= 40 && closing <= 220 ? closing : bpm
+function tempoForLoop(preferredBpm: number, loopSeconds: number): number {
+  const beats = loopSeconds < 6 ? 2 : 4
+  const chords = Math.max(1, Math.round((loopSeconds * preferredBpm) / 60 / beats))
+  const closing = (chords * beats * 60) / loopSeconds
+  return closing >= 40 && closing <= 220 ? closing : preferredBpm
 }
 
 function addEchoAndReverb(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
@@ -149,10 +149,10 @@ function addEchoAndReverb(pcm: Pcm, { r, bpm }: VoiceContext): Pcm {
   return fadeInAndOut(longer, 0, tail / 2)
 }
 
-function finishEnd(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
-  if (!exact) return trimSilentEnd(pcm, sync + 0.01)
+function fitToDuration(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutput): Pcm {
+  if (!exact) return trimTrailingSilence(pcm, sync + 0.01)
   const length = sampleCount(d)
-  if (r.loop) return wrapLoop(pcm, length)
+  if (r.loop) return wrapTailIntoLoop(pcm, length)
   if (r.type === 'music') return fadeInAndOut(shortenPcm(pcm, length), 0, 0.005)
   return fadeInAndOut(
     shortenPcm(pcm, length),
@@ -165,7 +165,7 @@ function finishEnd(pcm: Pcm, { r, d }: VoiceContext, { exact, sync }: VoiceOutpu
  * Converts a sound to a loop. Notes that still ring at the end continue at the beginning, as they would when the loop
  * repeats.
  */
-function wrapLoop(pcm: Pcm, length: number): Pcm {
+function wrapTailIntoLoop(pcm: Pcm, length: number): Pcm {
   fadeInAndOut(pcm, 0, 0.05)
   const loop = shortenPcm(pcm, length)
   for (let start = length; start < lengthInSamples(pcm); start += length) mixInPcm(loop, pcm, -start)

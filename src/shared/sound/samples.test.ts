@@ -14,7 +14,7 @@ import {
   normalizePeak,
   type Pcm,
   SAMPLE_RATE,
-  trimSilentEnd,
+  trimTrailingSilence,
 } from './samples.ts'
 import { decodeWav, encodeWav } from './wav.ts'
 
@@ -109,7 +109,7 @@ describe('tools', () => {
 
   it("doesn't amplify silence, and limits fades to the length of the sound", () => {
     const silence = sound([0, 0, 0])
-    expect(trimSilentEnd(normalizePeak(silence))).toBe(silence)
+    expect(trimTrailingSilence(normalizePeak(silence))).toBe(silence)
     expect(fadeInAndOut(sound([1, 1, 1, 1]), 0, 9)).toEqual(sound([0.75, 0.5, 0.25, 0]))
   })
 })

@@ -110,10 +110,10 @@ export const addSilence = (pcm: Pcm, seconds: number): Pcm =>
 export const shortenPcm = (pcm: Pcm, length: number): Pcm =>
   resizePcm(pcm, Math.min(length, lengthInSamples(pcm)))
 
-export function fadeInAndOut(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
+export function fadeInAndOut(pcm: Pcm, fadeInSeconds: number, fadeOutSeconds: number): Pcm {
   const length = lengthInSamples(pcm)
-  const rise = Math.min(length, sampleCount(fadeIn))
-  const fall = Math.min(length, sampleCount(fadeOut))
+  const rise = Math.min(length, sampleCount(fadeInSeconds))
+  const fall = Math.min(length, sampleCount(fadeOutSeconds))
   for (const channel of pcm.channels) {
     for (let i = 0; i < rise; i++) channel[i]! *= i / rise
     for (let i = 0; i < fall; i++) channel[length - 1 - i]! *= i / fall
@@ -122,7 +122,7 @@ export function fadeInAndOut(pcm: Pcm, fadeIn: number, fadeOut: number): Pcm {
 }
 
 /** Removes frequencies that are too low to be heard. They would only reduce the volume available for the rest. */
-export function removeInaudibleLows(pcm: Pcm): Pcm {
+export function removeSubsonicFrequencies(pcm: Pcm): Pcm {
   const keep = 1 - (2 * Math.PI * 20) / SAMPLE_RATE
   for (const channel of pcm.channels) {
     let before = 0
@@ -156,7 +156,7 @@ export function normalizePeak(pcm: Pcm, peakDb = -1): Pcm {
  * Removes silence at the end of a sound, from 10 ms after the last audible sample. At least `minSeconds` seconds are
  * kept.
  */
-export function trimSilentEnd(pcm: Pcm, minSeconds = 0): Pcm {
+export function trimTrailingSilence(pcm: Pcm, minSeconds = 0): Pcm {
   const length = lengthInSamples(pcm)
   const threshold = peakOf(pcm) * dbToGain(-70)
   const shortest = sampleCount(minSeconds)

@@ -56,11 +56,11 @@ export function decodeWav(bytes: Uint8Array): Pcm | null {
 function readSamples(
   view: DataView,
   start: number,
-  size: number,
+  byteCount: number,
   { channels, sampleRate }: { channels: number; sampleRate: number },
 ): Pcm {
   const frame = 2 * channels
-  const frames = Math.floor(Math.min(size, view.byteLength - start) / frame)
+  const frames = Math.floor(Math.min(byteCount, view.byteLength - start) / frame)
   const read = (channel: number): ChannelSamples => {
     const out = new Float32Array(frames)
     for (let i = 0; i < frames; i++) out[i] = view.getInt16(start + i * frame + 2 * channel, true) / 32_768

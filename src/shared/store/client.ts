@@ -254,7 +254,7 @@ export class StoreClient {
         call.reject(error)
       }
       for (const waiting of this.#waiting.splice(0)) waiting.fail(error)
-      this.#files.notifyUnsavedFiles(error)
+      this.#files.notifySaveFailed(error)
     }, this.#options.patienceMs ?? DEFAULT_WAIT_MS)
     if (typeof this.#patience === 'object') this.#patience.unref?.()
   }

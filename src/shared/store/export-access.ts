@@ -25,10 +25,10 @@ export async function requireExportAccess(store: ExportAccessStore, fileKey: str
 export async function canExportFile(
   { workspace, multiplayer }: ExportAccessStore,
   fileKey: string,
-  onShared?: () => void,
+  onSlowRequest?: () => void,
 ): Promise<boolean> {
   const { space } = await workspace.getFile(fileKey)
-  if (space) onShared?.()
+  if (space) onSlowRequest?.()
   const state = await multiplayer.fileState(fileKey).catch((error) => {
     // without a service, no files are shared, and all belong to the user
     if (space || !isStoreError(error) || error.code !== 'unavailable') throw error
@@ -37,7 +37,7 @@ export async function canExportFile(
   if (state?.blocked || state?.locked || state?.prototypeOnly) return false
   // the user's own files have no role until they are shared
   if (state?.role !== 'viewer') return Boolean(state?.role) || !space
-  onShared?.()
+  onSlowRequest?.()
   return multiplayer.fileInfo(fileKey).then(
     ({ access }) => access.canExport,
     (error) => {

@@ -120,15 +120,15 @@ export class FileSessions {
    * Restores all sessions after the store was restarted: first their unacknowledged changes are sent again, then the
    * subscriptions are renewed.
    */
-  async restoreSessions(isCurrent: () => boolean): Promise<void> {
+  async restoreSessions(isConnectionCurrent: () => boolean): Promise<void> {
     for (const [fileKey, session] of [...this.#sessions]) {
       session.away = true
-      await this.#takeBack(fileKey, session, isCurrent)
-      if (!isCurrent()) return
+      await this.#takeBack(fileKey, session, isConnectionCurrent)
+      if (!isConnectionCurrent()) return
     }
     for (const [fileKey, subscription] of [...this.#subscriptions]) {
       await this.#startSubscription(fileKey, subscription, (m, a) => this.#calls.send(m, a))
-      if (!isCurrent()) return
+      if (!isConnectionCurrent()) return
     }
   }
 
@@ -179,7 +179,7 @@ export class FileSessions {
   /**
    * Notifies the listeners of every file with unsaved changes that the store can't be reached. The changes are kept.
    */
-  notifyUnsavedFiles(error: StoreError): void {
+  notifySaveFailed(error: StoreError): void {
     for (const [fileKey, session] of this.#sessions) {
       if (session.unacked.size > 0) this.#notifyRejection(fileKey, session, error)
     }

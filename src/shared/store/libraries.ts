@@ -223,7 +223,7 @@ const assetsByKey = (manifest: LibraryVersion | null) =>
   new Map((manifest?.assets ?? []).map((asset) => [asset.key, asset]))
 
 /** Compares the assets to be published with the previous version of the library. */
-export function comparePublishedAssets(
+export function createPublishPreview(
   previous: LibraryVersion | null,
   assets: readonly PublishAsset[],
   movedOut: readonly LibraryRedirect[],
@@ -251,7 +251,7 @@ export function comparePublishedAssets(
  * Sets each asset's `userFacingVersion`: the new version number if its content has changed, otherwise the number that
  * it already has.
  */
-export function setUserFacingVersions(
+export function withUserFacingVersions(
   assets: readonly LibraryAsset[],
   previous: LibraryVersion | null,
   version: number,
@@ -265,9 +265,12 @@ export function setUserFacingVersions(
 }
 
 /** Returns the assets of a library that were moved to other libraries. The destination records each move. */
-export function redirectsFromLibrary(libraries: Iterable<LibraryRecord>, library: string): LibraryRedirect[] {
+export function redirectsFromLibrary(
+  libraries: Iterable<LibraryRecord>,
+  libraryFileKey: string,
+): LibraryRedirect[] {
   return [...libraries].flatMap((record) =>
-    record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === library),
+    record.movedIn.filter((redirect) => redirect.fromLibraryFileKey === libraryFileKey),
   )
 }
 
@@ -275,15 +278,15 @@ export function redirectsFromLibrary(libraries: Iterable<LibraryRecord>, library
  * Returns the moves to record when assets are published. Copied assets and moves that were already recorded aren't
  * included.
  */
-export function newRedirects(
+export function createRedirects(
   moves: readonly AssetMove[] | undefined,
-  library: string,
+  libraryFileKey: string,
   version: number,
   publishedAt: number,
-  recorded: readonly LibraryRedirect[] = [],
+  existingRedirects: readonly LibraryRedirect[] = [],
 ): LibraryRedirect[] {
   const known = (move: AssetMove) =>
-    recorded.some(
+    existingRedirects.some(
       (redirect) =>
         redirect.fromLibraryFileKey === move.fromLibraryFileKey &&
         redirect.fromKey === move.fromKey &&
@@ -294,7 +297,7 @@ export function newRedirects(
     .map(({ key, fromLibraryFileKey, fromKey }) => ({
       fromLibraryFileKey,
       fromKey,
-      toLibraryFileKey: library,
+      toLibraryFileKey: libraryFileKey,
       toKey: key,
       version,
       at: publishedAt,
@@ -310,7 +313,7 @@ export function compareWithLibrary(
   latestVersion: number,
   copiedAssets: readonly AssetVersion[],
   movedOut: readonly LibraryRedirect[],
-  publishedIn: ReadonlyMap<string, string> = new Map(),
+  userFacingVersions: ReadonlyMap<string, string> = new Map(),
 ): LibraryDiff {
   const entries = assetsByKey(latest)
   const diff: LibraryDiff = { latestVersion, updated: [], removed: [], moved: [] }
@@ -323,20 +326,20 @@ export function compareWithLibrary(
       movedOut.find((each) => each.fromKey === key) ?? (entry ? null : redirectToComponentSet(latest, key))
     if (redirect) diff.moved.push(redirect)
     else if (!entry) diff.removed.push(key)
-    else if (hashes.size > 1 || !isLatestContent(entry, [...hashes][0]!, publishedIn))
+    else if (hashes.size > 1 || !isLatestContent(entry, [...hashes][0]!, userFacingVersions))
       diff.updated.push(entry)
   }
   return diff
 }
 
 /** If a component has become a variant since, returns the redirect to its component set. */
-function redirectToComponentSet(latest: LibraryVersion | null, key: string): LibraryRedirect | null {
-  const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === key))
+function redirectToComponentSet(latest: LibraryVersion | null, variantKey: string): LibraryRedirect | null {
+  const set = latest?.assets.find(({ variants }) => variants?.some((variant) => variant.key === variantKey))
   if (!latest || !set) return null
   const { libraryFileKey, version, publishedAt: at } = latest
   return {
     fromLibraryFileKey: libraryFileKey,
-    fromKey: key,
+    fromKey: variantKey,
     toLibraryFileKey: libraryFileKey,
     toKey: set.key,
     version,
@@ -347,10 +350,10 @@ function redirectToComponentSet(latest: LibraryVersion | null, key: string): Lib
 function isLatestContent(
   entry: LibraryAsset,
   versionHash: string,
-  publishedIn: ReadonlyMap<string, string>,
+  userFacingVersions: ReadonlyMap<string, string>,
 ): boolean {
   if (entry.versionHash === versionHash) return true
-  const taken = publishedIn.get(assetVersionKey({ key: entry.key, versionHash }))
+  const taken = userFacingVersions.get(assetVersionKey({ key: entry.key, versionHash }))
   return taken !== undefined && taken.toLowerCase() === entry.userFacingVersion?.toLowerCase()
 }
 
@@ -374,7 +377,7 @@ export async function compareWithLibraryHistory(
     if (old?.userFacingVersion) used.set(assetVersionKey(held), old.userFacingVersion)
   }
   const diff = compareWithLibrary(latest, latestVersion, copiedAssets, movedOut, used)
-  return { ...diff, publishes: await loadPublishesWith(diff.updated, latest, history) }
+  return { ...diff, publishes: await loadPublishSummaries(diff.updated, latest, history) }
 }
 
 /** Returns the number of the version in which an asset's content was first published. */
@@ -383,7 +386,7 @@ export function versionWithContent(asset: LibraryAsset, fallback: number): numbe
 }
 
 /** Returns the publishes that brought the content of these assets, newest first. */
-async function loadPublishesWith(
+async function loadPublishSummaries(
   updated: readonly LibraryAsset[],
   latest: LibraryVersion | null,
   history: LibraryHistory,

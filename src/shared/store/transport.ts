@@ -21,7 +21,7 @@ export const CLOSE_MESSAGE = '\u0000close'
  * Creates a connection over a message port. In browsers, closing a port doesn't notify the other end, so `close` first
  * sends a message about it.
  */
-export function portTransport(port: PortLike): StoreTransport {
+export function createPortTransport(port: PortLike): StoreTransport {
   let closed = false
   let onClosed = () => {}
   const end = () => {
@@ -73,20 +73,20 @@ export interface MessageConnection {
   close(): void
 }
 
-export function connectionTransport(line: MessageConnection): StoreTransport {
+export function createConnectionTransport(connection: MessageConnection): StoreTransport {
   let closed = false
-  line.onClose?.(() => {
+  connection.onClose?.(() => {
     closed = true
   })
   return {
     send(message) {
       if (closed) throw new Error('the line is closed')
-      line.post(message)
+      connection.post(message)
     },
     listen(onMessage, onClose) {
-      line.onClose?.(onClose)
-      line.listen(onMessage)
+      connection.onClose?.(onClose)
+      connection.listen(onMessage)
     },
-    close: () => line.close(),
+    close: () => connection.close(),
   }
 }

@@ -1,7 +1,7 @@
 import { hasNoOwnPaint, isFrame, isText, type LayerKind } from '../document/layer-kinds.ts'
 import { t } from '../i18n/index.ts'
 import { createDefaultEffect } from '../look/effects.ts'
-import { createDefaultGuide } from '../look/layout-guides.ts'
+import { createDefaultLayoutGuide } from '../look/layout-guides.ts'
 import { GREY_FILL } from '../look/new-layer-defaults.ts'
 import { type NodeChange, TEXT_STYLE_FIELDS } from '../schema/index.ts'
 import { type Id, idText } from '../variables/values.ts'
@@ -90,32 +90,32 @@ export function layerFieldsFromStyle(style: Fields, slot: StyleSlot): Fields {
 }
 
 /** Returns the fields of a new style. They are copied from a layer if it has any for this kind of style. */
-export function newStyleFields(kind: StyleKind, node?: Fields | null): Fields {
+export function createStyleFields(kind: StyleKind, sourceNode?: Fields | null): Fields {
   switch (kind) {
     case 'FILL': {
-      if (node?.fillPaints?.length) return { fillPaints: node.fillPaints }
+      if (sourceNode?.fillPaints?.length) return { fillPaints: sourceNode.fillPaints }
       return { fillPaints: [GREY_FILL] }
     }
     case 'EFFECT':
-      if (node?.effects?.length) return { effects: node.effects }
+      if (sourceNode?.effects?.length) return { effects: sourceNode.effects }
       return { effects: [createDefaultEffect()] as Fields['effects'] }
     case 'GRID':
-      if (node?.layoutGrids?.length) return { layoutGrids: node.layoutGrids }
-      return { layoutGrids: [createDefaultGuide()] as Fields['layoutGrids'] }
+      if (sourceNode?.layoutGrids?.length) return { layoutGrids: sourceNode.layoutGrids }
+      return { layoutGrids: [createDefaultLayoutGuide()] as Fields['layoutGrids'] }
     case 'TEXT':
       return {
         fontName: { family: 'Inter', style: 'Regular', postscript: '' },
         fontSize: 12,
         lineHeight: { value: 100, units: 'PERCENT' },
         letterSpacing: { value: 0, units: 'PERCENT' },
-        ...pickFields(node ?? {}, TEXT_STYLE_FIELDS),
+        ...pickFields(sourceNode ?? {}, TEXT_STYLE_FIELDS),
         textData: { characters: 'Ag' },
       }
   }
 }
 
 /** Returns the font size and the line height as a short text: "14/150%", "32/40" or "12/Auto". */
-export function textStyleSummary(node: Fields): string {
+export function formatSizeAndLineHeight(node: Fields): string {
   const short = (value: number) => String(Math.round(value * 100) / 100)
   const { value = 100, units = 'PERCENT' } = node.lineHeight ?? {}
   const size = short(node.fontSize ?? 12)

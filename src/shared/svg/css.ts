@@ -29,7 +29,7 @@ export function parseDeclarations(text: string): Declarations {
  * Parses a style sheet. Returns a rule for each selector that consists only of a tag name, classes and an id. `order`
  * numbers the rules across all style sheets.
  */
-export function parseCss(text: string, order: { n: number }): CssRule[] {
+export function parseCss(text: string, ruleCounter: { n: number }): CssRule[] {
   const rules: CssRule[] = []
   for (const block of withoutAtRules(withoutComments(text)).split('}').slice(0, -1)) {
     const open = block.indexOf('{')
@@ -38,10 +38,10 @@ export function parseCss(text: string, order: { n: number }): CssRule[] {
     // a statement such as `@import` ends at its semicolon and doesn't belong to the next selector
     const selectors = block.slice(block.lastIndexOf(';', open) + 1, open)
     for (const written of selectors.split(',')) {
-      const selector = parseSelector(written.trim())
+      const selector = parseSimpleSelector(written.trim())
       if (!selector) continue
       const specificity = (selector.id ? 100 : 0) + selector.classes.length * 10 + (selector.tag ? 1 : 0)
-      rules.push({ selector, specificity, order: order.n++, decls })
+      rules.push({ selector, specificity, order: ruleCounter.n++, decls })
     }
   }
   return rules
@@ -76,16 +76,16 @@ function withoutAtRules(text: string): string {
 }
 
 /** Returns the index after the closing brace of the block whose opening brace is at `open`. */
-function findBlockEnd(text: string, open: number): number {
+function findBlockEnd(text: string, openBraceIndex: number): number {
   let depth = 0
-  for (let at = open; at < text.length; at++) {
+  for (let at = openBraceIndex; at < text.length; at++) {
     if (text[at] === '{') depth++
     else if (text[at] === '}' && --depth === 0) return at + 1
   }
   return text.length
 }
 
-function parseSelector(text: string): CssRule['selector'] | null {
+function parseSimpleSelector(text: string): CssRule['selector'] | null {
   const [head, ...parts] = /^[.#]/.test(text) ? ['', ...text.split(/(?=[.#])/)] : text.split(/(?=[.#])/)
   const tag = head && head !== '*' ? head : undefined
   if ((tag && !/^[A-Za-z][\w-]*$/.test(tag)) || !parts.every((part) => /^[.#][\w-]+$/.test(part))) return null

@@ -119,7 +119,7 @@ export class SvgDocument {
   }
 
   /** Counts that an element's attributes are read again. */
-  countAttributes(element: XmlElement): void {
+  spendAttributeBudget(element: XmlElement): void {
     this.budget.spend('work', ELEMENT_WORK)
     for (const [name, value] of element.attrs) {
       // the data of embedded images isn't read
@@ -132,9 +132,9 @@ export class SvgDocument {
    * Returns an element's own properties. Style sheets override its attributes, and its `style` attribute overrides
    * both.
    */
-  propertiesOf(element: XmlElement): Declarations {
+  declaredPropertiesOf(element: XmlElement): Declarations {
     const own: Declarations = new Map()
-    this.countAttributes(element)
+    this.spendAttributeBudget(element)
     for (const [name, value] of element.attrs)
       if (PRESENTATION_ATTRIBUTES.has(name)) own.set(name, value.trim())
     const sources = this.#matchingRules(element).map(({ decls }) => decls)

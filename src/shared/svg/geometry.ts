@@ -1,5 +1,5 @@
 import { type Box, type Matrix, type Point, transformPoint } from '../geometry/matrix.ts'
-import { cubicTurns, evaluateCubic, QUARTER_CIRCLE_HANDLE } from '../look/path-data.ts'
+import { cubicExtrema, evaluateCubic, QUARTER_CIRCLE_HANDLE } from '../look/path-data.ts'
 import { isSamePoint, type PathSegment, type Subpath } from '../look/paths-to-network.ts'
 import { LIMITS } from './budget.ts'
 import { parsePathData } from './path-data.ts'
@@ -39,21 +39,21 @@ export function parseGeometry({ name, attrs }: XmlElement, viewport: Size): Geom
     case 'ellipse':
       return ellipse(across('rx'), down('ry'))
     case 'line':
-      return { paths: [polyline([across('x1'), down('y1'), across('x2'), down('y2')], false)] }
+      return { paths: [polylinePath([across('x1'), down('y1'), across('x2'), down('y2')], false)] }
     case 'polyline':
     case 'polygon': {
       const values = parseNumbers(attrs.get('points')).slice(0, (LIMITS.segments + 2) * 2)
-      return values.length < 4 ? null : { paths: [polyline(values, name === 'polygon')] }
+      return values.length < 4 ? null : { paths: [polylinePath(values, name === 'polygon')] }
     }
     default:
       return null
   }
 }
 
-function polyline(values: readonly number[], closed: boolean): Subpath {
-  const points = Array.from({ length: values.length >> 1 }, (_, i) => ({
-    x: values[i * 2],
-    y: values[i * 2 + 1],
+function polylinePath(coordinates: readonly number[], closed: boolean): Subpath {
+  const points = Array.from({ length: coordinates.length >> 1 }, (_, i) => ({
+    x: coordinates[i * 2],
+    y: coordinates[i * 2 + 1],
   }))
   if (closed && points.length > 2 && isSamePoint(points[0], points[points.length - 1])) points.pop()
   return { start: points[0], segs: points.slice(1).map((p) => ({ p })), closed }
@@ -112,8 +112,8 @@ export function transformPaths(paths: readonly Subpath[], m: Matrix): Subpath[] 
 
 /** Returns the parameters at which a cubic curve reaches its extreme x and y values. */
 const cubicExtremaParameters = (p0: Point, p1: Point, p2: Point, p3: Point): number[] => [
-  ...cubicTurns(p0.x, p1.x, p2.x, p3.x),
-  ...cubicTurns(p0.y, p1.y, p2.y, p3.y),
+  ...cubicExtrema(p0.x, p1.x, p2.x, p3.x),
+  ...cubicExtrema(p0.y, p1.y, p2.y, p3.y),
 ]
 
 /**
@@ -181,7 +181,7 @@ export function hasArea(subpath: Subpath): boolean {
 }
 
 /** Returns the length of the lines through all points, including control points. The path itself is never longer. */
-export function maxPathLength(paths: readonly Subpath[]): number {
+export function pathLengthUpperBound(paths: readonly Subpath[]): number {
   let length = 0
   for (const points of paths.map(pointsOf))
     for (let i = 1; i < points.length; i++)

@@ -12,15 +12,15 @@ import type { Declarations } from './css.ts'
 import { layerNameOf, type SvgDocument, transformOf } from './document.ts'
 import { boundsOfPaths, makeClockwise, transformPaths } from './geometry.ts'
 import { groupItems, type ShapeItem, type SvgItem } from './items.ts'
-import { motifOf, repeated } from './repeats.ts'
-import { convertShape, countedGeometry, createMask } from './shapes.ts'
+import { findPatternMotif, mergeMotifCopies } from './repeats.ts'
+import { convertShape, createMask, parseGeometryWithinBudget } from './shapes.ts'
 import { computeStyle, INITIAL_STYLE, type Style } from './style.ts'
 import {
   fitViewBoxMatrix,
   parseFraction,
   parseLength,
-  parseReference,
   parseTransform,
+  parseUrlReference,
   parseViewBox,
   type Size,
 } from './values.ts'
@@ -67,7 +67,7 @@ export class SvgImporter {
     const items = this.#children(
       root,
       matrix,
-      computeStyle(this.document.propertiesOf(root), INITIAL_STYLE, viewport),
+      computeStyle(this.document.declaredPropertiesOf(root), INITIAL_STYLE, viewport),
     )
     if (this.document.hasSimplifiedPaint) this.skipped.looks = true
     return items
@@ -89,9 +89,10 @@ export class SvgImporter {
   #convertElements(elements: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
     const items: SvgItem[] = []
     for (let i = 0; i < elements.length; ) {
-      const motif = motifOf(this.document, elements[i]!)
+      const motif = findPatternMotif(this.document, elements[i]!)
       let end = i + 1
-      while (motif && end < elements.length && motifOf(this.document, elements[end]!) === motif) end++
+      while (motif && end < elements.length && findPatternMotif(this.document, elements[end]!) === motif)
+        end++
       items.push(...this.#convertRepeated(elements.slice(i, end), matrix, style))
       i = end
     }
@@ -105,7 +106,11 @@ export class SvgImporter {
   #convertRepeated([first, ...others]: readonly XmlElement[], matrix: Matrix, style: Style): SvgItem[] {
     const items = this.#convertElement(first!, matrix, style)
     if (others.length === 0) return items
-    const pattern = repeated(items, this.#offsetsOf([first!, ...others], matrix), this.document.budget)
+    const pattern = mergeMotifCopies(
+      items,
+      this.#offsetsOf([first!, ...others], matrix),
+      this.document.budget,
+    )
     return pattern ?? [...items, ...others.flatMap((each) => this.#convertElement(each, matrix, style))]
   }
 
@@ -113,7 +118,7 @@ export class SvgImporter {
   #offsetsOf(motifs: readonly XmlElement[], matrix: Matrix): Point[] {
     const { document } = this
     const [first] = motifs as [XmlElement]
-    const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.propertiesOf(first)))
+    const { m00, m01, m10, m11 } = multiply(matrix, transformOf(first, document.declaredPropertiesOf(first)))
     const start = this.#placement(first)
     return motifs.map((motif) => {
       document.budget.spend('work', 20)
@@ -128,7 +133,7 @@ export class SvgImporter {
     document.budget.spend('work', 20)
     if (!IMPORTED_ELEMENTS.has(element.name) || element.attrs.get('data-vuzir-skip-parse') === 'true')
       return []
-    const declared = document.propertiesOf(element)
+    const declared = document.declaredPropertiesOf(element)
     if (declared.get('display') === 'none') return []
     if (element.name === 'text' || element.name === 'image') {
       this.skipped[element.name === 'text' ? 'text' : 'images']++
@@ -145,7 +150,7 @@ export class SvgImporter {
   }
 
   #hasUnsupportedEffects(declared: Declarations): boolean {
-    const target = (name: string) => this.document.byId(parseReference(declared.get(name) ?? '')?.id)
+    const target = (name: string) => this.document.byId(parseUrlReference(declared.get(name) ?? '')?.id)
     return (
       UNSUPPORTED_REFERENCES.some(target) ||
       ['fill', 'stroke'].some((name) => target(name)?.name === 'pattern') ||
@@ -233,7 +238,7 @@ export class SvgImporter {
   ): SvgItem[] {
     if (target.name === 'symbol') {
       // in icon sprites, the symbol itself says how its paths are painted
-      const own = computeStyle(this.document.propertiesOf(target), style, this.document.viewport)
+      const own = computeStyle(this.document.declaredPropertiesOf(target), style, this.document.viewport)
       const items = this.#convertInnerDrawing(
         target,
         use,
@@ -248,12 +253,12 @@ export class SvgImporter {
 
   #createClipMask(element: XmlElement, declared: Declarations, matrix: Matrix): ShapeItem | null {
     const { document } = this
-    const clip = document.byId(parseReference(declared.get('clip-path') ?? '')?.id)
+    const clip = document.byId(parseUrlReference(declared.get('clip-path') ?? '')?.id)
     if (clip?.name !== 'clipPath') return null
-    document.countAttributes(clip)
+    document.spendAttributeBudget(clip)
     let place = multiply(matrix, parseTransform(clip.attrs.get('transform')))
     if (clip.attrs.get('clipPathUnits') === 'objectBoundingBox') {
-      const box = boundsOfPaths(countedGeometry(document, element)?.paths ?? [])
+      const box = boundsOfPaths(parseGeometryWithinBudget(document, element)?.paths ?? [])
       if (!box) return null
       place = multiply(place, unitSquareToBox(box))
     }
@@ -268,13 +273,13 @@ export class SvgImporter {
 
   #clipPathsOf(element: XmlElement, parentMatrix: Matrix): { paths: Subpath[]; evenOdd: boolean }[] {
     const { document } = this
-    const declared = document.propertiesOf(element)
+    const declared = document.declaredPropertiesOf(element)
     if (declared.get('display') === 'none') return []
     const matrix = multiply(multiply(parentMatrix, transformOf(element, declared)), this.#placement(element))
     const inner = (child: XmlElement) => document.budget.runNested(() => this.#clipPathsOf(child, matrix))
     if (element.name === 'use') return this.#follow(element, inner)
     if (element.name === 'g') return element.children.flatMap(inner)
-    const geometry = countedGeometry(document, element)
+    const geometry = parseGeometryWithinBudget(document, element)
     const evenOdd = declared.get('clip-rule') === 'evenodd'
     return geometry ? [{ paths: transformPaths(geometry.paths, matrix), evenOdd }] : []
   }
@@ -286,10 +291,10 @@ export class SvgImporter {
  */
 function fitViewBox(
   { attrs }: XmlElement,
-  sizeFor: (w: number, h: number) => [width: number, height: number],
+  targetSizeFor: (w: number, h: number) => [width: number, height: number],
   fallback = IDENTITY_MATRIX,
 ): Matrix {
   const viewBox = parseViewBox(attrs.get('viewBox'))
   if (!viewBox) return fallback
-  return fitViewBoxMatrix(viewBox, ...sizeFor(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
+  return fitViewBoxMatrix(viewBox, ...targetSizeFor(viewBox[2], viewBox[3]), attrs.get('preserveAspectRatio'))
 }

@@ -43,11 +43,11 @@ export function groupItems(
   children: SvgItem[],
   name: string | undefined,
   opacity: number,
-  always = false,
+  forceGroup = false,
 ): SvgItem[] {
   const box = unionBoxes(children.map((child) => child.box))
   if (!box) return []
   const [first] = children
-  if (children.length === 1 && !name && !always) return [{ ...first, opacity: first.opacity * opacity }]
+  if (children.length === 1 && !name && !forceGroup) return [{ ...first, opacity: first.opacity * opacity }]
   return [{ kind: 'group', name: name ?? 'Group', opacity, box, children }]
 }

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { decodeNetwork } from '../look/network.ts'
-import { base64ToBytes, type EngineNodeChange, encodeMessage, messageToKiwi } from '../schema/index.ts'
+import { base64ToBytes, type EngineNodeChange, encodeMessage, messageToStoredForm } from '../schema/index.ts'
 import { LIMITS } from './budget.ts'
 import { type SvgOptions, svgToMessage } from './message.ts'
 
@@ -311,7 +311,7 @@ describe('hostile drawings', () => {
         const text = whole.slice(0, at) + wrong + whole.slice(at + 1)
         const { message } = svgToMessage(text, undefined, { frame: true })
         JSON.stringify(message, finite)
-        if (message) encodeMessage(messageToKiwi(message))
+        if (message) encodeMessage(messageToStoredForm(message))
       }
   })
 })

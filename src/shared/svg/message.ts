@@ -71,12 +71,14 @@ function wrapInFrame(items: SvgItem[], { size }: SvgDocument): SvgItem[] {
   }))
 }
 
-function createMessage(top: SvgItem, origin: Point, budget: ImportBudget): EngineMessage {
+function createMessage(rootItem: SvgItem, origin: Point, budget: ImportBudget): EngineMessage {
   const nodeChanges: EngineNodeChange[] = []
   const blobs: string[] = []
   // all layers inside the drawing's frame are scaled when it is resized
   const tied: Fields =
-    top.kind === 'group' && top.frame ? { horizontalConstraint: 'SCALE', verticalConstraint: 'SCALE' } : {}
+    rootItem.kind === 'group' && rootItem.frame
+      ? { horizontalConstraint: 'SCALE', verticalConstraint: 'SCALE' }
+      : {}
   const add = (item: SvgItem, parent: string, position: string, corner: Point) => {
     budget.spend('layers')
     const { name, box, opacity } = item
@@ -89,14 +91,14 @@ function createMessage(top: SvgItem, origin: Point, budget: ImportBudget): Engin
       size: { x: box.width, y: box.height },
       transform: translation(box.x - corner.x, box.y - corner.y),
       ...(opacity < 1 && { opacity }),
-      ...(item !== top && tied),
+      ...(item !== rootItem && tied),
       ...(item.kind === 'group' ? groupFields(item) : shapeFields(item, blobs)),
     })
     if (item.kind !== 'group') return
     const positions = keysBetween('!', '~', item.children.length)
     for (const [i, child] of item.children.entries()) add(child, guid, positions[i], box)
   }
-  add(top, TEMPORARY_PARENT, '!', { x: top.box.x - origin.x, y: top.box.y - origin.y })
+  add(rootItem, TEMPORARY_PARENT, '!', { x: rootItem.box.x - origin.x, y: rootItem.box.y - origin.y })
   const region = {
     parent: TEMPORARY_PARENT,
     nodes: [`${TEMPORARY_SESSION}:1`],

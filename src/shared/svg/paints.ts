@@ -18,8 +18,8 @@ import {
   parseColor,
   parseFraction,
   parseLength,
-  parseReference,
   parseTransform,
+  parseUrlReference,
 } from './values.ts'
 import type { XmlElement } from './xml.ts'
 
@@ -48,7 +48,7 @@ export function parsePaint(
   opacity: number,
   shape: PaintedShape,
 ): SvgPaint | null {
-  const reference = parseReference(value)
+  const reference = parseUrlReference(value)
   const referred = reference && parseGradient(document, reference.id, opacity, shape)
   if (referred) return referred
   const text = (reference ? reference.rest : value).trim()
@@ -80,7 +80,7 @@ function parseGradient(
     next && chain.length <= MAX_GRADIENT_REFERENCES;
     next = document.referencedElement(next)
   ) {
-    document.countAttributes(next)
+    document.spendAttributeBudget(next)
     document.budget.spend('work', next.children.length)
     chain.push(next)
   }
@@ -137,13 +137,13 @@ function cornersInGradient(A: Matrix, { matrix, box }: PaintedShape): Point[] {
 }
 
 /** Returns the colour stops. A gradient without any uses those of the gradient to which it refers. */
-function parseColorStops(document: SvgDocument, chain: readonly XmlElement[]): ColorStop[] {
-  const lists = chain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
+function parseColorStops(document: SvgDocument, gradientChain: readonly XmlElement[]): ColorStop[] {
+  const lists = gradientChain.map(({ children }) => children.filter(({ name }) => name === 'stop'))
   const stops = lists.find((list) => list.length > 0) ?? []
   if (stops.length > LIMITS.stops) throw new TooLargeError('stops')
   let position = 0
   return stops.map((stop) => {
-    const declared = document.propertiesOf(stop)
+    const declared = document.declaredPropertiesOf(stop)
     const color = parseColor(declared.get('stop-color') ?? '', document.wide) ?? BLACK
     position = Math.max(position, parseFraction(stop.attrs.get('offset'), 0))
     return { color: { ...color, a: color.a * parseFraction(declared.get('stop-opacity')) }, position }
@@ -154,14 +154,14 @@ function parseColorStops(document: SvgDocument, chain: readonly XmlElement[]): C
  * Converts a fill or stroke to the paint of a layer. `box` is the area of the layer's gradients, in the coordinates of
  * the outermost element.
  */
-export function toLayerPaint(from: SvgPaint, box: Box): Paint {
-  if (from.kind === 'vuzir') return from.paint
-  const common = { opacity: from.opacity, visible: true, blendMode: 'NORMAL' } as const
-  if (from.kind === 'solid') return { type: 'SOLID', color: from.color, ...common }
-  const transform = multiply(invert(from.A), unitSquareToBox(box))
+export function toLayerPaint(svgPaint: SvgPaint, box: Box): Paint {
+  if (svgPaint.kind === 'vuzir') return svgPaint.paint
+  const common = { opacity: svgPaint.opacity, visible: true, blendMode: 'NORMAL' } as const
+  if (svgPaint.kind === 'solid') return { type: 'SOLID', color: svgPaint.color, ...common }
+  const transform = multiply(invert(svgPaint.A), unitSquareToBox(box))
   return {
-    type: from.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
-    stops: from.stops,
+    type: svgPaint.kind === 'linear' ? 'GRADIENT_LINEAR' : 'GRADIENT_RADIAL',
+    stops: svgPaint.stops,
     transform: Object.values(transform).every(isSinglePrecisionNumber) ? transform : IDENTITY_MATRIX,
     ...common,
   }

@@ -10,7 +10,7 @@ import type { XmlElement } from './xml.ts'
 const PLACING = new Set(['href', 'xlink:href', 'x', 'y'])
 
 /** Returns the motif that a reference repeats when it is part of a pattern fill that this application exported. */
-export function motifOf(document: SvgDocument, element: XmlElement): XmlElement | undefined {
+export function findPatternMotif(document: SvgDocument, element: XmlElement): XmlElement | undefined {
   if (element.name !== 'use') return
   const target = document.referencedElement(element)
   const isMotif =
@@ -22,9 +22,9 @@ export function motifOf(document: SvgDocument, element: XmlElement): XmlElement 
  * Repeats layers at other positions by adding the copies to their paths, so that a pattern has as few layers as its motif.
  * Returns null where that would look different.
  */
-export function repeated(
+export function mergeMotifCopies(
   items: readonly SvgItem[],
-  moves: readonly Point[],
+  offsets: readonly Point[],
   budget: ImportBudget,
 ): SvgItem[] | null {
   const shapes = items.flatMap(shapesIn)
@@ -33,14 +33,15 @@ export function repeated(
       // a gradient begins again in each copy, and one path with thousands of dashes takes minutes to cut
       [...fills, ...strokes].every(({ kind }) => kind === 'solid') && !dash.length && !backgroundBlur,
   )
-  if (!isPlain || !(hasOneColor(items, shapes) || areApart(items, shapes, moves))) return null
+  if (!isPlain || !(isSingleOpaqueColor(items, shapes) || areCopiesSeparate(items, shapes, offsets)))
+    return null
   const repeat = (item: SvgItem): SvgItem => {
     if (item.kind === 'group') {
       const children = item.children.map(repeat)
       return { ...item, children, box: unionBoxes(children.map(({ box }) => box)) ?? item.box }
     }
-    for (const { segs } of item.paths) budget.spend('segments', (segs.length + 1) * moves.length)
-    const paths = moves.flatMap(({ x, y }) => transformPaths(item.paths, translation(x, y)))
+    for (const { segs } of item.paths) budget.spend('segments', (segs.length + 1) * offsets.length)
+    const paths = offsets.flatMap(({ x, y }) => transformPaths(item.paths, translation(x, y)))
     return { ...item, type: 'VECTOR', cornerRadius: undefined, paths, box: boundsOfPaths(paths) ?? item.box }
   }
   return items.map(repeat)
@@ -50,7 +51,7 @@ const shapesIn = (item: SvgItem): ShapeItem[] =>
   item.kind === 'shape' ? [item] : item.children.flatMap(shapesIn)
 
 /** Whether copies can overlap in any order: all is painted in one opaque colour, and nothing is cut out. */
-function hasOneColor(items: readonly SvgItem[], shapes: readonly ShapeItem[]): boolean {
+function isSingleOpaqueColor(items: readonly SvgItem[], shapes: readonly ShapeItem[]): boolean {
   const isOpaque = (item: SvgItem): boolean =>
     item.opacity === 1 && (item.kind === 'shape' || item.children.every(isOpaque))
   const colors = new Set(shapes.flatMap(({ fills, strokes }) => [...fills, ...strokes].map(colorText)))
@@ -64,12 +65,16 @@ const colorText = (paint: SvgPaint): string =>
   paint.kind === 'solid' && paint.opacity === 1 ? Object.values(paint.color).join() : ''
 
 /** Whether no copy touches another one. */
-function areApart(items: readonly SvgItem[], shapes: readonly ShapeItem[], moves: readonly Point[]): boolean {
+function areCopiesSeparate(
+  items: readonly SvgItem[],
+  shapes: readonly ShapeItem[],
+  offsets: readonly Point[],
+): boolean {
   const box = unionBoxes(items.map((item) => item.box))
   if (!box) return true
-  const [width, height] = sidesWithStrokes(box, shapes)
+  const [width, height] = sizeWithStrokes(box, shapes)
   const copies = new Map<string, Point>()
-  for (const move of moves) {
+  for (const move of offsets) {
     const [column, row] = [Math.floor(move.x / width), Math.floor(move.y / height)]
     for (let i = column - 1; i <= column + 1; i++)
       for (let j = row - 1; j <= row + 1; j++) {
@@ -81,7 +86,7 @@ function areApart(items: readonly SvgItem[], shapes: readonly ShapeItem[], moves
   return true
 }
 
-function sidesWithStrokes(
+function sizeWithStrokes(
   { width, height }: Box,
   shapes: readonly ShapeItem[],
 ): [width: number, height: number] {

@@ -5,8 +5,8 @@ import {
   boundsOfPaths,
   type Geometry,
   hasArea,
-  maxPathLength,
   parseGeometry,
+  pathLengthUpperBound,
   transformPaths,
 } from './geometry.ts'
 import { groupItems, type ShapeItem, type SvgItem } from './items.ts'
@@ -31,7 +31,7 @@ const MAX_DASHES_PER_PATH = 100_000
 const LAYER_NAMES = { VECTOR: 'Vector', ROUNDED_RECTANGLE: 'Rectangle', ELLIPSE: 'Ellipse' } as const
 
 /** Returns the shape that an element draws, and counts its segments towards the limits of the import. */
-export function countedGeometry(document: SvgDocument, element: XmlElement): Geometry | null {
+export function parseGeometryWithinBudget(document: SvgDocument, element: XmlElement): Geometry | null {
   const geometry = parseGeometry(element, document.viewport)
   for (const { segs } of geometry?.paths ?? []) document.budget.spend('segments', segs.length + 1)
   return geometry
@@ -46,11 +46,11 @@ export function convertShape(
   opacity: number,
 ): SvgItem[] {
   if (style.visibility === 'hidden' || style.visibility === 'collapse') return []
-  const geometry = countedGeometry(document, element)
+  const geometry = parseGeometryWithinBudget(document, element)
   const own = geometry && boundsOfPaths(geometry.paths)
   if (!geometry || !own) return []
   const paths = transformPaths(geometry.paths, matrix)
-  const box = storableBounds(paths)
+  const box = boundsWithinLimits(paths)
   if (!box) return []
   document.budget.spend('shapes')
   // inherited values are parsed again for each shape, so their length counts each time
@@ -66,7 +66,7 @@ export function convertShape(
   const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
   const blur = Math.min(MAX_BLUR_RADIUS, parseLength(element.attrs.get('data-vuzir-bg-blur-radius'), 0))
   const kind = layerTypeOf(geometry, matrix)
-  return splitOpenPath({
+  return separateFillFromStroke({
     kind: 'shape',
     name: layerNameOf(element) ?? LAYER_NAMES[kind.type],
     ...kind,
@@ -88,14 +88,14 @@ export function convertShape(
 
 /** Returns a layer that masks others with these paths, or null if there are none. */
 export function createMask(name: string, paths: Subpath[], evenOdd: boolean): ShapeItem | null {
-  const box = storableBounds(paths)
+  const box = boundsWithinLimits(paths)
   const line = { strokeWidth: 1, cap: 'NONE', join: 'MITER', miter: 4 } as const
   const look = { fills: [solidPaint(BLACK, 1)], strokes: [], dash: [], opacity: 1, ...line }
   return box && { kind: 'shape', type: 'VECTOR', name, box, paths, evenOdd, mask: true, ...look }
 }
 
 /** Returns the bounding box of paths. Null if there are none, or if their coordinates are too large for a document. */
-function storableBounds(paths: readonly Subpath[]): Box | null {
+function boundsWithinLimits(paths: readonly Subpath[]): Box | null {
   const near = (point?: { x: number; y: number }) =>
     !point || Math.abs(point.x) + Math.abs(point.y) < MAX_COORDINATE
   const sound = ({ start, segs }: Subpath) =>
@@ -125,7 +125,7 @@ function dashPatternOf(
   )
   const sum = given.reduce((total, length) => total + length, 0)
   if (sum === 0) return []
-  const whole = maxPathLength(paths)
+  const whole = pathLengthUpperBound(paths)
   const count = Math.max(1, whole / sum) * given.length
   if (count > MAX_DASHES_PER_PATH) return []
   document.budget.spend('dashes', count)
@@ -157,7 +157,7 @@ function shiftDashPattern(lengths: number[], offset: number): number[] {
  * SVG fills an open path as if it were closed, but doesn't stroke the closing line. A layer fills only closed paths and
  * strokes them completely. So such a path becomes two layers: one for its fill and one for its stroke.
  */
-function splitOpenPath(item: ShapeItem): SvgItem[] {
+function separateFillFromStroke(item: ShapeItem): SvgItem[] {
   if (item.fills.length === 0 || item.strokes.length === 0) return [item]
   const paths = item.paths.map((path) => {
     const end = path.segs.at(-1)?.p

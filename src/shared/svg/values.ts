@@ -34,14 +34,16 @@ const PIXELS_PER = new Map(
  * Converts a length to pixels. A percentage is relative to `reference` and invalid without it. Returns `fallback` for
  * invalid values.
  */
-export function parseLength(text: string | undefined, fallback: number, reference = Number.NaN): number {
+export function parseLength(text: string | undefined, fallback: number, percentageBase = Number.NaN): number {
   const plain = text?.trim() ?? ''
   FIRST_NUMBER.lastIndex = 0
   const [digits] = FIRST_NUMBER.exec(plain) ?? []
   if (!digits) return fallback
   const unit = plain.slice(digits.length).toLowerCase()
   const value =
-    unit === '%' ? (Number(digits) * reference) / 100 : Number(digits) * (PIXELS_PER.get(unit) ?? Number.NaN)
+    unit === '%'
+      ? (Number(digits) * percentageBase) / 100
+      : Number(digits) * (PIXELS_PER.get(unit) ?? Number.NaN)
   return Number.isFinite(value) ? value : fallback
 }
 
@@ -145,7 +147,7 @@ export function parseColor(text: string, isDisplayP3 = false): Rgba | null {
  * Parses a reference such as `url(#id)`, and the text after it. The id is null if the URL leads outside the document,
  * since such references are never followed.
  */
-export function parseReference(text: string): { id: string | null; rest: string } | null {
+export function parseUrlReference(text: string): { id: string | null; rest: string } | null {
   const plain = text.trim()
   const end = plain.indexOf(')')
   if (!plain.startsWith('url(') || end < 0) return null

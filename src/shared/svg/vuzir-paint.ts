@@ -16,16 +16,16 @@ const fractionOf = (value: unknown, fallback: number) =>
  * anywhere, so the paint is built only from checked values.
  */
 export function parseVuzirPaint(json: string | undefined): SvgPaint | null {
-  const given = fieldsOf(json && parseJson(json))
+  const given = fieldsOf(json && parseJsonOrNull(json))
   const type = TYPES.find((each) => each === given.type)
-  const transform = matrixOf(given.transform)
+  const transform = parseMatrix(given.transform)
   if (!type || !transform || !Array.isArray(given.stops) || given.stops.length > LIMITS.stops) return null
   const blendMode = BLEND_MODE_MENU.find((mode) => mode !== '-' && mode === given.blendMode) ?? 'NORMAL'
   return {
     kind: 'vuzir',
     paint: {
       type,
-      stops: given.stops.map(colorStopOf),
+      stops: given.stops.map(parseColorStop),
       transform,
       opacity: fractionOf(given.opacity, 1),
       visible: given.visible !== false,
@@ -34,7 +34,7 @@ export function parseVuzirPaint(json: string | undefined): SvgPaint | null {
   }
 }
 
-function parseJson(json: string): unknown {
+function parseJsonOrNull(json: string): unknown {
   try {
     return JSON.parse(json)
   } catch {
@@ -42,13 +42,13 @@ function parseJson(json: string): unknown {
   }
 }
 
-function matrixOf(value: unknown): Matrix | null {
+function parseMatrix(value: unknown): Matrix | null {
   const { m00, m01, m02, m10, m11, m12 } = fieldsOf(value)
   const matrix = { m00, m01, m02, m10, m11, m12 }
   return Object.values(matrix).every(isSinglePrecisionNumber) ? (matrix as Matrix) : null
 }
 
-function colorStopOf(value: unknown): ColorStop {
+function parseColorStop(value: unknown): ColorStop {
   const { color, position } = fieldsOf(value)
   const { r, g, b, a } = fieldsOf(color)
   return {

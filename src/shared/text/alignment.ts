@@ -8,14 +8,14 @@ const MAX_COMPARED_CHARACTERS = 16
 const SEARCH_DISTANCE = 64
 
 /** Returns a function that converts positions in a text to positions in a later version of it. */
-export function positionMapper(old: string, now: string): (at: number) => number {
-  const { from, to, end } = findDifference(old, now)
+export function createPositionMapper(oldText: string, newText: string): (at: number) => number {
+  const { from, to, end } = findDifference(oldText, newText)
   let stayed: Int32Array | undefined
   return (at) => {
     if (at <= from) return at
     if (at >= to) return at + end - to
-    stayed ??= alignTexts(old, now)
-    return mapPosition(old, now, at, stayed)
+    stayed ??= alignTexts(oldText, newText)
+    return mapPosition(oldText, newText, at, stayed)
   }
 }
 
@@ -25,11 +25,11 @@ export function positionMapper(old: string, now: string): (at: number) => number
  * to insert, if it is a single one. After equal characters, it may also be inserted in front of them.
  */
 export function mapPosition(
-  old: string,
-  now: string,
+  oldText: string,
+  newText: string,
   at: number,
-  newIndices = alignTexts(old, now),
-  typed = '',
+  newIndices = alignTexts(oldText, newText),
+  typedCharacter = '',
 ): number {
   let before = at - 1
   while (before >= 0 && newIndices[before]! < 0) before--
@@ -40,7 +40,7 @@ export function mapPosition(
       count < MAX_COMPARED_CHARACTERS &&
       count < from &&
       count < to &&
-      old[from - 1 - count] === now[to - 1 - count]
+      oldText[from - 1 - count] === newText[to - 1 - count]
     )
       count++
     return count
@@ -52,12 +52,12 @@ export function mapPosition(
   for (let from = at; from >= 0; from--) {
     for (let by = 0; by <= SEARCH_DISTANCE; by++)
       for (const to of by ? [place + by, place - by] : [place])
-        if (to >= 0 && to <= now.length && alike(from, to) > most) {
+        if (to >= 0 && to <= newText.length && alike(from, to) > most) {
           const count = alike(from, to)
           // one or two equal characters don't identify the position if they come from another part of the old text
           if (count >= MIN_MATCHING_CHARACTERS || !newIndices.includes(to - 1)) [best, most] = [to, count]
         }
-    if (!typed || old[from - 1] !== typed) break
+    if (!typedCharacter || oldText[from - 1] !== typedCharacter) break
   }
   return best
 }
@@ -68,41 +68,43 @@ const MAX_TABLE_CELLS = 1_000_000
 const UNIQUE_PIECE_LENGTH = 12
 
 /** Returns for each character of a text its index in a later version of the text, or -1 if it was deleted. */
-export function alignTexts(old: string, now: string): Int32Array {
-  const found = new Int32Array(old.length).fill(-1)
-  const { from, to, end } = findDifference(old, now)
+export function alignTexts(oldText: string, newText: string): Int32Array {
+  const found = new Int32Array(oldText.length).fill(-1)
+  const { from, to, end } = findDifference(oldText, newText)
   for (let i = 0; i < from; i++) found[i] = i
-  for (let i = to; i < old.length; i++) found[i] = i - to + end
-  alignRange(old, now, from, to, from, end, found)
+  for (let i = to; i < oldText.length; i++) found[i] = i - to + end
+  alignRange(oldText, newText, from, to, from, end, found)
   // both halves of a surrogate pair must stay together
-  for (let i = from; i < to && i + 1 < old.length; i++)
-    if (isHighSurrogate(old.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
+  for (let i = from; i < to && i + 1 < oldText.length; i++)
+    if (isHighSurrogate(oldText.charCodeAt(i)) && (found[i]! < 0 || found[i + 1] !== found[i]! + 1))
       found[i] = found[i + 1] = -1
   return found
 }
 
 function alignRange(
-  old: string,
-  now: string,
-  from: number,
-  to: number,
-  start: number,
-  end: number,
+  oldText: string,
+  newText: string,
+  oldStart: number,
+  oldEnd: number,
+  newStart: number,
+  newEnd: number,
   newIndices: Int32Array,
 ) {
-  if (from === to || start === end) return
-  if ((to - from) * (end - start) <= MAX_TABLE_CELLS)
-    return alignCharacters(old, now, from, to, start, end, newIndices)
-  const placeOf = uniquePieceFinder(now, start, end)
-  let [i, j] = [from, start]
-  for (let at = from; at + UNIQUE_PIECE_LENGTH <= to; at++) {
-    const place = placeOf(old.slice(at, at + UNIQUE_PIECE_LENGTH))
+  if (oldStart === oldEnd || newStart === newEnd) return
+  if ((oldEnd - oldStart) * (newEnd - newStart) <= MAX_TABLE_CELLS)
+    return alignCharacters(oldText, newText, oldStart, oldEnd, newStart, newEnd, newIndices)
+  const placeOf = createUniquePieceFinder(newText, newStart, newEnd)
+  let [i, j] = [oldStart, newStart]
+  for (let at = oldStart; at + UNIQUE_PIECE_LENGTH <= oldEnd; at++) {
+    const place = placeOf(oldText.slice(at, at + UNIQUE_PIECE_LENGTH))
     if (place < j) continue
-    if ((at - i) * (place - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, at, j, place, newIndices)
-    for (j = place; at < to && j < end && old[at] === now[j]; at++, j++) newIndices[at] = j
+    if ((at - i) * (place - j) <= MAX_TABLE_CELLS)
+      alignCharacters(oldText, newText, i, at, j, place, newIndices)
+    for (j = place; at < oldEnd && j < newEnd && oldText[at] === newText[j]; at++, j++) newIndices[at] = j
     i = at--
   }
-  if ((to - i) * (end - j) <= MAX_TABLE_CELLS) alignCharacters(old, now, i, to, j, end, newIndices)
+  if ((oldEnd - i) * (newEnd - j) <= MAX_TABLE_CELLS)
+    alignCharacters(oldText, newText, i, oldEnd, j, newEnd, newIndices)
 }
 
 /** For up to this many pieces, searching the text is faster than building a table of all its pieces. */
@@ -112,7 +114,7 @@ const MAX_DIRECT_SEARCHES = 64
  * Returns the index of a piece of `UNIQUE_PIECE_LENGTH` characters in [start, end), or -1 unless it occurs there
  * exactly once.
  */
-function uniquePieceFinder(text: string, start: number, end: number): (gram: string) => number {
+function createUniquePieceFinder(text: string, start: number, end: number): (gram: string) => number {
   let searches = 0
   let table: Map<string, number> | undefined
   const search = (gram: string, from: number) => {
@@ -143,16 +145,21 @@ const NONE = -1e9
  * isn't split.
  */
 function alignCharacters(
-  old: string,
-  now: string,
-  from: number,
-  to: number,
-  start: number,
-  end: number,
+  oldText: string,
+  newText: string,
+  oldStart: number,
+  oldEnd: number,
+  newStart: number,
+  newEnd: number,
   newIndices: Int32Array,
 ) {
-  const [rows, columns] = [to - from, end - start]
-  if (!rows || !columns || alignSimilar(old, now, from, to, start, end, newIndices)) return
+  const [rows, columns] = [oldEnd - oldStart, newEnd - newStart]
+  if (
+    !rows ||
+    !columns ||
+    tryAlignSimilarTexts(oldText, newText, oldStart, oldEnd, newStart, newEnd, newIndices)
+  )
+    return
   const width = columns + 1
   // for each pair of positions, the best score if the last character stayed, and if it was inserted or deleted
   const stays = new Int32Array((rows + 1) * width).fill(NONE)
@@ -161,7 +168,7 @@ function alignCharacters(
   for (let i = 0; i <= rows; i++)
     for (let j = 0; j <= columns; j++) {
       const at = i * width + j
-      if (i && j && old[from + i - 1] === now[start + j - 1])
+      if (i && j && oldText[oldStart + i - 1] === newText[newStart + j - 1])
         stays[at] = Math.max(stays[at - width - 1]!, breaks[at - width - 1]!) + MATCH
       const up = i ? Math.max(breaks[at - width]!, stays[at - width]! - 1) : NONE
       const left = j ? Math.max(breaks[at - 1]!, stays[at - 1]! - 1) : NONE
@@ -172,7 +179,7 @@ function alignCharacters(
   while (i || j) {
     const at = i * width + j
     if (isStay) {
-      newIndices[from + --i] = start + --j
+      newIndices[oldStart + --i] = newStart + --j
       isStay = stays[at - width - 1]! >= breaks[at - width - 1]!
       continue
     }
@@ -202,16 +209,16 @@ let reaching: Int32Array | undefined
  * decrease along a diagonal of the table, so the furthest row of each cost is all that is needed. Returns false if the
  * texts differ too much.
  */
-function alignSimilar(
-  old: string,
-  now: string,
-  from: number,
-  to: number,
-  start: number,
-  end: number,
+function tryAlignSimilarTexts(
+  oldText: string,
+  newText: string,
+  oldStart: number,
+  oldEnd: number,
+  newStart: number,
+  newEnd: number,
   newIndices: Int32Array,
 ): boolean {
-  const [rows, columns] = [to - from, end - start]
+  const [rows, columns] = [oldEnd - oldStart, newEnd - newStart]
   const most = Math.min(MAX_COST, Math.floor(Math.sqrt(rows * columns) / 2))
   // a diagonal is its column minus its row
   if (Math.abs(columns - rows) >= most) return false
@@ -219,7 +226,7 @@ function alignSimilar(
   const any = (reaching ??= new Int32Array((MAX_COST + 2) * CELLS_PER_COST))
   const indexOf = (cost: number, diagonal: number) => (cost + 1) * CELLS_PER_COST + MAX_COST + 3 + diagonal
   const isSame = (i: number, j: number) =>
-    i > 0 && j > 0 && old.charCodeAt(from + i - 1) === now.charCodeAt(start + j - 1)
+    i > 0 && j > 0 && oldText.charCodeAt(oldStart + i - 1) === newText.charCodeAt(newStart + j - 1)
   breaks.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
   any.fill(NONE, indexOf(-1, -2), indexOf(-1, 3))
 
@@ -262,7 +269,7 @@ function alignSimilar(
   let isStay = isSame(i, j)
   while (i > 0 || j > 0) {
     if (isStay) {
-      newIndices[from + --i] = start + --j
+      newIndices[oldStart + --i] = newStart + --j
       isStay = isSame(i, j)
       continue
     }

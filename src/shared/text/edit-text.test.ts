@@ -2,9 +2,9 @@ import { expect, test } from 'vitest'
 import {
   fitStyleLists,
   removeStyleFields,
+  replaceChangedCharacters,
   replaceTextRange,
   type StyledText,
-  setCharacters,
   styleTextRange,
 } from './edit-text.ts'
 
@@ -32,15 +32,19 @@ test('paragraphs keep their settings', () => {
   const bullet = { lineType: 'UNORDERED_LIST', indentationLevel: 1 }
   const plain = { lineType: 'PLAIN' }
   const list = text('a\nb\nc', [], [bullet, bullet, plain])
-  expect(setCharacters(list, 'b\nc').lines).toEqual([bullet, plain])
+  expect(replaceChangedCharacters(list, 'b\nc').lines).toEqual([bullet, plain])
   expect(replaceTextRange(list, 3, 3, '\nnew').lines).toEqual([bullet, bullet, bullet, plain])
-  expect(setCharacters(list, 'ab\nc').lines).toEqual([bullet, plain])
-  expect(setCharacters(text('a\nb', [], [bullet]), 'a\nb\nc').lines).toEqual([bullet, bullet, bullet])
+  expect(replaceChangedCharacters(list, 'ab\nc').lines).toEqual([bullet, plain])
+  expect(replaceChangedCharacters(text('a\nb', [], [bullet]), 'a\nb\nc').lines).toEqual([
+    bullet,
+    bullet,
+    bullet,
+  ])
 })
 
 test('a change never splits a surrogate pair', () => {
   const data = text('😀', [1, 1])
-  expect(setCharacters(data, '😁')).toMatchObject({ characters: '😁', characterStyleIDs: [1, 1] })
+  expect(replaceChangedCharacters(data, '😁')).toMatchObject({ characters: '😁', characterStyleIDs: [1, 1] })
 })
 
 test('equal styles share an entry, and unused ones are removed', () => {

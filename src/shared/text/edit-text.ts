@@ -100,32 +100,34 @@ export function fitStyleLists<T extends StyledText>(data: T): T {
 }
 
 /** Changes a text to these characters by replacing only the part that differs. */
-export function setCharacters<T extends StyledText>(data: T, characters: string): T {
+export function replaceChangedCharacters<T extends StyledText>(data: T, characters: string): T {
   const old = data.characters ?? ''
   const { from, to, end } = findDifference(old, characters)
   return replaceTextRange(data, from, to, characters.slice(from, end))
 }
 
 /** Returns the part in which two texts differ: [from, to) in the old text became [from, end) in the new one. */
-export function findDifference(old: string, now: string): { from: number; to: number; end: number } {
-  const most = Math.min(old.length, now.length)
+export function findDifference(oldText: string, newText: string): { from: number; to: number; end: number } {
+  const most = Math.min(oldText.length, newText.length)
   let from = 0
   while (
     from + CHARACTERS_PER_COMPARISON <= most &&
-    old.slice(from, from + CHARACTERS_PER_COMPARISON) === now.slice(from, from + CHARACTERS_PER_COMPARISON)
+    oldText.slice(from, from + CHARACTERS_PER_COMPARISON) ===
+      newText.slice(from, from + CHARACTERS_PER_COMPARISON)
   )
     from += CHARACTERS_PER_COMPARISON
-  while (from < most && old[from] === now[from]) from++
+  while (from < most && oldText[from] === newText[from]) from++
   // never split a surrogate pair
-  if (from > 0 && isHighSurrogate(old.charCodeAt(from - 1))) from--
+  if (from > 0 && isHighSurrogate(oldText.charCodeAt(from - 1))) from--
   let tail = 0
   const last = (text: string) =>
     text.slice(text.length - tail - CHARACTERS_PER_COMPARISON, text.length - tail)
-  while (tail + CHARACTERS_PER_COMPARISON <= most - from && last(old) === last(now))
+  while (tail + CHARACTERS_PER_COMPARISON <= most - from && last(oldText) === last(newText))
     tail += CHARACTERS_PER_COMPARISON
-  while (tail < most - from && old[old.length - 1 - tail] === now[now.length - 1 - tail]) tail++
-  if (tail > 0 && isLowSurrogate(old.charCodeAt(old.length - tail))) tail--
-  return { from, to: old.length - tail, end: now.length - tail }
+  while (tail < most - from && oldText[oldText.length - 1 - tail] === newText[newText.length - 1 - tail])
+    tail++
+  if (tail > 0 && isLowSurrogate(oldText.charCodeAt(oldText.length - tail))) tail--
+  return { from, to: oldText.length - tail, end: newText.length - tail }
 }
 
 /** How many characters are compared at a time. This is many times faster than comparing them one by one. */
@@ -151,16 +153,16 @@ const continueParagraph = <L extends ParagraphSettings>(line: L): L =>
 
 function replaceParagraphSettings<L extends ParagraphSettings>(
   lines: L[],
-  old: string,
+  oldText: string,
   from: number,
   to: number,
   insert: string,
 ): L[] {
-  const all = fitParagraphSettings(lines, countParagraphs(old))
-  const first = countParagraphs(old.slice(0, from)) - 1
-  const last = first + countParagraphs(old.slice(from, to)) - 1
+  const all = fitParagraphSettings(lines, countParagraphs(oldText))
+  const first = countParagraphs(oldText.slice(0, from)) - 1
+  const last = first + countParagraphs(oldText.slice(from, to)) - 1
   // if a whole paragraph is deleted with its line feed, the next one keeps its own settings
-  const emptied = !insert && last > first && (from === 0 || old[from - 1] === '\n')
+  const emptied = !insert && last > first && (from === 0 || oldText[from - 1] === '\n')
   const kept = emptied ? all[last] : all[first]
   const added = countParagraphs(insert) - 1
   const fresh = Array.from({ length: added }, () => continueParagraph(kept))
@@ -208,7 +210,7 @@ export function styleCharacters<E extends StyleEntry, T extends StyledText<E>>(
     let next = moved.get(ids[i])
     if (next === undefined) {
       const entry = table.find(({ styleID }) => styleID === ids[i])
-      moved.set(ids[i], (next = styleIdFor(table, layer, { ...entry, ...fields })))
+      moved.set(ids[i], (next = findOrAddStyleId(table, layer, { ...entry, ...fields })))
     }
     ids[i] = next
   }
@@ -224,7 +226,7 @@ export function styleCharacters<E extends StyleEntry, T extends StyledText<E>>(
  * Returns the id of the style with exactly these properties, and creates it if necessary. Returns 0 if all of them
  * equal the layer's own.
  */
-function styleIdFor(
+function findOrAddStyleId(
   table: (StyleEntry & Record<string, unknown>)[],
   layer: Readonly<Record<string, unknown>>,
   fields: Record<string, unknown>,

@@ -3,14 +3,14 @@
 // have merged them before.
 import { alignTexts } from './alignment.ts'
 import { findDifference, replaceTextRange, type StyledText } from './edit-text.ts'
-import { isSame, mergeWithDetails } from './merge-text.ts'
-import { withoutFolding } from './prices.ts'
+import { isEqualIgnoringEmpty, mergeTextAndCheckPrices } from './merge-text.ts'
+import { toUnfoldedTexts } from './prices.ts'
 
 /**
  * Returns the function that merges a change by the rule under which it was made. `texts` contains its mark. Undefined
  * if the present rule applies.
  */
-export function formerMergeFor(
+export function formerMergeRuleFor(
   texts: readonly { key?: string }[],
   isRepeat: boolean,
 ): typeof mergeByFormerRule | undefined {
@@ -21,28 +21,28 @@ export function formerMergeFor(
   return undefined
 }
 
-function mergeByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
-  const met = isSame(base, next) ? null : findNumberConflict(base, now, next)
-  if (!met) return mergeCharacters(base, now, next)
+function mergeByFormerRule<T extends StyledText>(base: T, current: T, incoming: T): T {
+  const met = isEqualIgnoringEmpty(base, incoming) ? null : findNumberConflict(base, current, incoming)
+  if (!met) return mergeCharacters(base, current, incoming)
   const { was, own, is, from, to } = met
   const behind = addedAfterNumber(was, own)
   // A point after a price without further text doesn't end a sentence: the user is about to type the cents.
-  const signs = is === now.characters ? is : /\D*$/.exec(is)![0]
-  if (behind) return signs.includes(behind) ? now : replaceTextRange(now, to, to, behind)
+  const signs = is === current.characters ? is : /\D*$/.exec(is)![0]
+  if (behind) return signs.includes(behind) ? current : replaceTextRange(current, to, to, behind)
   // if `next` only deleted the number, the other person's number stays
-  return /\d/.test(own) ? mergeCharacters(base, replaceTextRange(now, from, to, was), next) : now
+  return /\d/.test(own) ? mergeCharacters(base, replaceTextRange(current, from, to, was), incoming) : current
 }
 
-function mergeRepeatedByFormerRule<T extends StyledText>(base: T, now: T, next: T): T {
-  const without = mergeCharacters(next, now, base)
+function mergeRepeatedByFormerRule<T extends StyledText>(base: T, current: T, incoming: T): T {
+  const without = mergeCharacters(incoming, current, base)
   const isThere =
-    without.characters !== now.characters &&
-    mergeCharacters(base, without, next).characters === now.characters
-  return isThere ? now : mergeCharacters(base, now, next)
+    without.characters !== current.characters &&
+    mergeCharacters(base, without, incoming).characters === current.characters
+  return isThere ? current : mergeCharacters(base, current, incoming)
 }
 
 const mergeCharacters = <T extends StyledText>(base: T, now: T, next: T): T =>
-  mergeWithDetails(base, now, next, withoutFolding).text
+  mergeTextAndCheckPrices(base, now, next, toUnfoldedTexts).text
 
 /**
  * A number that both people have changed. It `was` in the base text, `is` in `now` at [from, to), and is `own` in
@@ -56,9 +56,13 @@ interface NumberConflict {
   to: number
 }
 
-function findNumberConflict(base: StyledText, now: StyledText, next: StyledText): NumberConflict | null {
-  const [old = '', here = '', there = ''] = [base, now, next].map(({ characters }) => characters)
-  const change = changedNumber(old, there)
+function findNumberConflict(
+  base: StyledText,
+  current: StyledText,
+  incoming: StyledText,
+): NumberConflict | null {
+  const [old = '', here = '', there = ''] = [base, current, incoming].map(({ characters }) => characters)
+  const change = findChangedNumber(old, there)
   if (!change) return null
   const stayed = alignTexts(old, here)
   const from = change.from > 0 ? stayed[change.from - 1]! + 1 : 0
@@ -66,14 +70,14 @@ function findNumberConflict(base: StyledText, now: StyledText, next: StyledText)
   if ((change.from > 0 && from === 0) || to < from) return null
   const [was, is, own] = [old.slice(change.from, change.to), here.slice(from, to), change.text]
   const isMet = is !== was && is !== own && isNumber(is) && !addedAfterNumber(was, is) && /\d/.test(is + own)
-  return isMet && !areChangesSeparate(was, is, own) ? { was, own, is, from, to } : null
+  return isMet && !affectDifferentPriceParts(was, is, own) ? { was, own, is, from, to } : null
 }
 
 /**
  * Whether one person changed only the capital letters after a number and the other only the number, for example in
  * "Room 12 A". Both changes are kept then.
  */
-function areChangesSeparate(...texts: [was: string, is: string, own: string]): boolean {
+function affectDifferentPriceParts(...texts: [was: string, is: string, own: string]): boolean {
   const [was, is, own] = texts.map((text) => {
     const name = /[A-Z]*$/.exec(text)![0]
     return { name, number: text.slice(0, text.length - name.length) }
@@ -92,11 +96,14 @@ const addedAfterNumber = (was: string, is: string): string =>
   is.startsWith(was) && !/\d/.test(is.slice(was.length)) ? is.slice(was.length) : ''
 
 /** Returns the complete number that was changed in a text. Null if something else was changed. */
-function changedNumber(old: string, now: string): { from: number; to: number; text: string } | null {
-  let { from, to, end } = findDifference(old, now)
-  while (isPartOfPrice(old, from - 1)) from--
-  for (; isPartOfPrice(old, to); to++) end++
-  const text = now.slice(from, end)
+function findChangedNumber(
+  oldText: string,
+  newText: string,
+): { from: number; to: number; text: string } | null {
+  let { from, to, end } = findDifference(oldText, newText)
+  while (isPartOfPrice(oldText, from - 1)) from--
+  for (; isPartOfPrice(oldText, to); to++) end++
+  const text = newText.slice(from, end)
   return isNumber(text) ? { from, to, text } : null
 }
 

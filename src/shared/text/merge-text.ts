@@ -1,42 +1,43 @@
 import { alignTexts, mapPosition } from './alignment.ts'
 import { countParagraphs, findDifference, fitParagraphSettings, type StyledText } from './edit-text.ts'
-import { type FoldedText, foldPrices } from './prices.ts'
+import { type FoldedText, foldPricesToCharacters } from './prices.ts'
 
 /**
  * Merges two people's changes of one text. `base` is the text before both changes, `now` contains one person's changes
  * and `next` the other's. The characters of both are kept. A price or a number counts as one character: if both changed
  * it, the one in `next` replaces the other. The result is the same on every client.
  */
-export const mergeText = <T extends StyledText>(base: T, now: T, next: T): T =>
-  mergeWithDetails(base, now, next).text
+export const mergeText = <T extends StyledText>(base: T, current: T, incoming: T): T =>
+  mergeTextAndCheckPrices(base, current, incoming).text
 
 /**
  * Merges a change that was sent again and may have been applied already. Characters that are already in their place
  * aren't inserted twice.
  */
-export function mergeResentText<T extends StyledText>(base: T, now: T, next: T): T {
-  const without = mergeText(next, now, base)
+export function mergeResentText<T extends StyledText>(base: T, current: T, incoming: T): T {
+  const without = mergeText(incoming, current, base)
   const isThere =
-    without.characters !== now.characters && mergeText(base, without, next).characters === now.characters
-  return isThere ? now : mergeText(base, now, next)
+    without.characters !== current.characters &&
+    mergeText(base, without, incoming).characters === current.characters
+  return isThere ? current : mergeText(base, current, incoming)
 }
 
 /**
  * Merges two changes only if they concern different parts of the text. Otherwise returns null, for example if both
  * people have rewritten a headline: each would find the other's words among their own.
  */
-export function mergeSeparateChanges<T extends StyledText>(base: T, now: T, next: T): T | null {
+export function mergeSeparateChanges<T extends StyledText>(base: T, current: T, incoming: T): T | null {
   const from = base.characters ?? ''
-  const [a, b] = [now, next].map(({ characters = '' }) => findDifference(from, characters))
+  const [a, b] = [current, incoming].map(({ characters = '' }) => findDifference(from, characters))
   const isApart =
-    now.characters === base.characters ||
-    next.characters === base.characters ||
+    current.characters === base.characters ||
+    incoming.characters === base.characters ||
     a!.to < b!.from ||
     b!.to < a!.from
   if (!isApart) return null
-  const merged = mergeText(base, now, next)
+  const merged = mergeText(base, current, incoming)
   // if both changed the style of the same character, the result would depend on the order
-  return isSame(merged, mergeText(base, next, now)) ? merged : null
+  return isEqualIgnoringEmpty(merged, mergeText(base, incoming, current)) ? merged : null
 }
 
 // ---------------------------------------------------------------- merging character by character
@@ -61,15 +62,16 @@ interface Merged<T> {
  * Merges two people's changes of a text, see `mergeText`. `foldTexts` decides what is treated as one character, by
  * default prices.
  */
-export function mergeWithDetails<T extends StyledText>(
+export function mergeTextAndCheckPrices<T extends StyledText>(
   base: T,
   now: T,
-  next: T,
-  foldTexts = foldPrices,
+  incoming: T,
+  foldTexts = foldPricesToCharacters,
 ): Merged<T> {
-  if (isSame(base, now) || isSame(now, next)) return { text: next, isPriceReplaced: false }
-  if (isSame(base, next)) return { text: now, isPriceReplaced: false }
-  const folded = foldTexts([base, now, next].map(({ characters = '' }) => characters))
+  if (isEqualIgnoringEmpty(base, now) || isEqualIgnoringEmpty(now, incoming))
+    return { text: incoming, isPriceReplaced: false }
+  if (isEqualIgnoringEmpty(base, incoming)) return { text: now, isPriceReplaced: false }
+  const folded = foldTexts([base, now, incoming].map(({ characters = '' }) => characters))
   const [from, here, there] = folded as [FoldedText, FoldedText, FoldedText]
   const [toHere, toThere] = [alignFolded(from, here), alignFolded(from, there)]
   const typed = findDifference(from.text, there.text)
@@ -118,16 +120,16 @@ export function mergeWithDetails<T extends StyledText>(
   }
   const left = withoutReplacedPrices(runs, here, there)
   return {
-    text: buildMergedText([base, now, next], [from, here, there], [toHere, toThere], left ?? runs),
+    text: buildMergedText([base, now, incoming], [from, here, there], [toHere, toThere], left ?? runs),
     isPriceReplaced: isReplaced || left !== null,
   }
 }
 
-function appendRun(runs: MergedRun[], by: MergedRun['by'], from: number, to: number) {
+function appendRun(runs: MergedRun[], source: MergedRun['by'], from: number, to: number) {
   const last = runs[runs.length - 1]
   if (from === to) return
-  if (last?.by === by && last.at + last.count === from) last.count += to - from
-  else runs.push({ by, at: from, count: to - from })
+  if (last?.by === source && last.at + last.count === from) last.count += to - from
+  else runs.push({ by: source, at: from, count: to - from })
 }
 
 /** Inserts a run after the first `index` characters. */
@@ -164,8 +166,8 @@ function alignFolded(old: FoldedText, now: FoldedText): Int32Array {
 /** Removes prices that `now` has inserted where `next` has inserted one too. Returns null if there are none. */
 function withoutReplacedPrices(
   runs: readonly MergedRun[],
-  here: FoldedText,
-  there: FoldedText,
+  current: FoldedText,
+  incoming: FoldedText,
 ): readonly MergedRun[] | null {
   const hasPrice = (by: MergedRun['by'], { isPrice }: FoldedText) =>
     runs.some((run) => {
@@ -173,17 +175,17 @@ function withoutReplacedPrices(
       for (let i = 0; i < run.count; i++) if (isPrice(run.at + i)) return true
       return false
     })
-  if (!hasPrice('now', here) || !hasPrice('next', there)) return null
+  if (!hasPrice('now', current) || !hasPrice('next', incoming)) return null
   const units = runs.flatMap(({ by, at, count }) =>
     Array.from({ length: count }, (_, i) => ({ by, at: at + i })),
   )
   const isTheirs = (at: number) => units[at]?.by === 'next'
-  const isPrice = (at: number) => isTheirs(at) && there.isPrice(units[at]!.at)
+  const isPrice = (at: number) => isTheirs(at) && incoming.isPrice(units[at]!.at)
   const left: MergedRun[] = []
   let isLess = false
   for (const [at, { by, at: place }] of units.entries()) {
     let first = at
-    if (by === 'now' && here.isPrice(place)) {
+    if (by === 'now' && current.isPrice(place)) {
       while (isTheirs(first - 1)) first--
       if (isPrice(at - 1) || isPrice(at + 1) || isPrice(first)) {
         isLess = true
@@ -249,7 +251,7 @@ function buildMergedText<T extends StyledText>(
   const ids: number[] = []
   // Chooses the settings of a paragraph that both texts contain: those of the person who changed them.
   const changedLine = (a: object | undefined, b: object | undefined, c: object | undefined) =>
-    isSame(a, c) ? b : c
+    isEqualIgnoringEmpty(a, c) ? b : c
   const lines = [changedLine(was.first, is.first, own.first)]
   const isFeed = (at: number) => merged.characters!.charCodeAt(at) === LINE_FEED
   for (const run of runs) {
@@ -258,7 +260,7 @@ function buildMergedText<T extends StyledText>(
       const { idAt, styleOf, lineAt } = isOwn ? own : is
       for (let at = start; at < end; at++) {
         if (isFeed(ids.length)) lines.push(lineAt(at))
-        ids.push(table.idOf(styleOf(idAt(at))))
+        ids.push(table.getOrAddId(styleOf(idAt(at))))
       }
       continue
     }
@@ -268,7 +270,7 @@ function buildMergedText<T extends StyledText>(
       if (a === oldId && b === nowId && c === nextId) return id
       ;[oldId, nowId, nextId] = [a, b, c]
       const style = own.styleOf(c)
-      id = table.idOf(isSameStyle(was.styleOf(a), style) ? is.styleOf(b) : style)
+      id = table.getOrAddId(isSameStyle(was.styleOf(a), style) ? is.styleOf(b) : style)
       return id
     }
     if (!from.hasPrices) {
@@ -312,7 +314,7 @@ class StyleTable {
   readonly entries: { styleID?: number }[] = []
   readonly #known = new Map<object, number>()
 
-  idOf(style: object | null): number {
+  getOrAddId(style: object | null): number {
     if (!style) return 0
     let id = this.#known.get(style)
     if (id === undefined) this.#known.set(style, (id = this.#addStyle(style)))
@@ -333,21 +335,21 @@ class StyleTable {
 
 function isSameStyle(a: object | null, b: object | null): boolean {
   if (a === b || !a || !b) return a === b
-  return isSame({ ...a, styleID: 0 }, { ...b, styleID: 0 })
+  return isEqualIgnoringEmpty({ ...a, styleID: 0 }, { ...b, styleID: 0 })
 }
 
 /** Whether a value means the same as a missing one, as an empty list does. */
 const isEmptyValue = (value: unknown) => value === undefined || (Array.isArray(value) && value.length === 0)
 
-export function isSame(a: unknown, b: unknown): boolean {
+export function isEqualIgnoringEmpty(a: unknown, b: unknown): boolean {
   if (a === b || (isEmptyValue(a) && isEmptyValue(b))) return true
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b) return false
   if (Array.isArray(a) && Array.isArray(b)) {
-    for (let i = 0; i < Math.max(a.length, b.length); i++) if (!isSame(a[i], b[i])) return false
+    for (let i = 0; i < Math.max(a.length, b.length); i++) if (!isEqualIgnoringEmpty(a[i], b[i])) return false
     return true
   }
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  for (const key in left) if (!isSame(left[key], right[key])) return false
+  for (const key in left) if (!isEqualIgnoringEmpty(left[key], right[key])) return false
   for (const key in right) if (left[key] === undefined && !isEmptyValue(right[key])) return false
   return true
 }

@@ -2,24 +2,29 @@
 // right after the user's change, `now` includes the others' edits, and `next` is the text to restore.
 import { alignTexts } from './alignment.ts'
 import { findDifference, isHighSurrogate, type StyledText } from './edit-text.ts'
-import { mergeWithDetails } from './merge-text.ts'
-import { type FoldedText, foldPrices } from './prices.ts'
+import { mergeTextAndCheckPrices } from './merge-text.ts'
+import { type FoldedText, foldPricesToCharacters } from './prices.ts'
 
 /**
  * Whether restoring the text would mix words so that they make no sense: others have changed the same words, or words
  * would return right where others have written new ones. With `isRedo`, for redo, words may return next to new ones.
  */
-export function wouldMixWords(base: StyledText, now: StyledText, next: StyledText, isRedo = false): boolean {
-  if (mergeWithDetails(base, now, next).isPriceReplaced) return true
-  return !separateChanges(
-    [base, now, next].map(({ characters = '' }) => characters),
+export function wouldMergeMixWords(
+  base: StyledText,
+  current: StyledText,
+  incoming: StyledText,
+  isRedo = false,
+): boolean {
+  if (mergeTextAndCheckPrices(base, current, incoming).isPriceReplaced) return true
+  return !findDisjointChanges(
+    [base, current, incoming].map(({ characters = '' }) => characters),
     isRedo,
   )
 }
 
 /** Restores `next` in the current text and keeps the others' edits. Use it only if `wouldMixWords` returns false. */
 export const mergeUndoneText = <T extends StyledText>(base: T, now: T, next: T): T =>
-  mergeWithDetails(base, now, next, numberCharacters).text
+  mergeTextAndCheckPrices(base, now, next, assignCharacterIds).text
 
 /** A change of a text: the characters in [from, to) were replaced by `text`. */
 interface Change {
@@ -31,12 +36,12 @@ interface Change {
 type Changes = readonly [theirs: Change[], own: Change[]]
 
 /** Returns the changes of both people if they concern different places, otherwise null. */
-function separateChanges([base, ...texts]: readonly string[], isRedo: boolean): Changes | null {
+function findDisjointChanges([base, ...texts]: readonly string[], isRedo: boolean): Changes | null {
   const whole = texts.map((text) => [singleChange(base!, text, 0)])
   // each person's edit is first treated as a single change, then as several, since they may have edited several places
   return (
     separateIfDisjoint(base!, whole as unknown as Changes, isRedo) ??
-    separateIfDisjoint(base!, texts.map((text) => wordChanges(base!, text)) as unknown as Changes, isRedo)
+    separateIfDisjoint(base!, texts.map((text) => findWordChanges(base!, text)) as unknown as Changes, isRedo)
   )
 }
 
@@ -53,7 +58,7 @@ function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Ch
     return isWords && a.from <= b.to && b.from <= a.to
   }
   const slideApart = (left: Change[], at: number, right: Change) => {
-    const slid = shiftBack(base, left[at]!, left[at]!.to - right.from)
+    const slid = shiftChangeLeft(base, left[at]!, left[at]!.to - right.from)
     if (!slid || slid.from <= (left[at - 1]?.to ?? -1)) return
     // the changes may only touch where a space separates their words
     const meeting = [changedCharacters(base, slid).at(-1), changedCharacters(base, right)[0]]
@@ -71,10 +76,10 @@ function separateIfDisjoint(base: string, changes: Changes, isRedo: boolean): Ch
  * Moves a change by this many characters towards the beginning. Returns null if the result would differ. For example,
  * if "Soup Ada" becomes "Soup Ben Ada", either the space before "Ben" or the one after it may be new.
  */
-function shiftBack(base: string, change: Change, by: number): Change | null {
+function shiftChangeLeft(base: string, change: Change, distance: number): Change | null {
   let { from, to, text } = change
   if (text && from < to) return null
-  for (let i = 0; i < by; i++, from--, to--) {
+  for (let i = 0; i < distance; i++, from--, to--) {
     const letter = base[from - 1]
     if (letter === undefined || letter !== changedCharacters(base, { from, to, text }).at(-1)) return null
     if (text) text = letter + text.slice(0, -1)
@@ -91,10 +96,10 @@ function singleChange(old: string, now: string, at: number): Change {
 }
 
 /** Finds the changed places of a text by comparing whole words, since single characters often match by chance. */
-function wordChanges(old: string, now: string): Change[] {
+function findWordChanges(oldText: string, newText: string): Change[] {
   const numbers = new Map<string, string>()
   const wordsOf = (text: string) => text.match(/\s|\S+/g) ?? []
-  const [left, right] = [old, now].map(wordsOf)
+  const [left, right] = [oldText, newText].map(wordsOf)
   const [before, after] = [left!, right!].map((words) =>
     words
       .map((word) => {
@@ -127,10 +132,10 @@ const MAX_NUMBERED_CHARACTERS = 0xd800
  * Gives each kept or inserted character a code of its own. So characters that neither change touches are recognised,
  * even if the text contains the same character several times.
  */
-function numberCharacters(texts: readonly string[]): FoldedText[] {
-  const folded = foldPrices(texts)
+function assignCharacterIds(texts: readonly string[]): FoldedText[] {
+  const folded = foldPricesToCharacters(texts)
   const [base = '', ...others] = folded.map(({ text }) => text)
-  const changes = separateChanges([base, ...others], true)
+  const changes = findDisjointChanges([base, ...others], true)
   if (!changes || texts.join('').length >= MAX_NUMBERED_CHARACTERS) return folded
   let letters = base.length
   const written = [[], ...changes].map((each) => {

@@ -38,8 +38,8 @@ const PRICE_CHARACTER = /[\d\p{Sc}]/u
  * Replaces each price by a single character, the same for equal prices. It uses only characters that none of the texts
  * contains, which has to be checked, since icon fonts may use any of them.
  */
-export function foldPrices(texts: readonly string[]): FoldedText[] {
-  if (!texts.some((text) => PRICE_CHARACTER.test(text))) return withoutFolding(texts)
+export function foldPricesToCharacters(texts: readonly string[]): FoldedText[] {
+  if (!texts.some((text) => PRICE_CHARACTER.test(text))) return toUnfoldedTexts(texts)
   const letters = new Map<string, string>()
   const prices = new Set<string>()
   let code = 0xe000
@@ -85,7 +85,7 @@ function indicesUpTo(length: number): Int32Array {
 }
 
 /** Returns texts in the form of `foldPrices`, but without replacing prices. */
-export const withoutFolding = (texts: readonly string[]): FoldedText[] =>
+export const toUnfoldedTexts = (texts: readonly string[]): FoldedText[] =>
   texts.map((text) => ({
     text,
     starts: indicesUpTo(text.length + 1),

@@ -52,8 +52,12 @@ export const FONT_STYLE_NAME_BY_WEIGHT: ReadonlyMap<number, string> = new Map(ST
  * Returns the style of a font family with this weight and slant. If the family has none, returns the usual name of such
  * a style.
  */
-export function fontStyleFor(weight: number, italic: boolean, available: readonly string[] = []): string {
-  const own = available.find((style) => {
+export function fontStyleNameFor(
+  weight: number,
+  italic: boolean,
+  availableStyles: readonly string[] = [],
+): string {
+  const own = availableStyles.find((style) => {
     const look = parseStyleName(style)
     return look.weight === weight && look.italic === italic
   })

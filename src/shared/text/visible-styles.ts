@@ -7,13 +7,13 @@ interface TextLayer {
     readonly styleOverrideTable?: readonly { readonly styleID?: number }[]
   }
 }
-type Run = Readonly<Record<string, unknown>>
+type StyleOverride = Readonly<Record<string, unknown>>
 
 /**
  * Returns the styles that the visible characters of a text use, starting with that of the first one. Null if some
  * characters have no style of their own.
  */
-function visibleStyles({ textData }: TextLayer): Run[] | null {
+function findVisibleStyleOverrides({ textData }: TextLayer): StyleOverride[] | null {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = textData ?? {}
   if (!table.length) return null
   const used = new Set<number>()
@@ -23,7 +23,7 @@ function visibleStyles({ textData }: TextLayer): Run[] | null {
     used.add(ids[at]!)
   }
   const runs = [...used].map((id) => table.find(({ styleID }) => styleID === id))
-  return runs.length > 0 && runs.every((run) => run !== undefined) ? (runs as Run[]) : null
+  return runs.length > 0 && runs.every((run) => run !== undefined) ? (runs as StyleOverride[]) : null
 }
 
 /**
@@ -31,7 +31,7 @@ function visibleStyles({ textData }: TextLayer): Run[] | null {
  * layer's is visible nowhere, so it is replaced by that of the first character. Other layers are returned unchanged.
  */
 export function withVisibleStyle<Node extends TextLayer>(node: Node): Node {
-  const runs = visibleStyles(node)
+  const runs = findVisibleStyleOverrides(node)
   const [first] = runs ?? []
   if (!runs || !first) return node
   const own = Object.keys(first).filter(
@@ -47,13 +47,17 @@ export function withVisibleStyle<Node extends TextLayer>(node: Node): Node {
 }
 
 /** Returns a copy of a text layer for each style that its characters have, in the order of the text. */
-export function layersByStyle<Node extends TextLayer>(node: Node): Node[] {
+export function layerCopiesByStyle<Node extends TextLayer>(node: Node): Node[] {
   const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = node.textData ?? {}
   if (!table.length) return [node]
   const used = new Set<number>()
   for (let at = 0; at < characters.length; at++) if (/\S/.test(characters[at]!)) used.add(ids[at] ?? 0)
   const looks = [...used].map((id) => {
-    const { styleID: _, guid: __, ...look }: Run = (id && table.find(({ styleID }) => styleID === id)) || {}
+    const {
+      styleID: _,
+      guid: __,
+      ...look
+    }: StyleOverride = (id && table.find(({ styleID }) => styleID === id)) || {}
     return { ...node, ...look }
   })
   return looks.length ? looks : [node]

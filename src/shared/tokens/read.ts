@@ -75,14 +75,14 @@ export function parseTokens(text: string): ParsedTokenFile {
   }
 }
 
-function tokenTypeOf(named: string | null, kind: unknown): TokenType | null {
-  switch (named) {
+function tokenTypeOf(declaredType: string | null, valueKind: unknown): TokenType | null {
+  switch (declaredType) {
     case 'color':
       return 'COLOR'
     case 'number':
     case 'dimension':
     case 'duration':
-      return kind === 'boolean' ? 'BOOLEAN' : 'FLOAT'
+      return valueKind === 'boolean' ? 'BOOLEAN' : 'FLOAT'
     case 'boolean':
       return 'BOOLEAN'
     case 'string':
@@ -96,9 +96,9 @@ function tokenTypeOf(named: string | null, kind: unknown): TokenType | null {
 function parseToken(
   name: string,
   token: Record<string, unknown>,
-  inherited: string | null,
+  inheritedType: string | null,
 ): ParsedToken | null {
-  const named = stringOrUndefined(ownProperty(token, '$type')) ?? inherited
+  const named = stringOrUndefined(ownProperty(token, '$type')) ?? inheritedType
   const extensions = ownProperty(token, '$extensions')
   const type = tokenTypeOf(named, ownProperty(extensions, KIND))
   if (!type) return null
@@ -124,7 +124,7 @@ function parseToken(
   return literal === null ? null : { name, type, scopes, value: { kind: 'literal', value: literal } }
 }
 
-function parseLiteral(type: TokenType, named: string, json: unknown): Literal | null {
+function parseLiteral(type: TokenType, declaredType: string, json: unknown): Literal | null {
   switch (type) {
     case 'COLOR':
       return parseColor(json)
@@ -134,7 +134,7 @@ function parseLiteral(type: TokenType, named: string, json: unknown): Literal | 
     case 'STRING':
       return typeof json === 'number' ? String(json) : (stringOrUndefined(json) ?? null)
     default:
-      return parseAmount(named, json)
+      return parseNumberWithUnit(declaredType, json)
   }
 }
 
@@ -142,10 +142,10 @@ function parseLiteral(type: TokenType, named: string, json: unknown): Literal | 
  * Reads a number. Lengths must be in pixels and durations in seconds, while plain numbers may have either unit. Returns
  * null for other units.
  */
-function parseAmount(named: string, json: unknown): number | null {
+function parseNumberWithUnit(declaredType: string, json: unknown): number | null {
   if (typeof json === 'number') return json
   const fits = (unit: unknown) =>
-    named === 'dimension' ? unit === 'px' : named === 'duration' ? unit === 's' : true
+    declaredType === 'dimension' ? unit === 'px' : declaredType === 'duration' ? unit === 's' : true
   if (isObject(json)) {
     const value = ownProperty(json, 'value')
     return typeof value === 'number' && fits(ownProperty(json, 'unit')) ? value : null
@@ -177,9 +177,9 @@ export function parseColor(value: unknown): Color | null {
 }
 
 /** Parses a colour that a user typed, such as "#fff" or "a1b2c3 50%". */
-export function parseTypedColor(text: string, alpha = 1): Color | null {
+export function parseColorInput(text: string, defaultAlpha = 1): Color | null {
   const [, digits, percent] = /^\s*#?([0-9a-f]{3}|[0-9a-f]{6})(?:\s*(\d{1,3})\s*%)?\s*$/i.exec(text) ?? []
   const color = digits && hexDigitsToRgba(digits)
   if (!color) return null
-  return { ...color, a: percent === undefined ? alpha : Math.min(100, Number(percent)) / 100 }
+  return { ...color, a: percent === undefined ? defaultAlpha : Math.min(100, Number(percent)) / 100 }
 }

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { readCollection, readVariable } from '../variables/records.ts'
+import { toCollectionRecord, toVariableRecord } from '../variables/records.ts'
 import { type Literal, toVariableData, type VariableValue, type VarType } from '../variables/values.ts'
-import { exportModeAsTokens, parseColor, parseTokens, parseTypedColor } from './index.ts'
+import { exportModeAsTokens, parseColor, parseColorInput, parseTokens } from './index.ts'
 
-const collection = readCollection({
+const collection = toCollectionRecord({
   guid: '1:1',
   name: 'Theme',
   variableSetModes: [{ id: '1:2', name: 'Light' }],
 })
 const variable = (id: string, name: string, type: VarType, value: VariableValue | Literal) =>
-  readVariable({
+  toVariableRecord({
     guid: id,
     name,
     variableSetID: { guid: '1:1' },
@@ -113,8 +113,8 @@ test('reads colours from files and from typed text', () => {
   )
   expect(parseColor({ colorSpace: 'display-p3', components: [1, 0, 0] })).toBeNull()
   expect(parseColor({ colorSpace: 'hsl', components: [360, 100, 50], alpha: 7 })).toEqual(red(1))
-  expect(parseTypedColor(' #f00 ', 0.3)).toEqual(red(0.3))
-  expect(parseTypedColor('ff0000 50 %')).toEqual(red(0.5))
-  expect(parseTypedColor('f00150%')).toEqual(red(1))
-  expect(parseTypedColor('#f008')).toBeNull()
+  expect(parseColorInput(' #f00 ', 0.3)).toEqual(red(0.3))
+  expect(parseColorInput('ff0000 50 %')).toEqual(red(0.5))
+  expect(parseColorInput('f00150%')).toEqual(red(1))
+  expect(parseColorInput('#f008')).toBeNull()
 })

@@ -74,7 +74,7 @@ const variablePath = (name: string): string[] => {
  * Returns a function that gives the position of a variable's token in the file. If a group has the same name as the
  * variable, the token is inside that group.
  */
-function tokenPathFinder(variables: readonly VariableRecord[]): (name: string) => string[] {
+function createTokenPathFinder(variables: readonly VariableRecord[]): (name: string) => string[] {
   const groups = new Set<string>()
   for (const { name } of variables) {
     const path = variablePath(name)
@@ -116,7 +116,7 @@ export function exportModeAsTokens(
   let owner = collection
   while (owner.parentCollection) owner = owner.parentCollection
   const root = objectWithoutPrototype()
-  const pathOf = tokenPathFinder(variables)
+  const pathOf = createTokenPathFinder(variables)
   const left: string[] = []
   for (const variable of variables) {
     const { id, name, type, description, scopes, codeSyntax } = variable

@@ -24,16 +24,16 @@ const MAX_TEXT_LENGTH = 100_000
 /** Computes a value. Returns null if it is invalid or unavailable, and never throws an error. */
 export function evaluateExpression(
   data: VariableData | undefined,
-  environment: ExpressionScope,
+  scope: ExpressionScope,
   depth = 0,
 ): unknown {
   if (!data?.value || depth > MAX_EXPRESSION_DEPTH) return null
   const { alias, expressionValue, propRefValue, fontStyleValue, textDataValue, symbolIdValue } = data.value
-  if (expressionValue) return applyFunction(expressionValue, environment, depth)
-  if (propRefValue) return environment.property?.(idText(propRefValue.defId) ?? '') ?? null
-  if (alias) return environment.variable(variableIdOf(alias, environment) ?? '')
+  if (expressionValue) return applyFunction(expressionValue, scope, depth)
+  if (propRefValue) return scope.property?.(idText(propRefValue.defId) ?? '') ?? null
+  if (alias) return scope.variable(variableIdOf(alias, scope) ?? '')
   if (fontStyleValue)
-    return evaluateExpression(fontStyleValue.asString ?? fontStyleValue.asFloat, environment, depth + 1)
+    return evaluateExpression(fontStyleValue.asString ?? fontStyleValue.asFloat, scope, depth + 1)
   if (textDataValue) return textDataValue.characters ?? ''
   if (symbolIdValue) return idText(symbolIdValue.guid)
   const value = parseVariableData(data)
@@ -55,11 +55,11 @@ const TOLERANCE = 1e-6
 
 function applyFunction(
   { expressionFunction, expressionArguments = [] }: Expression,
-  at: ExpressionScope,
+  scope: ExpressionScope,
   depth: number,
 ): unknown {
-  const value = (i: number) => evaluateExpression(expressionArguments[i], at, depth + 1)
-  const numbers = (fn: (a: number, b: number) => number) => calculate(value(0), value(1), fn)
+  const value = (i: number) => evaluateExpression(expressionArguments[i], scope, depth + 1)
+  const numbers = (fn: (a: number, b: number) => number) => applyToNumbers(value(0), value(1), fn)
   const order = (fn: (sign: number) => boolean) => {
     const [a, b] = [value(0), value(1)]
     if (typeof a === 'number' && typeof b === 'number') return fn(Math.sign(a - b))
@@ -84,7 +84,7 @@ function applyFunction(
       if (a === null || b === null) return null
       return typeof a === 'string' || typeof b === 'string'
         ? joinTexts([a, b])
-        : calculate(a, b, (x, y) => x + y)
+        : applyToNumbers(a, b, (x, y) => x + y)
     }
     case 'SUBTRACT':
       return numbers((a, b) => a - b)
@@ -110,15 +110,15 @@ function applyFunction(
       return isTruthy(value(0)) ? value(1) : value(2)
     case 'VAR_MODE_LOOKUP': {
       const alias = expressionArguments[0]?.value?.alias
-      const id = alias && variableIdOf(alias, at)
+      const id = alias && variableIdOf(alias, scope)
       const mode = value(1)
-      return id && typeof mode === 'string' ? at.variable(id, mode) : null
+      return id && typeof mode === 'string' ? scope.variable(id, mode) : null
     }
   }
   return null
 }
 
-function calculate(a: unknown, b: unknown, fn: (a: number, b: number) => number): number | null {
+function applyToNumbers(a: unknown, b: unknown, fn: (a: number, b: number) => number): number | null {
   if (typeof a !== 'number' || typeof b !== 'number') return null
   const result = fn(a, b)
   return Number.isFinite(result) ? result : null

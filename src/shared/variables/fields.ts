@@ -246,15 +246,15 @@ export function bindingWarning(field: string, value: unknown, node: Fields): str
  * Returns the changes that are needed before a gap can be bound to a variable. Frames that distribute their children
  * over the available space have no fixed gap, so their alignment is changed.
  */
-export function changesForGapBinding<I>(
+export function changesToDisableAutoGap<I>(
   nodes: readonly (Pick<Fields, 'stackPrimaryAlignItems' | 'stackCounterAlignContent'> & { guid?: I })[],
-  bound: readonly string[],
+  boundFields: readonly string[],
 ): { guid: I; fields: Fields }[] {
   return nodes.flatMap((node) => {
     const fields: Fields = {}
-    if (bound.includes('STACK_SPACING') && node.stackPrimaryAlignItems?.startsWith('SPACE'))
+    if (boundFields.includes('STACK_SPACING') && node.stackPrimaryAlignItems?.startsWith('SPACE'))
       fields.stackPrimaryAlignItems = 'MIN'
-    if (bound.includes('STACK_COUNTER_SPACING') && node.stackCounterAlignContent === 'SPACE_BETWEEN')
+    if (boundFields.includes('STACK_COUNTER_SPACING') && node.stackCounterAlignContent === 'SPACE_BETWEEN')
       fields.stackCounterAlignContent = 'AUTO'
     return Object.keys(fields).length ? [{ guid: node.guid as I, fields }] : []
   })

@@ -6,8 +6,8 @@ import type {
   VariableSetMode,
 } from '../schema/index.ts'
 import {
-  aliasData,
   type CollectionLike,
+  createAliasData,
   idText,
   isVarType,
   type ModeRecord,
@@ -78,7 +78,7 @@ export const sortModes = (stored: readonly VariableSetMode[] = []): VariableSetM
     return !left || one === other ? 0 : one < other ? -1 : 1
   })
 
-export function readCollection<N extends CollectionNode>(node: N): CollectionRecord<N> {
+export function toCollectionRecord<N extends CollectionNode>(node: N): CollectionRecord<N> {
   const stored = (node.variableSetModes ?? []) as readonly VariableSetMode[]
   const parent = stored.map((mode) => idText(mode.parentVariableSetId?.guid)).find(Boolean) ?? null
   const modes = sortModes(stored).map((mode): ModeRecord => {
@@ -105,7 +105,9 @@ export function readCollection<N extends CollectionNode>(node: N): CollectionRec
 }
 
 /** Returns a variable's values by mode id. Invalid values are left out. */
-export function readValues(stored: { entries?: readonly unknown[] } | undefined): Map<string, VariableValue> {
+export function parseValuesByMode(
+  stored: { entries?: readonly unknown[] } | undefined,
+): Map<string, VariableValue> {
   const values = new Map<string, VariableValue>()
   for (const entry of (stored?.entries ?? []) as NonNullable<VariableDataValues['entries']>) {
     const mode = idText(entry.modeID)
@@ -115,7 +117,7 @@ export function readValues(stored: { entries?: readonly unknown[] } | undefined)
   return values
 }
 
-export function readVariable<N extends VariableNode>(node: N): VariableRecord<N> {
+export function toVariableRecord<N extends VariableNode>(node: N): VariableRecord<N> {
   const entries = (node.variableDataValues?.entries ?? []) as NonNullable<VariableDataValues['entries']>
   const type =
     node.variableResolvedType ?? entries.map((each) => each.variableData?.resolvedDataType).find(Boolean)
@@ -124,7 +126,7 @@ export function readVariable<N extends VariableNode>(node: N): VariableRecord<N>
     name: node.name ?? '',
     collection: idText(node.variableSetID?.guid) ?? '',
     type: isVarType(type) ? type : 'FLOAT',
-    values: readValues(node.variableDataValues),
+    values: parseValuesByMode(node.variableDataValues),
     scopes: node.variableScopes ?? null,
     description: node.description ?? '',
     codeSyntax: node.codeSyntax?.entries ?? [],
@@ -171,8 +173,8 @@ export function boundVariableIds(node: LayerWithBindings): Map<string, string> {
  * Returns the data of a binding. A layer's visibility can be bound to a variable of any type, so the value is converted
  * to true or false.
  */
-function bindingData(field: string, variable: { id: string; type: string }): VariableData {
-  const alias = aliasData(variable.type, variable.id)
+function createBindingData(field: string, variable: { id: string; type: string }): VariableData {
+  const alias = createAliasData(variable.type, variable.id)
   if (field !== 'VISIBLE') return alias
   return {
     dataType: 'EXPRESSION',
@@ -191,7 +193,7 @@ export function withVariableBinding(
   if (variable)
     entries.push({
       variableField: field as VariableDataMapEntry['variableField'],
-      variableData: bindingData(field, variable),
+      variableData: createBindingData(field, variable),
     })
   return { entries }
 }
@@ -229,9 +231,9 @@ export function withChosenMode(
   node: LayerWithModes,
   collection: string,
   mode: string | null,
-  base?: string,
+  baseCollection?: string,
 ): { entries: VariableModeBySetMapEntry[] } {
-  const root = base ?? collection
+  const root = baseCollection ?? collection
   const entries = storedModeChoices(node).filter(
     (entry) =>
       chosenCollection(entry) !== collection && !(mode && idText(entry.variableSetID?.guid) === root),
@@ -240,7 +242,7 @@ export function withChosenMode(
     entries.push({
       variableSetID: { guid: root },
       variableModeID: mode,
-      ...(base && { variableSetExtensionID: { guid: collection } }),
+      ...(baseCollection && { variableSetExtensionID: { guid: collection } }),
     } as unknown as VariableModeBySetMapEntry)
   return { entries }
 }

@@ -5,7 +5,7 @@ import { bindingWarning, fieldsForBoundValue, isScopeAllowed } from './fields.ts
 import { formatVariableValue } from './format.ts'
 import { buildGroupTree, nextFreeName, sortByGroup } from './names.ts'
 import { sortModes } from './records.ts'
-import { toggleScope } from './scopes.ts'
+import { setScopeEnabled } from './scopes.ts'
 import { sortKeyBetween } from './sort-keys.ts'
 import {
   resolveVariable,
@@ -51,15 +51,15 @@ test('modes with the same position have the same order for everybody', () => {
 
 test('checkboxes for scopes keep a group and its parts consistent', () => {
   const all = ['FILL_COLOR', 'STROKE_COLOR', 'EFFECT_COLOR']
-  expect(toggleScope('COLOR', all.slice(0, 2), 'EFFECT_COLOR', true)).toEqual(['ALL_SCOPES'])
-  expect(toggleScope('COLOR', null, 'ALL_SCOPES', false)).toEqual([])
-  expect(toggleScope('COLOR', ['FILL_COLOR'], 'TEXT_FILL_COLOR', false)).toEqual([
+  expect(setScopeEnabled('COLOR', all.slice(0, 2), 'EFFECT_COLOR', true)).toEqual(['ALL_SCOPES'])
+  expect(setScopeEnabled('COLOR', null, 'ALL_SCOPES', false)).toEqual([])
+  expect(setScopeEnabled('COLOR', ['FILL_COLOR'], 'TEXT_FILL_COLOR', false)).toEqual([
     'FRAME_FILL_COLOR',
     'SHAPE_FILL_COLOR',
   ])
-  expect(toggleScope('COLOR', ['FRAME_FILL_COLOR', 'SHAPE_FILL_COLOR'], 'TEXT_FILL_COLOR', true)).toEqual([
-    'FILL_COLOR',
-  ])
+  expect(setScopeEnabled('COLOR', ['FRAME_FILL_COLOR', 'SHAPE_FILL_COLOR'], 'TEXT_FILL_COLOR', true)).toEqual(
+    ['FILL_COLOR'],
+  )
   expect(isScopeAllowed(['FILL_COLOR'], 'TEXT_FILL_COLOR')).toBe(true)
   expect(isScopeAllowed(['TEXT_FILL_COLOR'], 'FILL_COLOR')).toBe(false)
 })

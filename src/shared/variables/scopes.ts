@@ -64,19 +64,19 @@ export const isScope = (name: string): name is VariableScope => KNOWN_SCOPES.has
  * Returns a variable's scopes after the user has changed one checkbox. Null and "ALL_SCOPES" both mean that all are
  * selected.
  */
-export function toggleScope(
+export function setScopeEnabled(
   type: VarType,
   scopes: readonly string[] | null,
   scope: string,
-  on: boolean,
+  isEnabled: boolean,
 ): VariableScope[] {
-  if (scope === 'ALL_SCOPES') return on ? ['ALL_SCOPES'] : []
+  if (scope === 'ALL_SCOPES') return isEnabled ? ['ALL_SCOPES'] : []
   const options = SCOPE_OPTIONS[type]
   const top = options.map((option) => option.scope)
   const chosen = new Set<string>(!scopes || scopes.includes('ALL_SCOPES') ? top : scopes)
   const option = options.find((each) => each.scope === scope)
   const parent = options.find((each) => each.children?.some((child) => child.scope === scope))
-  const toggle = () => (on ? chosen.add(scope) : chosen.delete(scope))
+  const toggle = () => (isEnabled ? chosen.add(scope) : chosen.delete(scope))
   if (option?.children) for (const child of option.children) chosen.delete(child.scope)
   if (parent && chosen.delete(parent.scope)) for (const child of parent.children!) chosen.add(child.scope)
   toggle()

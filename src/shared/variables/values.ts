@@ -62,7 +62,7 @@ export function defaultLiteral(type: VarType): Literal {
 export const isVarType = (type: unknown): type is VarType => VAR_TYPES.includes(type as VarType)
 
 /** Returns the data of an alias, which is a reference to a variable. Both bindings and variables can contain it. */
-export function aliasData(type: string, id: string): VariableData {
+export function createAliasData(type: string, id: string): VariableData {
   return {
     dataType: 'ALIAS',
     resolvedDataType: type,
@@ -71,7 +71,7 @@ export function aliasData(type: string, id: string): VariableData {
 }
 
 export function toVariableData(type: VarType, value: VariableValue): VariableData {
-  if (value.kind === 'alias') return aliasData(type, value.id)
+  if (value.kind === 'alias') return createAliasData(type, value.id)
   const literal = value.value
   switch (type) {
     case 'COLOR':

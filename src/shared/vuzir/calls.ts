@@ -1,5 +1,5 @@
 import { list, number, text } from '../calls/arguments.ts'
-import { callGroup, typed } from '../calls/call-group.ts'
+import { defineCallGroup, typed } from '../calls/call-group.ts'
 
 export interface VuzirUser {
   handle: string
@@ -32,7 +32,7 @@ export type VuzirProgress = (done: number, total: number) => void
 const status = { answers: typed<VuzirStatus>() }
 
 /** Requests to the service from which the user has copied layers. It provides the images of these layers. */
-export const vuzirCalls = callGroup('vuzir', ['editor', 'home'], {
+export const vuzirCalls = defineCallGroup('vuzir', ['editor', 'home'], {
   status,
   /** Saves the access token. Fails if it can't be stored securely on this device. */
   connect: { takes: { token: text() }, answers: typed<VuzirOutcome<VuzirStatus>>() },

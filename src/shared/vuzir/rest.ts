@@ -57,7 +57,7 @@ async function requestJson<Value>(
   { api, fetch }: VuzirService,
   path: string,
   token: string,
-  read: (body: Record<string, unknown>) => Value | null,
+  parseBody: (body: Record<string, unknown>) => Value | null,
   signal?: AbortSignal,
 ): Promise<VuzirOutcome<Value>> {
   let response: Response
@@ -71,7 +71,7 @@ async function requestJson<Value>(
   }
   if (!response.ok) return classifyVuzirError(response)
   const body = await response.json().catch(() => null)
-  const value = isObject(body) ? read(body) : null
+  const value = isObject(body) ? parseBody(body) : null
   return value === null ? failureOf('failed') : { ok: true, value }
 }
 

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { changeToRestoreVersion, type NodeTable } from '../../shared/document/index.ts'
+import { createRestoreMessage, type NodeTable } from '../../shared/document/index.ts'
 import { encodeMessage, type GuidText, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import { LocalStore } from '../root.ts'
 import { createVersionRecord, selectVersionsToKeep } from '../versions.ts'
@@ -180,7 +180,7 @@ async function restored(store: LocalStore, fileKey: string, versionId: string) {
   await write('restore', await files.restoreDiff(fileKey, versionId))
   const after = await table()
   const turn = async (kind: 'undo' | 'redo', to: NodeTable) =>
-    write(kind, encodeMessage(changeToRestoreVersion(await table(), to)))
+    write(kind, encodeMessage(createRestoreMessage(await table(), to)))
   return { undo: () => turn('undo', before), redo: () => turn('redo', after) }
 }
 

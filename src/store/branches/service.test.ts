@@ -1,9 +1,9 @@
 import { expect, it } from 'vitest'
 import { compareDocuments } from '../../shared/merge/index.ts'
 import {
-  applyNodeChanges,
+  cloneWithChanges,
   createRemovals,
-  createSmallDocument,
+  createTestDocument,
   id,
 } from '../../shared/merge/test-documents.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
@@ -20,15 +20,15 @@ const kindsOf = (host: MemoryBranchHost, fileKey: string) =>
 /** Creates a branch that deleted a frame and changed a button, while the same frame was renamed in the main file. */
 async function parted() {
   const host = new MemoryBranchHost()
-  const mainKey = host.addFile(createSmallDocument())
+  const mainKey = host.addFile(createTestDocument())
   const service = new BranchService(host)
   const events: BranchEvent[] = []
   service.onEvent((event) => events.push(event))
   const { branchFileKey: key } = await service.create(mainKey, ' Try ')
   host.edit(key, (table) =>
-    applyNodeChanges(table, ...createRemovals(...FRAME), { guid: id('1:1'), opacity: 0.5 }),
+    cloneWithChanges(table, ...createRemovals(...FRAME), { guid: id('1:1'), opacity: 0.5 }),
   )
-  host.edit(mainKey, (table) => applyNodeChanges(table, { guid: id('1:10'), name: 'Moved' }))
+  host.edit(mainKey, (table) => cloneWithChanges(table, { guid: id('1:10'), name: 'Moved' }))
   return { host, service, mainKey, key, events }
 }
 
@@ -43,7 +43,7 @@ it('merges a branch when every conflict is resolved, and again after undoing the
   })
 
   const picks = { [unresolved[0]]: 'main' }
-  host.edit(mainKey, (table) => applyNodeChanges(table, { guid: id('1:20'), name: 'Later' }))
+  host.edit(mainKey, (table) => cloneWithChanges(table, { guid: id('1:20'), name: 'Later' }))
   const late = service.merge(key, { previewId, resolutions: picks })
   await expect(late).rejects.toMatchObject({ code: 'stale' })
   expect(kindsOf(host, mainKey)).toEqual(['branch'])
@@ -130,7 +130,7 @@ it('is either merged or unchanged wherever a merge is interrupted', async () => 
 it('leaves no hidden file behind when a branch can’t be created', async () => {
   for (let step = 1, done = false; !done; step++) {
     const host = new MemoryBranchHost()
-    const mainKey = host.addFile(createSmallDocument())
+    const mainKey = host.addFile(createTestDocument())
     host.firstFailingWrite = step
     done = await new BranchService(host).create(mainKey, 'Try').then(
       () => true,

@@ -10,7 +10,7 @@ import {
   type Product,
   parseBrand,
 } from '../../shared/brands/records.ts'
-import { compareByName, scoreNameMatch, sortByScore } from '../../shared/brands/search.ts'
+import { compareByName, rankMatches, scoreNameMatch } from '../../shared/brands/search.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
 import { bytesToBase64 } from '../../shared/schema/index.ts'
@@ -230,8 +230,8 @@ export class BrandsService {
           const score = ({ name }: { name: string }) => scoreNameMatch(name, query)
           const products = brands.flatMap((brand) => brand.products)
           return {
-            brands: sortByScore(brands, score, compareByName),
-            products: sortByScore(products, score, compareByName),
+            brands: rankMatches(brands, score, compareByName),
+            products: rankMatches(products, score, compareByName),
           }
         }),
       saveBrand: (input) => inTurn(() => this.#saveBrand(input)),

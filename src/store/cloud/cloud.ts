@@ -1,4 +1,4 @@
-import { randomText } from '../../shared/cloud/keys.ts'
+import { randomLettersAndDigits } from '../../shared/cloud/keys.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import type { OpenIntent } from '../../shared/shared-link.ts'
@@ -57,7 +57,7 @@ export type Cloud = ReturnType<typeof createCloud>
 export function createCloud(place: CloudHost, outside: Outside) {
   const { ws, journals, blobs, personal, log, sharing } = place
   const { time, patience = CACHE_FALLBACK_DELAY } = outside
-  const random = (length: number) => randomText(length, (bytes) => crypto.getRandomValues(bytes))
+  const random = (length: number) => randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes))
   const emitFileEvent = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
   const content = (fileKey: string) => place.content(fileKey)

@@ -1,4 +1,9 @@
-import { type ChangeDown, decodeChangeUp, encodeChangeDown, type ToRoom } from '../../shared/cloud/room.ts'
+import {
+  decodeClientChange,
+  encodeServerChange,
+  type ServerChange,
+  type ToRoom,
+} from '../../shared/cloud/room.ts'
 import { NodeTable, newDocumentMessage } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../shared/schema/index.ts'
 import { messagesOf } from '../batches.ts'
@@ -106,22 +111,22 @@ export interface QueuedConnection {
  * everybody.
  */
 export class Room {
-  readonly frames: ChangeDown[] = []
+  readonly frames: ServerChange[] = []
   readonly roads = new Set<QueuedConnection>()
   #sessions = 0
 
   hear(road: QueuedConnection, data: string | Uint8Array) {
     if (typeof data !== 'string') {
-      const { batch, message } = decodeChangeUp(data)!
+      const { batch, message } = decodeClientChange(data)!
       const { sessionID } = road
       const frame = { seq: this.frames.length + 1, sessionID, batch, message: message.slice() }
       this.frames.push(frame)
-      for (const { down } of this.roads) down.push(encodeChangeDown(frame))
+      for (const { down } of this.roads) down.push(encodeServerChange(frame))
     } else if (data !== 'ping') {
       const { since } = JSON.parse(data) as ToRoom & { t: 'hello' }
       road.sessionID = ++this.#sessions
       const welcome = { t: 'welcome', sessionID: road.sessionID, role: 'editor', peers: [], snapshotSeq: 0 }
-      const missed = this.frames.filter(({ seq }) => seq > since).map(encodeChangeDown)
+      const missed = this.frames.filter(({ seq }) => seq > since).map(encodeServerChange)
       road.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
       this.roads.add(road)
     }

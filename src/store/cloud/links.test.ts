@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { RoomRole } from '../../shared/cloud/room.ts'
-import { CLOSE, encodeChangeDown } from '../../shared/cloud/room.ts'
+import { CLOSE, encodeServerChange } from '../../shared/cloud/room.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { SessionNumbers } from './copies/session-numbers.ts'
 import { TemporaryConnections } from './copies/temporary-connections.ts'
@@ -111,7 +111,7 @@ test('signing in registers the device and connects the files in use, signing out
   line.events.open()
   line.respond(welcome(5, 'editor'))
   await nextTurn()
-  line.events.message(encodeChangeDown({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
+  line.events.message(encodeServerChange({ seq: 4, sessionID: 5, batch: 1, message: new Uint8Array() }))
   await nextTurn()
   expect(there.states.at(-1)!.links.plan!.since).toBe(3)
   await there.links.close()

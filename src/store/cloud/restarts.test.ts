@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { encodeChangeUp } from '../../shared/cloud/room.ts'
+import { encodeClientChange } from '../../shared/cloud/room.ts'
 import {
-  changedItems,
+  changedItemKeys,
   MOVES_NOTHING_ON_PAGE,
   NodeTable,
   newDocumentMessage,
-  textsBefore,
+  previousTexts,
 } from '../../shared/document/index.ts'
 import { IDENTITY_MATRIX } from '../../shared/geometry/matrix.ts'
 import {
@@ -66,7 +66,7 @@ function typed(table: NodeTable, isLayer: boolean, from: number, to: number, let
   const textData = replaceTextRange((isLayer ? layer : shown).textData!, from, to, letters)
   const name = layerNameFromText(textData.characters!)
   if (isLayer) {
-    const texts = textsBefore('textData', layer.textData, [''])
+    const texts = previousTexts('textData', layer.textData, [''])
     return {
       nodeChanges: [{ guid: LAYER, textData, name }],
       itemChanges: [{ guid: LAYER, field: 'textData', keys: [''], texts }],
@@ -75,7 +75,7 @@ function typed(table: NodeTable, isLayer: boolean, from: number, to: number, let
   const { symbolData } = table.get(INSTANCE!)!
   const symbolOverrides = [{ guidPath: { guids: [INNER!] }, textData, name }]
   const after = { ...symbolData, symbolOverrides }
-  const keys = changedItems('symbolData', symbolData, after)!
+  const keys = changedItemKeys('symbolData', symbolData, after)!
   const texts = [{ key: 'symbolOverrides#1:3~#textData', data: shown.textData! }]
   return {
     nodeChanges: [{ guid: INSTANCE, symbolData: after }],
@@ -332,7 +332,7 @@ test('a layer that was wrapped in a frame is where a colleague moved it, even af
   }
   const colleague = { sessionID: 99 } as QueuedConnection
   const theirs = (batch: number, message: Message) =>
-    room.hear(colleague, encodeChangeUp({ batch, message: encodeMessage(message) }))
+    room.hear(colleague, encodeClientChange({ batch, message: encodeMessage(message) }))
   const inside = (guid: GUID) => ({ parentIndex: { guid, position: '!' } })
 
   const copy = open()

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import {
   CLOSE,
-  decodeChangeUp,
-  encodeChangeDown,
+  decodeClientChange,
+  encodeServerChange,
   type FromRoom,
   HEARTBEAT_REPLY,
   HEARTBEAT_TEXT,
@@ -69,11 +69,12 @@ function start(disk: Disk = newDisk('file-1234567890', 'a'.repeat(24)), host: Pa
       await nextTurn()
     },
     async frame(seq: number, sessionID: number, batch: number, message: Message) {
-      line().events.message(encodeChangeDown({ seq, sessionID, batch, message: encodeMessage(message) }))
+      line().events.message(encodeServerChange({ seq, sessionID, batch, message: encodeMessage(message) }))
       await nextTurn()
     },
     /** Returns the numbers of the changes that were sent on this connection. */
-    sent: () => line().heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!.batch)),
+    sent: () =>
+      line().heard.flatMap((data) => (typeof data === 'string' ? [] : decodeClientChange(data)!.batch)),
   }
 }
 
@@ -249,7 +250,7 @@ test("a restored backup doesn't repeat corrections that the original has made", 
   await original.frame(2, 4, 2, layerIn(frame, drawn))
   const sent = original
     .line()
-    .heard.flatMap((data) => (typeof data === 'string' ? [] : decodeChangeUp(data)!))
+    .heard.flatMap((data) => (typeof data === 'string' ? [] : decodeClientChange(data)!))
   expect(sent).toHaveLength(3)
   original.link.stop()
 
@@ -338,7 +339,7 @@ test('recognises its own change although an update has converted the journal sin
   again.line().respond({ t: 'welcome', sessionID: 6, role: 'editor', peers: [], snapshotSeq: 0 })
   again.line().respond({ t: 'schema', sha1: 'b'.repeat(40) })
   const message = inOlderForm(encodeMessage(rename('mine')))
-  again.line().events.message(encodeChangeDown({ seq: 1, sessionID: 5, batch: 1, message }))
+  again.line().events.message(encodeServerChange({ seq: 1, sessionID: 5, batch: 1, message }))
   await nextTurn()
   expect([again.link.pendingCount, again.disk.journal.length]).toEqual([0, 1])
 })
@@ -516,7 +517,7 @@ test("receives a change again that couldn't be merged, and skips none", async ()
   await copy.welcome(1)
   const { message } = copy.line().events
   for (const seq of [1, 2])
-    message(encodeChangeDown({ seq, sessionID: 9, batch: seq, message: encodeMessage(rename(`${seq}`)) }))
+    message(encodeServerChange({ seq, sessionID: 9, batch: seq, message: encodeMessage(rename(`${seq}`)) }))
   await nextTurn()
   expect([copy.line().closed, copy.disk.record.since]).toEqual(['4000 frame failed', 0])
   isOffline = false
@@ -556,7 +557,7 @@ test('typed text that is merged in one go brings its images, and other texts tha
     const message = encodeMessage({ nodeChanges, itemChanges })
     copy
       .line()
-      .events.message(encodeChangeDown({ seq: length + 1, sessionID: 2, batch: length + 1, message }))
+      .events.message(encodeServerChange({ seq: length + 1, sessionID: 2, batch: length + 1, message }))
   }
   await nextTurn()
   const words = [typed, other].map((guid) => copy.disk.table.get(guid)!.textData!.characters)
@@ -735,7 +736,9 @@ test.each([
     const room = NodeTable.fromMessage(newDocumentMessage())
     const sent = copy
       .line()
-      .heard.flatMap((data) => (typeof data === 'string' ? [] : decodeMessage(decodeChangeUp(data)!.message)))
+      .heard.flatMap((data) =>
+        typeof data === 'string' ? [] : decodeMessage(decodeClientChange(data)!.message),
+      )
     for (const message of [made, theirs, ...sent]) room.apply(message)
     expect(diffTables(room, disk.table).nodeChanges).toEqual([])
     if (text) expect(room.get(FIGURE)?.textData?.characters).toBe(text)

@@ -1,9 +1,8 @@
 import { SIZES } from '../../shared/cloud/limits.ts'
 import {
-  type ChangeDown,
   CLOSE,
-  decodeChangeDown,
-  encodeChangeUp,
+  decodeServerChange,
+  encodeClientChange,
   type FromRoom,
   frameFingerprint,
   HEARTBEAT_REPLY,
@@ -11,6 +10,7 @@ import {
   PROTOCOL_VERSION,
   ROOM_TIMES,
   type RoomPeer,
+  type ServerChange,
   type ToRoom,
 } from '../../shared/cloud/room.ts'
 import { bytesEqual, messageImageHashes } from '../../shared/document/index.ts'
@@ -83,7 +83,7 @@ const LEARN_TEXTS_FROM = 20
 
 /** A received change. `read` is set when it is first needed, to null if the change can't be decoded. */
 interface ReceivedChange {
-  change: ChangeDown
+  change: ServerChange
   read?: DecodedChange | null
 }
 
@@ -424,7 +424,7 @@ export class RoomLink {
     this.#patience.heard(data)
     if (data === HEARTBEAT_REPLY) return
     const message =
-      typeof data === 'string' ? (parseJsonObject(data) as FromRoom | null) : decodeChangeDown(data)
+      typeof data === 'string' ? (parseJsonObject(data) as FromRoom | null) : decodeServerChange(data)
     if (!message) return
     // Handle errors at once. Waiting changes needn't be merged first, since the next connection delivers them again.
     if ('t' in message && message.t === 'error') return this.#handleError(message)
@@ -653,7 +653,7 @@ export class RoomLink {
     const images = arrived.flatMap((each) => (each.read ? [...messageImageHashes(each.read.decoded)] : []))
     if (images.length > 0) await host.fetchImages?.([...new Set(images)])
     const taken: {
-      change: ChangeDown
+      change: ServerChange
       known: number | null
       echo: ReturnType<ChangeMerger['acknowledge']>
     }[] = []
@@ -728,7 +728,7 @@ export class RoomLink {
     return true
   }
 
-  async #noteMerged(change: ChangeDown): Promise<void> {
+  async #noteMerged(change: ServerChange): Promise<void> {
     const { record } = this.host
     // Update `since` before `acked`. After a crash, a record with only the new `acked` would make the service deliver
     // the change again, to be merged a second time.
@@ -804,7 +804,7 @@ export class RoomLink {
    * - After a crash, a change may be at the service but not on disk. The journal has then given its number to another
    *   change.
    */
-  #ownEntryOf({ sessionID, batch, message }: ChangeDown): number | null {
+  #ownEntryOf({ sessionID, batch, message }: ServerChange): number | null {
     // if both devices have sent the change, it exists twice for everybody
     if (this.#ownSessionIDs.has(sessionID)) return this.#waiting.partsOf(batch).length > 0 ? batch : null
     const { firstSeq } = this.#waiting
@@ -901,7 +901,7 @@ export class RoomLink {
           // a new connection may be ready by now
           return this.#flush()
         }
-        socket.send(encodeChangeUp({ batch: part.seq, message: part.message }))
+        socket.send(encodeClientChange({ batch: part.seq, message: part.message }))
         this.#sent.add(part)
         this.#patience.noteSent(part.seq, part.message.length, socket)
       }

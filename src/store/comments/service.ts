@@ -8,11 +8,11 @@ import {
 } from '../../shared/comments/records.ts'
 import {
   cleanAnchor,
-  cleanAttachments,
   cleanEmoji,
   cleanFormattedText,
   cleanMentions,
-  cleanMessage,
+  validateAttachments,
+  validateMessage,
 } from '../../shared/comments/validate.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { isObject } from '../../shared/json.ts'
@@ -217,8 +217,8 @@ export class CommentsService {
 
   async add(fileKey: string, input: unknown): Promise<CommentsState> {
     const given = isObject(input) ? input : {}
-    const attachments = cleanAttachments(given.attachments)
-    const message = cleanMessage(given.message, attachments.length > 0)
+    const attachments = validateAttachments(given.attachments)
+    const message = validateMessage(given.message, attachments.length > 0)
     const mentions = cleanMentions(given.mentions)
     const messageMeta = cleanFormattedText(given.messageMeta, message)
     const threadId = typeof given.threadId === 'string' && given.threadId ? given.threadId : null
@@ -258,20 +258,24 @@ export class CommentsService {
     meta?: unknown,
   ): Promise<CommentsState> {
     // Whether the text may be empty is checked later: it may be if the comment has attachments.
-    const messageMeta = cleanFormattedText(meta, cleanMessage(message, true))
+    const messageMeta = cleanFormattedText(meta, validateMessage(message, true))
     const called = cleanMentions(mentions)
     return this.#write(fileKey, {
       ids: [id],
       changeRecord: (record, _, { now }) =>
         changeComment(record, id, ({ messageMeta: __, ...comment }) => ({
           ...comment,
-          message: cleanMessage(message, Boolean(comment.attachments?.length)),
+          message: validateMessage(message, Boolean(comment.attachments?.length)),
           mentions: called,
           editedAt: now,
           ...(messageMeta && { messageMeta }),
         })),
       remote: () => {
-        const text = { message: cleanMessage(message), mentions: called, ...(messageMeta && { messageMeta }) }
+        const text = {
+          message: validateMessage(message),
+          mentions: called,
+          ...(messageMeta && { messageMeta }),
+        }
         return ['PATCH', `/${encodePathPart(id)}`, text]
       },
     })

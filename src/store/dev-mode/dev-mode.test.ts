@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { removeMapping, setMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
+import { addOrReplaceMapping, removeMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
 import { validateStatusReport } from '../../shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
+  filterAndSortResources,
   isDevResource,
-  listResources,
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
@@ -42,7 +42,7 @@ test('links of a layer are checked, changed and listed', () => {
     'not-found',
     'not-found',
   ])
-  expect(listResources(ten, ['1:3'])).toEqual([])
+  expect(filterAndSortResources(ten, ['1:3'])).toEqual([])
   for (const url of ['javascript:alert(1)', 'no link', `https://a.test/${'x'.repeat(2048)}`, 7])
     expect(code(() => addResource([], 'f', { nodeId: '1:2', url }, writer))).toBe('invalid')
 })
@@ -68,8 +68,9 @@ test('a record keeps unknown fields, and a damaged one isn’t read as empty', (
 })
 
 test('a component has one mapping for each label', () => {
-  const set = (list: Parameters<typeof setMapping>[0], label: string, component: string) =>
-    setMapping(list, 'f', { nodeId: '1:2', label, component, imports: ['import a', ' ', 3] }, writer).list
+  const set = (list: Parameters<typeof addOrReplaceMapping>[0], label: string, component: string) =>
+    addOrReplaceMapping(list, 'f', { nodeId: '1:2', label, component, imports: ['import a', ' ', 3] }, writer)
+      .list
   const list = set(set(set([], 'React', 'Old'), 'Jetpack Compose', 'Chip'), ' React ', 'New')
   expect(list.map(({ label, component, language }) => [label, component, language])).toEqual([
     ['Jetpack Compose', 'Chip', 'kotlin'],

@@ -1,11 +1,16 @@
 import { isRoomKey } from '../../shared/cloud/keys.ts'
-import { isMapping, removeMapping, setMapping, sortMappings } from '../../shared/dev/hand-off/mappings.ts'
+import {
+  addOrReplaceMapping,
+  isMapping,
+  removeMapping,
+  sortMappings,
+} from '../../shared/dev/hand-off/mappings.ts'
 import { validateStatusReport } from '../../shared/dev/hand-off/reports.ts'
 import {
   addResource,
   editResource,
+  filterAndSortResources,
   isDevResource,
-  listResources,
   removeResource,
 } from '../../shared/dev/hand-off/resources.ts'
 import { validateNodeId, validateNodeIds } from '../../shared/dev/hand-off/validate.ts'
@@ -210,7 +215,7 @@ export class DevModeService {
         const { fileKey, room } = this.#locationOf(asked)
         if (room) return (await this.#shared(room, fileKey)).links(ids)
         const { entries } = await this.#read('resources', isDevResource, fileKey!)
-        return listResources(entries, ids).map((entry) => ({ ...entry, fileKey: fileKey! }))
+        return filterAndSortResources(entries, ids).map((entry) => ({ ...entry, fileKey: fileKey! }))
       },
       addDevResource: (asked, input) =>
         change(
@@ -258,7 +263,7 @@ export class DevModeService {
           (records) => records.setMapping(input),
           (home) =>
             this.#changeLocalList('mappings', isMapping, home, (entries) => {
-              const { list, mapping } = setMapping(entries, home, input, this.#writer())
+              const { list, mapping } = addOrReplaceMapping(entries, home, input, this.#writer())
               return { list, answer: mapping }
             }),
         ),

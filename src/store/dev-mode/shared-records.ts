@@ -1,6 +1,6 @@
 import type { CodeConnectMapping } from '../../shared/dev/connect/mapping.ts'
-import { validateMapping } from '../../shared/dev/hand-off/mappings.ts'
-import { listResources, validateLinkUrl } from '../../shared/dev/hand-off/resources.ts'
+import { parseMapping } from '../../shared/dev/hand-off/mappings.ts'
+import { filterAndSortResources, validateLinkUrl } from '../../shared/dev/hand-off/resources.ts'
 import type { DevResourceRecord } from '../../shared/dev/resource.ts'
 import { isObject } from '../../shared/json.ts'
 import type { PrototypeMember } from '../../shared/store/index.ts'
@@ -49,7 +49,7 @@ export function recordsAtService(cloud: DevModeCloud, roomKey: string) {
       if (!ids) return list('dev-resources', 'devResources')
       const asked = encodePathPart(ids.join(','))
       if (asked.length > MAX_URL_ID_CHARACTERS)
-        return listResources(await list('dev-resources', 'devResources'), ids)
+        return filterAndSortResources(await list('dev-resources', 'devResources'), ids)
       return list(`dev-resources?nodeIds=${asked}`, 'devResources')
     },
     async addLink(input: { nodeId: string; name?: unknown; url: unknown }) {
@@ -68,7 +68,7 @@ export function recordsAtService(cloud: DevModeCloud, roomKey: string) {
     removeLink: (id: string) => call('DELETE', `dev-resources/${encodePathPart(id)}`),
     mappings: () => list<CodeConnectMapping>('code-connect', 'mappings'),
     setMapping: async (mapping: unknown) =>
-      (await call('PUT', 'code-connect', validateMapping(mapping))).mapping as CodeConnectMapping,
+      (await call('PUT', 'code-connect', parseMapping(mapping))).mapping as CodeConnectMapping,
     removeMapping: (nodeId: string, label: string) =>
       call('DELETE', `code-connect/${encodePathPart(nodeId)}?label=${encodePathPart(label)}`),
     reportStatus: (report: unknown) => call('POST', 'dev-status', report),

@@ -2,11 +2,11 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { t } from '../../shared/i18n/index.ts'
 import {
+  composeSessionId,
   decodeMessage,
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
   SCHEMA_SHA1,
-  sessionIdOfDevice,
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -314,7 +314,7 @@ export class FileStore {
     if (ordinal === this.parts.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     // Save the counter before a layer uses the number.
     await this.saveState(actor, head)
-    return sessionIdOfDevice(ordinal, n)
+    return composeSessionId(ordinal, n)
   }
 
   /** Returns the session numbers that the cloud service has reserved for this device in a file. */

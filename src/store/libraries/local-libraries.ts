@@ -3,9 +3,10 @@ import { decodeMessage } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type AssetVersion,
-  comparePublishedAssets,
   compareWithLibraryHistory,
   countLibraryAssets,
+  createPublishPreview,
+  createRedirects,
   type FileMeta,
   isAssetKey,
   isLocalLibraryKey,
@@ -15,17 +16,16 @@ import {
   type LibraryEvent,
   type LibraryRecord,
   type LibraryVersion,
-  newRedirects,
   PAYLOAD_MISSING,
   type PublishAsset,
   type PublishPreview,
   type PublishRequest,
   redirectsFromLibrary,
   StoreError,
-  setUserFacingVersions,
   toLibraryAsset,
   validatePublishAssets,
   withDependencies,
+  withUserFacingVersions,
 } from '../../shared/store/index.ts'
 import type { HlcClock } from '../clock.ts'
 import type { Log } from '../log.ts'
@@ -158,7 +158,7 @@ export class LocalLibraries implements LibrariesRepository {
   async previewPublish(key: string, assets: PublishAsset[]): Promise<PublishPreview> {
     this.parts.workspace.getMeta(key)
     validatePublishAssets(assets)
-    return comparePublishedAssets(
+    return createPublishPreview(
       await this.#latest(key),
       assets,
       redirectsFromLibrary(this.records.values(), key),
@@ -214,7 +214,7 @@ export class LocalLibraries implements LibrariesRepository {
     const { shelf, workspace, hlc, log } = this.parts
     const key = request.libraryFileKey
     const previous = await this.#latest(key)
-    const preview = comparePublishedAssets(
+    const preview = createPublishPreview(
       previous,
       request.assets,
       redirectsFromLibrary(this.records.values(), key),
@@ -234,7 +234,7 @@ export class LocalLibraries implements LibrariesRepository {
 
     const old = this.records.get(key)
     const version = (old?.latestVersion ?? 0) + 1
-    const moves = newRedirects(request.moves, key, version, publishedAt, old?.movedIn)
+    const moves = createRedirects(request.moves, key, version, publishedAt, old?.movedIn)
     const keys = (assets: LibraryAsset[]) => assets.map((asset) => asset.key)
     const manifest: LibraryVersion = {
       libraryFileKey: key,
@@ -247,7 +247,7 @@ export class LocalLibraries implements LibrariesRepository {
         removed: keys(preview.removed),
         moved: [...preview.moved, ...moves],
       },
-      assets: setUserFacingVersions(entries, previous, version),
+      assets: withUserFacingVersions(entries, previous, version),
     }
     await shelf.writeVersion(manifest)
     const stamped = ['status', 'latestVersion', 'lastPublishedAt', 'counts']

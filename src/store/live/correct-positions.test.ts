@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import {
   ackIdForRepeat,
-  computedFieldsEntry,
+  createComputedFieldsEntry,
   KEEPS_PAGE_POSITIONS,
   MOVES_NOTHING_ON_PAGE,
   newDocumentMessage,
@@ -256,7 +256,7 @@ test('the example in the comment of `inSight` is true', () => {
     ),
     {
       nodeChanges: [change(card, wide(240)), change(photo, wide(220))],
-      itemChanges: [computedFieldsEntry(id(photo), { fields: ['size'] })],
+      itemChanges: [createComputedFieldsEntry(id(photo), { fields: ['size'] })],
     },
   ]
   const ada = [moving(change(badge, at(30, 0))), moving(change(photo, wide(150)))]

@@ -2,17 +2,17 @@
 // only followed from the choice, such as a size computed by layout, no matter which change the service ordered last.
 import {
   ackIdForRepeat,
-  addPositions,
+  addPositionsFromMessage,
+  deepEqual,
   hasMovedOnPage,
+  isNearlySameTransform,
   isRepeatedChange,
-  isSameTransform,
   KEEPS_PAGE_POSITIONS,
   type LayerPosition,
   type LayerPositions,
   type LayerTree,
   originalChangeNumber,
   PositionView,
-  sameValue,
   transformKeepingPosition,
   withoutOriginShifts,
 } from '../../shared/document/index.ts'
@@ -120,7 +120,7 @@ interface Side {
 
 /** Returns the positions that messages give to layers. */
 const collectPlacings = (messages: readonly Message[]): LayerPositions =>
-  messages.reduce(addPositions, new Map() as LayerPositions)
+  messages.reduce(addPositionsFromMessage, new Map() as LayerPositions)
 const parentKeyOf = (parentIndex: ParentIndex): GuidText | undefined =>
   parentIndex && guidKey(parentIndex.guid)
 
@@ -260,7 +260,7 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
       for (const each of withDescendants(tree, key)) {
         const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
         treeCorrections.set(each, removal)
-        addPositions(both.corrected, { nodeChanges: [removal] })
+        addPositionsFromMessage(both.corrected, { nodeChanges: [removal] })
       }
       continue
     }
@@ -284,7 +284,7 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
     }
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
-    addPositions(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    addPositionsFromMessage(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
     isSorted = false
   }
   return isSorted ? parents : new Map(sortByDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
@@ -305,7 +305,7 @@ function choosePositions(
     const placing = ordered.at(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
     const place = positionInParent(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
-    if (place) addPositions(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
+    if (place) addPositionsFromMessage(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
     if (!isCorrected && both.answer(key) === null) continue
     // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
@@ -318,12 +318,12 @@ function choosePositions(
     const transform = keepsOrigin
       ? placing.transform
       : place && storedPosition(both, place, key, parentIndex, groupOffsets)
-    const isSame = !transform || (!!placing.transform && isSameTransform(placing.transform, transform))
+    const isSame = !transform || (!!placing.transform && isNearlySameTransform(placing.transform, transform))
     const isMisread = both.movedHere.misread.has(key) && isMovedHere(both, key)
-    if (!isCorrected && !isMisread && isSame && sameValue(parentIndex, placing.parentIndex)) continue
+    if (!isCorrected && !isMisread && isSame && deepEqual(parentIndex, placing.parentIndex)) continue
     // The parent is always sent with the position, which is relative to it.
     const correction = { ...change, ...(transform && { transform }) }
-    addPositions(both.corrected, { nodeChanges: [correction] })
+    addPositionsFromMessage(both.corrected, { nodeChanges: [correction] })
     corrections.set(key, correction)
   }
   return corrections
@@ -675,7 +675,7 @@ export function findOwnMoves(
   const made: LayerPositions = new Map()
   const [before, start] = [new PositionView(room.places, made), new PositionView(room.places)]
   for (const message of mine) {
-    const given = addPositions(new Map(), message)
+    const given = addPositionsFromMessage(new Map(), message)
     const after = new PositionView(room.places, made, given)
     const read = new PositionView(room.places, others, made, given)
     const placed = [...given].flatMap(([key, placing]) =>
@@ -690,7 +690,7 @@ export function findOwnMoves(
           }
         : [],
     )
-    addPositions(made, message)
+    addPositionsFromMessage(made, message)
     for (const { key, isMoved, isWrong } of placed) {
       // A repeated change contains the position that another client chose, so this client isn't the last to have moved
       // the layer.

@@ -3,15 +3,15 @@
 // changes computes the corrections here.
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
-  applyStructure,
+  applyMessageToTree,
   choosePageForLostLayers,
   collectPlacedAndRemoved,
+  createFirstPage,
   findCycleFrom,
   findOrphans,
-  firstPage,
+  findTreeRepairs,
   KEEPS_PAGE_POSITIONS,
   type LayerTree,
-  repairStructure,
 } from '../../shared/document/index.ts'
 import {
   comparePositionKeys,
@@ -32,12 +32,12 @@ import { correctPositions, type SimultaneousChanges } from './correct-positions.
 export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
   const { room, theirs, mine } = crossing
   const ordered = new ChangedMap(room.tree)
-  for (const each of theirs) applyStructure(ordered, each)
+  for (const each of theirs) applyMessageToTree(ordered, each)
   const tree = new ChangedMap(ordered)
-  for (const each of mine) applyStructure(tree, each)
+  for (const each of mine) applyMessageToTree(tree, each)
   const touched = collectPlacedAndRemoved(mine)
   let ancestry: LayerTree | undefined
-  const repair = repairStructure({
+  const repair = findTreeRepairs({
     local: tree,
     room: ordered,
     /** Read only for layers whose parent is gone, which is rare. Copying both maps takes long in a large document. */
@@ -48,11 +48,11 @@ export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
   })
   // Layers directly in the document aren't on any page, so nobody would see them. Below they are moved to a page.
   const found = repair.corrections.filter(({ parentIndex }) => !isDocumentRoot(parentIndex))
-  applyStructure(tree, { nodeChanges: found })
+  applyMessageToTree(tree, { nodeChanges: found })
   const loose = findLostLayers(tree, touched)
   // The two sides may each have deleted one of the last two pages.
-  const made = loose.length > 0 && pagesIn(tree).length === 0 ? [firstPage()] : []
-  applyStructure(tree, { nodeChanges: made })
+  const made = loose.length > 0 && pagesIn(tree).length === 0 ? [createFirstPage()] : []
+  applyMessageToTree(tree, { nodeChanges: made })
   for (const each of moveToFirstPage(tree, loose)) found.push(each)
   const corrections = correctPositions(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
@@ -60,7 +60,7 @@ export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
     nodeChanges: [...corrections.keys()].filter((change) => corrections.get(change) === ackID),
   }))
   if (made.length > 0) messages.unshift({ ackID: KEEPS_PAGE_POSITIONS, nodeChanges: made })
-  for (const each of messages) applyStructure(tree, each)
+  for (const each of messages) applyMessageToTree(tree, each)
   // The parents in `repair.reasserts` are from before these corrections, so they are left out for corrected layers.
   const put = new Set([...corrections.keys()].map(({ guid }) => guidKey(guid!)))
   const reasserts = repair.reasserts.filter(({ guid }) => !put.has(guidKey(guid!)))

@@ -2,10 +2,10 @@
 // the records then give some layers positions that no user intended, until a client that knows both sides corrects
 // them. The functions here find the intended positions, so that nothing else is computed from the wrong ones.
 import {
-  addPositions,
+  addPositionsFromMessage,
   hasMovedOnPage,
+  isNearlySameTransform,
   isRepeatedChange,
-  isSameTransform,
   type LayerPositions,
   MOVES_NOTHING_ON_PAGE,
   originalChangeNumber,
@@ -70,7 +70,7 @@ type IntendedByLayer = Map<GuidText, IntendedPosition>
 export function findIntendedPositions(room: Housing & { moves: Moves }, message: Message): IntendedByLayer {
   const meant: IntendedByLayer = new Map()
   if (!message.nodeChanges?.some(({ phase, parentIndex }) => !phase && parentIndex)) return meant
-  const given = addPositions(new Map(), message)
+  const given = addPositionsFromMessage(new Map(), message)
   const [before, after] = [new PositionView(room.places), new PositionView(room.places, given)]
   const isMisread = createMisreadTest(room, message, given)
   const isUnaware = (key: GuidText) => {
@@ -132,7 +132,7 @@ function createMisreadTest(
  * the position is still valid.
  */
 const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boolean =>
-  !!put && !!said && !!now && !isSameTransform(said, now) && !isSameTransform(said, put)
+  !!put && !!said && !!now && !isNearlySameTransform(said, now) && !isNearlySameTransform(said, put)
 
 /**
  * Adds the positions in a message to `places`, replacing wrong ones by the intended positions in `meant`. `misplaced`
@@ -150,7 +150,7 @@ export function applyIntendedPositions(
     if (phase || transform) misplaced.delete(key)
     else if (parentIndex) misplaced.set(key, { transform: last.transform })
   }
-  addPositions(places, message)
+  addPositionsFromMessage(places, message)
   for (const [key, { place, stored, parents }] of meant) {
     misplaced.set(key, { transform: stored, ...(parents && { parentIndex: parents.stored }) })
     places.set(key, {

@@ -2,14 +2,14 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { RandomEditor } from '../../../cloud/testing/random-edits.ts'
 import {
   ackIdForRepeat,
-  changedItems,
+  changedItemKeys,
+  deepEqual,
   diffTables,
   KEEPS_PAGE_POSITIONS,
   NodeTable,
   newDocumentMessage,
+  previousTexts,
   REPEATS_CHANGE,
-  sameValue,
-  textsBefore,
 } from '../../shared/document/index.ts'
 import { translation } from '../../shared/geometry/matrix.ts'
 import {
@@ -320,7 +320,7 @@ test.each([3, 4, 11])(
       const last = Math.max(...[...letters[index]!].map((own) => before.characters!.lastIndexOf(own)))
       const at = last < 0 ? [3, 9, 9][index]! : last + 1
       const textData = replaceTextRange(before, at, at, letter)
-      const texts = textsBefore('textData', before, [''])
+      const texts = previousTexts('textData', before, [''])
       copy.write([
         encodeMessage({
           nodeChanges: [{ guid, textData }],
@@ -396,11 +396,11 @@ test.each([1, 2, 3])(
       const items = before ? read(before) : []
       const item = make(pick(9), 'abcdefgh'.slice(pick(8)))
       const [name] = Object.keys(item)
-      const at = items.findIndex((each) => sameValue(each[name!], item[name!]))
+      const at = items.findIndex((each) => deepEqual(each[name!], item[name!]))
       const value = hold(
         at < 0 ? [...items, item] : random() < 0.5 ? items.toSpliced(at, 1) : items.with(at, item),
       )
-      const keys = changedItems(field, before, value)!
+      const keys = changedItemKeys(field, before, value)!
       const message = { nodeChanges: [{ guid, [field]: value }], itemChanges: [{ guid, field, keys }] }
       copy.write([encodeMessage(message)])
     }
@@ -436,7 +436,7 @@ test('unacknowledged characters aren’t doubled after a restart', async () => {
   }
   const type = (copy: Copy, letter: string) => {
     const before = copy.table.get(guid)!.textData!
-    const texts = textsBefore('textData', before, [''])
+    const texts = previousTexts('textData', before, [''])
     copy.write([
       encodeMessage({
         nodeChanges: [{ guid, textData: replaceTextRange(before, 1, 1, letter) }],

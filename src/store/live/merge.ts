@@ -5,33 +5,33 @@
 import {
   ackIdForRepeat,
   addOverwrittenValues,
-  addPositions,
+  addPositionsFromMessage,
+  affectedComponentsIn,
+  type ChangedFieldsByLayer,
   changedFieldNames,
   collectChangedFields,
   collectPlacedAndRemoved,
   collectReplacementLayers,
-  componentsInMessage,
   computedFieldsByLayer,
+  createComponentRestoreMessage,
   isComputedFieldsEntry,
   isRepeatedChange,
   KEEPS_PAGE_POSITIONS,
   type LayerPositions,
   type LayerTree,
   MOVES_NOTHING_ON_PAGE,
-  mayChangeText,
+  mayChangeTextOrName,
   NodeTable,
   originalChangeNumber,
   PendingTexts,
   PositionView,
   type ReplacementLayers,
   reapplyPendingToRecreated,
+  redirectAndRepeatEdits,
   redirectEdits,
-  redirectEditsOnDetacher,
   removePendingFields,
-  restoreUsedComponents,
   type StoredTexts,
   type TextLocation,
-  type Touched,
   textAt,
   transformKeepingPosition,
 } from '../../shared/document/index.ts'
@@ -369,7 +369,7 @@ export class ChangeMerger {
       decoded = withoutDeletions(decoded, keysOf(back))
       frame = encodeMessage(decoded)
     }
-    const mains = componentsInMessage(decoded)
+    const mains = affectedComponentsIn(decoded)
     const touched = this.#fieldsToLeaveOut(decoded)
     const places = positionsIn(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
@@ -409,7 +409,8 @@ export class ChangeMerger {
     if (waiting.affectsLayers || !this.#texts.canCollect(frame) || !layoutOfTextChange(frame)) return false
     const places = positionsIn(frame)
     return (
-      !places || findConflictingLayers(waiting.ownPositions(), addPositions(new Map(), places)).length === 0
+      !places ||
+      findConflictingLayers(waiting.ownPositions(), addPositionsFromMessage(new Map(), places)).length === 0
     )
   }
 
@@ -434,7 +435,7 @@ export class ChangeMerger {
 
   /** Merges a change for which `canCollect` returned true. `takeGathered` later returns one result for all of them. */
   gatherText(frame: Message, number = 0): void {
-    this.#texts.collect(frame)
+    this.#texts.collectIncomingText(frame)
     for (const change of layoutOfTextChange(frame)!) {
       const key = guidKey(change.guid!)
       this.#layout.set(key, { ...this.#layout.get(key), ...change })
@@ -512,7 +513,7 @@ export class ChangeMerger {
     const [echoed, waiting] = [this.waiting.acknowledgedParts(), this.waiting.parts()].map((parts) =>
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
-    const texts = this.#texts.serviceTextMessages(this.waiting.textMessages())
+    const texts = this.#texts.createServiceTextMessages(this.waiting.textMessages())
     return restoreMovedOut([...room, ...echoed], [frame, ...texts], waiting)
   }
 
@@ -522,13 +523,13 @@ export class ChangeMerger {
    */
   #redirectToDetached(frame: Uint8Array, theirs: Message): MergeEntry[] {
     const made = this.waiting.detachedLayers()
-    if (made.size === 0 || isRepeatedChange(theirs) || !mayChangeText(theirs)) return []
+    if (made.size === 0 || isRepeatedChange(theirs) || !mayChangeTextOrName(theirs)) return []
     const { own } = this.waiting.changedFieldsByOrigin()
     const left = removePendingFields(frame, own)
     const touched = this.waiting.changedFields()
     // If undo has restored the instance, `#again` repeats the edit there.
     const isDetached = (key: GuidText) => !touched.get(key)?.has('*')
-    const found = left ? redirectEditsOnDetacher(decodeMessage(left), made, isDetached) : []
+    const found = left ? redirectAndRepeatEdits(decodeMessage(left), made, isDetached) : []
     return found.flatMap((each) => {
       const message = removePendingFields(encodeMessage(each), own)
       return message ? { kind: 'merge', message } : []
@@ -589,10 +590,10 @@ export class ChangeMerger {
     const [room, { all }] = [this.#room?.places, this.waiting.ownPositions()]
     // Their positions are collected separately: the layer may be deleted at the service at the moment, and
     // `addPositions` ignores changes to deleted layers.
-    const [there, here, now] = [[addPositions(new Map(), theirs)], [all], [all, given]].map(
+    const [there, here, now] = [[addPositionsFromMessage(new Map(), theirs)], [all], [all, given]].map(
       (sides) => new PositionView(room ?? new Map(), ...sides),
     )
-    const rest: Touched = new Map()
+    const rest: ChangedFieldsByLayer = new Map()
     const changes = changed.flatMap((change) => {
       const key = keyOf(change)
       if (removed.has(key)) return []
@@ -609,7 +610,7 @@ export class ChangeMerger {
         const isInto = parentIndex && !settled.has('parentIndex') && tree && moveIfValid(tree, met)
         if (isInto) {
           next.parentIndex = parentIndex
-          addPositions(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
+          addPositionsFromMessage(given, { nodeChanges: [{ guid: met.guid, parentIndex }] })
         }
         const isLaid = laid.get(key)?.fields.includes('transform') && own.get(key)?.has('transform')
         // Whether this client's position is kept. A change without a `transform` only reorders the layer among its
@@ -675,7 +676,7 @@ export class ChangeMerger {
     const readBoth = async () => [...((await readRoom([...missed.map((each) => each.seq), seq])) ?? [])]
     const isTaken = mayHaveMovedOut(
       collectPlacedAndRemoved(own),
-      own.reduce((all, each) => collectChangedFields(each, all), new Map() as Touched),
+      own.reduce((all, each) => collectChangedFields(each, all), new Map() as ChangedFieldsByLayer),
       known,
     )
     const back = isTaken ? restoreMovedOut(await readBoth(), known, own) : null
@@ -695,7 +696,7 @@ export class ChangeMerger {
           places,
         })
       : null
-    const mains = messages.map(componentsInMessage)
+    const mains = messages.map(affectedComponentsIn)
     const met = { shown: mains.flatMap(({ shown }) => shown), ended: mains.flatMap(({ ended }) => ended) }
     const corrections = mending?.corrections ?? []
     if (back) corrections.unshift(encodeMessage(back))
@@ -705,7 +706,7 @@ export class ChangeMerger {
     ) as [ReplacementLayers, ReplacementLayers]
     return [
       ...entriesOfCorrections({ corrections, reasserts: mending?.reasserts ?? [] }),
-      ...redirectToNewLayers(messages, made, redirectEditsOnDetacher),
+      ...redirectToNewLayers(messages, made, redirectAndRepeatEdits),
       ...redirectToNewLayers(own, detached),
     ]
   }
@@ -733,7 +734,11 @@ export class ChangeMerger {
    * Returns a received change without the fields that unacknowledged changes and corrections set. Undefined if nothing
    * remains.
    */
-  #kept(frame: Uint8Array, touched: Touched, corrections: readonly Uint8Array[]): Uint8Array | undefined {
+  #kept(
+    frame: Uint8Array,
+    touched: ChangedFieldsByLayer,
+    corrections: readonly Uint8Array[],
+  ): Uint8Array | undefined {
     const waiting = () => [...this.waiting.parts().map(({ message }) => message), ...corrections]
     if (corrections.length > 0) touched = new Map([...touched].map(([key, fields]) => [key, new Set(fields)]))
     for (const correction of corrections) collectChangedFields(decodeMessage(correction), touched)
@@ -749,7 +754,7 @@ export class ChangeMerger {
    * If this client has deleted a layer, changes to it have no visible effect. They stay in the received change, because
    * undo restores the layer with them. Only fields that this client had changed itself are left out.
    */
-  #fieldsToLeaveOut({ nodeChanges = [] }: Message): Touched {
+  #fieldsToLeaveOut({ nodeChanges = [] }: Message): ChangedFieldsByLayer {
     const touched = this.waiting.changedFields()
     const met = nodeChanges.filter(({ guid }) => guid && touched.get(guidKey(guid))?.has('*'))
     if (met.length === 0) return touched
@@ -801,7 +806,7 @@ export class ChangeMerger {
 
   /** Returns corrections that keep a component if one side deletes it while the other side adds an instance of it. */
   async #keepUsedComponents(
-    theirs: ReturnType<typeof componentsInMessage>,
+    theirs: ReturnType<typeof affectedComponentsIn>,
     frames: readonly Message[],
     readRoom: ReadDocumentWithout,
     corrections: readonly Uint8Array[],
@@ -819,8 +824,12 @@ export class ChangeMerger {
       each.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const placed = corrections.map((each) => decodeMessage(each))
-    const others = [...echoed, ...frames, ...this.#texts.serviceTextMessages(this.waiting.textMessages())]
-    const mending = restoreUsedComponents([...room, ...others, ...waiting, ...placed], new Set(mains))
+    const others = [
+      ...echoed,
+      ...frames,
+      ...this.#texts.createServiceTextMessages(this.waiting.textMessages()),
+    ]
+    const mending = createComponentRestoreMessage([...room, ...others, ...waiting, ...placed], new Set(mains))
     return mending ? [encodeMessage(mending)] : []
   }
 
@@ -935,7 +944,9 @@ function mayConflict(
   theirs: readonly Message[] | null,
 ): boolean {
   if (isOfTreeHere && (!theirs || theirs.some(changesTree))) return true
-  return !!theirs && findConflictingLayers(places, theirs.reduce(addPositions, new Map())).length > 0
+  return (
+    !!theirs && findConflictingLayers(places, theirs.reduce(addPositionsFromMessage, new Map())).length > 0
+  )
 }
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */

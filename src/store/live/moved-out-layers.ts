@@ -1,15 +1,15 @@
 // One user moves a layer out of a frame while another deletes the frame with everything in it. The layer must survive,
 // with its contents, where the first user put it. The functions here restore it.
 import {
-  addPositions,
+  addPositionsFromMessage,
+  type ChangedFieldsByLayer,
   type collectPlacedAndRemoved,
   KEEPS_PAGE_POSITIONS,
   type LayerPosition,
   type LayerPositions,
   MOVES_NOTHING_ON_PAGE,
+  mapBlobIndices,
   NodeTable,
-  rebaseBlobIndices,
-  type Touched,
   toCreation,
   withoutDerived,
 } from '../../shared/document/index.ts'
@@ -40,7 +40,7 @@ const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
 function layersMovedByUsers(movers: readonly Message[]): LayerPositions {
   const places: LayerPositions = new Map()
   for (const each of movers)
-    if (!each.ackID || each.ackID === MOVES_NOTHING_ON_PAGE) addPositions(places, each)
+    if (!each.ackID || each.ackID === MOVES_NOTHING_ON_PAGE) addPositionsFromMessage(places, each)
   for (const [key, place] of places)
     if (place.phase === 'REMOVED' || !place.parentIndex || isHidden(place)) places.delete(key)
   return places
@@ -52,7 +52,7 @@ function layersMovedByUsers(movers: readonly Message[]): LayerPositions {
  */
 export function mayHaveMovedOut(
   { placed, removed }: ReturnType<typeof collectPlacedAndRemoved>,
-  touched: Touched,
+  touched: ChangedFieldsByLayer,
   others: readonly Message[],
 ): boolean {
   const isMet = (change: NodeChange, isAlone: boolean) => {
@@ -79,7 +79,7 @@ function findMovedOut(
   movers: readonly Message[],
   deleters: readonly Message[],
 ): GuidText[] {
-  const last = deleters.reduce(addPositions, new Map() as LayerPositions)
+  const last = deleters.reduce(addPositionsFromMessage, new Map() as LayerPositions)
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
   const deletions = deleters.map(removedIn)
   return [...layersMovedByUsers(movers)].flatMap(([key, { parentIndex }]) => {
@@ -132,7 +132,7 @@ export function restoreMovedOut(
   const dense = table.createMessageBlobs()
   const nodeChanges = [...taken].flatMap((key): NodeChange | [] => {
     const record = gone.has(key) && table.get(key)
-    return record ? toCreation(rebaseBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
+    return record ? toCreation(mapBlobIndices(MODEL, withoutDerived(record), dense.index)) : []
   })
   return { type: 'NODE_CHANGES', sessionID: 0, ackID: KEEPS_PAGE_POSITIONS, nodeChanges, blobs: dense.blobs }
 }

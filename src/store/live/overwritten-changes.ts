@@ -1,4 +1,4 @@
-import { collectChangedFields, itemAt, sameValue } from '../../shared/document/index.ts'
+import { collectChangedFields, deepEqual, itemAt } from '../../shared/document/index.ts'
 import {
   DERIVED,
   decodeMessage,
@@ -39,7 +39,7 @@ export function overwritesChange(
     const met = set.filter((item) => own.get(key)?.has(item))
     if (met.length === 0) continue
     const mine = waiting.parts().map(({ message }) => decodeMessage(message))
-    if (met.some((item) => !sameValue(lastValueOf([changed], key, item), lastValueOf(mine, key, item))))
+    if (met.some((item) => !deepEqual(lastValueOf([changed], key, item), lastValueOf(mine, key, item))))
       return true
   }
   return false

@@ -1,7 +1,7 @@
 import { ChangedMap } from '../../shared/changed-map.ts'
 import {
-  addPositions,
-  applyStructure,
+  addPositionsFromMessage,
+  applyMessageToTree,
   computedFieldsByLayer,
   findCycleFrom,
   hasMovedOnPage,
@@ -113,7 +113,7 @@ function applyToTree(room: TreeAtService, message: Message) {
     const key = guid && guidKey(guid)
     if (phase === 'REMOVED' && key && room.tree.has(key)) room.gone.set(key, room.tree.get(key)!)
   }
-  applyStructure(room.tree, message)
+  applyMessageToTree(room.tree, message)
 }
 
 /** Builds the tree and the positions from all messages of a document. */
@@ -131,7 +131,7 @@ export function buildTree(messages: Iterable<Message>): TreeAtService {
     if (last.length <= MAX_EXAMINED_MESSAGES) continue
     const known = last.shift()!
     applyToTree(room, known)
-    addPositions(room.places, known)
+    addPositionsFromMessage(room.places, known)
   }
   for (const message of last) applyMessage(room, message)
   return room
@@ -180,10 +180,14 @@ export function findMovedLayers(
   const moved = new Map<GuidText, number>()
   if (frame === 0) return moved
   const before = new PositionView(room.places, room.misplaced)
-  const after = new PositionView(room.places, room.misplaced, messages.reduce(addPositions, new Map()))
+  const after = new PositionView(
+    room.places,
+    room.misplaced,
+    messages.reduce(addPositionsFromMessage, new Map()),
+  )
   for (const message of messages) {
     if (message.ackID === MOVES_NOTHING_ON_PAGE) continue
-    const given = addPositions(new Map(), message)
+    const given = addPositionsFromMessage(new Map(), message)
     for (const [key, placing] of given) {
       const source = originalChangeNumber(message, frame)
       if (placing.phase || !isMovedByUser(placing)) continue

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { computedFieldsEntry, NodeTable } from '../../shared/document/index.ts'
+import { createComputedFieldsEntry, NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, type NodeChange } from '../../shared/schema/index.ts'
 import { splitChange } from './split-change.ts'
 
@@ -55,7 +55,7 @@ test('a change that moves a group’s origin with very many layers can be sent',
   const transform = { m00: 1, m01: 0, m02: 5, m10: 0, m11: 1, m12: 5 }
   const nodeChanges = [{ guid: id(1), transform, size: { x: 10, y: 10 } }]
   const itemChanges = [
-    computedFieldsEntry(id(1), { fields: ['transform', 'size'], fit: { x: 5, y: 5 }, put }),
+    createComputedFieldsEntry(id(1), { fields: ['transform', 'size'], fit: { x: 5, y: 5 }, put }),
   ]
   const parts = splitChange(encodeMessage({ nodeChanges, itemChanges }), 1000)!
   const fields = parts.flatMap((part) => decodeMessage(part).nodeChanges!)

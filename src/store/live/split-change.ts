@@ -1,4 +1,4 @@
-import { isComputedFieldsEntry, limitEntryToLayers, rebaseBlobIndices } from '../../shared/document/index.ts'
+import { isComputedFieldsEntry, limitEntryToLayers, mapBlobIndices } from '../../shared/document/index.ts'
 import {
   type Blob,
   decodeMessage,
@@ -97,7 +97,7 @@ function encodePart(message: Message, changes: NodeChange[]): Uint8Array {
     const used = new Map<number, number>()
     const kept: Blob[] = []
     part.nodeChanges = changes.map((change) =>
-      rebaseBlobIndices(MODEL, change, (index) => {
+      mapBlobIndices(MODEL, change, (index) => {
         let at = used.get(index)
         if (at === undefined) {
           at = kept.push(blobs[index] ?? { bytes: new Uint8Array() }) - 1

@@ -1,10 +1,11 @@
 import {
   addFirstValues,
-  addPositions,
+  addPositionsFromMessage,
+  affectedComponentsIn,
+  type ChangedFieldsByLayer,
   collectChangedFields,
   collectPlacedAndRemoved,
   collectReplacementLayers,
-  componentsInMessage,
   type FirstValues,
   isComputedFieldsEntry,
   isRepeatedChange,
@@ -12,12 +13,11 @@ import {
   layerNameKeyFor,
   MOVES_NOTHING_ON_PAGE,
   mayChangeOutline,
-  mayChangeText,
+  mayChangeTextOrName,
   messageImageHashes,
   originalChangeNumber,
   positionInChange,
   type ReplacementLayers,
-  type Touched,
 } from '../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -50,7 +50,7 @@ export interface ChangePart {
   /** The decoded message if it may change texts, otherwise null. */
   typed: Message | null
   /** The components whose instances the message changes, and those that it ends. */
-  mains: ReturnType<typeof componentsInMessage>
+  mains: ReturnType<typeof affectedComponentsIn>
   /** The ids of the images that the message uses. */
   images: string[]
   /** Whether the message repeats another client's change. */
@@ -95,7 +95,7 @@ interface UnacknowledgedChange {
  * `again` are those that it only repeats for other clients, each with the number of the latest change that it repeats.
  */
 interface ChangedFields {
-  own: Touched
+  own: ChangedFieldsByLayer
   again: Map<GuidText, Map<string, number>>
 }
 
@@ -163,7 +163,7 @@ const decodedPart = ({ typed, message }: ChangePart): Message => typed ?? decode
  */
 export class UnacknowledgedChanges {
   #changes: UnacknowledgedChange[] = []
-  #touched: Touched | null = null
+  #touched: ChangedFieldsByLayer | null = null
   #given: ChangedFields | null = null
   #firsts: FirstValues | null = null
   #placings: OwnPositions | null = null
@@ -193,7 +193,7 @@ export class UnacknowledgedChanges {
       if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
       if (this.#firsts && i >= acknowledgedCount) addFirstValues(this.#firsts, decoded)
       const places = positionsIn(decoded)
-      const typed = mayChangeText(decoded) ? decoded : null
+      const typed = mayChangeTextOrName(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
         seq,
@@ -201,7 +201,7 @@ export class UnacknowledgedChanges {
         places,
         tree: places && changesTree(places) ? places : null,
         typed,
-        mains: componentsInMessage(decoded),
+        mains: affectedComponentsIn(decoded),
         images,
         isAgain: isRepeatedChange(decoded),
         isDetaching: collectReplacementLayers(decoded).size > 0,
@@ -307,10 +307,10 @@ export class UnacknowledgedChanges {
   }
 
   /** Returns the fields that unacknowledged changes set, by layer. */
-  changedFields(): Touched {
+  changedFields(): ChangedFieldsByLayer {
     this.#touched ??= this.parts().reduce(
       (touched, part) => collectChangedFields(decodedPart(part), touched),
-      new Map() as Touched,
+      new Map() as ChangedFieldsByLayer,
     )
     return this.#touched
   }
@@ -348,8 +348,9 @@ export const ownPositionsIn = (parts: readonly Pick<ChangePart, 'places'>[]): Ow
   parts.reduce(addOwnPositions, { all: new Map(), own: new Map(), meant: new Map() })
 
 function addOwnPositions(placings: OwnPositions, { places }: Pick<ChangePart, 'places'>) {
-  if (places) addPositions(placings.all, places)
-  if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE)) addPositions(placings.own, places)
-  if (places && !places.ackID) addPositions(placings.meant, places)
+  if (places) addPositionsFromMessage(placings.all, places)
+  if (places && (!places.ackID || places.ackID === MOVES_NOTHING_ON_PAGE))
+    addPositionsFromMessage(placings.own, places)
+  if (places && !places.ackID) addPositionsFromMessage(placings.meant, places)
   return placings
 }

@@ -1,12 +1,12 @@
 import { isObject } from '../../shared/json.ts'
 import {
-  completeNotificationPrefs,
   DEFAULT_NOTIFICATION_PREFS,
   NO_NOTIFICATIONS,
   type NotificationEvent,
   type NotificationItem,
   type NotificationPage,
   type NotificationPrefs,
+  parseNotificationPrefs,
 } from '../../shared/notifications/notification-types.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { type NotificationsRepository, StoreError } from '../../shared/store/index.ts'
@@ -159,14 +159,14 @@ export class NotificationsService {
 
   async prefs(): Promise<NotificationPrefs> {
     return this.cloud.signedIn
-      ? completeNotificationPrefs(await this.#ask('GET', '/notifications/prefs'))
+      ? parseNotificationPrefs(await this.#ask('GET', '/notifications/prefs'))
       : this.#prefs
   }
 
   async setPrefs(given: unknown): Promise<NotificationPrefs> {
-    const prefs = completeNotificationPrefs(given)
+    const prefs = parseNotificationPrefs(given)
     if (this.cloud.signedIn)
-      return completeNotificationPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
+      return parseNotificationPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
     this.#prefs = prefs
     return prefs
   }

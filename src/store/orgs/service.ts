@@ -1,5 +1,5 @@
 import type { OrgFile } from '../../shared/cloud/orgs/records.ts'
-import { sameValue } from '../../shared/document/index.ts'
+import { deepEqual } from '../../shared/document/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import { isStoreError, type OrgEvent, type OrgSummary, StoreError } from '../../shared/store/index.ts'
@@ -184,7 +184,7 @@ export class OrgService {
     const before = read.get(cache)
     read.set(cache, structuredClone(answer))
     if (cache.older) keepAsOutdated(cache, withOutdatedEntries(cache))
-    const isNews = before === undefined || !sameValue(before, read.get(cache))
+    const isNews = before === undefined || !deepEqual(before, read.get(cache))
     if (isNews) void this.save(account, orgId)
     // update local copies first, so that pages find them in their new folders when they are notified
     await this.updateLocalCopies(read.files?.(answer) ?? [])
@@ -340,7 +340,7 @@ export class OrgService {
     let isNews = false
     for (const org of orgs) {
       const cache = account.cacheOf(org.id)
-      if (cache.summary && sameValue(cache.summary, org)) continue
+      if (cache.summary && deepEqual(cache.summary, org)) continue
       isNews = true
       cache.summary = { ...org }
       void this.save(account, org.id)
@@ -397,7 +397,7 @@ export class OrgService {
       const fileKey = copies.get(key)
       if (fileKey === undefined) continue
       const space = { orgId, key, teamId, projectId }
-      if (sameValue(this.host.getMeta(fileKey)?.space, space)) continue
+      if (deepEqual(this.host.getMeta(fileKey)?.space, space)) continue
       await this.host
         .setFileSpace(fileKey, space)
         .catch((error) => this.host.log('warn', `org: updating ${fileKey}'s place failed`, error))

@@ -1,5 +1,5 @@
 import {
-  portTransport,
+  createPortTransport,
   STORE_PORT_MESSAGE,
   STORE_PORT_WANTED,
   StoreClient,
@@ -36,7 +36,7 @@ export function connectStore(options?: StoreClientOptions, page: Window = window
     if (number < newest) return
     newest = number
     const mine = ++ports
-    const transport = portTransport(port)
+    const transport = createPortTransport(port)
     client.attach({
       ...transport,
       listen: (onMessage, onClose) =>

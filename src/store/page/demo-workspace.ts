@@ -1,11 +1,11 @@
-import { newDocumentNodes } from '../../shared/document/index.ts'
+import { createDocumentNodes } from '../../shared/document/index.ts'
 import {
+  composeSessionId,
   encodeMessage,
   FIRST_PAGE_GUID,
   type GUID,
   IDENTITY_MATRIX,
   type NodeChange,
-  sessionIdOfDevice,
 } from '../../shared/schema/index.ts'
 import type { StoreInPage } from './store.ts'
 
@@ -52,9 +52,9 @@ const TYPES = { frame: 'FRAME', ellipse: 'ELLIPSE', rect: 'ROUNDED_RECTANGLE' } 
 /** Returns the nodes of a new document with these shapes on its first page. */
 export function createDemoNodes(
   shapes: readonly DemoShape[],
-  sessionID = sessionIdOfDevice(1, 1),
+  sessionID = composeSessionId(1, 1),
 ): NodeChange[] {
-  const nodes = newDocumentNodes()
+  const nodes = createDocumentNodes()
   let localID = 0
   const add = (children: readonly DemoShape[], parent: GUID) => {
     const positions = evenPositionKeys(children.length)

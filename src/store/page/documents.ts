@@ -1,4 +1,4 @@
-import { changeToRestoreVersion, messageImageHashes, NodeTable } from '../../shared/document/index.ts'
+import { createRestoreMessage, messageImageHashes, NodeTable } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import {
   type OpenedFile,
@@ -196,7 +196,7 @@ export class PageDocuments {
     const { message } = await this.readVersion(fileKey, id)
     const target = NodeTable.fromMessage(decodeMessage(message))
     return this.files.run(fileKey, async (file, data) =>
-      encodeMessage(changeToRestoreVersion(await this.#currentTable(file, data), target)),
+      encodeMessage(createRestoreMessage(await this.#currentTable(file, data), target)),
     )
   }
 }

@@ -1,8 +1,8 @@
 import {
+  composeSessionId,
   RESERVED_SESSION_LIMIT,
   SCHEMA_BINARY,
   SCHEMA_SHA1,
-  sessionIdOfDevice,
   splitSessionId,
 } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -230,7 +230,7 @@ export class PageFiles {
     if (ordinal === this.parts.deviceOrdinal()) record.nextLocal = Math.max(record.nextLocal, n + 1)
     // save the counter before any layer uses the number
     await this.save(file, data)
-    return sessionIdOfDevice(ordinal, n)
+    return composeSessionId(ordinal, n)
   }
 
   #follow(file: PageFile, owner: Owner) {

@@ -1,5 +1,5 @@
 import { isZstd, readCanvasChunks } from '../../shared/container/index.ts'
-import { bytesEqual, decodeAnySchema, messageImageHashes } from '../../shared/document/index.ts'
+import { bytesEqual, decodeForeignMessage, messageImageHashes } from '../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message, SCHEMA_BINARY } from '../../shared/schema/index.ts'
 import { type FileMeta, StoreError } from '../../shared/store/index.ts'
 import { messagesOf } from '../batches.ts'
@@ -167,7 +167,7 @@ export class CloudHostsInPage {
     if (chunks.length < 2) throw new StoreError('corrupt', 'A library payload is not a snapshot container')
     const [schema, message] = await Promise.all(chunks.slice(0, 2).map(inflateChunk))
     if (bytesEqual(schema!, SCHEMA_BINARY)) return message!
-    return encodeMessage(decodeAnySchema(schema!, message!).message)
+    return encodeMessage(decodeForeignMessage(schema!, message!).message)
   }
 
   /** Creates the file of a branch from a version of the main file. It gets a block of session numbers of its own. */

@@ -1,4 +1,4 @@
-import { bytesToDataUrl, portTransport, StoreClient, type StoreRole } from '../../shared/store/index.ts'
+import { bytesToDataUrl, createPortTransport, StoreClient, type StoreRole } from '../../shared/store/index.ts'
 import type { Clock } from '../clock.ts'
 import type { Interchange } from '../interchange.ts'
 import { StoreServer } from '../server.ts'
@@ -138,7 +138,7 @@ export function createInPageStore(options: InPageStoreOptions = {}): InPageStore
  */
 function createInPageConnection() {
   const { port1, port2 } = new MessageChannel()
-  const [client, server] = [portTransport(port2), portTransport(port1)]
+  const [client, server] = [createPortTransport(port2), createPortTransport(port1)]
   const underWay: unknown[] = []
   /** Number of messages that were delivered early. They arrive a second time and are then ignored. */
   let delivered = 0

@@ -1,7 +1,7 @@
 import { constants, deflateRawSync, inflateRawSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 import { generateDocument } from '../../../scripts/generate-document.ts'
-import { allocateLargeArray, prepareMemoryReserve } from '../../shared/memory-reserve.ts'
+import { allocateLargeArray, allocateMemoryReserve } from '../../shared/memory-reserve.ts'
 import { encodeMessage } from '../../shared/schema/index.ts'
 import { inflateRaw } from './inflate.ts'
 
@@ -32,7 +32,7 @@ test.each([
 })
 
 test('documents and indexes in the reserved memory don’t overwrite each other', async () => {
-  prepareMemoryReserve()
+  allocateMemoryReserve()
   const documents = [document(20_000), made(1_800_000, () => random() * 256), document(20_000)]
   const unpacked: Uint8Array[] = []
   for (const bytes of documents) {

@@ -1,5 +1,5 @@
-import { NodeTable, newDocumentMessage, withNewAssetIdentity } from '../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, sessionIdOfDevice } from '../../shared/schema/index.ts'
+import { NodeTable, newDocumentMessage, withoutOwnAssetKeys } from '../../shared/document/index.ts'
+import { composeSessionId, decodeMessage, encodeMessage } from '../../shared/schema/index.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
 import {
   type EditorType,
@@ -377,7 +377,7 @@ export class StoreInPage implements ServedStore {
     if (folderId !== null) this.ws.tree.requireOpenFolder(folderId)
     const options = {
       name: typeof name === 'string' ? name : '',
-      sessionID: sessionIdOfDevice(this.deviceOrdinal, 1),
+      sessionID: composeSessionId(this.deviceOrdinal, 1),
     }
     const prepared = await this.interchange.prepareImport(bytes, options)
     for (const image of prepared.images.values()) await this.blobs.put(image)
@@ -472,6 +472,6 @@ function createRecordWriter(storage: KeyValueStorage) {
  */
 function withNewAssets(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
-  const copy = withNewAssetIdentity(decoded)
+  const copy = withoutOwnAssetKeys(decoded)
   return copy === decoded ? message : encodeMessage(copy)
 }

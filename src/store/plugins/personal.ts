@@ -4,7 +4,7 @@ import {
   type PluginReference,
   parsePluginReference,
   parsePluginReferences,
-  setPluginSaved,
+  withPluginSaved,
 } from '../../shared/plugins/plugin-lists.ts'
 import { PUBLISHED_PLUGIN_ID_PATTERN } from '../../shared/plugins/published-plugin.ts'
 import { Emitter } from '../../shared/store/emitter.ts'
@@ -101,7 +101,7 @@ export class PersonalPlugins {
       },
       setSaved: async (given, on) => {
         const ref = checkPluginRef(given)
-        await this.#changeRecord((lists) => setPluginSaved(lists, ref, on === true))
+        await this.#changeRecord((lists) => withPluginSaved(lists, ref, on === true))
       },
       ranRecently: async (given) => {
         const ref = checkPluginRef(given)

@@ -3,7 +3,7 @@
  * header as 32-bit numbers, the header as JSON, all vectors as 16-bit floating-point numbers, and the thumbnails. The
  * vectors start at a multiple of 4 bytes.
  */
-import { fromHalfPrecisionArray, toHalfPrecision } from '../../shared/half-precision.ts'
+import { decodeHalfFloats, encodeHalfFloat } from '../../shared/half-precision.ts'
 import { CLIP_DIM, type SearchDoc, TEXT_DIM } from '../../shared/store/index.ts'
 import { createIndexEntry, type IndexEntry, type ThumbPosition } from './entries.ts'
 import { createTimeSlicer } from './time-slices.ts'
@@ -60,9 +60,9 @@ export async function encodeIndex(
   let at = vectors + entries.length * VECTOR_VALUES * 2
   for (const [i, entry] of entries.entries()) {
     const start = vectors + i * VECTOR_VALUES * 2
-    entry.clip?.forEach((value, j) => view.setUint16(start + j * 2, toHalfPrecision(value, 'even'), true))
+    entry.clip?.forEach((value, j) => view.setUint16(start + j * 2, encodeHalfFloat(value, 'even'), true))
     entry.text?.forEach((value, j) =>
-      view.setUint16(start + (CLIP_DIM + j) * 2, toHalfPrecision(value, 'even'), true),
+      view.setUint16(start + (CLIP_DIM + j) * 2, encodeHalfFloat(value, 'even'), true),
     )
     const { thumb } = entry
     bytes.set(thumb instanceof Uint8Array ? thumb : old!.subarray(thumb.at, thumb.at + thumb.length), at)
@@ -101,7 +101,7 @@ export async function decodeIndex(fileKey: string, file: RandomAccessFile): Prom
     const place = { at: thumbs + thumb[0], length: thumb[1] }
     if (!(thumb[0] >= 0 && thumb[1] >= 0 && place.at + place.length <= file.size)) return null
     for (let j = 0; j < VECTOR_VALUES; j++) patterns[j] = halves.getUint16((i * VECTOR_VALUES + j) * 2, true)
-    const values = fromHalfPrecisionArray(patterns)
+    const values = decodeHalfFloats(patterns)
     entries.push(
       createIndexEntry(doc, place, { clip: values.subarray(0, CLIP_DIM), text: values.subarray(CLIP_DIM) }),
     )

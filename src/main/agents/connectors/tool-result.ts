@@ -1,4 +1,4 @@
-import { wrapUntrusted } from '../../../shared/agents/reach/untrusted.ts'
+import { wrapUntrustedText } from '../../../shared/agents/reach/untrusted.ts'
 import { type ToolItem, type ToolResult, textOfResult } from '../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../shared/json.ts'
 
@@ -32,7 +32,7 @@ export const toErrorResult = (connector: string, reason: string): ToolResult => 
 
 const untrustedTextItem = (connector: string, words: string): ToolItem => ({
   type: 'text',
-  text: wrapUntrusted(`connector:${connector}`, words, MOST_TEXT),
+  text: wrapUntrustedText(`connector:${connector}`, words, MOST_TEXT),
 })
 
 const textItem = (text: string): ToolItem => ({ type: 'text', text: text.slice(0, MOST_TEXT) })

@@ -1,6 +1,6 @@
 import { isIP } from 'node:net'
 import { checkWebUrl, type WebUrlOptions } from '../../../shared/agents/reach/addresses.ts'
-import { isPublicAddress } from '../../../shared/cloud/ip-addresses.ts'
+import { isPublicIp } from '../../../shared/cloud/ip-addresses.ts'
 import { proxyFor } from '../../../shared/cloud/proxies.ts'
 import { type Address, ownAddressRanges, type Resolver, systemResolver } from '../../guarded-request.ts'
 
@@ -33,7 +33,7 @@ export async function checkDestination(
   // this device often can't resolve host names if a proxy is the only way out
   if (found.length === 0) return byProxy ? { byProxy } : { reason: `${hostPort} wasn't found.` }
   const own = ownAddressRanges()
-  if (!allowedLocal && !found.every(({ address }) => isPublicAddress(address, own)))
+  if (!allowedLocal && !found.every(({ address }) => isPublicIp(address, own)))
     return {
       reason: `${hostPort} ${family ? 'is' : 'resolves to'} a local or private address (allow it in Agent settings › Access › Web if it is yours)`,
     }

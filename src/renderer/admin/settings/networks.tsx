@@ -4,7 +4,7 @@
  */
 import { useState } from 'react'
 import { NETWORK_TESTING_MIN_MS } from '../../../shared/cloud/governance.ts'
-import { ipInCidr, normalizeCidr } from '../../../shared/cloud/ip-addresses.ts'
+import { isIpInCidr, normalizeCidr } from '../../../shared/cloud/ip-addresses.ts'
 import type {
   GovernanceOverview,
   NetworkRange,
@@ -44,7 +44,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
   const ranges = entries.flatMap((entry) => normalizeCidr(entry) ?? [])
   const bad = entries.filter((entry) => !normalizeCidr(entry))
   const missing = enabled && entries.length === 0
-  const inside = ranges.some((range) => ipInCidr(callerIp, range))
+  const inside = ranges.some((range) => isIpInCidr(callerIp, range))
   const save = () =>
     run(async () => {
       // other admins may have added ranges since this dialog was opened

@@ -1,6 +1,6 @@
 /** Dialogs that set how members log in, and after how much inactivity they are logged out. */
 import { useState } from 'react'
-import { IDLE_DEFAULT_HOURS, isValidIdleHours } from '../../../shared/cloud/governance.ts'
+import { IDLE_DEFAULT_HOURS, isValidIdleTimeout } from '../../../shared/cloud/governance.ts'
 import type { IdpConfig } from '../../../shared/cloud/orgs/identity-records.ts'
 import type { OrgSettings } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
@@ -81,7 +81,7 @@ export function IdleTimeoutDialog({
   const [custom, setCustom] = useState(value !== null)
   const [duration, setDuration] = useState(() => toDuration(value ?? DEFAULT_CUSTOM_HOURS, units))
   const hours = toHours(duration)
-  const valid = !custom || isValidIdleHours(hours, governancePlus)
+  const valid = !custom || isValidIdleTimeout(hours, governancePlus)
   const next = custom ? hours : null
   return (
     <FormDialog

@@ -3,7 +3,7 @@
  */
 import { emailDomain, normalizeDomain } from '../../../shared/cloud/governance.ts'
 import { markIdpTested } from '../../../shared/cloud/orgs/idp.ts'
-import { type OrganisationStore, organisationRules } from '../../../shared/cloud/orgs/index.ts'
+import { createOrgOperations, type OrganisationStore } from '../../../shared/cloud/orgs/index.ts'
 import {
   DAY,
   type OrgContext,
@@ -51,7 +51,7 @@ function seedOrganisation(now: number, people: number, governancePlus: boolean):
 
 /** Makes some changes on past days, so that the activity log isn't empty. */
 function seedActivity(desk: OrgContext): void {
-  const { admin, orgs } = organisationRules(desk)
+  const { admin, orgs } = createOrgOperations(desk)
   const now = desk.now
   const daysAgo = (days: number, act: () => void) => {
     desk.now = () => now() - days * DAY
@@ -144,7 +144,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
   }
   updateMemberCounts(desk)
   seedActivity(desk)
-  const rules = organisationRules(desk)
+  const rules = createOrgOperations(desk)
   const { addDomain } = rules.identity
   if (options.autoDns)
     rules.identity.addDomain = (org, typed) => {

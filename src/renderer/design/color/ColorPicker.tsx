@@ -3,7 +3,7 @@ import { BLEND_MODE_LABELS, BLEND_MODE_MENU } from '../../../shared/design/blend
 import type { Rgba } from '../../../shared/design/color.ts'
 import type { ContrastCategory } from '../../../shared/design/contrast.ts'
 import {
-  convertPaint,
+  changePaintType,
   isGradient,
   isMedia,
   PAINT_TYPES,
@@ -162,7 +162,8 @@ function CustomPaint(props: BodyProps) {
       props.onSwatchSetChange?.(id)
     },
   }
-  const setType = (type: PaintType) => edit.send(convertPaint(value, type), { final: true, source: 'pick' })
+  const setType = (type: PaintType) =>
+    edit.send(changePaintType(value, type), { final: true, source: 'pick' })
   const stop = isGradient(value) ? value.stops?.[edit.stop] : undefined
   // close the stop's colour picker when no stop is selected, so that it doesn't open by itself for the next one
   if (stopAnchor && !stop) setStopAnchor(null)

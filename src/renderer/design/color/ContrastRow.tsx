@@ -1,13 +1,13 @@
 import { useMemo, useRef, useState } from 'react'
 import { hexWithoutHash, type Rgba, rgbToHex } from '../../../shared/design/color.ts'
 import {
-  autoCorrect,
   CONTRAST_RATIOS,
   type ContrastCategory,
   type ContrastLevel,
   type ContrastLines,
   contrastLines,
   contrastRatio,
+  findContrastingColor,
 } from '../../../shared/design/contrast.ts'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
@@ -64,7 +64,7 @@ export function useContrastCheck(
   const met = required !== null && ratio >= required
   const correction =
     required !== null && !met
-      ? autoCorrect({ ratio: required, hue, alpha: color.a, fg: color, bg: background })
+      ? findContrastingColor({ ratio: required, hue, alpha: color.a, fg: color, bg: background })
       : null
   return {
     background,

@@ -1,5 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
-import { capture, release } from '../../../shared/design/interaction.ts'
+import { capturePointer, releasePointer } from '../../../shared/design/interaction.ts'
 
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
@@ -36,10 +36,10 @@ export function trackPointer(
   const end = (cancelled: boolean) => {
     if (signal.aborted) return
     stop.abort()
-    release(pressed, pointerId)
+    releasePointer(pressed, pointerId)
     onEnd(cancelled)
   }
-  capture(pressed, pointerId)
+  capturePointer(pressed, pointerId)
   pressed.addEventListener('pointermove', follow, { signal })
   pressed.addEventListener('pointerup', () => end(false), { signal })
   pressed.addEventListener('pointercancel', () => end(true), { signal })

@@ -55,11 +55,11 @@ export function usePaintEdit(
   latest.current = { value, onChange, onCancel }
   const gesture = useRef<{ start: PickerPaint; last: PickerPaint } | null>(null)
   const [names] = useState(() => new EntryIds())
-  const stopNames = names.idsFor(value.stops ?? NONE)
+  const stopNames = names.assignIds(value.stops ?? NONE)
   const [ownStop, setOwnStop] = useState(stopNames[0])
   const stop = choice.stop ?? (ownStop === undefined ? 0 : stopNames.indexOf(ownStop))
   const selectStop = (index: number, stops = latest.current.value.stops ?? NONE) => {
-    setOwnStop(names.idsFor(stops)[index])
+    setOwnStop(names.assignIds(stops)[index])
     choice.onStopChange?.(index)
   }
   const [held, setHeld] = useState<Hsv | null>(null)

@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { type ExitReason, exitKey } from '../../../shared/design/interaction.ts'
+import { type ExitReason, exitReasonForKey } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import './InlineEdit.css'
 
@@ -125,7 +125,7 @@ function Field({
   }
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
-    const reason = event.nativeEvent.isComposing ? null : exitKey(event)
+    const reason = event.nativeEvent.isComposing ? null : exitReasonForKey(event)
     if (!reason) return
     exit.current = reason
     if (reason === 'enter' || reason === 'escape') event.preventDefault()

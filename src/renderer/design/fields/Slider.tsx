@@ -1,6 +1,12 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
 import { STRINGS } from '../../../shared/design/control-texts.ts'
-import { type ChangeInfo, capture, isMixed, type Mixed, release } from '../../../shared/design/interaction.ts'
+import {
+  type ChangeInfo,
+  capturePointer,
+  isMixed,
+  type Mixed,
+  releasePointer,
+} from '../../../shared/design/interaction.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import './Slider.css'
@@ -65,7 +71,7 @@ export function Slider({
     const gesture = drag.current
     if (!gesture) return
     drag.current = null
-    if (slider.current) release(slider.current, gesture.pointerId)
+    if (slider.current) releasePointer(slider.current, gesture.pointerId)
     const { onChange, onCancel } = latest.current
     if (cancelled && onCancel) return onCancel()
     const value = cancelled ? gesture.first : gesture.last
@@ -132,7 +138,7 @@ export function Slider({
         if (disabled || event.button !== 0) return
         event.preventDefault()
         event.currentTarget.focus({ preventScroll: true })
-        capture(event.currentTarget, event.pointerId)
+        capturePointer(event.currentTarget, event.pointerId)
         drag.current = { pointerId: event.pointerId, first: number, last: Number.NaN }
         report(event)
       }}

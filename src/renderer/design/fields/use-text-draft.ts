@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useRef, useState } from 'react'
-import { type ExitReason, exitKey } from '../../../shared/design/interaction.ts'
+import { type ExitReason, exitReasonForKey } from '../../../shared/design/interaction.ts'
 import { isInModalDialog } from '../overlay/focus.tsx'
 
 interface DraftOptions {
@@ -36,7 +36,7 @@ export function useTextDraft({ value, mixed = false, onCommit, onChange, onExit 
     /** Handles a key press. Returns the reason if the key leaves the field, and null if the field stays focused. */
     key(event: KeyboardEvent): ExitReason | null {
       const { isComposing } = event.nativeEvent
-      const reason = exitKey(event)
+      const reason = exitReasonForKey(event)
       const isUntouched = before.current === null || before.current === shown
       if (
         reason === 'escape' &&

@@ -6,8 +6,8 @@ import {
   useRef,
   useState,
 } from 'react'
-import { capture, isToggleModifier, release } from '../../../shared/design/interaction.ts'
-import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
+import { capturePointer, isToggleModifier, releasePointer } from '../../../shared/design/interaction.ts'
+import { toLatinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { cx } from '../cx.ts'
 import type { Rect } from '../overlay/position.ts'
 import { findIdsInRect, findNextItem } from './collection.ts'
@@ -70,7 +70,7 @@ export function CollectionView({
       action()
       return true
     }
-    if (toggle && latinLetterOfKey(event) === 'a' && run(onSelectAll)) return
+    if (toggle && toLatinKey(event) === 'a' && run(onSelectAll)) return
     if (event.key === 'Escape' && run(onClearSelection)) return
     if ((event.key === 'Backspace' || event.key === 'Delete') && !toggle && run(onDelete)) return
     if (event.altKey || toggle) return
@@ -122,7 +122,7 @@ export function CollectionView({
       setBox(final ? null : caught)
       onMarquee?.(findIdsInRect(items, caught), { additive, final })
     }
-    capture(element, pointerId)
+    capturePointer(element, pointerId)
     const stop = new AbortController()
     const { signal } = stop
     element.addEventListener(
@@ -135,7 +135,7 @@ export function CollectionView({
     )
     const end = (up: globalThis.PointerEvent) => {
       stop.abort()
-      release(element, pointerId)
+      releasePointer(element, pointerId)
       if (moved) report(up, true)
       else if (!additive) onClearSelection?.()
     }

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { capture } from '../../../shared/design/interaction.ts'
+import { capturePointer } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import './ScrollArea.css'
 import { thumbGeometry } from './windowing.ts'
@@ -134,7 +134,7 @@ export function ScrollArea({
     const start = { pointer: event[pointer], scroll: element[at] }
     const range = element[scroll] - element[client]
     const free = element[client] - 4 - (measureThumb(element, one)?.size ?? 0)
-    capture(thumb, event.pointerId)
+    capturePointer(thumb, event.pointerId)
     setDragged(one)
     const stop = new AbortController()
     const { signal } = stop

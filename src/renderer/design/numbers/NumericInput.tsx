@@ -11,16 +11,16 @@ import { STRINGS } from '../../../shared/design/control-texts.ts'
 import {
   type ChangeInfo,
   type ExitReason,
-  exitKey,
+  exitReasonForKey,
   isMixed,
   type Mixed,
 } from '../../../shared/design/interaction.ts'
-import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
+import { toLatinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
 import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
-import { commitTyped, formatNumber } from '../../../shared/design/expression.ts'
+import { formatNumber, parseTypedValue } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
 import { memoControl } from '../memo-control.tsx'
 import { useReturnFocus } from '../overlay/focus.tsx'
@@ -172,7 +172,7 @@ function NumberField({
     const keyword = typed ? keywords.find((word) => word.toLowerCase().startsWith(typed)) : undefined
     if (!keyword && onText?.(raw)) return
     if (keyword) return onKeyword?.(keyword)
-    const result = commitTyped(raw, current, { ...limits, unit })
+    const result = parseTypedValue(raw, current, { ...limits, unit })
     const info: ChangeInfo = { final: true, source: 'type' }
     if (result === 'clear') onClear?.()
     else if (typeof result === 'number') onChange?.(result, info)
@@ -224,7 +224,7 @@ function NumberField({
       event.preventDefault()
       return stepBy(event.key === 'ArrowUp' ? 1 : -1, event.shiftKey, field)
     }
-    const reason = exitKey(event)
+    const reason = exitReasonForKey(event)
     if (!reason) return
     if (reason === 'escape' && draft !== null) {
       event.preventDefault()
@@ -293,7 +293,7 @@ function NumberField({
 }
 
 const isUndoKey = (event: KeyboardEvent) =>
-  (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(latinLetterOfKey(event))
+  (event.ctrlKey || event.metaKey) && ['z', 'y'].includes(toLatinKey(event))
 
 /** Returns the button that opens the field's menu, inside the field or next to it. */
 function findFieldMenuButton(root: HTMLElement | null): HTMLElement | null {

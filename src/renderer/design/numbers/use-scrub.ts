@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import {
   type ChangeInfo,
-  capture,
-  release,
+  capturePointer,
+  releasePointer,
   SCRUB_THRESHOLD,
   WHEEL_BATCH_MS,
 } from '../../../shared/design/interaction.ts'
@@ -92,7 +92,7 @@ export function useScrub(options: ScrubOptions) {
     const { onFocusChange, onCancel, onClick, report } = latest.current
     run.lock.end()
     run.handle.style.cursor = ''
-    release(run.handle, run.pointerId)
+    releasePointer(run.handle, run.pointerId)
     setSpeed(1)
     onFocusChange?.(false)
     if (!run.moved) {
@@ -116,7 +116,7 @@ export function useScrub(options: ScrubOptions) {
     endWheel()
     const listening = new AbortController()
     const { signal } = listening
-    capture(handle, event.pointerId)
+    capturePointer(handle, event.pointerId)
     handle.addEventListener('pointermove', move, { signal })
     handle.addEventListener('pointerup', () => end(false), { signal })
     handle.addEventListener('pointercancel', () => end(true), { signal })

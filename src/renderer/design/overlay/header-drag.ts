@@ -1,5 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
-import { capture } from '../../../shared/design/interaction.ts'
+import { capturePointer } from '../../../shared/design/interaction.ts'
 import { clampToWindow, windowSizeOf } from './position.ts'
 
 /** Matches the controls in a header. Pressing one of them never starts a drag. */
@@ -30,7 +30,7 @@ export function startHeaderDrag(
   const start = panel.getBoundingClientRect()
   const press = { x: event.clientX, y: event.clientY }
   let moved = false
-  capture(header, event.pointerId)
+  capturePointer(header, event.pointerId)
   const stop = new AbortController()
   const { signal } = stop
   win.addEventListener(

@@ -1,5 +1,5 @@
 import { type ComponentProps, useEffect, useRef } from 'react'
-import { type ChangeInfo, capture, release } from '../../../shared/design/interaction.ts'
+import { type ChangeInfo, capturePointer, releasePointer } from '../../../shared/design/interaction.ts'
 import { size } from '../../../shared/design/tokens.ts'
 import { useT } from '../../boot/locale.ts'
 import { cx } from '../cx.ts'
@@ -36,7 +36,7 @@ export function ResizeHandle({
     const gesture = drag.current
     if (!gesture) return
     drag.current = null
-    if (handle.current) release(handle.current, gesture.pointerId)
+    if (handle.current) releasePointer(handle.current, gesture.pointerId)
     latest.current(gesture.last, { final: true, source: 'drag' })
   }
   const endOnRemoval = useRef(end)
@@ -59,7 +59,7 @@ export function ResizeHandle({
       onPointerDown={(event) => {
         if (event.button !== 0) return
         event.preventDefault()
-        capture(event.currentTarget, event.pointerId)
+        capturePointer(event.currentTarget, event.pointerId)
         const at = upright ? event.clientY : event.clientX
         drag.current = { at, start: value, last: value, pointerId: event.pointerId }
       }}

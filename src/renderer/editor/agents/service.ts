@@ -4,11 +4,11 @@ import {
   MAX_ATTACHMENTS,
 } from '../../../shared/agents/attachments.ts'
 import type { AgentChat, ContextItem } from '../../../shared/agents/chats.ts'
-import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager-settings.ts'
+import { type ManagerSettings, managerSettingsOrDefault } from '../../../shared/agents/manager-settings.ts'
 import { QUESTION_PATIENCE_MS } from '../../../shared/agents/questions.ts'
 import { layerTypeForAgents } from '../../../shared/agents/schema/layers/types.ts'
 import type { PageToolCall, ToolResult } from '../../../shared/agents/tool-call.ts'
-import { findStoredOption } from '../../../shared/ai/model-menu.ts'
+import { findModelOption } from '../../../shared/ai/model-menu.ts'
 import { readPostWithProblems } from '../../../shared/social/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { haveServersChanged } from '../../settings/agents/service.ts'
@@ -286,8 +286,8 @@ export class AgentsService {
 
   /** Returns the model and effort of the open chat, as the menus show them. */
   currentModel = (provider: ProviderInfo) =>
-    findStoredOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
-  managerSettings = (): ManagerSettings => managerSettingsOf(this.get())
+    findModelOption(provider, this.modelOf(provider), this.effortOf(provider), this.get().resolved)
+  managerSettings = (): ManagerSettings => managerSettingsOrDefault(this.get())
 
   /** Sets the agent, model and effort for the open chat and for new ones. */
   chooseAgent(providerId: string, model?: string, effort?: string): void {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { rotation, translateMatrix } from '../../../shared/geometry/matrix.ts'
-import { messageToKiwi } from '../../../shared/schema/index.ts'
+import { messageToStoredForm } from '../../../shared/schema/index.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { imageRowMessage } from '../controller/place-layers.ts'
 import type { ImportedImage } from '../images/import-media.ts'
@@ -63,7 +63,7 @@ test.each([
     ),
   )
   const photo = { hash: 'ab'.repeat(20), width: 4000, height: 3000, name: 'Beach' } as ImportedImage
-  const message = messageToKiwi(imageRowMessage([photo], { x: 0, y: 0 }))
+  const message = messageToStoredForm(imageRowMessage([photo], { x: 0, y: 0 }))
   expect(pasteInto(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
   const { name, size, transform } = ed.engine.readNode(ed.selection[0]!)!
   expect([name, size]).toEqual(['Beach', { x: 50, y: 20 }])

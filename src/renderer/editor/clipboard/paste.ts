@@ -1,4 +1,4 @@
-import { positionCopyAt } from '../../../shared/clipboard/index.ts'
+import { setPastePosition } from '../../../shared/clipboard/index.ts'
 import { boundsOfLayer, multiply, type Point, translation } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { DecodeError, decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
@@ -69,7 +69,7 @@ function insertLayers(
 }
 
 const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
-  ed.engine.pasteKiwi(encodeMessage(positionCopyAt(message, point)), { inPlace: true })
+  ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, point)), { inPlace: true })
 
 /**
  * Pastes a copy at a point of the page, in front of the layer `ref` or in its place. Returns an empty list if the

@@ -7,7 +7,7 @@ import {
   defaultCombosOf,
   isSameCombo,
   type KeyCombo,
-  withoutDisplayFields,
+  keepStoredFields,
 } from '../../../shared/shortcuts/combos.ts'
 import { formatShortcut } from './key-labels.ts'
 import { COMMANDS, COMMANDS_BY_ID } from './registry.ts'
@@ -129,11 +129,11 @@ export function changeShortcut(
     for (const conflict of conflicts) {
       for (const other of idsWithSameKeys(conflict.id!)) {
         const rest = shortcutsOf(other, bindings).filter((each) => !isSameCombo(each, combo))
-        next.set(other, rest.map(withoutDisplayFields))
+        next.set(other, rest.map(keepStoredFields))
       }
     }
   }
-  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [withoutDisplayFields(combo)] : [])
+  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [keepStoredFields(combo)] : [])
   return Object.fromEntries(next)
 }
 

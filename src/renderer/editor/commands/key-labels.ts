@@ -1,11 +1,11 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboLabel } from '../../../shared/shortcuts/combo-label.ts'
 import type { KeyCombo } from '../../../shared/shortcuts/combos.ts'
-import type { LayoutMap } from '../../../shared/shortcuts/keyboard-layouts.ts'
+import type { KeyCodeMap } from '../../../shared/shortcuts/keyboard-layouts.ts'
 
 /** The user's keyboard layout; null if all keys are in their standard positions. */
-let keyLayout: LayoutMap | null = null
-export function setKeyLayout(map: LayoutMap | null): void {
+let keyLayout: KeyCodeMap | null = null
+export function setKeyLayout(map: KeyCodeMap | null): void {
   keyLayout = map
 }
 

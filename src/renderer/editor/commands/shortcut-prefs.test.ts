@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { typedCharacters } from '../../../shared/shortcuts/keyboard-layouts.ts'
+import { typedCharactersByCode } from '../../../shared/shortcuts/keyboard-layouts.ts'
 import { ShortcutPrefs } from './shortcut-prefs.ts'
 
 afterEach(() => {
@@ -31,7 +31,9 @@ test('saves only what was changed in this tab, and keeps shortcuts set in anothe
 test('notices a new keyboard layout when Ctrl is pressed', async () => {
   let layout = 'us'
   vi.stubGlobal('window', new EventTarget())
-  vi.stubGlobal('navigator', { keyboard: { getLayoutMap: async () => new Map(typedCharacters(layout)) } })
+  vi.stubGlobal('navigator', {
+    keyboard: { getLayoutMap: async () => new Map(typedCharactersByCode(layout)) },
+  })
   const prefs = new ShortcutPrefs()
   prefs.start()
   const atCtrl = () => {

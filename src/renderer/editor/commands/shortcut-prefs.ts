@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { EditorBridge, ShortcutSettings } from '../../../shared/bridge.ts'
 import {
   detectKeyboardLayout,
-  layoutMap,
+  getKeyCodeMap,
   US_LIKE_LAYOUTS,
 } from '../../../shared/shortcuts/keyboard-layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/shortcut-settings.ts'
@@ -168,7 +168,7 @@ export class ShortcutPrefs {
     this.#state = detected ? { ...this.#kept, layout: detected } : this.#kept
     const { layout, bindings } = this.#state
     setShortcutContext({ layout })
-    setKeyLayout(US_LIKE_LAYOUTS.includes(layout) ? null : layoutMap(layout))
+    setKeyLayout(US_LIKE_LAYOUTS.includes(layout) ? null : getKeyCodeMap(layout))
     applyShortcuts(bindings)
     this.#notify()
   }

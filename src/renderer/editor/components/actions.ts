@@ -1,5 +1,5 @@
 import { OK } from '../../../../engine/index.ts'
-import { type ChangeKind, groupOverrides } from '../../../shared/components/overrides.ts'
+import { type ChangeKind, groupOverridesByKind } from '../../../shared/components/overrides.ts'
 import { isInstance, isInstantiable } from '../../../shared/document/layer-kinds.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { dismissToast, showToast } from '../../design/index.ts'
@@ -29,7 +29,7 @@ export function overrideKindsOf(ed: EditorController, instance: string): ChangeK
   const info = componentInfoOf(ed, instance)
   const fields = new Set((info?.overrides ?? []).flatMap((change) => change.fields))
   if (info?.properties.some(({ overridden }) => overridden)) fields.add('componentPropAssignments')
-  return groupOverrides(fields)
+  return groupOverridesByKind(fields)
 }
 
 export const overriddenProperties = (ed: EditorController, instance: string) =>

@@ -2,9 +2,9 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
 import type { LibraryAsset } from '../../../shared/store/index.ts'
-import { textStyleSummary } from '../../../shared/styles/styles.ts'
+import { formatSizeAndLineHeight } from '../../../shared/styles/styles.ts'
 import { formatVariableValue } from '../../../shared/variables/format.ts'
-import { readCollection, readVariable } from '../../../shared/variables/records.ts'
+import { toCollectionRecord, toVariableRecord } from '../../../shared/variables/records.ts'
 import { isVarType, type Literal } from '../../../shared/variables/values.ts'
 import { Icon, Swatch } from '../../design/index.ts'
 import { useEditor, useNodes } from '../controller/hooks.ts'
@@ -93,8 +93,8 @@ export function defaultModeValue(
   find: (id: string) => VariableRecord,
 ): Literal | null {
   for (let i = 0; variable && i < MAX_ALIASES; i++) {
-    const { collection, values } = readVariable(variable)
-    const { defaultMode } = readCollection(find(collection) ?? {})
+    const { collection, values } = toVariableRecord(variable)
+    const { defaultMode } = toCollectionRecord(find(collection) ?? {})
     const value = values.get(defaultMode) ?? values.values().next().value
     if (value?.kind !== 'alias') return value?.value ?? null
     variable = find(value.id)
@@ -138,7 +138,7 @@ export function StyleOrVariablePreview({ kind, node, size, find }: RecordGlyphPr
       <span className={large ? 'asset-thumb-value' : 'asset-thumb-text'}>
         Ag
         {large && (
-          <span>{`${fontName?.family ?? ''} ${fontName?.style ?? ''} ${textStyleSummary({ fontSize, lineHeight })}`}</span>
+          <span>{`${fontName?.family ?? ''} ${fontName?.style ?? ''} ${formatSizeAndLineHeight({ fontSize, lineHeight })}`}</span>
         )}
       </span>
     )

@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
-import { completeUrl } from '../../../shared/links.ts'
+import { normalizeTypedUrl } from '../../../shared/links.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { readLayerRecord } from './read-components.ts'
 
@@ -15,7 +15,8 @@ export const documentationLink = (owner: NodeRecord | null): string => owner?.sy
  * Whether a text is a web or email address. Other links, such as `file:`, aren't stored, because everybody who opens
  * the file can click them.
  */
-const isDocumentationLink = (text: string): boolean => /^(https?|mailto):/i.test(completeUrl(text) ?? '')
+const isDocumentationLink = (text: string): boolean =>
+  /^(https?|mailto):/i.test(normalizeTypedUrl(text) ?? '')
 
 /**
  * Sets the documentation link of a component; an empty text removes it. Returns false if the text is neither a web nor

@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   boundPropertyId,
-  newPropertyName,
   sortPropertyDefs,
   toPlainPropValue,
+  uniquePropertyName,
 } from '../../../shared/components/properties.ts'
 import type { DefLike } from '../../../shared/components/variants.ts'
 import {
@@ -118,7 +118,7 @@ export function createSlotProperty(
     ...(form.stretchChildOnInsert && { stretchChildOnInsert: true }),
   }
   const node = readLayerRecord(ed, owner)
-  const name = form.name.trim() || newPropertyName((node?.componentPropDefs ?? []) as DefLike[], 'Slot')
+  const name = form.name.trim() || uniquePropertyName((node?.componentPropDefs ?? []) as DefLike[], 'Slot')
   return addProperty(
     ed,
     owner,

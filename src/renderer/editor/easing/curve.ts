@@ -4,7 +4,7 @@ import {
   DEFAULT_KEYFRAME_EASING,
   type Easing,
   type EasingName,
-  physicalSpringToNormalized,
+  springToBounce,
 } from '../../../shared/motion/easing.ts'
 import { evaluateEasing, SPRING_PRESETS } from '../../../shared/motion/easing-curves.ts'
 
@@ -133,7 +133,7 @@ export function convertEasing(type: EasingName, current: Easing): Easing {
   if (type !== 'CUSTOM_SPRING') return { type }
   if (current.type === type && current.easingFunctionSpring) return current
   const preset = SPRING_PRESETS[current.type]
-  const bounce = preset ? round(physicalSpringToNormalized(preset)) : DEFAULT_BOUNCE
+  const bounce = preset ? round(springToBounce(preset)) : DEFAULT_BOUNCE
   return { type, easingFunctionSpring: { bounce } }
 }
 

@@ -3,9 +3,9 @@ import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { startLookInNode } from '../../../../engine/look/fixture.ts'
 import {
+  createLocalCopy,
   hasUnexportableArtwork,
   prepareFigImport,
-  writeLocalCopy,
 } from '../../../shared/interchange/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { emptyDocument, runPluginOn } from '../plugins/host/fixture.ts'
@@ -34,7 +34,7 @@ const sha1 = async (bytes: Uint8Array) =>
 
 async function copied(message: Uint8Array): Promise<Engine> {
   const none = { thumbnail: null, blobRefs: [], blob: async () => null, now: 0 }
-  const { bytes } = await writeLocalCopy({ ...none, message, meta: { name: 'Poster', thumbnail: null } })
+  const { bytes } = await createLocalCopy({ ...none, message, meta: { name: 'Poster', thumbnail: null } })
   const prepared = await prepareFigImport(bytes, { name: 'Poster', sessionID: 2 ** 21 + 1 }, sha1)
   const engine = testEngine(undefined, 2, kit)
   engine.loadKiwi(prepared.message)

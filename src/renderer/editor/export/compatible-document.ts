@@ -1,5 +1,5 @@
 import { type Engine, type NodeRecord, OK } from '../../../../engine/index.ts'
-import { sameValue } from '../../../shared/document/index.ts'
+import { deepEqual } from '../../../shared/document/index.ts'
 import { isIdInsideInstance, isInstance } from '../../../shared/document/layer-kinds.ts'
 import { tracksOf } from '../../../shared/geometry/grid-tracks.ts'
 import {
@@ -81,9 +81,9 @@ function looksLikeSource(engine: EditingEngine, shown: string, source: string): 
     engine
       .readNodes(childIds, { fields: ['transform', 'size'] })
       .map(({ transform, size }) => [transform, size])
-  if (hasSizedGrid(here)) return sameValue(here.size, there.size) && sameValue(boxesOf(here), boxesOf(there))
+  if (hasSizedGrid(here)) return deepEqual(here.size, there.size) && deepEqual(boxesOf(here), boxesOf(there))
   return Object.keys({ ...here, ...there }).every(
-    (field) => FIELDS_THAT_MAY_DIFFER.has(field) || sameValue(here[field as never], there[field as never]),
+    (field) => FIELDS_THAT_MAY_DIFFER.has(field) || deepEqual(here[field as never], there[field as never]),
   )
 }
 

@@ -1,7 +1,7 @@
 import type { EditorBridge } from '../../../shared/bridge.ts'
 import type { FontFaceEntry } from '../../../shared/fonts/face.ts'
 import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
-import { fetchOnce } from '../../../shared/prefetched-files.ts'
+import { fetchFileOnce } from '../../../shared/prefetched-files.ts'
 import { BUNDLED_FACES, BUNDLED_URLS } from './bundled.ts'
 import type { FontSource } from './font-manager.ts'
 
@@ -10,7 +10,7 @@ export async function readBundledFont(face: FontFaceEntry): Promise<Uint8Array> 
   const address = BUNDLED_URLS[face.id]
   if (!address) throw new Error(`no font ${face.family} ${face.style}`)
   // The engine has loaded this same byte array, so it recognises the font without comparing the bytes.
-  return (await fetchOnce(address)) as Uint8Array
+  return (await fetchFileOnce(address)) as Uint8Array
 }
 
 /** Provides installed, uploaded, shared and Google fonts, which it requests from the main process. */

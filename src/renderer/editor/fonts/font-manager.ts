@@ -3,7 +3,7 @@ import { characterOfFallbackFamily } from '../../../shared/fonts/fallback-family
 import {
   type FontFamilyGroup,
   fontKey,
-  groupFamilies,
+  groupFacesByFamily,
   matchFace,
   normalizeStyleName,
 } from '../../../shared/fonts/match.ts'
@@ -168,7 +168,7 @@ export class FontManager {
   }
 
   listFamilies(): Promise<FontFamilyGroup[]> {
-    this.#families ??= this.list().then(groupFamilies)
+    this.#families ??= this.list().then(groupFacesByFamily)
     return this.#families
   }
 

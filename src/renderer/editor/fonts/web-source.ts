@@ -16,7 +16,7 @@ import {
   LICENCE_FOLDERS,
   parseGoogleFaceId,
   parseMetadataPb,
-  pickFile,
+  pickFontFile,
 } from '../../../shared/fonts/google.ts'
 import { mergeFaces, sharedFacesForFile } from '../../../shared/fonts/match.ts'
 import { sha1 } from '../source/image-store.ts'
@@ -196,7 +196,7 @@ export class WebFontSource implements FontSource {
     const dir = face && familyFolderName(face.family)
     if (!face || !dir) throw new Error(`google fonts: bad id ${id}`)
     const files = await this.#familyMetadata(dir)
-    const file = files && pickFile(files.fonts, face.weight, face.italic)
+    const file = files && pickFontFile(files.fonts, face.weight, face.italic)
     if (!file) throw new Error(`google fonts: no file for ${face.family}`)
     const address = `${this.#repository}/${files.license}/${dir}/${encodeURIComponent(file.filename)}`
     return this.#downloadOnce(address, async () => {

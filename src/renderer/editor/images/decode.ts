@@ -1,10 +1,10 @@
 import {
-  drawScaledPixels,
+  createScaledImage,
   fitSizeToLongerSide,
   type ScaledImage,
   scaledImageSideFor,
 } from '../../../shared/look/scaled-images.ts'
-import { type ColorProfile, prepareImage } from '../../../shared/media/color-profile.ts'
+import { type ColorProfile, prepareImageForDecoding } from '../../../shared/media/color-profile.ts'
 import { pauseEvery } from '../session/scheduling.ts'
 
 export interface DecodedImage {
@@ -26,7 +26,7 @@ export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
 /** Decodes an image without converting its colours. Runs in a worker, or in the page if the worker has failed. */
 export async function decodeWithoutConversion(source: Uint8Array): Promise<DecodedImage> {
-  const { bytes, profile, isMultiFrameGIF } = await prepareImage(source)
+  const { bytes, profile, isMultiFrameGIF } = await prepareImageForDecoding(source)
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
   const bitmap = await createImageBitmap(blob, {
     // Otherwise, scaling the image would mix the black of transparent pixels into their neighbours.
@@ -50,7 +50,7 @@ export function createCopies(bitmap: ImageBitmap, drawn: readonly number[]): Sca
   if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
   const sides = new Set(drawn.map((side) => scaledImageSideFor(own, side)))
-  return [...sides].flatMap((side) => drawScaledPixels(bitmap, fitSizeToLongerSide(bitmap, side)) ?? [])
+  return [...sides].flatMap((side) => createScaledImage(bitmap, fitSizeToLongerSide(bitmap, side)) ?? [])
 }
 
 let worker: Worker | null = null

@@ -1,6 +1,6 @@
-import { encodeCanvas } from '../../../shared/export/image-encoding.ts'
+import { encodeAndClearCanvas } from '../../../shared/export/image-encoding.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { prepareImage, removeSrgbColorChunks } from '../../../shared/media/color-profile.ts'
+import { prepareImageForDecoding, removeSrgbColorChunks } from '../../../shared/media/color-profile.ts'
 import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 import { readImageInfo } from '../../../shared/media/image-info.ts'
 import { SVG_TYPE } from '../../../shared/svg/detect.ts'
@@ -134,12 +134,12 @@ export async function prepareImport({
     const isKept = own !== null && STORED_TYPES.has(type)
     let [stored, mime] = [file, type]
     if (isReduced || !isKept) {
-      const { profile } = await prepareImage(foreign?.png ?? (await bytesOf(file)))
+      const { profile } = await prepareImageForDecoding(foreign?.png ?? (await bytesOf(file)))
       // Photos from phones may have colours that don't exist in sRGB.
       const colorSpace = profile === 'DISPLAY_P3' ? 'display-p3' : 'srgb'
       const canvas = await drawScaled(bitmap, size.width, size.height, colorSpace)
       const storedType = isKept ? type : foreign?.isPhoto ? 'image/jpeg' : 'image/png'
-      stored = await encodeCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
+      stored = await encodeAndClearCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
       mime = stored.type
     }
     const preview = await createSmallVersion(bitmap, size, mime)
@@ -246,7 +246,7 @@ async function createSmallVersion(
     thumbHash = await thumbHashOf(canvas).catch(() => null)
     // Only JPEG images are certain to have no transparency.
     const type = mime === 'image/jpeg' ? mime : 'image/webp'
-    const encoded = await encodeCanvas(canvas, { type, quality: SMALL_VERSION_QUALITY })
+    const encoded = await encodeAndClearCanvas(canvas, { type, quality: SMALL_VERSION_QUALITY })
     return { small: { bytes: await bytesOf(encoded), mime: encoded.type, ...size }, thumbHash }
   } catch {
     return { small: null, thumbHash }
@@ -310,7 +310,7 @@ async function firstGifFrame(gif: Uint8Array): Promise<Blob | null> {
   if (!first) return null
   const canvas = await drawScaled(first.bitmap, first.bitmap.width, first.bitmap.height)
   first.bitmap.close()
-  return encodeCanvas(canvas, { type: 'image/png' })
+  return encodeAndClearCanvas(canvas, { type: 'image/png' })
 }
 
 async function createVideoPoster(file: File) {
@@ -338,7 +338,7 @@ async function createVideoPoster(file: File) {
     if (!width || !height) throw new Error(t('The video has no picture'))
     const canvas = new OffscreenCanvas(width, height)
     canvas.getContext('2d')?.drawImage(video, 0, 0)
-    const blob = await encodeCanvas(canvas, { type: 'image/jpeg', quality: 0.9 })
+    const blob = await encodeAndClearCanvas(canvas, { type: 'image/jpeg', quality: 0.9 })
     return { blob, width, height, duration: Number.isFinite(video.duration) ? video.duration : 0 }
   } finally {
     video.removeAttribute('src')

@@ -1,5 +1,5 @@
 import type { EarlyInput, UserInputEvent } from '../../../shared/early-input.ts'
-import { latinLetterOfKey } from '../../../shared/shortcuts/latin-key.ts'
+import { toLatinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { CANVAS_TEXT_BOX } from '../../design/overlay/focus-selectors.ts'
 import { isPasteKey } from '../../input-events.ts'
 import { clipboardOf } from '../clipboard/clipboard-state.ts'
@@ -50,7 +50,7 @@ const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
 /** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
 function editFocused(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
-  if (ctrlKey || metaKey) return latinLetterOfKey(event) === 'a' && document.execCommand('selectAll')
+  if (ctrlKey || metaKey) return toLatinKey(event) === 'a' && document.execCommand('selectAll')
   const [remove, move] = [DELETE_COMMANDS[key], CARET_MOVES[key]]
   if (altKey || !(remove || move)) return false
   if (remove) document.execCommand(remove)

@@ -2,7 +2,7 @@ import type { ComponentInfo, ReadCalls } from '../../../../engine/index.ts'
 import {
   type CodeConnectMapping,
   type CodeConnectTarget,
-  findMappings,
+  findMappingPerLabel,
   mappingKey,
 } from '../../../shared/dev/connect/mapping.ts'
 import {
@@ -120,7 +120,7 @@ export async function createCodeConnectSnippets(
         fileKey,
         load().catch(() => []),
       )
-    return findMappings(await read.get(fileKey)!, wanted)
+    return findMappingPerLabel(await read.get(fileKey)!, wanted)
   }
   const targetAt = (ref: string) =>
     codeConnectTargetOf(engine, ref, engine.componentInfo(ref), source.fileKey)

@@ -1,6 +1,6 @@
 import type { NodeRecord, ReadCalls } from '../../../../engine/index.ts'
 import { p3ToWideColor } from '../../../shared/design/wide-colors.ts'
-import { paddingAndBorderOf } from '../../../shared/dev/css-layer.ts'
+import { paddingPlusBorderOf } from '../../../shared/dev/css-layer.ts'
 import {
   type BoundVariable,
   type InspectedParent,
@@ -10,7 +10,7 @@ import {
 import { annotationsOf, type ShownNote } from '../../../shared/dev/notes.ts'
 import { readDevStatus, type ShownDevStatus, statusIn, statusOf } from '../../../shared/dev/statuses.ts'
 import { BORDER_FIELDS } from '../../../shared/document/default-values.ts'
-import { mapValue } from '../../../shared/document/index.ts'
+import { mapNestedValues } from '../../../shared/document/index.ts'
 import {
   canHaveStatus,
   isAutoLayoutMode,
@@ -392,7 +392,7 @@ export class ViewerDoc {
       this.engine.readNode('0:0', { fields: ['documentColorProfile'] })?.documentColorProfile === 'DISPLAY_P3'
     if (!node || !this.isP3) return node
     const convert = (_def: string, color: object) => p3ToWideColor(color as Color)
-    return mapValue(MODEL, 'NodeChange', node, COLORS, convert) as Node
+    return mapNestedValues(MODEL, 'NodeChange', node, COLORS, convert) as Node
   }
 
   /** Whether a layer has visible children that auto layout doesn't position. */
@@ -466,7 +466,7 @@ export class ViewerDoc {
       return Math.max(
         0,
         ...filling.map((layer) => {
-          const [top, right, bottom, left] = paddingAndBorderOf(layer)
+          const [top, right, bottom, left] = paddingPlusBorderOf(layer)
           return axis === 'x' ? left + right : top + bottom
         }),
       )

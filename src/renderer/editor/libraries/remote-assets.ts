@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { isStyleNode } from '../../../shared/styles/styles.ts'
-import { colorVariableId, readCollection, readVariable } from '../../../shared/variables/records.ts'
+import { colorVariableId, toCollectionRecord, toVariableRecord } from '../../../shared/variables/records.ts'
 import { compareSortKeys } from '../../../shared/variables/sort-keys.ts'
 import {
   type Literal,
@@ -97,10 +97,10 @@ function readLibraryAssets(
     })
 
   const { library: held, lookup } = assets
-  const collections = readAssets('VARIABLE_COLLECTION', copiesOf(held.collections), readCollection).map(
+  const collections = readAssets('VARIABLE_COLLECTION', copiesOf(held.collections), toCollectionRecord).map(
     ({ record }) => record,
   )
-  const variables = readAssets('VARIABLE', copiesOf(held.variables), readVariable)
+  const variables = readAssets('VARIABLE', copiesOf(held.variables), toVariableRecord)
   for (const { record } of variables) {
     if (record.remote.imported) continue
     record.collection = ids.get(record.collection) ?? record.collection

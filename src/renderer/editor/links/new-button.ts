@@ -1,10 +1,10 @@
-import { positionCopyAt } from '../../../shared/clipboard/index.ts'
+import { setPastePosition } from '../../../shared/clipboard/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import {
   type EngineMessage,
   encodeMessage,
   IDENTITY_MATRIX,
-  messageToKiwi,
+  messageToStoredForm,
 } from '../../../shared/schema/index.ts'
 import { ICON_PATHS } from '../../design/icons/icon-paths.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -119,10 +119,10 @@ async function addButton(
       ? { ...node, parentIndex: { ...node.parentIndex!, guid: frame!.guid! } }
       : node,
   )
-  const message = messageToKiwi({ ...rest, nodeChanges: [frame!, ...inside] })
+  const message = messageToStoredForm({ ...rest, nodeChanges: [frame!, ...inside] })
   ed.batch('Add button', () => {
     ed.engine.setSelection(section ? [section] : [])
-    ed.engine.pasteKiwi(encodeMessage(positionCopyAt(message, at)), { inPlace: true })
+    ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, at)), { inPlace: true })
   })
   ed.focusCanvas()
 }

@@ -14,7 +14,7 @@ import { idsKey } from '../controller/hooks.ts'
  */
 export function useEntryNames(list: readonly object[], layers: readonly string[] = []): readonly number[] {
   const [names] = useState(() => new EntryIds())
-  return names.idsFor(list, idsKey(layers))
+  return names.assignIds(list, idsKey(layers))
 }
 
 interface OpenItem<Anchor> {
@@ -61,11 +61,11 @@ interface Entry {
  */
 export function useEntry(asked: object, place: number, list: readonly object[]): Entry | null {
   const [names] = useState(() => new EntryIds())
-  const now = names.idsFor(list)
+  const now = names.assignIds(list)
   const [chosen, setChosen] = useState({ asked, name: now[place] })
   const next = chosen.asked === asked ? chosen : { asked, name: now[place] }
   if (next !== chosen) setChosen(next)
   const { name = -1 } = next
   const index = now.indexOf(name)
-  return index < 0 ? null : { name, index, placeIn: (later) => names.idsFor(later).indexOf(name) }
+  return index < 0 ? null : { name, index, placeIn: (later) => names.assignIds(later).indexOf(name) }
 }

@@ -1,9 +1,9 @@
 import { IDENTITY_MATRIX, invert, transformPoint } from '../../../shared/geometry/matrix.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import {
-  allowedDomainsForRun,
+  createPluginWindowCsp,
+  effectiveAllowedDomains,
   isUrlAllowed,
-  pluginWindowCsp,
   urlNotAllowedMessage,
 } from '../../../shared/plugins/allowed-domains.ts'
 import type { PluginCalls, RunAccess } from '../../../shared/plugins/plugin-calls.ts'
@@ -67,7 +67,7 @@ export function createPluginEnvironment(
     ...(devAllowedDomains && { devAllowedDomains: [...devAllowedDomains] }),
     dev: spec.development,
   })
-  const domains = allowedDomainsForRun(allowedDomains, devAllowedDomains ?? [], spec.development)
+  const domains = effectiveAllowedDomains(allowedDomains, devAllowedDomains ?? [], spec.development)
 
   const corner = (): Point => {
     const box = ed.canvas?.getBoundingClientRect()
@@ -135,7 +135,7 @@ export function createPluginEnvironment(
             return { node: findHandle(context, top)!, within: transformPoint(own, x, y) }
           },
           theme: pluginTheme,
-          policy: pluginWindowCsp(domains),
+          policy: createPluginWindowCsp(domains),
           ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
           closed: () => void desktop?.closeUi({ runId: run.id }).catch(() => {}),
         },

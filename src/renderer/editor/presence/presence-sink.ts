@@ -1,5 +1,5 @@
 import type { Engine, Peer } from '../../../../engine/index.ts'
-import { sameValue } from '../../../shared/document/index.ts'
+import { deepEqual } from '../../../shared/document/index.ts'
 
 type PeerKind = 'people' | 'agents'
 
@@ -15,7 +15,7 @@ export class PresenceSink {
     if (this.engine.destroyed) return
     const all = [...this.#layers.people, ...this.#layers.agents]
     // if nothing has changed, don't make the engine draw
-    if (sameValue(all, this.#told)) return
+    if (deepEqual(all, this.#told)) return
     this.#told = all
     this.engine.setPresence(all)
   }

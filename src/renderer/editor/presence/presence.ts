@@ -1,6 +1,6 @@
 import type { Peer } from '../../../../engine/index.ts'
 import { hasFileOpen, type RoomPeer, type RoomPolicy, type RoomRole } from '../../../shared/cloud/room.ts'
-import { sameValue } from '../../../shared/document/index.ts'
+import { deepEqual } from '../../../shared/document/index.ts'
 import type { Point } from '../../../shared/geometry/matrix.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
 import type { ReplacementReason } from '../../../shared/store/index.ts'
@@ -426,7 +426,7 @@ export class Presence {
   }
 
   #drawPeople(people: Peer[]): void {
-    if (sameValue(people, this.#drawn)) return
+    if (deepEqual(people, this.#drawn)) return
     this.#drawn = people
     this.screen.drawPeople(people)
   }
@@ -437,7 +437,7 @@ export class Presence {
  * rendering them again.
  */
 const keepOldIfEqual = <T>(old: T | undefined, next: T): T =>
-  old !== undefined && sameValue(old, next) ? old : next
+  old !== undefined && deepEqual(old, next) ? old : next
 
 const hasMovedView = ({ presence: now }: PresencePerson, { presence: then }: PresencePerson) =>
-  now?.page !== then?.page || !sameValue(now?.view, then?.view)
+  now?.page !== then?.page || !deepEqual(now?.view, then?.view)

@@ -1,5 +1,5 @@
 import type { EditorBridge } from '../../../shared/bridge.ts'
-import { prepareMemoryReserve } from '../../../shared/memory-reserve.ts'
+import { allocateMemoryReserve } from '../../../shared/memory-reserve.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { prepareCanvas } from '../shell/prepared-canvas.ts'
@@ -29,7 +29,7 @@ export function prepareSparePage(): void {
   } catch (error) {
     console.warn('[spare] no store client ahead:', error)
   }
-  prepareMemoryReserve()
+  allocateMemoryReserve()
   void fonts.list()
 }
 

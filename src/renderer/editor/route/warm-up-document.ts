@@ -1,7 +1,7 @@
 import {
   encodeMessage,
   type GUID,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
   type Paint,
 } from '../../../shared/schema/index.ts'
@@ -21,9 +21,9 @@ const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), 
  * documents.
  */
 export function createLargeDocument(): Uint8Array {
-  const nodeChanges: NodeChange[] = messageToKiwi(builtInSample('empty').document).nodeChanges ?? []
+  const nodeChanges: NodeChange[] = messageToStoredForm(builtInSample('empty').document).nodeChanges ?? []
   for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreen(i))
-  const samples = ['sample', 'types', 'text'].map((name) => messageToKiwi(builtInSample(name).document))
+  const samples = ['sample', 'types', 'text'].map((name) => messageToStoredForm(builtInSample(name).document))
   for (let copy = 0; nodeChanges.length < LAYER_COUNT; copy++)
     nodeChanges.push(...copySample(samples[copy % samples.length]?.nodeChanges ?? [], copy))
   return encodeMessage({ type: 'NODE_CHANGES', nodeChanges, blobs: [{ bytes: new Uint8Array(16) }] })

@@ -1,4 +1,4 @@
-import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
+import { encodeMessage, messageToStoredForm } from '../../../shared/schema/index.ts'
 import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { builtInSample } from '../samples/index.ts'
@@ -42,7 +42,7 @@ export function warmUpEngine(stage: PreparedCanvas, hasFile: () => boolean): voi
   setTimeout(go, START_DELAY_MS)
 }
 
-const encodeSample = (name: string) => encodeMessage(messageToKiwi(builtInSample(name).document))
+const encodeSample = (name: string) => encodeMessage(messageToStoredForm(builtInSample(name).document))
 
 function* warmUpSteps({ engine }: PreparedCanvas): Generator<void> {
   const ratio = devicePixelRatio

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { documentOf, layer, random } from '../../../../engine/fixture.ts'
-import { encodeMessage, messageToKiwi } from '../../../shared/schema/index.ts'
-import { type Acknowledgement, portTransport, StoreClient } from '../../../shared/store/index.ts'
+import { encodeMessage, messageToStoredForm } from '../../../shared/schema/index.ts'
+import { type Acknowledgement, createPortTransport, StoreClient } from '../../../shared/store/index.ts'
 import { SegmentWriter } from '../../../store/disk/segment-writer.ts'
 import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
@@ -44,8 +44,8 @@ class MortalStore {
 
   #connect(client: StoreClient) {
     const { port1, port2 } = new MessageChannel()
-    this.#server.connect(portTransport(port1), 'editor')
-    client.attach(portTransport(port2))
+    this.#server.connect(createPortTransport(port1), 'editor')
+    client.attach(createPortTransport(port2))
   }
 
   forget(client: StoreClient) {
@@ -96,7 +96,7 @@ test.each(SEEDS)(
         type: 'FRAME',
       }),
     )
-    await journal(encodeMessage(messageToKiwi(documentOf(...frames))))
+    await journal(encodeMessage(messageToStoredForm(documentOf(...frames))))
 
     let full = false
     const { append } = SegmentWriter.prototype

@@ -8,7 +8,7 @@ import {
   guidKey,
   IDENTITY_MATRIX,
   type Message,
-  messageToKiwi,
+  messageToStoredForm,
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import type { OpenedFile, StoreClient } from '../../../shared/store/index.ts'
@@ -94,7 +94,7 @@ export async function openInEditors(count: number, document: EngineMessage) {
   const { files } = await store.ready
   const { fileKey } = await client.workspace.createFile({ name: 'Buttons' })
   const journal = (bytes: Uint8Array) => files.appendSystem(fileKey, bytes, { kind: 'remote' })
-  await journal(encodeMessage(messageToKiwi(document)))
+  await journal(encodeMessage(messageToStoredForm(document)))
   const view = () => client.files.open(fileKey, { mode: 'view' })
   const opened = await view()
 

@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, random, testEngine } from '../../../../engine/fixture.ts'
 import { NodeTable } from '../../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, type Message, messageToKiwi } from '../../../shared/schema/index.ts'
+import {
+  decodeMessage,
+  encodeMessage,
+  type Message,
+  messageToStoredForm,
+} from '../../../shared/schema/index.ts'
 import { applyAcrossGap } from '../../../store/files/recover-changes.ts'
 import { findTreeFaults, randomTreeEdits } from './fixture.ts'
 
@@ -10,7 +15,7 @@ const SEEDS = Array.from({ length: Number(process.env.MIRELO_SEEDS ?? 8) }, (_, 
 
 test.each(SEEDS)('builds a usable document if some changes of the journal are lost (%i)', (seed) => {
   const next = random(seed)
-  const start = messageToKiwi(
+  const start = messageToStoredForm(
     documentOf(
       ...Array.from({ length: 6 }, (_, i) =>
         layer(`1:${i + 1}`, i < 3 ? '0:1' : '1:1', String.fromCharCode(40 + i), { type: 'FRAME' }),
@@ -24,7 +29,7 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
   while (changes.length < 60) {
     act(engine)
     for (const event of engine.events())
-      if (event.type === 'DOCUMENT_CHANGED') changes.push(messageToKiwi(event.message as never))
+      if (event.type === 'DOCUMENT_CHANGED') changes.push(messageToStoredForm(event.message as never))
   }
   for (let gap = 0; gap < 10; gap++) {
     const from = Math.floor(next() * 50)

@@ -1,6 +1,6 @@
 import { type EngineCalls, OK, type Status } from '../../../../engine/index.ts'
 import { moveCornerTo } from '../../../shared/geometry/matrix.ts'
-import { setPostData } from '../../../shared/social/index.ts'
+import { withPostData } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { canWritePosts, isBoardShown, layoutOfBoard, type SocialBoard, socialOf } from './board.ts'
@@ -29,7 +29,7 @@ export function arrangementChanges(ed: EditorController, board: SocialBoard): Ea
     return group ? { ...post, data: { ...post.data, group } } : post
   })
   const renumbered = posts.flatMap(({ id, data }): EachWrite[] =>
-    numbers.has(id) ? [{ refs: [id], fields: { pluginData: setPostData(pluginDataOf(ed, id), data) } }] : [],
+    numbers.has(id) ? [{ refs: [id], fields: { pluginData: withPostData(pluginDataOf(ed, id), data) } }] : [],
   )
   if (!isBoardShown(ed)) return renumbered
   // use the new numbers, so that the slides of each carousel stay together, even if it was just copied

@@ -12,11 +12,11 @@ import {
   BOARD_ORDER,
   type BoardLayout,
   type Campaign,
+  createPostData,
   findFormat,
   isFromAutomaticCheck,
   layOutBoard,
   type PostData,
-  postRecord,
   readPageBrandId,
   readPostWithProblems,
   readSocialCampaigns,
@@ -207,7 +207,7 @@ function isBlank(post: PostData): boolean {
   let blank = blanks.get(post)
   if (blank === undefined) {
     const { problems, ignored, group } = post
-    const fresh = { ...postRecord(post.formatId, post), problems, ignored, group }
+    const fresh = { ...createPostData(post.formatId, post), problems, ignored, group }
     blank = problems.every(isFromAutomaticCheck) && JSON.stringify(post) === JSON.stringify(fresh)
     blanks.set(post, blank)
   }

@@ -8,10 +8,10 @@ import {
   type ConvertChoices,
   type ConvertInput,
   type ConvertNode,
+  createPostData,
   findConvertibleFrames,
+  parseConversionPlan,
   planConversion,
-  postRecord,
-  readConversionPlan,
 } from '../../../shared/social/index.ts'
 import { showToast } from '../../design/index.ts'
 import { openFileTab } from '../../files/open-file.ts'
@@ -112,7 +112,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
         if (node?.parentIndex?.guid !== pageId) continue
         count++
         if (readPost(ed, id)) continue
-        writePost(ed, id, postRecord(formatId, { brandId }))
+        writePost(ed, id, createPostData(formatId, { brandId }))
         if (!isSocialFile(ed)) continue
         // put all posts into one row, because the board's grids take them in that order
         const { transform = IDENTITY_MATRIX, size = { x: 0, y: 0 } } = node
@@ -144,7 +144,7 @@ const conversionStateOf = perFileService((_: EditorController) => ({ done: false
  * is deleted when the result is saved. Returns the number of posts.
  */
 export async function applyPendingConversion(ed: EditorController): Promise<number> {
-  const plan = readConversionPlan(ed.source.uiState?.socialConvert)
+  const plan = parseConversionPlan(ed.source.uiState?.socialConvert)
   const once = conversionStateOf(ed)
   if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
   once.done = true

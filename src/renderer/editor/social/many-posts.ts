@@ -2,11 +2,11 @@ import type { Brand } from '../../../shared/brands/records.ts'
 import {
   type CellColumn,
   type CsvPost,
+  createPostData,
   findBrandAndProduct,
   findFormat,
   isTextRole,
   type PostData,
-  postRecord,
   type SlotRole,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -79,7 +79,7 @@ export async function importCsvPosts(
         const picture = product && found.photos.get(product.id)
         for (const formatId of formats) {
           const record: PostData = {
-            ...postRecord(formatId, {
+            ...createPostData(formatId, {
               brandId: brand?.id ?? brandId,
               campaignId: campaign.id,
               productIds: product ? [product.id] : [],

@@ -1,5 +1,5 @@
 import type { Point } from '../../../shared/geometry/matrix.ts'
-import { BOARD, placePost, ROW_GAP, readingOrder } from '../../../shared/social/index.ts'
+import { BOARD, findNewPostPosition, ROW_GAP, sortInReadingOrder } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { type BoardPost, isBoardShown, type SocialBoard } from './board.ts'
 
@@ -8,7 +8,7 @@ import { type BoardPost, isBoardShown, type SocialBoard } from './board.ts'
  * post into its exact cell.
  */
 function positionAfterLast(posts: readonly BoardPost[], formatId: string): Point {
-  const last = readingOrder(posts.filter(({ data }) => data.formatId === formatId)).at(-1)
+  const last = sortInReadingOrder(posts.filter(({ data }) => data.formatId === formatId)).at(-1)
   if (last) return { x: last.x + last.width + BOARD.gap, y: last.y }
   return { x: 0, y: Math.max(0, ...posts.map(({ y, height }) => y + height + BOARD.gap)) }
 }
@@ -27,7 +27,7 @@ export function positionForNewPost(
   { campaignId, formatId, width, height }: NewPostSpace,
 ): Point {
   if (isBoardShown(ed)) return positionAfterLast(posts, formatId)
-  const spot = placePost(posts, campaignId)
+  const spot = findNewPostPosition(posts, campaignId)
   const isFree =
     !others ||
     spot.x >= others.x + others.width ||

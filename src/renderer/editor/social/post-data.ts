@@ -5,8 +5,8 @@ import {
   readPostWithProblems,
   readSocialCampaigns,
   type SocialKey,
-  setPostData,
-  setSocialRecord,
+  withPostData,
+  withSocialRecord,
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
@@ -32,13 +32,13 @@ export const readPost = (ed: HasEngine, id: string): PostData | null =>
 export function writePost(ed: HasEngine, id: string, post: PostData | null): void {
   const entries = pluginDataOf(ed, id)
   const pluginData = post
-    ? setPostData(entries, post)
-    : setSocialRecord(setSocialRecord(entries, 'post', null), 'checks', null)
+    ? withPostData(entries, post)
+    : withSocialRecord(withSocialRecord(entries, 'post', null), 'checks', null)
   ed.engine.setProps([id], { pluginData })
 }
 
 export function writeSocial(ed: HasEngine, id: string, key: SocialKey, record: unknown) {
-  ed.engine.setProps([id], { pluginData: setSocialRecord(pluginDataOf(ed, id), key, record) })
+  ed.engine.setProps([id], { pluginData: withSocialRecord(pluginDataOf(ed, id), key, record) })
 }
 
 export const readCampaigns = (ed: HasEngine, page: string): Campaign[] =>

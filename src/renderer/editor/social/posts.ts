@@ -3,19 +3,19 @@ import type { Brand } from '../../../shared/brands/records.ts'
 import { IDENTITY_MATRIX, moveCornerTo, type Point } from '../../../shared/geometry/matrix.ts'
 import { NEW_LAYER_DEFAULTS } from '../../../shared/look/new-layer-defaults.ts'
 import {
+  adaptLayersToFormat,
   type BrandFormat,
   boundsInParent,
   type Campaign,
+  createPostData,
   findFormat,
   isFromAutomaticCheck,
   normalizeHashtags,
   type PostData,
   type PostProblem,
-  planAdapt,
-  postRecord,
   problemKey,
   safeAreaOf,
-  setPostData,
+  withPostData,
 } from '../../../shared/social/index.ts'
 import { findLoadedBrand } from '../../brands/brands-repository.ts'
 import type { EditorController } from '../controller/controller.ts'
@@ -88,7 +88,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   const { page } = store
   const at = options.at ?? positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = {
-    ...postRecord(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] }),
+    ...createPostData(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] }),
     group: newSlideGroup(formatId, options.behind),
   }
   return writer('New post', () => {
@@ -97,7 +97,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
       name: options.name ?? format.name,
       size: { x: format.width, y: format.height },
       transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
-      pluginData: setPostData([], record),
+      pluginData: withPostData([], record),
     })
     arrangePostsInStep(ed)
     return guid
@@ -166,7 +166,7 @@ export function resizeWithLayers(
         ? [{ id: guid, ...boundsInParent(transform, size.x, size.y), isPhoto: hasImageFill(node) }]
         : []
     })
-  const steps = planAdapt(
+  const steps = adaptLayersToFormat(
     layers,
     { w, h },
     { w: to.width, h: to.height },

@@ -3,7 +3,7 @@ import { FieldGroup } from '../../../../engine/index.ts'
 import { type Brand, findLogo, isPictureType, MAX_BRAND_IMAGE_BYTES } from '../../../shared/brands/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../shared/schema/index.ts'
-import { formatWithPlatformControls, type PostData } from '../../../shared/social/index.ts'
+import { findPlatformFormat, type PostData } from '../../../shared/social/index.ts'
 import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import { splitGraphemes } from '../../../shared/text-rules.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
@@ -154,7 +154,7 @@ export interface PreviewProfile {
 }
 
 const isStory = ({ data, width, height }: BoardPost): boolean =>
-  formatWithPlatformControls(data.formatId, width, height)?.kind === 'story'
+  findPlatformFormat(data.formatId, width, height)?.kind === 'story'
 
 export function previewProfile({ groups, posts }: SocialBoard): PreviewProfile {
   const feed: BoardPost[] = []

@@ -2,14 +2,14 @@ import type { DocumentIndex } from '../../../../engine/document-index.ts'
 import {
   addFirstValues,
   addOverwrittenValues,
+  type ChangedFieldsByLayer,
   collectChangedFields,
   collectPlacedAndRemoved,
   type FirstValues,
-  mayChangeText,
+  mayChangeTextOrName,
   PendingTexts,
   reapplyPendingToRecreated,
   removePendingFields,
-  type Touched,
 } from '../../../shared/document/index.ts'
 import {
   decodeMessage,
@@ -18,8 +18,8 @@ import {
   type GuidText,
   guidKey,
   type Message,
-  messageToEngine,
-  messageToKiwi,
+  messageToEngineForm,
+  messageToStoredForm,
   type NodeChange,
 } from '../../../shared/schema/index.ts'
 import { mergeFileUi } from '../../../shared/store/file-ui.ts'
@@ -101,7 +101,7 @@ interface LocalChange {
   batchSeq: number
   encoded: Uint8Array
   /** The fields that the change sets. They are collected when another session's change arrives. */
-  touched?: Touched
+  touched?: ChangedFieldsByLayer
   /** The layers that the change creates or removes. */
   phases?: NodeChange[] | undefined
   /** The decoded change if it may write text, otherwise null. */
@@ -291,7 +291,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
       ? null
       : bytes
         ? (info.decoded?.() ?? decodeMessage(bytes))
-        : messageToKiwi({ ...engineMessage, sessionID: this.sessionID })
+        : messageToStoredForm({ ...engineMessage, sessionID: this.sessionID })
     // an undo may contain nothing but a list of overwritten values
     if (message && !message.nodeChanges?.length && !message.overruled) return
 
@@ -481,7 +481,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
     // this session's changes with lower numbers are older, so they don't overwrite this one
     this.#forgetChangesUpTo(seq)
     if (this.#localChanges.length === 0) return bytes
-    const touched: Touched = new Map()
+    const touched: ChangedFieldsByLayer = new Map()
     const phases: NodeChange[] = []
     for (const batch of this.#localChanges) {
       if (!batch.touched) {
@@ -517,7 +517,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
     const typed = this.#localChanges.flatMap((batch) => {
       if (batch.typed === undefined) {
         const message = decodeMessage(batch.encoded)
-        batch.typed = mayChangeText(message)
+        batch.typed = mayChangeTextOrName(message)
           ? { ...message, itemChanges: batch.items ?? message.itemChanges }
           : null
       }
@@ -585,7 +585,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
    * although the store still has it.
    */
   #fieldsOfRefusedChanges(lastBatch: number): NonNullable<SnapshotSave['refused']> {
-    const touched: Touched = new Map()
+    const touched: ChangedFieldsByLayer = new Map()
     for (const { failed, batchSeq, encoded } of this.#localChanges)
       if (failed && batchSeq <= lastBatch) collectChangedFields(decodeMessage(encoded), touched)
     return [...touched].map(([node, fields]) => [node, [...fields]])
@@ -631,7 +631,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   ): Promise<VersionRecord> {
     await this.flush()
     const bytes = await this.store.files.restoreDiff(this.fileKey, id)
-    const diff = messageToEngine(decodeMessage(bytes))
+    const diff = messageToEngineForm(decodeMessage(bytes))
     this.#restoring = true
     try {
       await apply(diff, bytes)

@@ -17,11 +17,11 @@ import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
   findPreset,
+  generatePresetTracks,
   isPresetAllowed,
   type PresetTarget,
-  presetOutput,
   presetProps,
-  presetPropsToRecords,
+  presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
 import type { AnimationClip } from '../../../shared/motion/timeline-model.ts'
 import { type EngineNodeChange, keysBetween } from '../../../shared/schema/index.ts'
@@ -66,11 +66,11 @@ export function addAnimation(
     nodes,
     preset: key,
     name: definition.name,
-    props: presetPropsToRecords(props),
+    props: presetPropsToAssignments(props),
     startUs: Math.max(0, Math.round(settings.startUs ?? host.playhead.get().timeUs)),
     durationUs,
     easing,
-    output: presetOutput(key, props, durationUs, easing),
+    output: generatePresetTracks(key, props, durationUs, easing),
   })
 }
 
@@ -96,8 +96,8 @@ export function editAnimationArguments(clip: AnimationClip, patch: PresetPatch):
     id: clip.id,
     ...(isOther && { preset, name: findPreset(preset)?.name ?? preset }),
     ...(props && {
-      props: presetPropsToRecords(props),
-      output: presetOutput(preset, props, durationUs ?? clip.durationUs, used),
+      props: presetPropsToAssignments(props),
+      output: generatePresetTracks(preset, props, durationUs ?? clip.durationUs, used),
     }),
     ...(startUs !== undefined && { startUs: Math.max(0, Math.round(startUs)) }),
     ...(durationUs !== undefined && { durationUs: Math.max(1, Math.round(durationUs)) }),
@@ -191,7 +191,7 @@ export const createStyleEntry = (
   name,
   parentIndex: { guid: style, position },
   backingAnimationPresetId: { assetRef: { key: preset } },
-  componentPropAssignments: presetPropsToRecords(props),
+  componentPropAssignments: presetPropsToAssignments(props),
   timelineOffset: offsetUs,
   timelineDuration: durationUs,
   easingData: easingToData(easing),

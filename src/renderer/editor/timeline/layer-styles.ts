@@ -1,7 +1,7 @@
 import { compileStylePresets } from '../../../shared/motion/animation-styles.ts'
 import {
   assertStyleAllowed,
-  findCustomStyle,
+  findCustomStyleOrThrow,
   listLayerAnimations,
 } from '../../../shared/motion/custom-animation-styles.ts'
 import { throwMotionInputError } from '../../../shared/motion/parse-input.ts'
@@ -15,11 +15,11 @@ import {
 import {
   DEFAULT_PRESET_EASING,
   defaultPresetDurationUs,
+  generatePresetTracks,
   isPresetAllowed,
   type PresetDefinition,
-  presetOutput,
   presetProps,
-  presetPropsToRecords,
+  presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
 import type { AnimationClip } from '../../../shared/motion/timeline-model.ts'
 import { customStyles, editAnimationArguments, presetTargetOf } from './animation-styles.ts'
@@ -78,12 +78,12 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
   } = when
   it.write()
   const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
-  const output = presetOutput(definition.key, props, durationUs, literal)
+  const output = generatePresetTracks(definition.key, props, durationUs, literal)
   const [made] = runMotionCommand(it, 'MOTION_ADD_ANIMATION', {
     nodes: [id],
     preset: definition.key,
     name: definition.name,
-    props: presetPropsToRecords(props),
+    props: presetPropsToAssignments(props),
     startUs,
     durationUs,
     easing,
@@ -105,7 +105,7 @@ export function addCustomStyle(
     throwMotionInputError(
       '{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props',
     )
-  const style = findCustomStyle(customStyles(it.ed), String(styleId))
+  const style = findCustomStyleOrThrow(customStyles(it.ed), String(styleId))
   animatableLayer(it, id)
   const { startUs = 0 } = parseStyleTiming(variableFinder(it), { timelineOffset: config.timelineOffset })
   assertStyleAllowed(style, presetTargetOf(readLayerOrRefuse(it, id, ['strokePaints'])))

@@ -3,9 +3,9 @@ import { isStyleNode, type StyleKind } from '../../../shared/styles/styles.ts'
 import {
   type CollectionRecord,
   isHiddenName,
-  readCollection,
-  readValues,
-  readVariable,
+  parseValuesByMode,
+  toCollectionRecord,
+  toVariableRecord,
   type VariableRecord,
 } from '../../../shared/variables/records.ts'
 import { compareSortKeys } from '../../../shared/variables/sort-keys.ts'
@@ -131,7 +131,7 @@ export const variableIndexOf = perFileService((ed: HasEngine) => new VariableInd
 const variablesByNode = new WeakMap<NodeRecord, EditorVariable>()
 function readCachedVariable(node: NodeRecord): EditorVariable {
   let variable = variablesByNode.get(node)
-  if (!variable) variablesByNode.set(node, (variable = readVariable(node)))
+  if (!variable) variablesByNode.set(node, (variable = toVariableRecord(node)))
   return variable
 }
 
@@ -141,7 +141,7 @@ function readAssets(ed: HasEngine): LocalAssets {
   if (!internal) return NO_ASSETS
   const ids = engine.readNode(internal, { fields: [], childIds: true })?.childIds ?? []
   const nodes = engine.readNodes(ids).filter((node) => !node.isSoftDeleted)
-  const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(readCollection)
+  const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(toCollectionRecord)
   collections.sort(compareSortKeys)
   const byId = new Map(collections.map((each) => [each.id, each]))
   linkExtensions(engine, collections, byId)
@@ -189,7 +189,7 @@ function linkExtensions(
     for (const node of overrides) {
       const variable = node.overriddenVariableId?.guid
       if (node.type === 'VARIABLE_OVERRIDE' && variable && node.parentIndex?.guid === extension.id)
-        extension.overrides.set(variable, readValues(node.variableDataValues))
+        extension.overrides.set(variable, parseValuesByMode(node.variableDataValues))
     }
   }
 }

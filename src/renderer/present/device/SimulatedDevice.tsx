@@ -1,7 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { Engine, PresentState } from '../../../../engine/index.ts'
 import { rgbToHex } from '../../../shared/design/color.ts'
-import { placeDeviceImage, spaceAroundScreen } from '../../../shared/prototype/device-ui/device-images.ts'
+import {
+  fitDeviceImageToScreen,
+  marginsAroundScreen,
+} from '../../../shared/prototype/device-ui/device-images.ts'
 import { deviceBarsKind, layOutDeviceBars } from '../../../shared/prototype/device-ui/layout.ts'
 import { findDevicePreset } from '../../../shared/prototype/devices.ts'
 import { DeviceChrome } from './DeviceChrome.tsx'
@@ -41,7 +44,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
   const bottom = under && !layout.floatingBar ? 0 : layout.bottom
   const { clientWidth, clientHeight } = canvas
   const around = picture
-    ? spaceAroundScreen(picture, device, { w: clientWidth, h: clientHeight }, state.scale)
+    ? marginsAroundScreen(picture, device, { w: clientWidth, h: clientHeight }, state.scale)
     : ([0, 0, 0, 0] as const)
   const room = around.join()
   useLayoutEffect(() => {
@@ -74,7 +77,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
   if (!place || !preset) return null
   const scale = w / device.w
   const { width, height, transform } = picture
-    ? placeDeviceImage(picture, place)
+    ? fitDeviceImageToScreen(picture, place)
     : { width: 0, height: 0, transform: '' }
   return (
     <>

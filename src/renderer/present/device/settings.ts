@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { t } from '../../../shared/i18n/index.ts'
 import type { DeviceBarsKind, DeviceUiSettings } from '../../../shared/prototype/device-ui/layout.ts'
 import {
-  changeDeviceUiSettings,
+  applyDeviceUiMenuChoice,
   deviceUiMenuEntries as entriesOf,
   readDeviceUiSettings,
 } from '../../../shared/prototype/device-ui/options.ts'
@@ -38,7 +38,7 @@ export const deviceUiEntries = (kind: DeviceBarsKind): MenuEntry[] => entriesOf(
 
 /** Applies a menu entry about the device's bars. Returns false if the entry belongs to another menu. */
 export function applyDeviceUiOption(id: string): boolean {
-  const chosen = changeDeviceUiSettings(readDeviceUi(), id)
+  const chosen = applyDeviceUiMenuChoice(readDeviceUi(), id)
   if (!chosen) return false
   settings = chosen
   writeDeviceObject(KEY, chosen)

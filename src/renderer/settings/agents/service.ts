@@ -4,7 +4,7 @@ import type {
   ConnectableApp,
   McpState,
 } from '../../../shared/agents/calls.ts'
-import { type ManagerSettings, managerSettingsOf } from '../../../shared/agents/manager-settings.ts'
+import { type ManagerSettings, managerSettingsOrDefault } from '../../../shared/agents/manager-settings.ts'
 import type { ProviderInfo } from '../../../shared/agents/providers.ts'
 import type { ReachCalls } from '../../../shared/agents/reach/calls.ts'
 import type { Team } from '../../../shared/agents/team.ts'
@@ -167,7 +167,7 @@ export class AgentSetupService implements AgentSettingsService {
   setDefaultModel = (providerId: string, model: string): Promise<void> =>
     this.#save({ models: { [providerId]: model } })
 
-  managerSettings = (): ManagerSettings => managerSettingsOf(this.#state)
+  managerSettings = (): ManagerSettings => managerSettingsOrDefault(this.#state)
 
   async setManager(patch: Partial<ManagerSettings>): Promise<void> {
     const manager = { ...this.managerSettings(), ...patch }

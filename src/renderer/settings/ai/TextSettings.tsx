@@ -1,5 +1,5 @@
 import { selectDefaultProvider } from '../../../shared/ai/default-provider.ts'
-import { findStoredOption, modelOptions, modelToStore } from '../../../shared/ai/model-menu.ts'
+import { findModelOption, modelOptions, modelToStore } from '../../../shared/ai/model-menu.ts'
 import type { AiRoute, AiSettingsView } from '../../../shared/ai/settings.ts'
 import { Button, Select, useT } from '../../design/index.ts'
 import { useLoadedData } from '../../load-and-run.ts'
@@ -30,7 +30,7 @@ export function TextSettings({ settings, change }: TextSettingsProps) {
   const choose = (next: AiRoute | null) => change({ text: next })
   const options = provider ? modelOptions(provider) : []
   const model = provider && chats ? modelToUse(chats, provider, text.model) : undefined
-  const { option, effort } = provider ? findStoredOption(provider, model, text.effort) : {}
+  const { option, effort } = provider ? findModelOption(provider, model, text.effort) : {}
   // if the provider has a separate model for each effort, the model's name already contains the effort
   const chooseModel = (key: string, wished?: string) => {
     const { model, effort: chosen } = modelToStore(provider!, key, wished)

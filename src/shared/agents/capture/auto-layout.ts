@@ -50,7 +50,7 @@ const ALIGN_BY_ALIGN_ITEMS: Readonly<Record<string, Align | 'STRETCH'>> = {
 const isNear = (a: number, b: number, tolerance = TOLERANCE) => Math.abs(a - b) <= tolerance
 
 /** Returns the auto layout that reproduces the positions of a flex box's children. Returns null if there is none. */
-export function findAutoLayout(box: CaptureBox): FlexLayout | null {
+export function inferAutoLayout(box: CaptureBox): FlexLayout | null {
   const { d = '', fw = 'nowrap', fd = 'row', children = [] } = box
   const flow = children.filter((child) => !isAbsolutelyPositioned(child))
   if (!/(?:^|-)flex$/.test(d) || fw !== 'nowrap' || flow.length === 0) return null
@@ -84,7 +84,7 @@ export function findAutoLayout(box: CaptureBox): FlexLayout | null {
     expected += length + step
   }
 
-  const counter = findCrossAlignment(flow, box.ai, across, cross)
+  const counter = inferCrossAlignment(flow, box.ai, across, cross)
   if (!counter) return null
   const grows = flow.map((child) => (child.fg ?? 0) > 0 && along(child)[1] !== 0)
   const widest = Math.max(...flow.map((child) => across(child)[1]))
@@ -105,22 +105,22 @@ export function findAutoLayout(box: CaptureBox): FlexLayout | null {
  * Returns the children's common alignment across the layout's direction. Returns null if they differ, because a frame
  * has only one.
  */
-function findCrossAlignment(
-  flow: readonly CaptureBox[],
-  items: string | undefined,
-  across: (child: CaptureBox) => [number, number],
-  cross: number,
+function inferCrossAlignment(
+  flowChildren: readonly CaptureBox[],
+  alignItems: string | undefined,
+  crossOffsetAndSize: (child: CaptureBox) => [number, number],
+  crossSize: number,
 ): Pick<FlexLayout, 'cAlign' | 'fill'> | null {
   let decided: Align | null = null
   const fill: boolean[] = []
-  for (const child of flow) {
-    const [at, length] = across(child)
-    const own = child.as && child.as !== 'auto' ? child.as : (items ?? 'normal')
+  for (const child of flowChildren) {
+    const [at, length] = crossOffsetAndSize(child)
+    const own = child.as && child.as !== 'auto' ? child.as : (alignItems ?? 'normal')
     const wanted = ALIGN_BY_ALIGN_ITEMS[own] ?? 'MIN'
-    const spans = isNear(length, cross)
+    const spans = isNear(length, crossSize)
     fill.push(wanted === 'STRETCH' && spans && isNear(at, 0))
     if (spans && isNear(at, 0)) continue
-    const offsets = { MIN: 0, CENTER: (cross - length) / 2, MAX: cross - length }
+    const offsets = { MIN: 0, CENTER: (crossSize - length) / 2, MAX: crossSize - length }
     const order: Align[] = [wanted === 'STRETCH' ? 'MIN' : wanted, 'MIN', 'CENTER', 'MAX']
     const found = order.find((align) => isNear(at, offsets[align]))
     if (!found || (decided && decided !== found)) return null

@@ -125,7 +125,7 @@ export const isAbsolutelyPositioned = ({ pos }: CaptureBox): boolean => pos === 
 export const areAllZero = (sides: Sides | undefined): boolean => !sides || sides.every((side) => side === 0)
 
 /** Whether a box is visible itself, without its children. */
-export const isVisibleItself = ({ c = {}, bgi, sh = [], bw, opacity = 1 }: CaptureBox): boolean =>
+export const hasVisibleStyle = ({ c = {}, bgi, sh = [], bw, opacity = 1 }: CaptureBox): boolean =>
   Boolean(c.bg && !/^#.{6}00$/.test(c.bg)) ||
   Boolean(bgi && bgi !== 'none') ||
   sh.length > 0 ||

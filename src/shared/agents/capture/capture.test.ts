@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { fieldsOf } from '../schema/index.ts'
+import { convertLayerProperties } from '../schema/index.ts'
 import { defaultPropertiesOfNewLayer } from '../schema/layers/index.ts'
-import { findAutoLayout } from './auto-layout.ts'
+import { inferAutoLayout } from './auto-layout.ts'
 import type { CaptureBox, Sides } from './box.ts'
-import { parseCssGradients } from './gradients.ts'
+import { parseCssLinearGradients } from './gradients.ts'
 import { convertCaptureToLayers } from './index.ts'
 import { firstFontFamily, type LayerSpec } from './text-spec.ts'
 
@@ -69,12 +69,12 @@ test.each<[string, CaptureBox, object | null]>([
   ],
   ['a growing child', row([{ ...A, w: 180, fg: 1 }]), { grows: [true], hugP: false, fill: [true] }],
 ])('the layout of %s', (_, tree, layout) =>
-  layout ? expect(findAutoLayout(tree)).toMatchObject(layout) : expect(findAutoLayout(tree)).toBeNull(),
+  layout ? expect(inferAutoLayout(tree)).toMatchObject(layout) : expect(inferAutoLayout(tree)).toBeNull(),
 )
 
 test('gradients have the same direction as on the page, whatever the box’s size', () => {
   const at = (value: string, x: number, y: number, size = { w: 200, h: 100 }) => {
-    const { m00, m01, m02 } = parseCssGradients(value, size)[0]!.transform
+    const { m00, m01, m02 } = parseCssLinearGradients(value, size)[0]!.transform
     return Math.round((m00 * x + m01 * y + m02) * 100) / 100
   }
   const ends = 'rgb(255, 0, 0), color(srgb 0 0 1 / 0.5) 80%'
@@ -88,7 +88,7 @@ test('gradients have the same direction as on the page, whatever the box’s siz
   expect(at(`linear-gradient(135deg, ${ends})`, 1, 0)).toBe(0.67)
   expect(at(`linear-gradient(to bottom right, ${ends})`, 1, 0)).toBe(0.5)
   const two = `linear-gradient(red, blue), radial-gradient(red, blue), url("a,b"), linear-gradient(0deg, ${ends})`
-  expect(parseCssGradients(two, { w: 1, h: 1 }).map(({ stops }) => stops[1])).toEqual([
+  expect(parseCssLinearGradients(two, { w: 1, h: 1 }).map(({ stops }) => stops[1])).toEqual([
     { color: '#0000FF80', position: 0.8 },
     { color: '#0000FF', position: 1 },
   ])
@@ -98,7 +98,7 @@ test('gradients have the same direction as on the page, whatever the box’s siz
     'linear-gradient(1turn, red, blue)',
     'linear-gradient(red, nothing)',
   ])
-    expect(parseCssGradients(none, { w: 1, h: 1 })).toEqual([])
+    expect(parseCssLinearGradients(none, { w: 1, h: 1 })).toEqual([])
 })
 
 test.each([
@@ -320,9 +320,14 @@ test('new layers accept all generated properties', async () => {
   const { spec } = await made(edged)
   const check = (given: LayerSpec, parent: object | null) => {
     const { type, children = [], ...props } = given
-    const { fields, rejected } = fieldsOf(props, defaultPropertiesOfNewLayer(type)!, parent as never, {
-      creating: true,
-    })
+    const { fields, rejected } = convertLayerProperties(
+      props,
+      defaultPropertiesOfNewLayer(type)!,
+      parent as never,
+      {
+        creating: true,
+      },
+    )
     expect([given.name, rejected]).toEqual([given.name, []])
     for (const child of children) check(child, { ...defaultPropertiesOfNewLayer(type)!, ...fields })
   }

@@ -26,11 +26,11 @@ const SIDES: Readonly<Record<string, number>> = {
  * Converts the linear gradients of a computed CSS `background-image` to fills. Their order is reversed, because a
  * layer's first fill is at the bottom.
  */
-export function parseCssGradients(value: string | undefined, size: Size): LinearGradient[] {
-  const layers = splitAtCommas(value ?? '')
+export function parseCssLinearGradients(backgroundImage: string | undefined, size: Size): LinearGradient[] {
+  const layers = splitAtTopLevelCommas(backgroundImage ?? '')
   return layers.toReversed().flatMap((layer) => {
     const [, inside] = /^linear-gradient\((.*)\)$/s.exec(layer) ?? []
-    return inside === undefined ? [] : (parseLinearGradient(splitAtCommas(inside), size) ?? [])
+    return inside === undefined ? [] : (parseLinearGradient(splitAtTopLevelCommas(inside), size) ?? [])
   })
 }
 
@@ -38,10 +38,10 @@ export function parseCssGradients(value: string | undefined, size: Size): Linear
  * Converts gradients for a layer that shows only a part of the background, such as a text with the background inside
  * its characters.
  */
-export function parseCssGradientsOfPart(part: Area, value: string, whole: Area): LinearGradient[] {
+export function cropCssLinearGradients(part: Area, backgroundImage: string, whole: Area): LinearGradient[] {
   const [right, down] = [(part.x - whole.x) / whole.w, (part.y - whole.y) / whole.h]
   const [width, height] = [part.w / whole.w, part.h / whole.h]
-  return parseCssGradients(value, whole).map(
+  return parseCssLinearGradients(backgroundImage, whole).map(
     ({ transform: { m00, m01, m02, m10, m11, m12 }, ...gradient }) => ({
       ...gradient,
       transform: {
@@ -57,7 +57,7 @@ export function parseCssGradientsOfPart(part: Area, value: string, whole: Area):
 }
 
 /** Splits a CSS value at its commas, except for those inside parentheses. */
-function splitAtCommas(text: string): string[] {
+function splitAtTopLevelCommas(text: string): string[] {
   const parts: string[] = []
   let [depth, from] = [0, 0]
   for (let at = 0; at <= text.length; at++) {

@@ -1,7 +1,7 @@
 import { type Point, rotation, transformPoint } from '../../geometry/matrix.ts'
-import { type FlexLayout, findAutoLayout } from './auto-layout.ts'
+import { type FlexLayout, inferAutoLayout } from './auto-layout.ts'
 import { areAllZero, type CaptureBox, isImageBox, type Sides } from './box.ts'
-import { parseCssGradients } from './gradients.ts'
+import { parseCssLinearGradients } from './gradients.ts'
 import { removeWrappers, replaceTextWrappers, toPlainLayerName } from './simplify.ts'
 import {
   convertTextBox,
@@ -80,7 +80,7 @@ export async function convertCaptureToLayers(
   }
   const sources = new Map<LayerSpec, CaptureBox>()
   const root = replaceTextWrappers(removeWrappers(rootBox))
-  const spec = convertBox(root, { x: root.x, y: root.y, layout: null }, font, sources)
+  const spec = convertBoxToLayer(root, { x: root.x, y: root.y, layout: null }, font, sources)
   let [pictures, skipped] = [0, 0]
   for (const [made, node] of sources) {
     const isShown = isImageBox(node) || node.pic !== undefined || node.bgi?.includes('url(')
@@ -102,11 +102,11 @@ export async function convertCaptureToLayers(
 /**
  * Converts a box and its children to a layer. `sources` receives the box of each layer, parents before their children.
  */
-function convertBox(
+function convertBoxToLayer(
   box: CaptureBox,
   parent: ParentBox,
-  font: typeof firstFontFamily,
-  sources: Map<LayerSpec, CaptureBox>,
+  resolveFont: typeof firstFontFamily,
+  boxByLayer: Map<LayerSpec, CaptureBox>,
 ): LayerSpec {
   const index = parent.layout?.flow.indexOf(box) ?? -1
   const isRow = parent.layout?.mode === 'HORIZONTAL'
@@ -124,13 +124,13 @@ function convertBox(
   const fills = !isPlaced && parent.layout!.fill[index]!
   const [fillsWidth, fillsHeight] = isRow ? [grows, fills] : [fills, grows]
   if (box.kind === 'text') {
-    const spec = convertTextBox(box, { at, fillsWidth, fillsHeight }, font)
-    sources.set(spec, box)
+    const spec = convertTextBox(box, { at, fillsWidth, fillsHeight }, resolveFont)
+    boxByLayer.set(spec, box)
     return spec
   }
 
   const children = isImageBox(box) ? [] : (box.children ?? [])
-  const layout = children.length > 0 ? findAutoLayout(box) : null
+  const layout = children.length > 0 ? inferAutoLayout(box) : null
   const isAcross = layout?.mode === 'VERTICAL'
   // a frame can't hug children that fill it
   const sides = layout?.flow.map((child) => (isAcross ? child.w : child.h)) ?? []
@@ -155,9 +155,11 @@ function convertBox(
     ...(down !== 'FIXED' && { layoutSizingVertical: down }),
     ...appearanceOf(box, children.length > 0 || box.clip === true),
   }
-  sources.set(spec, box)
+  boxByLayer.set(spec, box)
   if (children.length > 0)
-    spec.children = children.map((child) => convertBox(child, { x: box.x, y: box.y, layout }, font, sources))
+    spec.children = children.map((child) =>
+      convertBoxToLayer(child, { x: box.x, y: box.y, layout }, resolveFont, boxByLayer),
+    )
   return spec
 }
 
@@ -184,7 +186,7 @@ function appearanceOf(node: CaptureBox, isFrame: boolean): Record<string, unknow
     ...(blur > 0 ? [{ type: 'LAYER_BLUR', radius: blur * 2 }] : []),
   ]
   return {
-    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...parseCssGradients(bgi, node)],
+    fills: [...(c.bg ? [{ type: 'SOLID', color: c.bg }] : []), ...parseCssLinearGradients(bgi, node)],
     ...(border && {
       strokes: [{ type: 'SOLID', color: border }],
       strokeAlign: 'INSIDE',

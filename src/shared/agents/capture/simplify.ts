@@ -1,4 +1,4 @@
-import { areAllZero, type CaptureBox, isImageBox, isVisibleItself, type Sides } from './box.ts'
+import { areAllZero, type CaptureBox, hasVisibleStyle, isImageBox, type Sides } from './box.ts'
 
 /** Maximum difference between two boxes that count as the same, in px. */
 const MAX_DIFFERENCE = 0.5
@@ -25,7 +25,7 @@ const isVisibleInArea = (box: CaptureBox, at: Pick<CaptureBox, 'x' | 'y' | 'w' |
   Math.min(box.x + box.w, at.x + at.w) - Math.max(box.x, at.x) > MAX_DIFFERENCE &&
   Math.min(box.y + box.h, at.y + at.h) - Math.max(box.y, at.y) > MAX_DIFFERENCE &&
   (isImageBox(box) ||
-    isVisibleItself(box) ||
+    hasVisibleStyle(box) ||
     (box.children ?? []).some((child) => isVisibleInArea(child, at)))
 
 /**
@@ -76,8 +76,8 @@ function splitOffBorders(box: CaptureBox): CaptureBox {
 }
 
 /** Removes boxes that a page needs only for its layout. */
-export function removeWrappers(bare: CaptureBox): CaptureBox {
-  const given = splitOffBorders(bare)
+export function removeWrappers(capturedBox: CaptureBox): CaptureBox {
+  const given = splitOffBorders(capturedBox)
   const box = {
     ...given,
     ...(given.tag.startsWith('::') && { pos: 'absolute', d: 'block' }),
@@ -85,7 +85,7 @@ export function removeWrappers(bare: CaptureBox): CaptureBox {
     children: (given.children ?? []).map(removeWrappers),
   }
   const [only, ...others] = box.children
-  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !isVisibleItself(box)
+  const isWrapper = box.kind === 'box' && !box.ds && !box.clip && !box.turn && !hasVisibleStyle(box)
   if (!isWrapper || !only || others.length > 0 || only.kind !== 'box' || !isSameArea(box, only)) return box
   return {
     ...only,
@@ -98,10 +98,10 @@ export function removeWrappers(bare: CaptureBox): CaptureBox {
 }
 
 /** Replaces boxes that contain only a text with that text. */
-export function replaceTextWrappers(given: CaptureBox): CaptureBox {
-  const box = { ...given, children: (given.children ?? []).map(replaceTextWrappers) }
+export function replaceTextWrappers(capturedBox: CaptureBox): CaptureBox {
+  const box = { ...capturedBox, children: (capturedBox.children ?? []).map(replaceTextWrappers) }
   const [text, ...others] = box.children
-  if (box.kind !== 'box' || box.ds || isVisibleItself(box) || !areAllZero(box.pad)) return box
+  if (box.kind !== 'box' || box.ds || hasVisibleStyle(box) || !areAllZero(box.pad)) return box
   if (!text || others.length > 0 || text.kind !== 'text') return box
   // keep the box if it cuts the text off
   if (box.clip && text.h > box.h + BOX_WIDTH && !text.ts?.most) return box

@@ -1,6 +1,6 @@
-import { fontStyleFor } from '../../text/styles.ts'
+import { fontStyleNameFor } from '../../text/styles.ts'
 import type { BoxShadow, BoxText, CaptureBox } from './box.ts'
-import { parseCssGradientsOfPart } from './gradients.ts'
+import { cropCssLinearGradients } from './gradients.ts'
 import { toPlainLayerName } from './simplify.ts'
 
 export type LayerSpec = Record<string, unknown> & { type: string; children?: LayerSpec[] }
@@ -40,8 +40,8 @@ const ALIGNS: Readonly<Record<string, string>> = {
 export const roundToHundredths = (value: number): number => Math.round(value * 100) / 100
 
 /** Returns the first real family of a CSS `font-family` list, or "Inter" if it has only generic ones. */
-export function firstFontFamily(list = ''): string {
-  for (const entry of list.split(',')) {
+export function firstFontFamily(cssFontFamily = ''): string {
+  for (const entry of cssFontFamily.split(',')) {
     const name = entry.trim().replace(/^["']|["']$/g, '')
     if (name && !GENERIC.has(name.toLowerCase()))
       return USUAL.get(name.toLowerCase()) ?? name.slice(0, MOST_FAMILY)
@@ -69,12 +69,12 @@ export interface TextPositioning {
 /** Returns the character styles of a text or of a part of it. */
 function characterStyleOf(
   { size, weight, italic = false, font: list, lh, ls, tt, td = '' }: BoxText,
-  font = firstFontFamily,
+  resolveFont = firstFontFamily,
 ) {
   const named = Math.min(900, Math.max(100, Math.round(weight / 100) * 100))
   return {
-    fontFamily: font(list),
-    fontStyle: fontStyleFor(named, italic),
+    fontFamily: resolveFont(list),
+    fontStyle: fontStyleNameFor(named, italic),
     fontSize: size,
     lineHeight: roundToHundredths(lh ?? 0),
     letterSpacing: roundToHundredths(ls ?? 0),
@@ -90,13 +90,13 @@ function characterStyleOf(
 /** Returns the ranges of a text whose style differs from that of the whole text. */
 function styledRangesOf(
   { parts = [], through, c }: CaptureBox,
-  style: BoxText,
-  font = firstFontFamily,
+  baseStyle: BoxText,
+  resolveFont = firstFontFamily,
 ): object[] {
-  const around: Record<string, unknown> = characterStyleOf(style, font)
+  const around: Record<string, unknown> = characterStyleOf(baseStyle, resolveFont)
   return parts.flatMap(({ from, to, ts, ...ink }) => {
-    const isHigher = (ts.lh ?? 0) > (style.lh ?? 0)
-    const own = characterStyleOf({ ...ts, lh: isHigher ? ts.lh : style.lh }, font)
+    const isHigher = (ts.lh ?? 0) > (baseStyle.lh ?? 0)
+    const own = characterStyleOf({ ...ts, lh: isHigher ? ts.lh : baseStyle.lh }, resolveFont)
     const looks = Object.entries(own).filter(([name, value]) => value !== around[name])
     const isInked = ink.c?.fg !== undefined && (ink.c.fg !== c?.fg || !ink.through !== !through)
     if (looks.length === 0 && !isInked) return []
@@ -111,23 +111,27 @@ function styledRangesOf(
   })
 }
 
-export function convertTextBox(box: CaptureBox, place: TextPositioning, font = firstFontFamily): LayerSpec {
-  const { at, fillsWidth } = place
+export function convertTextBox(
+  box: CaptureBox,
+  positioning: TextPositioning,
+  resolveFont = firstFontFamily,
+): LayerSpec {
+  const { at, fillsWidth } = positioning
   const { chars = '', c = {}, lines = 1, multi, fixed, boxW, vcenter, useph, sh = [], w, h } = box
   const style = box.ts ?? { size: 14, weight: 400 }
   const { weight, ell, most, wrap } = style
   const color = useph ? c.ph : c.fg
-  const through = box.through ? parseCssGradientsOfPart(box, box.through.bgi, box.through) : []
+  const through = box.through ? cropCssLinearGradients(box, box.through.bgi, box.through) : []
   const lineHeight = style.lh ?? h / Math.max(1, lines)
   const isMultiline = lines > 1 || multi === true
   const hugsWidth = !fixed && !isMultiline && !boxW && !fillsWidth
   // a text that hugs its width hugs its height, too
-  const fillsHeight = place.fillsHeight && !hugsWidth
+  const fillsHeight = positioning.fillsHeight && !hugsWidth
   const hugsHeight = (!fixed || isMultiline) && !fillsHeight
   const resize = hugsWidth ? 'WIDTH_AND_HEIGHT' : hugsHeight ? 'HEIGHT' : 'NONE'
   const align = ALIGNS[style.align ?? 'left'] ?? 'LEFT'
-  const { textCase, textDecoration, ...letters } = characterStyleOf({ ...style, lh: lineHeight }, font)
-  const styledRanges = styledRangesOf(box, { ...style, lh: lineHeight }, font)
+  const { textCase, textDecoration, ...letters } = characterStyleOf({ ...style, lh: lineHeight }, resolveFont)
+  const styledRanges = styledRangesOf(box, { ...style, lh: lineHeight }, resolveFont)
   return {
     type: 'TEXT',
     name: toPlainLayerName(chars) || 'Text',

@@ -1,4 +1,4 @@
-import { isPublicAddress, parseIp, unbracketHost } from '../../cloud/ip-addresses.ts'
+import { isPublicIp, parseIp, unbracketHost } from '../../cloud/ip-addresses.ts'
 
 /** Decides which URLs agents may open: those of the public web, and local ones that the user has allowed. */
 
@@ -35,7 +35,7 @@ const createRefusal = (reason: string): WebUrlCheck => ({ ok: false, reason })
  */
 export function checkWebUrl(
   address: string,
-  allowed: readonly string[],
+  allowedHosts: readonly string[],
   { subresource = false, ownPorts = [] }: WebUrlOptions = {},
 ): WebUrlCheck {
   const text = address.trim()
@@ -52,19 +52,18 @@ export function checkWebUrl(
   const host = unbracketHost(url.hostname.toLowerCase())
   if (!host) return createRefusal('the address has no host')
   const hostPort = port ? `${url.hostname.toLowerCase()}:${port}` : host
-  const allowedLocal = isAllowedHost(host, port, allowed)
+  const allowedLocal = isAllowedHost(host, port, allowedHosts)
   const literal = parseIp(host) !== null
   if (allowedLocal && ownPorts.includes(Number(port)))
     return createRefusal(`${hostPort} is Mirelo's own address`)
   if (!allowedLocal) {
-    if (literal && !isPublicAddress(host))
-      return createRefusal(`${hostPort} is a local or private address ${HOW}`)
-    if (!literal && isLocalName(host)) return createRefusal(`${hostPort} is a local name ${HOW}`)
+    if (literal && !isPublicIp(host)) return createRefusal(`${hostPort} is a local or private address ${HOW}`)
+    if (!literal && isLocalHostname(host)) return createRefusal(`${hostPort} is a local name ${HOW}`)
   }
   return { ok: true, url, host, hostPort, allowedLocal, literal }
 }
 
-function isLocalName(host: string): boolean {
+function isLocalHostname(host: string): boolean {
   // a complete domain name may end with a dot
   const name = host.replace(/\.$/, '')
   return !name.includes('.') || LOCAL_NAMES.some((local) => name === local || name.endsWith(`.${local}`))

@@ -1,12 +1,12 @@
 import { anything, list, optional, text } from '../../calls/arguments.ts'
-import { type CallsOf, callGroup, typed } from '../../calls/call-group.ts'
+import { type CallsOf, defineCallGroup, typed } from '../../calls/call-group.ts'
 import type { AccessLogEntry, AccessState, GithubRepo } from './access.ts'
 
 const texts = (about: string) => optional(list(text(), about))
 const view = { answers: typed<AccessState>() }
 
 /** Calls with which users see and change what agents may access outside the open file. */
-export const reachCalls = callGroup('reach', ['editor', 'home'], {
+export const reachCalls = defineCallGroup('reach', ['editor', 'home'], {
   view,
   /** Sent after every change of the access settings, in whichever page it was made. */
   onChange: { tells: typed<null>() },

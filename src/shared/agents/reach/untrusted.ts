@@ -9,7 +9,7 @@ const NOTICE =
  * Wraps external text in an element that tells models to treat it as data. Tags in the text are changed so that they
  * can't end this element.
  */
-export function wrapUntrusted(source: string, text = '', maxLength: number = REACH_LIMITS.text): string {
+export function wrapUntrustedText(source: string, text = '', maxLength: number = REACH_LIMITS.text): string {
   const from = source.replace(/["<>\n\r]/g, '').slice(0, MOST_SOURCE)
   const more = text.length - maxLength
   const body = more > 0 ? `${text.slice(0, maxLength)}\n[… cut: ${more} more characters]` : text
@@ -21,4 +21,4 @@ export const createUntrustedResult = (
   source: string,
   text: string,
   pictures: readonly ToolItem[] = [],
-): ToolResult => ({ content: [{ type: 'text', text: wrapUntrusted(source, text) }, ...pictures] })
+): ToolResult => ({ content: [{ type: 'text', text: wrapUntrustedText(source, text) }, ...pictures] })

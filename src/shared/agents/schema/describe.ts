@@ -2,7 +2,7 @@ import { MODEL } from '../../schema/index.ts'
 import {
   isDocumentFieldName,
   LAYER_PROPERTIES,
-  layerPropsSchema,
+  layerPropertySchemas,
   PROP_NAMES,
   propertyNameForField,
 } from './layers/index.ts'
@@ -26,8 +26,8 @@ const findToolField = (definition: string, name: string) => {
 }
 
 /** Describes a property, field, type or part of an interaction in the form in which agents write it. */
-export function describeSchema(text: string): Description {
-  const name = text.trim()
+export function describeSchema(requestedName: string): Description {
+  const name = requestedName.trim()
   const prototype = Object.hasOwn(PROTOTYPE_TYPES, name.toLowerCase()) && PROTOTYPE_TYPES[name.toLowerCase()]
   if (prototype && !MODEL.has(name)) return createDescription(prototype)
 
@@ -36,7 +36,7 @@ export function describeSchema(text: string): Description {
       name,
       kind: 'layer property (create_nodes / update_nodes)',
       documentFields: LAYER_PROPERTIES[name]!.fields,
-      schema: layerPropsSchema()[name],
+      schema: layerPropertySchemas()[name],
     })
 
   const field = nodeFieldType(name)
@@ -66,21 +66,21 @@ export function describeSchema(text: string): Description {
         ? { name, kind: 'enum', values: enumValuesForAgents(name) }
         : { name, kind: 'schema definition', schema: createRecordSchema(name, DEPTH) },
     )
-  return { ok: false, error: unknownNameMessage(text) }
+  return { ok: false, error: unknownNameMessage(requestedName) }
 }
 
 const MOST_CLOSE = 20
 
-function unknownNameMessage(text: string): string {
-  const query = text.trim().toLowerCase()
+function unknownNameMessage(requestedName: string): string {
+  const query = requestedName.trim().toLowerCase()
   const pool = new Set([
     ...PROP_NAMES,
     ...MODEL.definition('NodeChange').byName.keys(),
     ...Object.values(PROTOTYPE_TYPES).map(({ name }) => name),
-    ...MODEL.reachableDefinitions('NodeChange'),
+    ...MODEL.reachableDefinitionNames('NodeChange'),
   ])
   const close = [...pool]
     .filter((name) => name.toLowerCase().includes(query) || query.includes(name.toLowerCase()))
     .slice(0, MOST_CLOSE)
-  return `No property, field or type named ${JSON.stringify(text)}.${close.length > 0 ? ` Close: ${close.join(', ')}.` : ''} Try a layer property (fills, layoutMode), a document field (stackSpacing, prototypeInteractions), a type (Paint, Effect, PrototypeAction) or Reaction / Trigger / Action / Transition / Easing.`
+  return `No property, field or type named ${JSON.stringify(requestedName)}.${close.length > 0 ? ` Close: ${close.join(', ')}.` : ''} Try a layer property (fills, layoutMode), a document field (stackSpacing, prototypeInteractions), a type (Paint, Effect, PrototypeAction) or Reaction / Trigger / Action / Transition / Easing.`
 }

@@ -23,7 +23,7 @@ export function findLengthProblem(text: string, isName = false): string | null {
 }
 
 /** Returns the text if a property can take it. Rejects other values and texts that are too long. */
-export function requireShortText(value: unknown, isName = false): string {
+export function requireTextWithinLimit(value: unknown, isName = false): string {
   const text = requireString(value)
   const wrong = findLengthProblem(text, isName)
   return wrong ? rejectValue(wrong) : text
@@ -38,15 +38,15 @@ const MOST_OTHERS = 1000
  * Returns a list of values of the given schema type. Adds an error and returns null if the value isn't a list or is too
  * long.
  */
-export function requireList(
-  type: string,
+export function validateList(
+  elementType: string,
   value: unknown,
   path: string,
   errors: string[],
-  expected = 'a list',
+  expectedText = 'a list',
 ): readonly unknown[] | null {
-  const most = Object.hasOwn(MOST, type) ? MOST[type]! : MOST_OTHERS
+  const most = Object.hasOwn(MOST, elementType) ? MOST[elementType]! : MOST_OTHERS
   if (Array.isArray(value) && value.length <= most) return value
-  errors.push(`${path}: ${Array.isArray(value) ? `at most ${most}` : expected}`)
+  errors.push(`${path}: ${Array.isArray(value) ? `at most ${most}` : expectedText}`)
   return null
 }

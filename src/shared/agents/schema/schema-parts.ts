@@ -1,4 +1,4 @@
-import { layerPropsSchema } from './layers/index.ts'
+import { layerPropertySchemas } from './layers/index.ts'
 import type { JsonSchema } from './schemas.ts'
 
 /** Parts of the tools' JSON schemas. All tools share them, so that they describe the same argument in the same way. */
@@ -25,7 +25,7 @@ const WRITE_IDS =
 export const writeIds: JsonSchema = { ...stringListSchema, minItems: 1, description: WRITE_IDS }
 export const writeId = stringSchema('One layer id ("123:456"), instead of nodeIds.')
 
-export const layerProps: Readonly<Record<string, JsonSchema>> = layerPropsSchema()
+export const layerProps: Readonly<Record<string, JsonSchema>> = layerPropertySchemas()
 
 /** Returns the schemas of the named layer properties, for tools that write styles. */
 export const selectPropertySchemas = (names: readonly string[]): Record<string, JsonSchema> =>

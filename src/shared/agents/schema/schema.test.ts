@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../schema/index.ts'
 import {
-  autoLayoutFields,
+  convertAutoLayoutProperties,
   convertForAgents,
   convertFromAgents,
+  convertLayerProperties,
   createRecordSchema,
   createTypeSchema,
   describeLayer,
   describeSchema,
-  fieldsOf,
   findUnappliedProperties,
-  isSameValueForAgents,
+  isEquivalentForAgents,
   layerProps,
 } from './index.ts'
-import { parseEffects, parseGrids } from './layers/effects.ts'
+import { parseEffects, parseLayoutGuides } from './layers/effects.ts'
 import { describePaints, parsePaints } from './layers/paints.ts'
 import { parseLetterSpacing, parseLineHeight } from './layers/texts.ts'
 
@@ -99,7 +99,7 @@ test.each<[unknown, unknown, boolean, boolean?]>([
   [{ a: 1 }, { a: 1, b: 2 }, false],
   [[], undefined, true],
 ])('%j and %j are the same: %s', (a, b, same, subset) =>
-  expect(isSameValueForAgents(a, b, subset)).toBe(same),
+  expect(isEquivalentForAgents(a, b, subset)).toBe(same),
 )
 
 test('paints get the panel’s defaults, and a colour’s transparency becomes the paint’s', () => {
@@ -137,7 +137,7 @@ test('effects and guides get the panel’s defaults', () => {
   expect(parseEffects([{ type: 'LAYER_BLUR', blurType: 'PROGRESSIVE' }], 'effects', [])).toMatchObject([
     { startRadius: 0, endOffset: { x: 0.5, y: 1 } },
   ])
-  expect(parseGrids([{ pattern: 'STRIPES' }], 'grids', [])).toMatchObject([
+  expect(parseLayoutGuides([{ pattern: 'STRIPES' }], 'grids', [])).toMatchObject([
     { numSections: 5, type: 'STRETCH', gutterSize: 20, axis: 'X' },
   ])
 })
@@ -168,7 +168,7 @@ const fields = (
   node: EngineNodeChange = FRAME,
   parent: EngineNodeChange | null = null,
   creating = false,
-) => fieldsOf(spec as Record<string, unknown>, node, parent, { creating })
+) => convertLayerProperties(spec as Record<string, unknown>, node, parent, { creating })
 
 test('a new frame without a size hugs its content; an existing one keeps its size', () => {
   const hug = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
@@ -183,7 +183,7 @@ test('a new frame without a size hugs its content; an existing one keeps its siz
     size: { x: 300 },
   })
   expect(fields(layout).fields).toMatchObject({ stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' })
-  expect(autoLayoutFields({ ...layout, width: 500 }, FRAME)).not.toHaveProperty('size')
+  expect(convertAutoLayoutProperties({ ...layout, width: 500 }, FRAME)).not.toHaveProperty('size')
 })
 
 test.each<[object, string, EngineNodeChange?, EngineNodeChange?]>([

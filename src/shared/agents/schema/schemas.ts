@@ -48,10 +48,10 @@ export function createTypeSchema(type: string, isArray: boolean, depth = 1): Jso
   return isArray && type !== 'byte' ? { type: 'array', items: schema } : schema
 }
 
-export function createRecordSchema(definition: string, depth = 1): JsonSchema {
-  const { doc = {}, aliases = {} } = fieldRuleOf(definition)
+export function createRecordSchema(definitionName: string, depth = 1): JsonSchema {
+  const { doc = {}, aliases = {} } = fieldRuleOf(definitionName)
   const properties: Record<string, JsonSchema> = {}
-  for (const { name, field, readOnly } of fieldsForAgents(definition)) {
+  for (const { name, field, readOnly } of fieldsForAgents(definitionName)) {
     const schema = createTypeSchema(field.type!, field.isArray, depth)
     const description = joinNotes(doc[name] ?? doc[field.name], readOnly && 'read-only')
     properties[name] = description ? { ...schema, description } : schema

@@ -4,7 +4,7 @@ import { applyPartialWrite } from '../../document/partial-writes.ts'
 import { isObject } from '../../json.ts'
 import { DEFAULTS, MODEL, type ModelField, NATIVE_TYPES, NO_NODE_ID } from '../../schema/index.ts'
 import { truncateText } from '../../text/truncate.ts'
-import { findLengthProblem, requireList } from './limits.ts'
+import { findLengthProblem, validateList } from './limits.ts'
 import {
   enumValueForAgents,
   enumValueFromAgents,
@@ -93,7 +93,7 @@ function convertRecordForAgents(
     const usual = name === 'type' ? undefined : defaultFieldValue(type, field.name)
     if (
       usual !== undefined &&
-      isSameValueForAgents(shown, convertForAgents(field.type!, field.isArray, usual, type))
+      isEquivalentForAgents(shown, convertForAgents(field.type!, field.isArray, usual, type))
     )
       continue
     result[name] = shown
@@ -157,7 +157,7 @@ export function convertFromAgents(
     return /^(?:[0-9a-f]{2})+$/.test(digits) ? hexToBytes(digits) : problem('a hash as hex digits')
   }
   if (isArray)
-    return requireList(type, value, path, errors)
+    return validateList(type, value, path, errors)
       ?.map((each, i) => convertFromAgents(type, false, each, `${path}[${i}]`, errors))
       .filter((each) => each !== undefined)
   if (type === 'bool') return typeof value === 'boolean' ? value : problem('true or false')
@@ -218,14 +218,14 @@ function convertRecordFromAgents(
 }
 
 /** Replaces a field's old value with the one from an agent, but keeps the parts that agents don't see. */
-export function keepUnseenParts(fieldName: string, oldValue: unknown, value: unknown): unknown {
+export function keepUnseenParts(fieldName: string, oldValue: unknown, newValue: unknown): unknown {
   const { type = '', isArray } = nodeFieldType(fieldName)!
-  if (oldValue == null || value == null) return value
+  if (oldValue == null || newValue == null) return newValue
   return applyPartialWrite(
     type,
     oldValue,
     convertFromAgents(type, isArray, convertForAgents(type, isArray, oldValue), fieldName, []),
-    value,
+    newValue,
   )
 }
 
@@ -243,16 +243,16 @@ const isEmpty = (value: unknown) =>
  * Whether two values are the same apart from rounding. Missing, empty, 0 and false count as the same. With `subset`,
  * only the fields of `a` are compared.
  */
-export function isSameValueForAgents(a: unknown, b: unknown, subset = false): boolean {
+export function isEquivalentForAgents(a: unknown, b: unknown, ignoreExtraKeys = false): boolean {
   if (isEmpty(a) && isEmpty(b)) return true
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= (Math.abs(a) < 1 && Math.abs(b) < 1 ? 0.002 : 0.01)
   if (typeof a === 'string' && typeof b === 'string') return a.toLowerCase() === b.toLowerCase()
   if (Array.isArray(a) && Array.isArray(b))
-    return a.length === b.length && a.every((each, i) => isSameValueForAgents(each, b[i], subset))
+    return a.length === b.length && a.every((each, i) => isEquivalentForAgents(each, b[i], ignoreExtraKeys))
   if (isObject(a) && isObject(b)) {
-    const keys = subset ? Object.keys(a) : new Set([...Object.keys(a), ...Object.keys(b)])
-    return [...keys].every((key) => isSameValueForAgents(a[key], b[key], subset))
+    const keys = ignoreExtraKeys ? Object.keys(a) : new Set([...Object.keys(a), ...Object.keys(b)])
+    return [...keys].every((key) => isEquivalentForAgents(a[key], b[key], ignoreExtraKeys))
   }
   return a === b
 }

@@ -12,7 +12,7 @@ const POINT = { type: 'object', properties: { x: numberSchema(), y: numberSchema
 
 const MOST_MENTIONS = 20
 
-function askAboutMentions({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
+function createMentionQuestion({ mentions, message }: Record<string, unknown>): ToolQuestion | null {
   const people = filterStrings(mentions)
   if (people.length === 0) return null
   return {
@@ -24,7 +24,7 @@ function askAboutMentions({ mentions, message }: Record<string, unknown>): ToolQ
   }
 }
 
-const askAboutSharing = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
+const createSharingQuestion = ({ invite, linkAccess }: Record<string, unknown>): ToolQuestion => ({
   action: 'share this file',
   target: joinNonEmpty([
     isObject(invite)
@@ -63,7 +63,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: askAboutMentions,
+    asks: createMentionQuestion,
   },
   {
     name: 'reply_comment',
@@ -76,7 +76,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: askAboutMentions,
+    asks: createMentionQuestion,
   },
   {
     name: 'edit_comment',
@@ -200,7 +200,7 @@ export const APP_TOOLS: readonly AgentTool[] = [
     },
     write: false,
     group: 'app',
-    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? askAboutSharing(args) : null),
+    asks: (args) => (isObject(args.invite) || 'linkAccess' in args ? createSharingQuestion(args) : null),
     asksAlways: true,
   },
 ]

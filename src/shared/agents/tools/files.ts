@@ -1,10 +1,10 @@
 import { FOLDER_COLORS } from '../../store/browse.ts'
 import { filterStrings, joinNonEmpty, type ToolQuestion } from '../questions.ts'
-import { type AgentTool, choiceSchema, textListSchema, textSchema } from './tool.ts'
+import { type AgentTool, choiceSchema, stringListSchema, textSchema } from './tool.ts'
 
 const MOST_NAMED = 10
 
-function askAboutTrashing({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
+function createTrashQuestion({ fileKeys, fileKey, folderIds }: Record<string, unknown>): ToolQuestion {
   const counted = (list: readonly string[], kind: string) =>
     list.length > 0 ? `${list.length} ${kind}(s): ${list.slice(0, MOST_NAMED).join(', ')}` : ''
   const files = [...new Set([...filterStrings(fileKeys), ...filterStrings([fileKey]).filter(Boolean)])]
@@ -66,9 +66,9 @@ export const FILE_TOOLS: readonly AgentTool[] = [
           ...['create_folder', 'rename_folder', 'trash', 'restore', 'branch'],
         ),
         fileKey: textSchema(),
-        fileKeys: textListSchema('move, trash, restore: several files'),
+        fileKeys: stringListSchema('move, trash, restore: several files'),
         folderId: textSchema('move: where to (default: Drafts); star, unstar, rename_folder: which folder'),
-        folderIds: textListSchema('trash, restore'),
+        folderIds: stringListSchema('trash, restore'),
         parentId: textSchema('create_folder: default: top level'),
         name: textSchema('rename, branch, create_folder, rename_folder'),
         color: { ...choiceSchema(...FOLDER_COLORS), description: 'create_folder' },
@@ -78,7 +78,7 @@ export const FILE_TOOLS: readonly AgentTool[] = [
     write: false,
     destroys: true,
     group: 'app',
-    asks: (args) => (args.action === 'trash' ? askAboutTrashing(args) : null),
+    asks: (args) => (args.action === 'trash' ? createTrashQuestion(args) : null),
     withoutFile: true,
   },
 ]

@@ -53,7 +53,7 @@ export const textSchema = (description?: string) => ({
   type: 'string',
   ...(description ? { description } : {}),
 })
-export const textListSchema = (description?: string) => ({
+export const stringListSchema = (description?: string) => ({
   type: 'array',
   items: { type: 'string' },
   ...(description ? { description } : {}),

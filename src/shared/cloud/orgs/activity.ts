@@ -64,8 +64,8 @@ const TEAM_ACCESS = {
   editor: 'Organization can edit',
 }
 
-export const activityOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createActivityOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const nameIn = (list: readonly { id: string; name: string }[]) => {
     const names = new Map(list.map(({ id, name }) => [id, name]))
     return (id: string | null) => names.get(id ?? '') ?? ''
@@ -73,7 +73,7 @@ export const activityOperations = (desk: OrgContext) => {
 
   const lists = {
     people(query: PeopleQuery) {
-      logEvent(desk, 'roster_exported', orgEntity(desk))
+      logEvent(orgContext, 'roster_exported', orgEntity(orgContext))
       const workspace = nameIn(org.workspaces)
       const group = nameIn(org.billingGroups)
       const roles = { admin: 'Admin', member: 'Member', guest: 'Guest' }
@@ -105,7 +105,7 @@ export const activityOperations = (desk: OrgContext) => {
       ]
     },
     teams(query: TeamQuery) {
-      logEvent(desk, 'org_team_csv_exported', orgEntity(desk))
+      logEvent(orgContext, 'org_team_csv_exported', orgEntity(orgContext))
       const workspace = nameIn(org.workspaces)
       const emails = new Map(org.people.map(({ id, email }) => [id, email]))
       return [
@@ -164,7 +164,7 @@ export const activityOperations = (desk: OrgContext) => {
 
   return {
     teams(_org: string, query?: TeamQuery): OrgTeam[] {
-      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
+      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
       const isNear = ({ visibility, workspaceId }: OrgTeam) =>
         orgAdmin || visibility === 'visible' || workspaces.has(workspaceId ?? '')
       return filterTeams(org.teams.filter(isNear), query)
@@ -183,7 +183,7 @@ export const activityOperations = (desk: OrgContext) => {
     },
 
     exportCsv(_org: string, kind: ExportKind, query: PeopleQuery & TeamQuery & ActivityQuery = {}): string {
-      if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+      if (!isAdmin(orgContext)) refuse('forbidden', 'Only admins can change this')
       if (!Object.hasOwn(lists, kind)) refuse('invalid', `can't export ${kind}`)
       return joinCsvRows(lists[kind](query))
     },

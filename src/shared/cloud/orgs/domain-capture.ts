@@ -6,8 +6,8 @@ import type { OrgPerson } from './records.ts'
  * Adds all accounts with an email address at the organisation's verified domains as members, except those
  * that an admin has removed before.
  */
-export function captureDomainAccounts(desk: OrgContext): void {
-  const { org } = desk
+export function captureDomainAccounts(orgContext: OrgContext): void {
+  const { org } = orgContext
   const ours = new Set(org.identity.domains.filter(({ verified }) => verified).map(({ domain }) => domain))
   const isRemoved = removedEmailCheck(org.identity)
   const caught = org.identity.outside.filter(
@@ -25,12 +25,12 @@ export function captureDomainAccounts(desk: OrgContext): void {
       workspaceId: null,
       billingGroupId: null,
       lastActiveAt: null,
-      joinedAt: desk.now(),
+      joinedAt: orgContext.now(),
       pending: false,
       teams: 0,
       idp: null,
     }
     org.people.push(person)
-    logEvent(desk, 'org_user_create', userEntity(person), { domain_capture: true })
+    logEvent(orgContext, 'org_user_create', userEntity(person), { domain_capture: true })
   }
 }

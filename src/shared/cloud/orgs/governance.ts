@@ -5,7 +5,7 @@
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
-  isValidIdleHours,
+  isValidIdleTimeout,
   POLICY_TEXT_MAX,
   POLICY_TITLE_MAX,
   REQUIRES_GOVERNANCE_PLUS,
@@ -18,18 +18,18 @@ import type {
   OrgPolicy,
   PolicyInput,
 } from './identity-records.ts'
-import { networkOperations } from './networks.ts'
+import { createNetworkOperations } from './networks.ts'
 import {
   DAY,
   logEvent,
   type OrgContext,
   orgEntity,
-  personOf,
   personRefOf,
   refuse,
+  requirePerson,
   userEntity,
 } from './org-context.ts'
-import { providerOperations } from './providers.ts'
+import { createIdpOperations } from './providers.ts'
 
 const LOG_DAYS: Record<string, number> = { LAST_24H: 1, LAST_7D: 7 }
 
@@ -39,8 +39,8 @@ const isEnabled = ({ enabledAt, disabledAt }: OrgPolicy) => enabledAt !== null &
  * Returns a filter for values that begin with one of several texts, which are separated by commas. Without
  * any text, every value passes.
  */
-function prefixFilter(typed: string | undefined): (value: string | null) => boolean {
-  const pieces = (typed ?? '')
+function createPrefixFilter(commaSeparatedPrefixes: string | undefined): (value: string | null) => boolean {
+  const pieces = (commaSeparatedPrefixes ?? '')
     .split(',')
     .map((piece) => piece.trim().toLowerCase())
     .filter(Boolean)
@@ -48,14 +48,14 @@ function prefixFilter(typed: string | undefined): (value: string | null) => bool
     pieces.length === 0 || (value !== null && pieces.some((piece) => value.toLowerCase().startsWith(piece)))
 }
 
-export const governanceOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createGovernanceOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const state = org.governance
   const requirePlus = () => {
     if (!state.governancePlus) refuse('forbidden', REQUIRES_GOVERNANCE_PLUS)
   }
   const tell = (type: string, details?: Record<string, unknown>) =>
-    logEvent(desk, type, orgEntity(desk), details)
+    logEvent(orgContext, type, orgEntity(orgContext), details)
   const policyEntity = ({ id, title }: OrgPolicy) => ({ type: 'policy', id, name: title })
   const policyOf = (id: string): OrgPolicy =>
     state.policies.find((policy) => policy.id === id) ?? refuse('not-found', 'No such policy')
@@ -71,7 +71,7 @@ export const governanceOperations = (desk: OrgContext) => {
   /** Rounds the session timeout up to one that is allowed without the larger plan. */
   function lengthenTimeout(): void {
     const from = org.settings.idleSessionTimeoutHours
-    if (from === null || isValidIdleHours(from, false)) return
+    if (from === null || isValidIdleTimeout(from, false)) return
     const to = Math.min(336, Math.max(12, Math.ceil(from)))
     org.settings = { ...org.settings, idleSessionTimeoutHours: to }
     tell('idle_timeout_setting_change', { setting: 'idleSessionTimeoutHours', from, to })
@@ -85,8 +85,8 @@ export const governanceOperations = (desk: OrgContext) => {
   })
 
   return {
-    ...networkOperations(desk, requirePlus),
-    ...providerOperations(desk, requirePlus),
+    ...createNetworkOperations(orgContext, requirePlus),
+    ...createIdpOperations(orgContext, requirePlus),
     overview,
 
     setGovernancePlus(id: string, on: boolean): GovernanceOverview {
@@ -109,7 +109,7 @@ export const governanceOperations = (desk: OrgContext) => {
         refuse('invalid', t('The title is 1 to {n} characters', most(POLICY_TITLE_MAX)), { field: 'title' })
       if (!input.text.trim() || input.text.length > POLICY_TEXT_MAX)
         refuse('invalid', t('The text is 1 to {n} characters', most(POLICY_TEXT_MAX)), { field: 'text' })
-      const createdAt = desk.now()
+      const createdAt = orgContext.now()
       const policy: OrgPolicy = {
         id: `pol${state.policies.length + 1}-${createdAt}`,
         title,
@@ -118,12 +118,12 @@ export const governanceOperations = (desk: OrgContext) => {
         cadence: input.cadence,
         enabledAt: createdAt,
         disabledAt: null,
-        createdBy: personRefOf(desk, desk.me),
+        createdBy: personRefOf(orgContext, orgContext.me),
         createdAt,
         acknowledgedCount: 0,
       }
       state.policies.unshift(policy)
-      logEvent(desk, 'policy_create', policyEntity(policy))
+      logEvent(orgContext, 'policy_create', policyEntity(policy))
       return policy
     },
 
@@ -131,19 +131,19 @@ export const governanceOperations = (desk: OrgContext) => {
       requirePlus()
       const policy = policyOf(id)
       if (isEnabled(policy) === enabled) return policy
-      const at = desk.now()
+      const at = orgContext.now()
       Object.assign(policy, enabled ? { enabledAt: at, disabledAt: null } : { disabledAt: at })
-      logEvent(desk, 'policy_update', policyEntity(policy), { enabled })
+      logEvent(orgContext, 'policy_update', policyEntity(policy), { enabled })
       return policy
     },
 
     /** Returns the policies that the acting user still has to accept. */
     pendingPolicies(_org: string): OrgPolicy[] {
-      const { id, role } = personOf(desk, desk.me)
+      const { id, role } = requirePerson(orgContext, orgContext.me)
       const audience = role === 'guest' ? 'guests' : 'members'
       return state.policies.filter((policy) => {
         const agreedAt = state.agreed[policy.id]?.[id]
-        const stands = agreedAt && (policy.cadence === 'once' || agreedAt > desk.now() - 365 * DAY)
+        const stands = agreedAt && (policy.cadence === 'once' || agreedAt > orgContext.now() - 365 * DAY)
         return isEnabled(policy) && !stands && ['everyone', audience].includes(policy.audience)
       })
     },
@@ -151,13 +151,13 @@ export const governanceOperations = (desk: OrgContext) => {
     acknowledgePolicy(_org: string, id: string): void {
       const policy = policyOf(id)
       const agreed = (state.agreed[id] ??= {})
-      if (!agreed[desk.me]) policy.acknowledgedCount++
-      agreed[desk.me] = desk.now()
+      if (!agreed[orgContext.me]) policy.acknowledgedCount++
+      agreed[orgContext.me] = orgContext.now()
     },
 
     setGuestExpiration(_org: string, userIds: string[], expiresAt: number | null): void {
       requirePlus()
-      const now = desk.now()
+      const now = orgContext.now()
       if (expiresAt !== null && !(expiresAt > now && expiresAt <= now + GUEST_EXPIRY_MAX_DAYS * DAY))
         refuse('invalid', 'Choose a date in the future, within 10 years', { field: 'expiresAt' })
       const guests = org.people.filter(({ id, role }) => role === 'guest' && userIds.includes(id))
@@ -167,7 +167,7 @@ export const governanceOperations = (desk: OrgContext) => {
         const from = guest.guestExpiresAt ?? null
         if (from === expiresAt) continue
         guest.guestExpiresAt = expiresAt
-        logEvent(desk, 'org_user_guest_expiration_change', userEntity(guest), { from, to: expiresAt })
+        logEvent(orgContext, 'org_user_guest_expiration_change', userEntity(guest), { from, to: expiresAt })
       }
     },
 
@@ -177,7 +177,7 @@ export const governanceOperations = (desk: OrgContext) => {
       requirePlus()
       if (state.ekm.enabled) refuse('conflict', 'Key management is already on')
       if (source !== 'managed') refuse('invalid', 'Only managed keys are available', { field: 'source' })
-      state.ekm = { enabled: true, state: 'ok', checkedAt: desk.now() }
+      state.ekm = { enabled: true, state: 'ok', checkedAt: orgContext.now() }
       tell('ekm_enable', { source })
       return ekm()
     },
@@ -189,14 +189,16 @@ export const governanceOperations = (desk: OrgContext) => {
       if (!file) return ekm(null)
       file.encrypted = true
       const { key, name } = file
-      logEvent(desk, 'fig_file_encrypt', { type: 'file', id: key, name, key })
+      logEvent(orgContext, 'fig_file_encrypt', { type: 'file', id: key, name, key })
       return ekm(key)
     },
 
     developerLogs(_org: string, query: DeveloperLogQuery = {}): DeveloperLogPage {
       requirePlus()
-      const [token, email, ip] = [query.token_name, query.user_email, query.ip_address].map(prefixFilter)
-      const since = desk.now() - (LOG_DAYS[query.date_range ?? ''] ?? 30) * DAY
+      const [token, email, ip] = [query.token_name, query.user_email, query.ip_address].map(
+        createPrefixFilter,
+      )
+      const since = orgContext.now() - (LOG_DAYS[query.date_range ?? ''] ?? 30) * DAY
       const found = state.developerLogs.filter(
         ({ actor, context, action, timestamp }) =>
           token?.(actor.token_name) &&

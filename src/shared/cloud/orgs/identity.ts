@@ -19,25 +19,25 @@ import type {
   OrgDomain,
   RegionStatus,
 } from './identity-records.ts'
-import { createIdpConfig, createScimToken, identityLogger, scimBaseUrl } from './idp.ts'
+import { createIdentityLogger, createIdpConfig, createScimToken, scimBaseUrl } from './idp.ts'
 import {
   logEvent,
   newGuestExpiry,
   type OrgContext,
-  personOf,
   randomHex,
   refuse,
-  removeManagers,
+  removeAdmins,
+  requirePerson,
   userEntity,
 } from './org-context.ts'
 import type { PersonRef } from './records.ts'
 
 const NOT_SET_UP = "SAML SSO isn't set up"
 
-export const identityOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createIdentityOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const state = org.identity
-  const tell = identityLogger(desk)
+  const tell = createIdentityLogger(orgContext)
   const current = (): IdpConfig => state.idp ?? refuse('not-found', NOT_SET_UP)
   const domainOf = (domain: string): OrgDomain =>
     state.domains.find((one) => one.domain === domain) ??
@@ -82,14 +82,14 @@ export const identityOperations = (desk: OrgContext) => {
     overview: (_org: string): IdentityOverview => ({
       authMethod: org.settings.authMethod,
       idp: state.idp,
-      scim: state.idp && { baseUrl: scimBaseUrl(desk, state.idp.tenantId), token: state.scimToken },
+      scim: state.idp && { baseUrl: scimBaseUrl(orgContext, state.idp.tenantId), token: state.scimToken },
       domains: state.domains,
       domainCapture: org.settings.domainCapture,
     }),
 
     saveIdp(_org: string, input: IdpInput): IdpConfig {
       const before = state.idp
-      const idp = createIdpConfig(desk, input, before?.tenantId ?? null, before)
+      const idp = createIdpConfig(orgContext, input, before?.tenantId ?? null, before)
       state.idp = idp
       tell(`idp_config_${before ? 'update' : 'create'}`, { tenant_id: idp.tenantId, provider: idp.provider })
       return idp
@@ -98,7 +98,7 @@ export const identityOperations = (desk: OrgContext) => {
     refreshIdpMetadata(_org: string): IdpConfig {
       const idp = current()
       if (!idp.metadataUrl) refuse('invalid', 'This configuration has no metadata URL')
-      Object.assign(idp, desk.connection, { updatedAt: desk.now() })
+      Object.assign(idp, orgContext.connection, { updatedAt: orgContext.now() })
       tell('idp_config_update', { tenant_id: idp.tenantId, refreshed: true })
       return idp
     },
@@ -114,7 +114,7 @@ export const identityOperations = (desk: OrgContext) => {
 
     generateScimToken(_org: string): GeneratedScimToken {
       const idp = state.idp ?? refuse('conflict', 'Set up SAML SSO first')
-      const made = createScimToken(desk)
+      const made = createScimToken(orgContext)
       revoke(idp.tenantId)
       state.scimToken = made.info
       tell('scim_token_generate', { tenant_id: idp.tenantId })
@@ -135,8 +135,8 @@ export const identityOperations = (desk: OrgContext) => {
         domain,
         verified: false,
         verifiedAt: null,
-        txtRecord: `${DOMAIN_TXT_PREFIX}${randomHex(desk, 32)}`,
-        createdAt: desk.now(),
+        txtRecord: `${DOMAIN_TXT_PREFIX}${randomHex(orgContext, 32)}`,
+        createdAt: orgContext.now(),
       }
       state.domains.push(added)
       tell('org_domain_add', { domain })
@@ -152,24 +152,27 @@ export const identityOperations = (desk: OrgContext) => {
         const detail = { code: 'domain_unverified', found }
         refuse('conflict', t("The TXT record wasn't found on {domain}", { domain: name }), detail)
       }
-      Object.assign(domain, { verified: true, verifiedAt: desk.now() })
+      Object.assign(domain, { verified: true, verifiedAt: orgContext.now() })
       tell('org_domain_verify', { domain: name })
-      if (org.settings.domainCapture) captureDomainAccounts(desk)
+      if (org.settings.domainCapture) captureDomainAccounts(orgContext)
       return domain
     },
 
     removeDomain(_org: string, name: string): void {
       const domain = domainOf(name)
-      if (emailDomain(personOf(desk, desk.me).email) === name)
+      if (emailDomain(requirePerson(orgContext, orgContext.me).email) === name)
         refuse('conflict', "You can't remove the domain of your own email")
       state.domains = state.domains.filter((one) => one !== domain)
       delete org.governance.domainIdp[name]
       for (const person of org.people)
         if (person.role === 'member' && emailDomain(person.email) === name) {
           person.role = 'guest'
-          person.guestExpiresAt = newGuestExpiry(desk)
-          removeManagers(org, new Set([person.id]))
-          logEvent(desk, 'org_user_permission_change', userEntity(person), { from: 'member', to: 'guest' })
+          person.guestExpiresAt = newGuestExpiry(orgContext)
+          removeAdmins(org, new Set([person.id]))
+          logEvent(orgContext, 'org_user_permission_change', userEntity(person), {
+            from: 'member',
+            to: 'guest',
+          })
         }
       tell('org_domain_remove', { domain: name })
       endCapture()
@@ -200,7 +203,7 @@ export const identityOperations = (desk: OrgContext) => {
       next.region = state.region
       const object = next.kind === 'file' ? 'room' : 'library'
       const details = { object, from, to: state.region }
-      logEvent(desk, 'fig_file_region_move', { type: 'file', id: key, name, key }, details)
+      logEvent(orgContext, 'fig_file_region_move', { type: 'file', id: key, name, key }, details)
       return region(key)
     },
   }

@@ -19,11 +19,11 @@ const HTTPS = /^https:\/\//
 
 type Connection = Omit<IdpConnection, 'certificates'>
 
-function connectionFromUrl(desk: OrgContext, address: string): Connection {
+function fakeConnectionFromUrl(orgContext: OrgContext, address: string): Connection {
   if (!/^https:\/\/[^\s/]+\.[^\s/]+(\/\S*)?$/.test(address))
     refuseInvalid('The metadata URL must start with https://')
   const { host } = parseUrl(address)
-  const key = () => randomHex(desk, 16)
+  const key = () => randomHex(orgContext, 16)
   return {
     idpEntityId: `http://${host}/exk${key()}`,
     ssoUrl: `https://${host}/app/quorixv2/exk${key()}/sso/saml`,
@@ -35,7 +35,7 @@ function connectionFromUrl(desk: OrgContext, address: string): Connection {
  * Finds the connection data in SAML metadata with regular expressions. The XML comes from outside, so it
  * isn't parsed and its entities are never expanded.
  */
-function connectionFromXml(xml: string): Connection {
+function parseSamlMetadata(xml: string): Connection {
   if (/<!DOCTYPE/i.test(xml)) refuseInvalid("The metadata can't contain a DOCTYPE")
   const idpEntityId =
     /\bentityID\s*=\s*["']([^"']+)["']/.exec(xml)?.[1] ?? refuseInvalid('The metadata has no entityID')
@@ -65,32 +65,32 @@ function parseUrl(address: string): URL {
 }
 
 /** Generates connection data for synthetic organisations, whose identity providers are never contacted. */
-function syntheticConnection(desk: OrgContext, input: IdpInput): IdpConnection {
+function createFakeConnection(orgContext: OrgContext, input: IdpInput): IdpConnection {
   const connection = input.metadataUrl?.trim()
-    ? connectionFromUrl(desk, input.metadataUrl.trim())
+    ? fakeConnectionFromUrl(orgContext, input.metadataUrl.trim())
     : input.metadataXml?.trim()
-      ? connectionFromXml(input.metadataXml)
+      ? parseSamlMetadata(input.metadataXml)
       : connectionFromFields(input)
-  const sha256 = randomHex(desk, 64)
+  const sha256 = randomHex(orgContext, 64)
     .toUpperCase()
     .replace(/..(?!$)/g, '$&:')
   const subject = `CN=${parseUrl(connection.ssoUrl).hostname}`
-  return { ...connection, certificates: [{ sha256, subject, notAfter: desk.now() + 3 * 365 * DAY }] }
+  return { ...connection, certificates: [{ sha256, subject, notAfter: orgContext.now() + 3 * 365 * DAY }] }
 }
 
 /**
  * Creates the configuration of an identity provider. It counts as untested, even if it replaces a tested one.
  */
 export function createIdpConfig(
-  desk: OrgContext,
+  orgContext: OrgContext,
   input: IdpInput,
   tenantId: string | null,
-  before?: IdpConfig | null,
+  previousConfig?: IdpConfig | null,
 ): IdpConfig {
-  const connection = desk.connection ?? syntheticConnection(desk, input)
-  const id = tenantId ?? randomDigits(desk, 18)
-  const base = `${desk.origin}/saml/${id}`
-  const name = input.name ?? before?.name
+  const connection = orgContext.connection ?? createFakeConnection(orgContext, input)
+  const id = tenantId ?? randomDigits(orgContext, 18)
+  const base = `${orgContext.origin}/saml/${id}`
+  const name = input.name ?? previousConfig?.name
   return {
     tenantId: id,
     provider: input.provider,
@@ -100,21 +100,21 @@ export function createIdpConfig(
     spAcsUrl: `${base}/consume`,
     startUrl: `${base}/start`,
     testedAt: null,
-    updatedAt: desk.now(),
+    updatedAt: orgContext.now(),
     ...(name !== undefined && { name }),
-    ...(before?.domains && { domains: before.domains }),
+    ...(previousConfig?.domains && { domains: previousConfig.domains }),
   }
 }
 
-export const scimBaseUrl = (desk: OrgContext, tenantId: string): string =>
-  `${desk.origin}/scim/v2/${tenantId}`
+export const scimBaseUrl = (orgContext: OrgContext, tenantId: string): string =>
+  `${orgContext.origin}/scim/v2/${tenantId}`
 
-export const createScimToken = (desk: OrgContext): GeneratedScimToken => ({
-  token: `mrlo_scim_${randomKey(desk, 43)}`,
+export const createScimToken = (orgContext: OrgContext): GeneratedScimToken => ({
+  token: `mrlo_scim_${randomKey(orgContext, 43)}`,
   info: {
-    id: `scim${randomHex(desk, 8)}`,
-    createdAt: desk.now(),
-    createdBy: personRefOf(desk, desk.me),
+    id: `scim${randomHex(orgContext, 8)}`,
+    createdAt: orgContext.now(),
+    createdBy: personRefOf(orgContext, orgContext.me),
     lastUsedAt: null,
   },
 })
@@ -129,10 +129,11 @@ export function markIdpTested(org: Pick<OrgState, 'identity' | 'governance'>, te
 }
 
 /** Returns a function that logs changes to the login settings, together with the provider's display name. */
-export const identityLogger = (desk: OrgContext) => (type: string, details: Record<string, unknown>) => {
-  const idp = identityProvidersOf(desk.org).find(({ tenantId }) => tenantId === details.tenant_id)
-  logEvent(desk, type, orgEntity(desk), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
-}
+export const createIdentityLogger =
+  (orgContext: OrgContext) => (type: string, details: Record<string, unknown>) => {
+    const idp = identityProvidersOf(orgContext.org).find(({ tenantId }) => tenantId === details.tenant_id)
+    logEvent(orgContext, type, orgEntity(orgContext), { ...details, ...(idp && { idp_name: idpLabel(idp) }) })
+  }
 
 export const idpLabel = ({ name, provider }: Pick<IdpConfig, 'name' | 'provider'>): string =>
   name || IDP_PROVIDER_LABEL[provider]

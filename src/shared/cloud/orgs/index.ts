@@ -3,34 +3,34 @@
  * logs. The cloud service applies them to its stored data, and the developer page to a synthetic organisation
  * in memory.
  */
-import { activityOperations } from './activity.ts'
-import { governanceOperations } from './governance.ts'
-import { identityOperations } from './identity.ts'
-import { libraryOperations } from './libraries.ts'
+import { createActivityOperations } from './activity.ts'
+import { createGovernanceOperations } from './governance.ts'
+import { createIdentityOperations } from './identity.ts'
+import { createLibraryOperations } from './libraries.ts'
 import type { OrgContext } from './org-context.ts'
-import { organisationOperations, teamOperations } from './organisation.ts'
-import { peopleOperations, requestOperations } from './people.ts'
-import { pluginOperations } from './plugins.ts'
-import { settingsOperations } from './settings.ts'
-import { tokenOperations } from './tokens.ts'
-import { workspaceOperations } from './workspaces.ts'
+import { createOrganisationOperations, createTeamOperations } from './organisation.ts'
+import { createPeopleOperations, createRequestOperations } from './people.ts'
+import { createPluginOperations } from './plugins.ts'
+import { createSettingsOperations } from './settings.ts'
+import { createTokenOperations } from './tokens.ts'
+import { createWorkspaceOperations } from './workspaces.ts'
 
-export const organisationRules = (desk: OrgContext) => ({
+export const createOrgOperations = (orgContext: OrgContext) => ({
   admin: {
-    ...peopleOperations(desk),
-    ...workspaceOperations(desk),
-    ...activityOperations(desk),
-    ...settingsOperations(desk),
-    ...tokenOperations(desk),
+    ...createPeopleOperations(orgContext),
+    ...createWorkspaceOperations(orgContext),
+    ...createActivityOperations(orgContext),
+    ...createSettingsOperations(orgContext),
+    ...createTokenOperations(orgContext),
   },
-  orgs: { ...organisationOperations(desk), ...requestOperations(desk) },
-  teams: teamOperations(desk),
-  identity: identityOperations(desk),
-  governance: governanceOperations(desk),
-  orgLibraries: libraryOperations(desk),
-  plugins: pluginOperations(desk),
+  orgs: { ...createOrganisationOperations(orgContext), ...createRequestOperations(orgContext) },
+  teams: createTeamOperations(orgContext),
+  identity: createIdentityOperations(orgContext),
+  governance: createGovernanceOperations(orgContext),
+  orgLibraries: createLibraryOperations(orgContext),
+  plugins: createPluginOperations(orgContext),
 })
-export type OrganisationRules = ReturnType<typeof organisationRules>
+export type OrganisationRules = ReturnType<typeof createOrgOperations>
 
 /** Asynchronous versions of the operations, for callers that reach them through the cloud service. */
 export type Remote<Operations> = {

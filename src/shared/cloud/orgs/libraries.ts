@@ -24,9 +24,9 @@ export function defaultLibrarySetting(scope: LibraryScope, scopeName: string): L
   return { scope, scopeName, approved: false, defaults, defaultModes: [], updatedAt: 0, updatedBy: null }
 }
 
-export const libraryOperations = (desk: OrgContext) => {
-  const { org } = desk
-  const reach = () => adminScopeOf(desk)
+export const createLibraryOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
+  const reach = () => adminScopeOf(orgContext)
   const teamOf = (id: string) => org.teams.find((team) => team.id === id)
   const rowsOf = (key: string) =>
     Object.entries(org.librarySettings)
@@ -42,7 +42,7 @@ export const libraryOperations = (desk: OrgContext) => {
     return org.libraries.filter((library) => {
       if (library.status !== 'published') return false
       const team = teamOf(library.teamId)
-      const near = team?.ownerId === desk.me || workspaces.has(team?.workspaceId ?? '')
+      const near = team?.ownerId === orgContext.me || workspaces.has(team?.workspaceId ?? '')
       return orgAdmin || library.scope === 'org' || near
     })
   }
@@ -130,12 +130,12 @@ export const libraryOperations = (desk: OrgContext) => {
     const at = level === 'workspace' ? { workspace_id: id } : {}
     if (before.approved !== after.approved) {
       const type = `${level}_library_${after.approved ? 'approve' : 'unapprove'}`
-      logEvent(desk, type, entity, at, library.teamId)
+      logEvent(orgContext, type, entity, at, library.teamId)
     }
     const moved = LIBRARY_EDITOR_TYPES.filter((type) => before.defaults[type] !== after.defaults[type])
     if (moved.length === 0 && !input.defaultModes) return
     const defaults = Object.fromEntries(moved.map((type: LibraryEditorType) => [type, after.defaults[type]]))
-    logEvent(desk, `${level}_library_setting_change`, entity, { ...at, defaults }, library.teamId)
+    logEvent(orgContext, `${level}_library_setting_change`, entity, { ...at, defaults }, library.teamId)
   }
 
   return {
@@ -182,14 +182,20 @@ export const libraryOperations = (desk: OrgContext) => {
         approved: input.approved ?? before.approved,
         defaults: { ...before.defaults, ...input.defaults },
         defaultModes: modesAfter(library, before, input.defaultModes),
-        updatedAt: desk.now(),
-        updatedBy: personRefOf(desk, desk.me),
+        updatedAt: orgContext.now(),
+        updatedBy: personRefOf(orgContext, orgContext.me),
       }
       if (type === 'org' && hasDefault(after) && library.scope === 'team') {
         // a library that is enabled for everybody must also be accessible to everybody
         library.scope = 'org'
         const entity = { type: 'file', id: library.key, name: library.name }
-        logEvent(desk, 'fig_file_link_access_change', entity, { org_link_access: 'viewer' }, library.teamId)
+        logEvent(
+          orgContext,
+          'fig_file_link_access_change',
+          entity,
+          { org_link_access: 'viewer' },
+          library.teamId,
+        )
       }
       org.librarySettings[librarySettingKey(key, input.scope)] = after
       tell(library, before, after, input)

@@ -5,10 +5,10 @@ import { normalizeCidr } from '../ip-addresses.ts'
 import type { IpAllowlist, NetworkRange, NetworkState } from './identity-records.ts'
 import { logEvent, type OrgContext, orgEntity, personRefOf, refuse } from './org-context.ts'
 
-export const networkOperations = (desk: OrgContext, requirePlus: () => void) => {
-  const { governance, identity } = desk.org
+export const createNetworkOperations = (orgContext: OrgContext, requirePlus: () => void) => {
+  const { governance, identity } = orgContext.org
   const tell = (type: string, details: Record<string, unknown>) =>
-    logEvent(desk, type, orgEntity(desk), details)
+    logEvent(orgContext, type, orgEntity(orgContext), details)
   const find = (id: string): NetworkRange =>
     governance.networkRanges.find((range) => range.id === id) ?? refuse('not-found', 'No such range')
   const enforced = () => governance.networkRanges.some(({ state }) => state === 'enforced')
@@ -48,8 +48,13 @@ export const networkOperations = (desk: OrgContext, requirePlus: () => void) => 
         const kept = before.ranges.find((range) => range.cidr === cidr)
         if (kept) return kept
         tell('ip_allowlist_range_create', { range: cidr })
-        const createdAt = desk.now()
-        return { id: `ip${createdAt}-${added++}`, cidr, createdAt, createdBy: personRefOf(desk, desk.me) }
+        const createdAt = orgContext.now()
+        return {
+          id: `ip${createdAt}-${added++}`,
+          cidr,
+          createdAt,
+          createdBy: personRefOf(orgContext, orgContext.me),
+        }
       })
       if (before.enabled !== input.enabled)
         tell('ip_allowlist_setting_change', { from: before.enabled, to: input.enabled })
@@ -66,12 +71,12 @@ export const networkOperations = (desk: OrgContext, requirePlus: () => void) => 
         })
       if (governance.networkRanges.some((range) => range.cidr === cidr))
         refuse('conflict', t('{cidr} is already in the list', { cidr }))
-      const createdAt = desk.now()
+      const createdAt = orgContext.now()
       const range: NetworkRange = {
         id: `net${governance.networkRanges.length + 1}-${createdAt}`,
         cidr,
         createdAt,
-        createdBy: personRefOf(desk, desk.me),
+        createdBy: personRefOf(orgContext, orgContext.me),
         state: 'testing',
         wouldBlock7d: (cidr.length * 7) % 5,
         testingSince: createdAt,
@@ -89,7 +94,7 @@ export const networkOperations = (desk: OrgContext, requirePlus: () => void) => 
       if (to === 'enforced') {
         const since = from === 'testing' ? (range.testingSince ?? range.createdAt) : null
         const enforceableAt = since === null ? null : since + NETWORK_TESTING_MIN_MS
-        if (enforceableAt === null || enforceableAt > desk.now())
+        if (enforceableAt === null || enforceableAt > orgContext.now())
           refuse('conflict', 'A range is enforced after at least 24 hours in testing', {
             code: 'conflict',
             field: 'state',
@@ -98,7 +103,7 @@ export const networkOperations = (desk: OrgContext, requirePlus: () => void) => 
       }
       const restricted = enforced()
       range.state = to
-      range.testingSince = to === 'testing' ? desk.now() : null
+      range.testingSince = to === 'testing' ? orgContext.now() : null
       tell('network_access_restriction_range_update', { range: range.cidr, from, to })
       tellRestriction(restricted)
       return range

@@ -140,15 +140,15 @@ export const DAY = 86_400_000
 
 export const nextRecordNumber = ({ org }: OrgContext): number => ++org.counter
 
-export function personOf({ org }: OrgContext, id: string): OrgPerson {
+export function requirePerson({ org }: OrgContext, id: string): OrgPerson {
   return (
     org.people.find((person) => person.id === id) ??
     refuse('not-found', "This person isn't in the organization any more")
   )
 }
 
-export function personRefOf(desk: OrgContext, id: string): PersonRef {
-  const { email, name, picture, role } = personOf(desk, id)
+export function personRefOf(orgContext: OrgContext, id: string): PersonRef {
+  const { email, name, picture, role } = requirePerson(orgContext, id)
   return { id, email, name, picture, role }
 }
 
@@ -179,14 +179,14 @@ export function allowRejoining({ org }: OrgContext, emails: ReadonlySet<string>)
  * Removes people from the admins of workspaces and billing groups, because they left or became guests.
  * Returns whether any of them was such an admin.
  */
-export function removeManagers(
+export function removeAdmins(
   { workspaces, billingGroups }: Pick<OrgState, 'workspaces' | 'billingGroups'>,
-  ids: ReadonlySet<string>,
+  userIds: ReadonlySet<string>,
 ): boolean {
   const theirs = [...workspaces, ...billingGroups].filter(({ admins }) =>
-    admins.some(({ id }) => ids.has(id)),
+    admins.some(({ id }) => userIds.has(id)),
   )
-  for (const place of theirs) place.admins = place.admins.filter(({ id }) => !ids.has(id))
+  for (const place of theirs) place.admins = place.admins.filter(({ id }) => !userIds.has(id))
   return theirs.length > 0
 }
 
@@ -196,24 +196,26 @@ export function newGuestExpiry({ org, now }: OrgContext): number | null {
   return days === null ? null : now() + days * DAY
 }
 
-export const isAdmin = (desk: OrgContext): boolean =>
-  desk.org.people.some(({ id, role, pending }) => id === desk.me && role === 'admin' && !pending)
+export const isAdmin = (orgContext: OrgContext): boolean =>
+  orgContext.org.people.some(({ id, role, pending }) => id === orgContext.me && role === 'admin' && !pending)
 
 /** Returns what the acting user may manage: the organisation or some of its workspaces. */
-export const adminScopeOf = (desk: OrgContext) => ({
-  orgAdmin: isAdmin(desk),
+export const adminScopeOf = (orgContext: OrgContext) => ({
+  orgAdmin: isAdmin(orgContext),
   workspaces: new Set(
-    desk.org.workspaces.filter(({ admins }) => admins.some(({ id }) => id === desk.me)).map(({ id }) => id),
+    orgContext.org.workspaces
+      .filter(({ admins }) => admins.some(({ id }) => id === orgContext.me))
+      .map(({ id }) => id),
   ),
-  workspaceOf: desk.org.people.find(({ id }) => id === desk.me)?.workspaceId ?? null,
+  workspaceOf: orgContext.org.people.find(({ id }) => id === orgContext.me)?.workspaceId ?? null,
 })
 
 /**
  * Throws unless the acting user is an admin of the organisation or of a workspace. Returns what they may
  * manage.
  */
-export function requireAnyAdmin(desk: OrgContext) {
-  const reach = adminScopeOf(desk)
+export function requireAnyAdmin(orgContext: OrgContext) {
+  const reach = adminScopeOf(orgContext)
   if (!reach.orgAdmin && reach.workspaces.size === 0) refuse('forbidden', 'Only admins can change this')
   return reach
 }
@@ -237,17 +239,17 @@ export const namedEntity = (type: string, { id, name }: { id: string; name: stri
 
 /** Adds an event at the start of the organisation's activity log. */
 export function logEvent(
-  desk: OrgContext,
+  orgContext: OrgContext,
   type: string,
   entity: ActivityEntity,
   details: Record<string, unknown> = {},
   teamId: string | null = null,
 ): void {
-  const { org, me, client } = desk
+  const { org, me, client } = orgContext
   const actor = org.people.find(({ id }) => id === me)
   org.activity.unshift({
-    id: String(900_000 + nextRecordNumber(desk)),
-    timestamp: Math.floor(desk.now() / 1000),
+    id: String(900_000 + nextRecordNumber(orgContext)),
+    timestamp: Math.floor(orgContext.now() / 1000),
     // null: the change was made automatically by an identity provider
     actor: actor ? { type: 'user', id: me, email: actor.email, name: actor.name ?? actor.email } : null,
     action: { type, details },
@@ -279,15 +281,16 @@ export function updateMemberCounts({ org }: OrgContext): void {
   for (const group of org.billingGroups) group.memberCount = billed.get(group.id) ?? 0
 }
 
-const randomCharacters = (desk: OrgContext, from: string, length: number): string =>
-  Array.from({ length }, () => from[Math.floor(desk.random() * from.length)]).join('')
-export const randomDigits = (desk: OrgContext, length: number) => randomCharacters(desk, '0123456789', length)
-export const randomHex = (desk: OrgContext, length: number) =>
-  randomCharacters(desk, '0123456789abcdef', length)
-export const randomKey = (desk: OrgContext, length: number) =>
-  randomCharacters(desk, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_', length)
-export const randomAlphanumeric = (desk: OrgContext, length: number) =>
-  randomCharacters(desk, '0123456789abcdefghijklmnopqrstuvwxyz', length)
+const randomCharacters = (orgContext: OrgContext, from: string, length: number): string =>
+  Array.from({ length }, () => from[Math.floor(orgContext.random() * from.length)]).join('')
+export const randomDigits = (orgContext: OrgContext, length: number) =>
+  randomCharacters(orgContext, '0123456789', length)
+export const randomHex = (orgContext: OrgContext, length: number) =>
+  randomCharacters(orgContext, '0123456789abcdef', length)
+export const randomKey = (orgContext: OrgContext, length: number) =>
+  randomCharacters(orgContext, 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_', length)
+export const randomAlphanumeric = (orgContext: OrgContext, length: number) =>
+  randomCharacters(orgContext, '0123456789abcdefghijklmnopqrstuvwxyz', length)
 
 /** Whether two plain values are equal when written as JSON. */
 export const isEqualAsJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b)

@@ -8,9 +8,9 @@ import {
   nextRecordNumber,
   type OrgContext,
   orgEntity,
-  personOf,
   personRefOf,
   refuse,
+  requirePerson,
   updateMemberCounts,
 } from './org-context.ts'
 import type { OrgGroup, OrgInfo, OrgTeam } from './records.ts'
@@ -35,13 +35,13 @@ function toDataUrl(bytes: Uint8Array, type: string): string {
   return `data:${type};base64,${btoa(text)}`
 }
 
-export const organisationOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createOrganisationOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const groupOf = (id: string): OrgGroup =>
     org.groups.find((group) => group.id === id) ?? refuse('not-found', "This user group isn't there any more")
 
   const get = (_org: string): OrgInfo => {
-    const me = personOf(desk, desk.me)
+    const me = requirePerson(orgContext, orgContext.me)
     const mine = (list: readonly { id: string; admins: readonly { id: string }[] }[]) =>
       list.filter(({ admins }) => admins.some(({ id }) => id === me.id)).map(({ id }) => id)
     const guests = org.people.filter(({ role }) => role === 'guest').length
@@ -73,19 +73,19 @@ export const organisationOperations = (desk: OrgContext) => {
     createGroup(_org: string, input: { name: string; description?: string; userIds?: string[] }): OrgGroup {
       const name = input.name.trim()
       if (!name) refuse('invalid', 'A group needs a name')
-      const members = [...new Set(input.userIds ?? [])].map((id) => personRefOf(desk, id))
+      const members = [...new Set(input.userIds ?? [])].map((id) => personRefOf(orgContext, id))
       const group: OrgGroup = {
-        id: `grp-n${nextRecordNumber(desk)}`,
+        id: `grp-n${nextRecordNumber(orgContext)}`,
         name,
         description: input.description ?? '',
-        createdBy: desk.me,
+        createdBy: orgContext.me,
         external: false,
         members,
         memberCount: members.length,
         canManage: true,
       }
       org.groups.push(group)
-      logEvent(desk, 'user_group_create', namedEntity('user_group', group))
+      logEvent(orgContext, 'user_group_create', namedEntity('user_group', group))
       return group
     },
 
@@ -94,7 +94,7 @@ export const organisationOperations = (desk: OrgContext) => {
       const name = patch.name?.trim()
       if (name && name !== group.name) {
         group.name = name
-        logEvent(desk, 'user_group_rename', namedEntity('user_group', group))
+        logEvent(orgContext, 'user_group_rename', namedEntity('user_group', group))
       }
       if (patch.description !== undefined) group.description = patch.description
       return group
@@ -103,14 +103,18 @@ export const organisationOperations = (desk: OrgContext) => {
     setGroupMembers(id: string, { add = [], remove = [] }: MemberChange): OrgGroup {
       const group = groupOf(id)
       const held = new Set(group.members.map((member) => member.id))
-      const come = [...new Set(add)].filter((user) => !held.has(user)).map((user) => personRefOf(desk, user))
+      const come = [...new Set(add)]
+        .filter((user) => !held.has(user))
+        .map((user) => personRefOf(orgContext, user))
       for (const member of come) {
         group.members.push(member)
-        logEvent(desk, 'user_group_member_add', namedEntity('user_group', group), { user_id: member.id })
+        logEvent(orgContext, 'user_group_member_add', namedEntity('user_group', group), {
+          user_id: member.id,
+        })
       }
       for (const user of remove) {
         group.members = group.members.filter((member) => member.id !== user)
-        logEvent(desk, 'user_group_member_remove', namedEntity('user_group', group), { user_id: user })
+        logEvent(orgContext, 'user_group_member_remove', namedEntity('user_group', group), { user_id: user })
       }
       group.memberCount = group.members.length
       return group
@@ -119,7 +123,7 @@ export const organisationOperations = (desk: OrgContext) => {
     deleteGroup(id: string): void {
       const group = groupOf(id)
       org.groups = org.groups.filter((one) => one !== group)
-      logEvent(desk, 'user_group_delete', namedEntity('user_group', group))
+      logEvent(orgContext, 'user_group_delete', namedEntity('user_group', group))
     },
 
     setIcon(id: string, bytes: Uint8Array): OrgInfo {
@@ -127,34 +131,35 @@ export const organisationOperations = (desk: OrgContext) => {
         detectIconType(bytes) ??
         refuse('invalid', 'Only PNG, JPEG, WebP and GIF images can be used as an icon')
       org.iconUrl = toDataUrl(bytes, type)
-      logEvent(desk, 'org_icon_change', orgEntity(desk))
+      logEvent(orgContext, 'org_icon_change', orgEntity(orgContext))
       return get(id)
     },
   }
 }
 
-export const teamOperations = (desk: OrgContext) => ({
+export const createTeamOperations = (orgContext: OrgContext) => ({
   update(id: string, patch: Partial<OrgTeam>): OrgTeam {
     const team =
-      desk.org.teams.find((one) => one.id === id) ?? refuse('not-found', "This team isn't there any more")
-    if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+      orgContext.org.teams.find((one) => one.id === id) ??
+      refuse('not-found', "This team isn't there any more")
+    if (!isAdmin(orgContext)) refuse('forbidden', 'Only admins can change this')
     if (patch.visibility && patch.visibility !== team.visibility) {
       const details = { to: patch.visibility }
-      logEvent(desk, 'team_sharing_audience_control_change', namedEntity('team', team), details, id)
+      logEvent(orgContext, 'team_sharing_audience_control_change', namedEntity('team', team), details, id)
     }
     Object.assign(team, patch, { id })
-    updateMemberCounts(desk)
+    updateMemberCounts(orgContext)
     return team
   },
 
   restore(id: string): OrgTeam {
     const team =
-      desk.org.teams.find((one) => one.id === id && one.deletedAt !== null) ??
+      orgContext.org.teams.find((one) => one.id === id && one.deletedAt !== null) ??
       refuse('not-found', "This team isn't there any more")
-    if (!isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+    if (!isAdmin(orgContext)) refuse('forbidden', 'Only admins can change this')
     team.deletedAt = null
-    logEvent(desk, 'team_restore', namedEntity('team', team), {}, id)
-    updateMemberCounts(desk)
+    logEvent(orgContext, 'team_restore', namedEntity('team', team), {}, id)
+    updateMemberCounts(orgContext)
     return team
   },
 })

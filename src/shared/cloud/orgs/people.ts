@@ -11,10 +11,10 @@ import {
   newGuestExpiry,
   nextRecordNumber,
   type OrgContext,
-  personOf,
   refuse,
-  removeManagers,
+  removeAdmins,
   requireAnyAdmin,
+  requirePerson,
   updateMemberCounts,
   userEntity,
 } from './org-context.ts'
@@ -73,8 +73,13 @@ export function filterPeople(people: readonly OrgPerson[], query: PeopleQuery = 
   )
 }
 
-const createInvitedPerson = (desk: OrgContext, email: string, role: OrgRole, seat: Seat): OrgPerson => ({
-  id: `n${nextRecordNumber(desk)}`,
+const createInvitedPerson = (
+  orgContext: OrgContext,
+  email: string,
+  role: OrgRole,
+  seat: Seat,
+): OrgPerson => ({
+  id: `n${nextRecordNumber(orgContext)}`,
   email,
   name: null,
   picture: null,
@@ -83,7 +88,7 @@ const createInvitedPerson = (desk: OrgContext, email: string, role: OrgRole, sea
   workspaceId: null,
   billingGroupId: null,
   lastActiveAt: null,
-  joinedAt: desk.now(),
+  joinedAt: orgContext.now(),
   pending: true,
   teams: 0,
   twoFactor: false,
@@ -93,17 +98,17 @@ const createInvitedPerson = (desk: OrgContext, email: string, role: OrgRole, sea
  * Creates the example draft that a removed member leaves in a synthetic organisation. The cloud service lists
  * the person's real drafts instead.
  */
-const createExampleDraft = (desk: OrgContext, person: OrgPerson): OrgFile => ({
-  key: `d${nextRecordNumber(desk)}`,
+const createExampleDraft = (orgContext: OrgContext, person: OrgPerson): OrgFile => ({
+  key: `d${nextRecordNumber(orgContext)}`,
   name: 'Untitled',
   editorType: 'design',
   ownerId: person.id,
   ownerName: person.name,
-  orgId: desk.org.id,
+  orgId: orgContext.org.id,
   teamId: null,
   projectId: null,
-  updatedAt: desk.now() - DAY,
-  createdAt: desk.now() - 30 * DAY,
+  updatedAt: orgContext.now() - DAY,
+  createdAt: orgContext.now() - 30 * DAY,
   trashedAt: null,
   thumbnailUrl: null,
   access: {
@@ -125,18 +130,18 @@ const createExampleDraft = (desk: OrgContext, person: OrgPerson): OrgFile => ({
 const hasOtherAdmin = ({ org }: OrgContext, ids: ReadonlySet<string>): boolean =>
   org.people.some(({ id, role, pending }) => role === 'admin' && !pending && !ids.has(id))
 
-export const peopleOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createPeopleOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   return {
     dashboard(_org: string): AdminDashboard {
       const joined = org.people.filter(({ pending }) => !pending)
-      const recent = desk.now() - 30 * DAY
+      const recent = orgContext.now() - 30 * DAY
       const waiting = (requests: readonly { state: string }[]) =>
         requests.filter(({ state }) => state === 'pending').length
       const seats = Object.fromEntries(SEATS.map((seat) => [seat, 0])) as AdminDashboard['seats']
       // guests whose access has expired don't occupy a seat
       for (const { seat, guestExpiresAt } of joined)
-        if (!guestExpiresAt || guestExpiresAt > desk.now()) seats[seat]++
+        if (!guestExpiresAt || guestExpiresAt > orgContext.now()) seats[seat]++
       return {
         members: joined.filter(({ role }) => role !== 'guest').length,
         guests: joined.filter(({ role }) => role === 'guest').length,
@@ -150,7 +155,7 @@ export const peopleOperations = (desk: OrgContext) => {
     },
 
     people(_org: string, query?: PeopleQuery) {
-      requireAnyAdmin(desk)
+      requireAnyAdmin(orgContext)
       return { items: filterPeople(org.people, query) }
     },
 
@@ -166,82 +171,88 @@ export const peopleOperations = (desk: OrgContext) => {
       }
       const added = [...emails].map((email) => {
         const person: OrgPerson = {
-          ...createInvitedPerson(desk, email, input.role, input.seat ?? org.settings.defaultSeat),
+          ...createInvitedPerson(orgContext, email, input.role, input.seat ?? org.settings.defaultSeat),
           workspaceId: input.workspaceId ?? null,
           billingGroupId: input.billingGroupId ?? null,
-          ...(input.role === 'guest' && { guestExpiresAt: newGuestExpiry(desk) }),
+          ...(input.role === 'guest' && { guestExpiresAt: newGuestExpiry(orgContext) }),
         }
         org.people.push(person)
-        logEvent(desk, 'org_invite_create', userEntity(person), { role: person.role, seat: person.seat })
+        logEvent(orgContext, 'org_invite_create', userEntity(person), {
+          role: person.role,
+          seat: person.seat,
+        })
         return person
       })
-      allowRejoining(desk, emails)
-      updateMemberCounts(desk)
+      allowRejoining(orgContext, emails)
+      updateMemberCounts(orgContext)
       return added
     },
 
     updatePeople(_org: string, patch: PeoplePatch): OrgPerson[] {
-      const people = [...new Set(patch.userIds)].map((id) => personOf(desk, id))
+      const people = [...new Set(patch.userIds)].map((id) => requirePerson(orgContext, id))
       const { role, seat, workspaceId, billingGroupId } = patch
       if (role && role !== 'admin' && people.some((person) => person.role === 'admin'))
-        if (!hasOtherAdmin(desk, new Set(patch.userIds)))
+        if (!hasOtherAdmin(orgContext, new Set(patch.userIds)))
           refuse('invalid', 'An organization needs at least one admin')
       const place = (id: string) => org.workspaces.find((workspace) => workspace.id === id)
       if (workspaceId && !place(workspaceId)) refuse('not-found', "This workspace isn't there any more")
       for (const person of people) {
         if (role && role !== person.role) {
-          logEvent(desk, 'org_user_permission_change', userEntity(person), { from: person.role, to: role })
+          logEvent(orgContext, 'org_user_permission_change', userEntity(person), {
+            from: person.role,
+            to: role,
+          })
           person.role = role
           // only the access of guests can expire
-          person.guestExpiresAt = role === 'guest' ? newGuestExpiry(desk) : null
-          if (role === 'guest') removeManagers(org, new Set([person.id]))
+          person.guestExpiresAt = role === 'guest' ? newGuestExpiry(orgContext) : null
+          if (role === 'guest') removeAdmins(org, new Set([person.id]))
         }
         if (seat && seat !== person.seat) {
           const type = `org_user_account_type_change${seat === 'full' ? '_to_full' : ''}`
-          logEvent(desk, type, userEntity(person), { from: person.seat, to: seat })
+          logEvent(orgContext, type, userEntity(person), { from: person.seat, to: seat })
           person.seat = seat
         }
         if (workspaceId !== undefined && workspaceId !== person.workspaceId) {
           const [from, to] = [place(person.workspaceId ?? ''), place(workspaceId ?? '')]
           const details = { user_id: person.id }
-          if (from) logEvent(desk, 'workspace_member_remove', namedEntity('workspace', from), details)
-          if (to) logEvent(desk, 'workspace_member_add', namedEntity('workspace', to), details)
+          if (from) logEvent(orgContext, 'workspace_member_remove', namedEntity('workspace', from), details)
+          if (to) logEvent(orgContext, 'workspace_member_add', namedEntity('workspace', to), details)
           person.workspaceId = workspaceId
         }
         if (billingGroupId !== undefined && billingGroupId !== person.billingGroupId) {
           const details = { from: person.billingGroupId, to: billingGroupId }
-          logEvent(desk, 'license_group_membership_change', userEntity(person), details)
+          logEvent(orgContext, 'license_group_membership_change', userEntity(person), details)
           person.billingGroupId = billingGroupId
         }
       }
-      updateMemberCounts(desk)
+      updateMemberCounts(orgContext)
       return people
     },
 
     removePeople(_org: string, ids: string[]): void {
-      if (ids.includes(desk.me)) refuse('invalid', "You can't remove yourself")
-      const leaving = [...new Set(ids)].map((id) => personOf(desk, id))
+      if (ids.includes(orgContext.me)) refuse('invalid', "You can't remove yourself")
+      const leaving = [...new Set(ids)].map((id) => requirePerson(orgContext, id))
       const gone = new Set(ids)
       org.people = org.people.filter(({ id }) => !gone.has(id))
-      removeManagers(org, gone)
+      removeAdmins(org, gone)
       // people who were only invited by email never joined, so they don't count as removed
       const out = leaving.filter(({ id, email, pending, idp }) => !pending || id !== email || idp)
       org.identity.removed = [...new Set([...(org.identity.removed ?? []), ...out.map(({ email }) => email)])]
       for (const person of leaving) {
         const guest = person.role === 'guest'
-        logEvent(desk, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
+        logEvent(orgContext, guest ? 'org_user_delete_external' : 'org_user_delete', userEntity(person))
         if (guest || person.pending) continue
         const { id, email, name } = person
         org.unassigned.unshift({
-          owner: { id, email, name, removedAt: desk.now() },
-          files: [createExampleDraft(desk, person)],
+          owner: { id, email, name, removedAt: orgContext.now() },
+          files: [createExampleDraft(orgContext, person)],
         })
       }
       for (const group of org.groups) {
         group.members = group.members.filter(({ id }) => !gone.has(id))
         group.memberCount = group.members.length
       }
-      updateMemberCounts(desk)
+      updateMemberCounts(orgContext)
     },
 
     seatRequests: (_org: string, which: 'pending' | 'all' = 'pending'): SeatRequest[] =>
@@ -254,12 +265,12 @@ export const peopleOperations = (desk: OrgContext) => {
       const request = org.seatRequests.find((one) => one.id === id) ?? refuse('not-found', GONE)
       if (request.state !== 'pending') refuse('conflict', ANSWERED)
       const state = approve ? 'approved' : 'denied'
-      Object.assign(request, { state, answeredAt: desk.now(), answeredBy: desk.me })
+      Object.assign(request, { state, answeredAt: orgContext.now(), answeredBy: orgContext.me })
       const person = org.people.find((one) => one.id === request.userId)
       if (person) {
         if (approve) person.seat = request.seat
         const type = `org_user_account_type_upgrade_${state}`
-        logEvent(desk, type, userEntity(person), { seat: request.seat })
+        logEvent(orgContext, type, userEntity(person), { seat: request.seat })
       }
       return request
     },
@@ -271,31 +282,31 @@ export const peopleOperations = (desk: OrgContext) => {
       // the guest may have joined through another invitation
       const known = org.people.some(({ email }) => email === request.email.toLowerCase())
       if (!approve || known) return request
-      const guest = createInvitedPerson(desk, request.email.toLowerCase(), 'guest', 'view')
+      const guest = createInvitedPerson(orgContext, request.email.toLowerCase(), 'guest', 'view')
       guest.teams = request.resource.type === 'team' ? 1 : 0
-      guest.guestExpiresAt = newGuestExpiry(desk)
+      guest.guestExpiresAt = newGuestExpiry(orgContext)
       org.people.push(guest)
-      allowRejoining(desk, new Set([guest.email]))
-      logEvent(desk, 'org_user_create_external', userEntity(guest), { resource: request.resource })
+      allowRejoining(orgContext, new Set([guest.email]))
+      logEvent(orgContext, 'org_user_create_external', userEntity(guest), { resource: request.resource })
       return request
     },
   }
 }
 
-export const requestOperations = (desk: OrgContext) => ({
+export const createRequestOperations = (orgContext: OrgContext) => ({
   /**
    * Requests a seat for the acting user. The organisation's settings determine whether it is granted
    * immediately or needs an admin's approval.
    */
   requestSeat(_org: string, seat: AskedSeat, note = ''): SeatRequest {
-    const person = personOf(desk, desk.me)
+    const person = requirePerson(orgContext, orgContext.me)
     if (person.seat === seat) refuse('conflict', 'You have this seat already')
-    const isGiven = desk.org.settings.seatApproval[seat] === 'automatic'
+    const isGiven = orgContext.org.settings.seatApproval[seat] === 'automatic'
     const { name, email, picture } = person
-    const now = desk.now()
+    const now = orgContext.now()
     const request: SeatRequest = {
-      id: `sr${nextRecordNumber(desk)}`,
-      userId: desk.me,
+      id: `sr${nextRecordNumber(orgContext)}`,
+      userId: orgContext.me,
       person: { name, email, picture },
       seat,
       note: note.trim(),
@@ -305,11 +316,11 @@ export const requestOperations = (desk: OrgContext) => ({
       answeredBy: null,
     }
     // a new request replaces the user's pending one
-    const isOlder = (one: SeatRequest) => one.userId === desk.me && one.state === 'pending'
-    desk.org.seatRequests = [request, ...desk.org.seatRequests.filter((one) => !isOlder(one))]
+    const isOlder = (one: SeatRequest) => one.userId === orgContext.me && one.state === 'pending'
+    orgContext.org.seatRequests = [request, ...orgContext.org.seatRequests.filter((one) => !isOlder(one))]
     if (isGiven) person.seat = seat
     const type = isGiven ? 'org_user_account_type_upgrade_approved' : 'org_user_account_type_upgrade_request'
-    logEvent(desk, type, userEntity(person), { seat })
+    logEvent(orgContext, type, userEntity(person), { seat })
     return request
   },
 
@@ -318,23 +329,28 @@ export const requestOperations = (desk: OrgContext) => ({
     _org: string,
     { email, role, resource }: Pick<GuestRequest, 'email' | 'role' | 'resource'>,
   ): GuestRequest {
-    const { name, email: from } = personOf(desk, desk.me)
-    const waiting = desk.org.guestRequests.find(
+    const { name, email: from } = requirePerson(orgContext, orgContext.me)
+    const waiting = orgContext.org.guestRequests.find(
       (one) => one.state === 'pending' && one.email === email && isEqualAsJson(one.resource, resource),
     )
     // a repeated invitation only updates the pending request
     if (waiting) return Object.assign(waiting, { role })
     const request: GuestRequest = {
-      id: `gr${nextRecordNumber(desk)}`,
+      id: `gr${nextRecordNumber(orgContext)}`,
       email,
       resource,
       role,
       invitedBy: { name, email: from },
       state: 'pending',
-      createdAt: desk.now(),
+      createdAt: orgContext.now(),
     }
-    desk.org.guestRequests.unshift(request)
-    logEvent(desk, 'org_guest_request_create', { type: 'user', id: email, name: email, email }, { resource })
+    orgContext.org.guestRequests.unshift(request)
+    logEvent(
+      orgContext,
+      'org_guest_request_create',
+      { type: 'user', id: email, name: email, email },
+      { resource },
+    )
     return request
   },
 })

@@ -12,9 +12,9 @@ import {
   logEvent,
   nextRecordNumber,
   type OrgContext,
-  personOf,
   refuse,
   requireAnyAdmin,
+  requirePerson,
 } from './org-context.ts'
 
 export interface ApprovalInput {
@@ -46,14 +46,14 @@ const MOST_WAITING = 1_000_000
 const workspaceIdOf = ({ scope }: PluginApproval) => (scope.type === 'org' ? null : scope.id)
 const REQUESTS = { plugin: 'pluginRequests', widget: 'widgetRequests' } as const
 
-export const pluginOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createPluginOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   /**
    * Throws unless the acting user may decide about plugins in all these workspaces. Null stands for the whole
    * organisation, for which only its own admins may decide.
    */
   function decidesFor(places: readonly (string | null)[]): void {
-    const { orgAdmin, workspaces } = adminScopeOf(desk)
+    const { orgAdmin, workspaces } = adminScopeOf(orgContext)
     if (!orgAdmin && !places.every((id) => id !== null && workspaces.has(id)))
       refuse('forbidden', 'Only admins can change this')
   }
@@ -75,17 +75,17 @@ export const pluginOperations = (desk: OrgContext) => {
         kind,
         name,
         scope: id === null ? { type: 'org' } : { type: 'workspace', id },
-        addedBy: desk.me,
-        addedAt: desk.now(),
+        addedBy: orgContext.me,
+        addedAt: orgContext.now(),
       })
       const entity = { type: kind, id: pluginId, name }
-      logEvent(desk, `${kind}_approvelist_add`, entity, id === null ? {} : { workspace_id: id })
+      logEvent(orgContext, `${kind}_approvelist_add`, entity, id === null ? {} : { workspace_id: id })
     }
   }
 
   return {
     admin(_org: string, kind: ExtensionKind) {
-      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
+      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
       const isNear = (place: string | null) => orgAdmin || (place !== null && workspaces.has(place))
       return {
         approved: org.approvals.filter(
@@ -114,13 +114,13 @@ export const pluginOperations = (desk: OrgContext) => {
         (!kind || one.kind === kind)
       for (const { kind, name } of org.approvals.filter(ends)) {
         const details = workspaceId ? { workspace_id: workspaceId } : {}
-        logEvent(desk, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)
+        logEvent(orgContext, `${kind}_approvelist_remove`, { type: kind, id: pluginId, name }, details)
       }
       org.approvals = org.approvals.filter((one) => !ends(one))
     },
 
     answer(_org: string, id: string, answer: PluginAnswer): PluginRequest {
-      requireAnyAdmin(desk)
+      requireAnyAdmin(orgContext)
       const request =
         org.pluginRequests.find((one) => one.id === id) ??
         refuse('not-found', "This request isn't there any more")
@@ -130,11 +130,17 @@ export const pluginOperations = (desk: OrgContext) => {
       const { workspaceIds: ids } = answer
       if (answer.approve)
         approve({ pluginId, kind, name, scope: ids ? { type: 'workspace', ids } : { type: 'org' } })
-      else logEvent(desk, `${kind}_request_decline`, { type: kind, id: pluginId, name }, { request_id: id })
+      else
+        logEvent(
+          orgContext,
+          `${kind}_request_decline`,
+          { type: kind, id: pluginId, name },
+          { request_id: id },
+        )
       return Object.assign(request, {
         state: answer.approve ? 'approved' : 'declined',
         declineReason: answer.approve ? '' : (answer.reason ?? ''),
-        answeredAt: desk.now(),
+        answeredAt: orgContext.now(),
       })
     },
 
@@ -152,7 +158,7 @@ export const pluginOperations = (desk: OrgContext) => {
      * returned instead.
      */
     request(_org: string, { workspaceId, ...wish }: PluginWish): PluginRequest {
-      const { id, email, name, role, workspaceId: own } = personOf(desk, desk.me)
+      const { id, email, name, role, workspaceId: own } = requirePerson(orgContext, orgContext.me)
       if (role === 'guest' || !org.settings[REQUESTS[wish.kind]])
         refuse('forbidden', "Members can't request plugins here")
       const waiting = org.pluginRequests.filter((one) => one.state === 'pending' && one.requestedBy.id === id)
@@ -161,7 +167,7 @@ export const pluginOperations = (desk: OrgContext) => {
       if (JSON.stringify([...waiting, wish]).length > MOST_WAITING)
         refuse('invalid', 'An admin has to answer your other requests first')
       const request: PluginRequest = {
-        id: `pr${nextRecordNumber(desk)}`,
+        id: `pr${nextRecordNumber(orgContext)}`,
         orgId: org.id,
         ...wish,
         reason: wish.reason.trim(),
@@ -169,7 +175,7 @@ export const pluginOperations = (desk: OrgContext) => {
         workspaceId: org.workspaces.some((one) => one.id === workspaceId) ? (workspaceId ?? null) : own,
         state: 'pending',
         declineReason: '',
-        createdAt: desk.now(),
+        createdAt: orgContext.now(),
         answeredAt: null,
       }
       org.pluginRequests = [request, ...org.pluginRequests]

@@ -5,9 +5,9 @@
 import { t } from '../../i18n/index.ts'
 import type { GeneratedScimToken, IdpConfig, IdpInput, OrgDomain, ScimTokenInfo } from './identity-records.ts'
 import {
+  createIdentityLogger,
   createIdpConfig,
   createScimToken,
-  identityLogger,
   identityProvidersOf,
   idpLabel,
   scimBaseUrl,
@@ -19,10 +19,10 @@ export type IdpChange = IdpInput | { name: string }
 const isRename = (input: IdpChange): input is { name: string } =>
   Object.keys(input).every((key) => key === 'name')
 
-export const providerOperations = (desk: OrgContext, requirePlus: () => void) => {
-  const { org } = desk
+export const createIdpOperations = (orgContext: OrgContext, requirePlus: () => void) => {
+  const { org } = orgContext
   const { governance, identity } = org
-  const tell = identityLogger(desk)
+  const tell = createIdentityLogger(orgContext)
   const labelOf = (tenantId: string | null) => {
     const idp = all().find((one) => one.tenantId === tenantId)
     return idp ? idpLabel(idp) : null
@@ -75,7 +75,7 @@ export const providerOperations = (desk: OrgContext, requirePlus: () => void) =>
 
   function add(input: IdpChange): IdpConfig {
     if (isRename(input)) return refuse('invalid', 'Choose the identity provider and its metadata')
-    const idp = createIdpConfig(desk, { ...input, name: input.name?.trim() ?? '' }, null)
+    const idp = createIdpConfig(orgContext, { ...input, name: input.name?.trim() ?? '' }, null)
     if (all().some(({ idpEntityId }) => idpEntityId === idp.idpEntityId))
       refuse('conflict', 'This identity provider is already configured')
     if (identity.idp) governance.extraIdps.push(idp)
@@ -89,7 +89,7 @@ export const providerOperations = (desk: OrgContext, requirePlus: () => void) =>
     idps(_org: string): IdpConfig[] {
       return all().map((idp) => ({
         ...whole(idp),
-        scim: { baseUrl: scimBaseUrl(desk, idp.tenantId), token: tokenOf(idp.tenantId) },
+        scim: { baseUrl: scimBaseUrl(orgContext, idp.tenantId), token: tokenOf(idp.tenantId) },
       }))
     },
 
@@ -99,12 +99,12 @@ export const providerOperations = (desk: OrgContext, requirePlus: () => void) =>
       const before = find(tenantId)
       if (isRename(input)) {
         const name = (input.name ?? '').trim()
-        const renamed = putBack({ ...before, name, updatedAt: desk.now() })
+        const renamed = putBack({ ...before, name, updatedAt: orgContext.now() })
         tell('idp_config_update', { tenant_id: tenantId, name })
         return renamed
       }
       checkUnused(tenantId)
-      const idp = createIdpConfig(desk, input, tenantId, before)
+      const idp = createIdpConfig(orgContext, input, tenantId, before)
       tell('idp_config_update', {
         tenant_id: tenantId,
         provider: idp.provider,
@@ -119,7 +119,7 @@ export const providerOperations = (desk: OrgContext, requirePlus: () => void) =>
       const idp = find(tenantId)
       if (!idp.metadataUrl) refuse('invalid', 'This configuration has no metadata URL')
       tell('idp_config_update', { tenant_id: tenantId, refreshed: true })
-      return putBack({ ...idp, ...desk.connection, updatedAt: desk.now() })
+      return putBack({ ...idp, ...orgContext.connection, updatedAt: orgContext.now() })
     },
 
     removeIdp(_org: string, tenantId: string): void {
@@ -145,7 +145,7 @@ export const providerOperations = (desk: OrgContext, requirePlus: () => void) =>
     generateIdpScimToken(_org: string, tenantId: string): GeneratedScimToken {
       requirePlus()
       find(tenantId)
-      const made = createScimToken(desk)
+      const made = createScimToken(orgContext)
       revoke(tenantId)
       setToken(tenantId, made.info)
       tell('scim_token_generate', { tenant_id: tenantId })

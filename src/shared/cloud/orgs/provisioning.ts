@@ -19,8 +19,8 @@ export interface Newcomer {
   account: { id: string; name: string; picture: string } | null
 }
 
-export const provisioningOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createProvisioningOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const find = (email: string) => org.people.find((person) => person.email === email)
 
   return {
@@ -43,16 +43,16 @@ export const provisioningOperations = (desk: OrgContext) => {
         workspaceId: null,
         billingGroupId: null,
         lastActiveAt: null,
-        joinedAt: desk.now(),
+        joinedAt: orgContext.now(),
         pending: account === null,
         teams: 0,
         twoFactor: false,
         idp,
       }
       org.people.push(person)
-      allowRejoining(desk, new Set([email]))
-      logEvent(desk, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
-      updateMemberCounts(desk)
+      allowRejoining(orgContext, new Set([email]))
+      logEvent(orgContext, 'org_user_create', userEntity(person), { provisioned_by: idp.provisionedBy })
+      updateMemberCounts(orgContext)
       return person
     },
 
@@ -71,8 +71,8 @@ export const provisioningOperations = (desk: OrgContext) => {
         group.members = group.members.filter(({ id }) => id !== person.id)
         group.memberCount = group.members.length
       }
-      logEvent(desk, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
-      updateMemberCounts(desk)
+      logEvent(orgContext, 'org_user_delete', userEntity(person), { provisioned_by: 'scim' })
+      updateMemberCounts(orgContext)
       return person
     },
   }

@@ -2,7 +2,7 @@
 import { intlLocale, t } from '../../i18n/index.ts'
 import {
   GUEST_EXPIRY_MAX_DAYS,
-  isValidIdleHours,
+  isValidIdleTimeout,
   isValidLinkHours,
   REQUIRES_GOVERNANCE_PLUS,
 } from '../governance.ts'
@@ -87,7 +87,7 @@ function checkSettings({ org }: OrgContext, patch: SettingsPatch): void {
     if (!identity.idp) refuse('invalid', 'Set up SAML SSO first')
     if (!identity.idp?.testedAt) refuse('invalid', 'Test SAML SSO first')
   }
-  if (!isValidIdleHours(patch.idleSessionTimeoutHours ?? null, governance.governancePlus))
+  if (!isValidIdleTimeout(patch.idleSessionTimeoutHours ?? null, governance.governancePlus))
     refuse(
       'invalid',
       governance.governancePlus
@@ -105,9 +105,9 @@ function checkSettings({ org }: OrgContext, patch: SettingsPatch): void {
     refuse('conflict', 'Turn on domain capture before restricting external content')
 }
 
-function logLoginSettings(desk: OrgContext, before: OrgSettings, next: OrgSettings): void {
+function logAndApplyLoginChanges(orgContext: OrgContext, before: OrgSettings, next: OrgSettings): void {
   const tell = (type: string, setting: Key) =>
-    logEvent(desk, type, orgEntity(desk), { setting, from: before[setting], to: next[setting] })
+    logEvent(orgContext, type, orgEntity(orgContext), { setting, from: before[setting], to: next[setting] })
   if (before.authMethod !== next.authMethod) {
     const sides = [before.authMethod, next.authMethod]
     if (sides.includes('google')) tell('google_sso_auth_change', 'authMethod')
@@ -117,25 +117,25 @@ function logLoginSettings(desk: OrgContext, before: OrgSettings, next: OrgSettin
     tell('idle_timeout_setting_change', 'idleSessionTimeoutHours')
   if (before.domainCapture === next.domainCapture) return
   tell('org_domain_capture_change', 'domainCapture')
-  if (next.domainCapture) captureDomainAccounts(desk)
+  if (next.domainCapture) captureDomainAccounts(orgContext)
 }
 
-export const settingsOperations = (desk: OrgContext) => ({
-  settings: (_org: string): OrgSettings => desk.org.settings,
+export const createSettingsOperations = (orgContext: OrgContext) => ({
+  settings: (_org: string): OrgSettings => orgContext.org.settings,
 
   updateSettings(_org: string, patch: SettingsPatch): OrgSettings {
-    checkSettings(desk, patch)
-    const before = desk.org.settings
+    checkSettings(orgContext, patch)
+    const before = orgContext.org.settings
     const next: OrgSettings = {
       ...before,
       ...patch,
       seatApproval: { ...before.seatApproval, ...patch.seatApproval },
     }
-    desk.org.settings = next
+    orgContext.org.settings = next
     const changed = (key: Key) => !isEqualAsJson(before[key], next[key])
     for (const [key, type] of EVENTS)
       if (changed(key))
-        logEvent(desk, type, orgEntity(desk), { setting: key, from: before[key], to: next[key] })
+        logEvent(orgContext, type, orgEntity(orgContext), { setting: key, from: before[key], to: next[key] })
     for (const [keys, typeOf] of TOGETHER) {
       const moved = keys.filter(changed)
       const [only] = moved
@@ -145,9 +145,9 @@ export const settingsOperations = (desk: OrgContext) => ({
         moved.length === 1
           ? { setting: only, from: before[only], to: next[only] }
           : { settings: moved, from: pick(before), to: pick(next) }
-      logEvent(desk, typeOf(next), orgEntity(desk), details)
+      logEvent(orgContext, typeOf(next), orgEntity(orgContext), details)
     }
-    logLoginSettings(desk, before, next)
+    logAndApplyLoginChanges(orgContext, before, next)
     return next
   },
 })

@@ -13,8 +13,8 @@ import type { PlanTokenInfo } from './records.ts'
 
 export const NAME_MAX = 100
 
-export const tokenOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createTokenOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   return {
     planTokens: (_org: string): PlanTokenInfo[] =>
       org.planTokens.toSorted((a, b) => b.createdAt - a.createdAt),
@@ -34,8 +34,8 @@ export const tokenOperations = (desk: OrgContext) => {
         refuse('invalid', 'expiresInDays is 1 to 365')
       if (scopes.length === 0 || scopes.some((scope) => !PLAN_TOKEN_SCOPES.some((known) => known === scope)))
         refuse('invalid', `a plan access token holds only ${PLAN_TOKEN_SCOPES.join(', ')}`)
-      const number = nextRecordNumber(desk)
-      const createdAt = desk.now()
+      const number = nextRecordNumber(orgContext)
+      const createdAt = orgContext.now()
       const info: PlanTokenInfo = {
         id: `t_${number}`,
         description,
@@ -47,14 +47,18 @@ export const tokenOperations = (desk: OrgContext) => {
         lastUsedAt: null,
       }
       org.planTokens.push(info)
-      logEvent(desk, 'plan_access_token_create', orgEntity(desk), { token_id: info.id, description, scopes })
-      return { token: `mrlo_plan_${randomAlphanumeric(desk, 32)}${number}`, info }
+      logEvent(orgContext, 'plan_access_token_create', orgEntity(orgContext), {
+        token_id: info.id,
+        description,
+        scopes,
+      })
+      return { token: `mrlo_plan_${randomAlphanumeric(orgContext, 32)}${number}`, info }
     },
 
     revokePlanToken(_org: string, id: string): void {
       if (!org.planTokens.some((token) => token.id === id)) return
       org.planTokens = org.planTokens.filter((token) => token.id !== id)
-      logEvent(desk, 'plan_access_token_delete', orgEntity(desk), { token_id: id })
+      logEvent(orgContext, 'plan_access_token_delete', orgEntity(orgContext), { token_id: id })
     },
   }
 }

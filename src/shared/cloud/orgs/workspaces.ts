@@ -9,10 +9,10 @@ import {
   nextRecordNumber,
   type OrgContext,
   orgEntity,
-  personOf,
   personRefOf,
   refuse,
   requireAnyAdmin,
+  requirePerson,
   updateMemberCounts,
 } from './org-context.ts'
 import type { OrgBillingGroup, OrgFile, OrgWorkspace, PersonRef, WorkspaceSharing } from './records.ts'
@@ -63,8 +63,8 @@ const fileEntity = ({ key, name, editorType }: OrgFile) => ({
   proto_link_access: 'inherit',
 })
 
-export const workspaceOperations = (desk: OrgContext) => {
-  const { org } = desk
+export const createWorkspaceOperations = (orgContext: OrgContext) => {
+  const { org } = orgContext
   const workspaceOf = (id: string): OrgWorkspace =>
     org.workspaces.find((workspace) => workspace.id === id) ??
     refuse('not-found', "This workspace isn't there any more")
@@ -75,8 +75,9 @@ export const workspaceOperations = (desk: OrgContext) => {
    * Whether the acting user can see a billing group. Admins of the organisation see all groups, other users
    * those that they manage.
    */
-  const isOwn = ({ admins }: OrgBillingGroup) => isAdmin(desk) || admins.some(({ id }) => id === desk.me)
-  const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => personRefOf(desk, id))
+  const isOwn = ({ admins }: OrgBillingGroup) =>
+    isAdmin(orgContext) || admins.some(({ id }) => id === orgContext.me)
+  const refsOf = (ids: readonly string[]) => [...new Set(ids)].map((id) => personRefOf(orgContext, id))
   const checkName = (name: string, except?: OrgWorkspace) => {
     if (!name) refuse('invalid', 'A workspace needs a name')
     const taken = org.workspaces.some(
@@ -88,22 +89,27 @@ export const workspaceOperations = (desk: OrgContext) => {
   function share(workspace: OrgWorkspace, next: WorkspaceSharing | null): void {
     const before = workspace.sharing ?? null
     if (linkRulesKey(before) !== linkRulesKey(next))
-      logEvent(desk, 'workspace_public_link_setting_change', namedEntity('workspace', workspace), {
+      logEvent(orgContext, 'workspace_public_link_setting_change', namedEntity('workspace', workspace), {
         from: before,
         to: next,
       })
     if (before?.fileExporting !== next?.fileExporting)
-      logEvent(desk, 'workspace_file_export_controls_setting_change', namedEntity('workspace', workspace), {
-        from: before?.fileExporting ?? null,
-        to: next?.fileExporting ?? null,
-      })
+      logEvent(
+        orgContext,
+        'workspace_file_export_controls_setting_change',
+        namedEntity('workspace', workspace),
+        {
+          from: before?.fileExporting ?? null,
+          to: next?.fileExporting ?? null,
+        },
+      )
     workspace.sharing = next && Object.keys(next).length > 0 ? { ...next } : null
   }
 
   function checkPatch(workspace: OrgWorkspace, patch: WorkspacePatch): void {
     if (patch.name?.trim()) checkName(patch.name.trim(), workspace)
     if (patch.adminIds?.length === 0) refuse('invalid', NEEDS_ADMIN)
-    for (const id of [...(patch.adminIds ?? []), ...(patch.members?.add ?? [])]) personOf(desk, id)
+    for (const id of [...(patch.adminIds ?? []), ...(patch.members?.add ?? [])]) requirePerson(orgContext, id)
     const sharing = patch.sharing
     if (!isValidLinkHours(sharing?.linkExpiryMaxHours)) refuse('invalid', LINK_HOURS_REFUSED)
     const exporting = sharing?.fileExporting
@@ -116,7 +122,7 @@ export const workspaceOperations = (desk: OrgContext) => {
    * members, teams and default teams, but can't take people or teams from another workspace.
    */
   function checkReach(workspace: OrgWorkspace, { members, teams, ...patch }: WorkspacePatch): void {
-    const { orgAdmin, workspaces } = adminScopeOf(desk)
+    const { orgAdmin, workspaces } = adminScopeOf(orgContext)
     if (orgAdmin) return
     const isFree = (id: string) =>
       [...org.people, ...org.teams].every(
@@ -131,13 +137,13 @@ export const workspaceOperations = (desk: OrgContext) => {
   function changeMembers(workspace: OrgWorkspace, { add = [], remove = [] }: MemberChange): void {
     const entity = namedEntity('workspace', workspace)
     for (const id of add) {
-      personOf(desk, id).workspaceId = workspace.id
-      logEvent(desk, 'workspace_member_add', entity, { user_id: id })
+      requirePerson(orgContext, id).workspaceId = workspace.id
+      logEvent(orgContext, 'workspace_member_add', entity, { user_id: id })
     }
     for (const id of remove) {
       const person = org.people.find((one) => one.id === id)
       if (person?.workspaceId === workspace.id) person.workspaceId = null
-      logEvent(desk, 'workspace_member_remove', entity, { user_id: id })
+      logEvent(orgContext, 'workspace_member_remove', entity, { user_id: id })
     }
   }
 
@@ -146,7 +152,7 @@ export const workspaceOperations = (desk: OrgContext) => {
       const team = org.teams.find((one) => one.id === id)
       if (!team || (to === null && team.workspaceId !== workspace.id)) return
       team.workspaceId = to
-      logEvent(desk, 'team_workspace_change', namedEntity('team', team), { workspace_id: to }, team.id)
+      logEvent(orgContext, 'team_workspace_change', namedEntity('team', team), { workspace_id: to }, team.id)
     }
     for (const id of add) move(id, workspace.id)
     for (const id of remove) move(id, null)
@@ -173,7 +179,7 @@ export const workspaceOperations = (desk: OrgContext) => {
   return {
     /** Returns the workspaces that the acting user manages. Admins of the organisation get all workspaces. */
     workspaces(_org: string): OrgWorkspace[] {
-      const { orgAdmin, workspaces } = requireAnyAdmin(desk)
+      const { orgAdmin, workspaces } = requireAnyAdmin(orgContext)
       return org.workspaces.filter(({ id }) => orgAdmin || workspaces.has(id))
     },
 
@@ -186,27 +192,27 @@ export const workspaceOperations = (desk: OrgContext) => {
       if (input.adminIds.length === 0) refuse('invalid', NEEDS_ADMIN)
       checkName(name)
       const workspace: OrgWorkspace = {
-        id: `ws${nextRecordNumber(desk)}`,
+        id: `ws${nextRecordNumber(orgContext)}`,
         name,
         hidden: input.hidden ?? false,
         admins: refsOf(input.adminIds),
         defaultTeamIds: [],
         memberCount: 0,
         teamCount: 0,
-        createdAt: desk.now(),
+        createdAt: orgContext.now(),
       }
       org.workspaces.push(workspace)
-      logEvent(desk, 'workspace_create', namedEntity('workspace', workspace))
+      logEvent(orgContext, 'workspace_create', namedEntity('workspace', workspace))
       return workspace
     },
 
     updateWorkspace(id: string, patch: WorkspacePatch): OrgWorkspace {
-      requireAnyAdmin(desk)
+      requireAnyAdmin(orgContext)
       const workspace = workspaceOf(id)
       checkReach(workspace, patch)
       checkPatch(workspace, patch)
       const tell = (type: string, details?: Record<string, unknown>) =>
-        logEvent(desk, type, namedEntity('workspace', workspace), details)
+        logEvent(orgContext, type, namedEntity('workspace', workspace), details)
       const name = patch.name?.trim()
       if (name && name !== workspace.name) {
         workspace.name = name
@@ -226,7 +232,7 @@ export const workspaceOperations = (desk: OrgContext) => {
       if (patch.sharing !== undefined) share(workspace, patch.sharing)
       if (patch.members) changeMembers(workspace, patch.members)
       if (patch.teams) changeTeams(workspace, patch.teams)
-      updateMemberCounts(desk)
+      updateMemberCounts(orgContext)
       return workspace
     },
 
@@ -237,12 +243,12 @@ export const workspaceOperations = (desk: OrgContext) => {
       org.approvals = org.approvals.filter(({ scope }) => scope.type === 'org' || scope.id !== id)
       // plugin requests of the workspace's members now have to be answered by admins of the organisation
       for (const request of org.pluginRequests) if (request.workspaceId === id) request.workspaceId = null
-      logEvent(desk, 'workspace_delete', namedEntity('workspace', workspace))
+      logEvent(orgContext, 'workspace_delete', namedEntity('workspace', workspace))
     },
 
     billingGroups(_org: string): OrgBillingGroup[] {
       const own = org.billingGroups.filter(isOwn)
-      if (own.length === 0 && !isAdmin(desk)) refuse('forbidden', 'Only admins can change this')
+      if (own.length === 0 && !isAdmin(orgContext)) refuse('forbidden', 'Only admins can change this')
       return own
     },
 
@@ -250,27 +256,27 @@ export const workspaceOperations = (desk: OrgContext) => {
       const name = input.name.trim()
       if (!name) refuse('invalid', 'A billing group needs a name')
       const admins = refsOf(input.adminIds ?? [])
-      const group: OrgBillingGroup = { id: `bg${nextRecordNumber(desk)}`, name, admins, memberCount: 0 }
+      const group: OrgBillingGroup = { id: `bg${nextRecordNumber(orgContext)}`, name, admins, memberCount: 0 }
       org.billingGroups.push(group)
-      logEvent(desk, 'license_group_create', orgEntity(desk), { billing_group: name })
+      logEvent(orgContext, 'license_group_create', orgEntity(orgContext), { billing_group: name })
       return group
     },
 
     updateBillingGroup(id: string, patch: { name?: string; adminIds?: string[] }): OrgBillingGroup {
       const isTheirs = org.billingGroups.some((one) => one.id === id && isOwn(one))
-      if (!isAdmin(desk) && (!isTheirs || patch.adminIds))
+      if (!isAdmin(orgContext) && (!isTheirs || patch.adminIds))
         refuse('forbidden', 'Only admins of the organization can do this')
       const group = groupOf(id)
       const admins = patch.adminIds && refsOf(patch.adminIds)
       const name = patch.name?.trim()
       if (name && name !== group.name) {
-        logEvent(desk, 'license_group_rename', orgEntity(desk), { from: group.name, to: name })
+        logEvent(orgContext, 'license_group_rename', orgEntity(orgContext), { from: group.name, to: name })
         group.name = name
       }
       if (admins) {
         const { added, removed } = compareAdmins(group.admins, patch.adminIds ?? [])
         const tell = (type: string, user_id: string) =>
-          logEvent(desk, type, orgEntity(desk), { billing_group: group.name, user_id })
+          logEvent(orgContext, type, orgEntity(orgContext), { billing_group: group.name, user_id })
         for (const user of added) tell('license_group_admins_add', user)
         for (const user of removed) tell('license_group_admins_remove', user)
         group.admins = admins
@@ -282,7 +288,7 @@ export const workspaceOperations = (desk: OrgContext) => {
       const group = groupOf(id)
       for (const person of org.people) if (person.billingGroupId === id) person.billingGroupId = null
       org.billingGroups = org.billingGroups.filter((one) => one !== group)
-      logEvent(desk, 'license_group_delete', orgEntity(desk), { billing_group: group.name })
+      logEvent(orgContext, 'license_group_delete', orgEntity(orgContext), { billing_group: group.name })
     },
 
     unassignedDrafts: (_org: string) => org.unassigned,
@@ -294,14 +300,14 @@ export const workspaceOperations = (desk: OrgContext) => {
       takeDrafts(
         (file, owner) => owner === input.ownerId || Boolean(input.fileKeys?.includes(file.key)),
         (file) =>
-          logEvent(desk, 'fig_file_move', fileEntity(file), { to: input.to }, input.to.teamId ?? null),
+          logEvent(orgContext, 'fig_file_move', fileEntity(file), { to: input.to }, input.to.teamId ?? null),
       )
     },
 
     deleteUnassigned(_org: string, keys: string[]): void {
       takeDrafts(
         (file) => keys.includes(file.key),
-        (file) => logEvent(desk, 'fig_file_permanent_delete', fileEntity(file)),
+        (file) => logEvent(orgContext, 'fig_file_permanent_delete', fileEntity(file)),
       )
     },
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeType } from '../../schema/index.ts'
-import { codeDiff, formatComparedLines } from './compare-code.ts'
+import { diffCodeLines, formatComparedLines } from './compare-code.ts'
 import { diffDesign, type LayerRecord, type VersionReader } from './compare-design.ts'
 import { fieldLabel } from './fields.ts'
 import { formatPropertyValue } from './values.ts'
@@ -165,9 +165,9 @@ test('fields have readable names', () => {
 })
 
 test('code is compared line by line', () => {
-  const { before, after } = codeDiff('a\nb\nc\nd\ne', 'a\nc\nx\nd\ne\nf')
+  const { before, after } = diffCodeLines('a\nb\nc\nd\ne', 'a\nc\nx\nd\ne\nf')
   expect(formatComparedLines(before, '-')).toBe('  a\n- b\n  c\n  d\n  e')
   expect(formatComparedLines(after, '+')).toBe('  a\n  c\n+ x\n  d\n  e\n+ f')
-  expect(codeDiff('', 'a').after).toEqual([{ text: 'a', changed: true }])
-  expect(codeDiff('a\na', 'a').before.map(({ changed }) => changed)).toEqual([false, true])
+  expect(diffCodeLines('', 'a').after).toEqual([{ text: 'a', changed: true }])
+  expect(diffCodeLines('a\na', 'a').before.map(({ changed }) => changed)).toEqual([false, true])
 })

@@ -11,13 +11,16 @@ export interface ComparedLine {
  */
 const MOST_PAIRS = 4_000_000
 
-export function codeDiff(before: string, after: string): { before: ComparedLine[]; after: ComparedLine[] } {
+export function diffCodeLines(
+  before: string,
+  after: string,
+): { before: ComparedLine[]; after: ComparedLine[] } {
   const [old, now] = [linesOf(before), linesOf(after)]
   let start = 0
   while (start < old.length && old[start] === now[start]) start++
   let end = 0
   while (end < Math.min(old.length, now.length) - start && old.at(-1 - end) === now.at(-1 - end)) end++
-  const kept = findCommonLines(old.slice(start, old.length - end), now.slice(start, now.length - end))
+  const kept = findCommonLineIndexes(old.slice(start, old.length - end), now.slice(start, now.length - end))
   const marked = (lines: readonly string[], same: ReadonlySet<number>) =>
     lines.map((text, i) => ({
       text,
@@ -29,7 +32,7 @@ export function codeDiff(before: string, after: string): { before: ComparedLine[
 const linesOf = (text: string) => (text ? text.split('\n') : [])
 
 /** Returns the indexes of the unchanged lines in both versions. They form the longest common subsequence. */
-function findCommonLines(before: readonly string[], after: readonly string[]) {
+function findCommonLineIndexes(before: readonly string[], after: readonly string[]) {
   const kept = { before: new Set<number>(), after: new Set<number>() }
   const width = after.length + 1
   if (!before.length || !after.length || before.length * after.length > MOST_PAIRS) return kept

@@ -54,12 +54,12 @@ const UNKNOWN: VersionReaders = { before: UNREAD, after: UNREAD }
 
 /** Returns the changed layers of a design, in the order of the Layers panel. */
 export function diffDesign(
-  root: GuidText,
+  rootId: GuidText,
   before: readonly LayerRecord[],
   after: readonly LayerRecord[],
-  sides: VersionReaders = UNKNOWN,
+  readers: VersionReaders = UNKNOWN,
 ): LayerChange[] {
-  const [old, now] = [indexVersion(root, before), indexVersion(root, after)]
+  const [old, now] = [indexLayerTree(rootId, before), indexLayerTree(rootId, after)]
   const found: LayerChange[] = []
   const tell = (
     { guid, name = '', type = 'FRAME' }: LayerRecord,
@@ -79,14 +79,14 @@ export function diffDesign(
     if (!was) tell(layer, 'Added', depth)
     else {
       const parent = now.layers.get(layer.parentIndex?.guid ?? '')
-      const changes = compareProperties(was, layer, sides).filter(
-        ({ field }) => !isLayoutResult(field, was, layer, parent),
+      const changes = compareLayerProperties(was, layer, readers).filter(
+        ({ field }) => !isCausedByAutoLayout(field, was, layer, parent),
       )
       if (layer.type === 'INSTANCE')
         for (const each of compareInstanceLayers(
           old.inside.get(layer.guid),
           now.inside.get(layer.guid),
-          sides,
+          readers,
         ))
           changes.push(each)
       if (changes.length) tell(layer, 'Edited', depth, changes)
@@ -94,40 +94,40 @@ export function diffDesign(
     for (const child of now.childrenOf(layer.guid)) visit(child, depth + 1)
     for (const child of old.childrenOf(layer.guid)) gone(child, depth + 1)
   }
-  const design = now.layers.get(root)
-  const earlier = old.layers.get(root)
+  const design = now.layers.get(rootId)
+  const earlier = old.layers.get(rootId)
   if (design) visit(design, 0)
   else if (earlier) gone(earlier, 0)
   return found
 }
 
 /** Whether a layer's position or size only changed as a result of auto layout. */
-function isLayoutResult(
+function isCausedByAutoLayout(
   field: string,
-  was: LayerRecord,
-  layer: LayerRecord,
+  before: LayerRecord,
+  after: LayerRecord,
   parent: LayerRecord | undefined,
 ): boolean {
   if (field === 'transform') {
     const turned = (['m00', 'm01', 'm10', 'm11'] as const).some(
-      (part) => Math.fround(was.transform?.[part] ?? 0) !== Math.fround(layer.transform?.[part] ?? 0),
+      (part) => Math.fround(before.transform?.[part] ?? 0) !== Math.fround(after.transform?.[part] ?? 0),
     )
-    return !turned && isAutoLayoutMode(parent?.stackMode) && layer.stackPositioning !== 'ABSOLUTE'
+    return !turned && isAutoLayoutMode(parent?.stackMode) && after.stackPositioning !== 'ABSOLUTE'
   }
   if (field !== 'size') return false
   const moved = (axis: 'x' | 'y') =>
-    Math.fround(was.size?.[axis] ?? 0) !== Math.fround(layer.size?.[axis] ?? 0)
-  return (['x', 'y'] as const).every((axis) => !moved(axis) || sizingOf(layer, parent, axis) !== 'FIXED')
+    Math.fround(before.size?.[axis] ?? 0) !== Math.fround(after.size?.[axis] ?? 0)
+  return (['x', 'y'] as const).every((axis) => !moved(axis) || sizingOf(after, parent, axis) !== 'FIXED')
 }
 
-function indexVersion(root: GuidText, records: readonly LayerRecord[]) {
+function indexLayerTree(rootId: GuidText, records: readonly LayerRecord[]) {
   const layers = new Map<string, LayerRecord>()
   const children = new Map<string, LayerRecord[]>()
   for (const record of records) {
     if (isIdInsideInstance(record.guid)) continue
     layers.set(record.guid, record)
     const parent = record.parentIndex?.guid
-    if (!parent || record.guid === root) continue
+    if (!parent || record.guid === rootId) continue
     const among = children.get(parent)
     if (among) among.push(record)
     else children.set(parent, [record])
@@ -180,10 +180,10 @@ function plainValue(layer: LayerRecord, field: keyof LayerRecord): unknown {
 const PROPERTIES = new Set(['componentPropAssignments', 'componentPropDefs', 'variantPropSpecs'])
 const COMPONENTS = new Set(['symbolData', 'overriddenSymbolID'])
 
-function compareProperties(
+function compareLayerProperties(
   before: LayerRecord,
   after: LayerRecord,
-  sides: VersionReaders = UNKNOWN,
+  readers: VersionReaders = UNKNOWN,
 ): PropertyChange[] {
   const { byName } = MODEL.definition('NodeChange')
   const found: PropertyChange[] = []
@@ -202,8 +202,8 @@ function compareProperties(
     }
     const { type, isArray } = byName.get(field)!
     if ((was == null && is == null) || !type) continue
-    const { before: old, after: now } = sides
-    if (valuesEqual(MODEL, type, isArray, roundLikeFiles(was), roundLikeFiles(is), old.blob, now.blob))
+    const { before: old, after: now } = readers
+    if (valuesEqual(MODEL, type, isArray, roundToFloat32(was), roundToFloat32(is), old.blob, now.blob))
       continue
     if (texts.before === texts.after && AS_SHOWN.has(field)) continue
     if (PROPERTIES.has(field)) {
@@ -216,17 +216,17 @@ function compareProperties(
     }
     found.push({ field, label: fieldLabel(field), ...texts })
   }
-  if (hasProperties) found.push(...compareComponentProperties(before, after, sides))
+  if (hasProperties) found.push(...compareComponentProperties(before, after, readers))
   return found.sort((a, b) => a.label.localeCompare(b.label))
 }
 
 function compareComponentProperties(
   before: LayerRecord,
   after: LayerRecord,
-  sides: VersionReaders,
+  readers: VersionReaders,
 ): PropertyChange[] {
-  const was = sides.before.properties(before.guid)
-  const is = sides.after.properties(after.guid)
+  const was = readers.before.properties(before.guid)
+  const is = readers.after.properties(after.guid)
   return [...new Set([...was.keys(), ...is.keys()])].flatMap((property) => {
     const [old, now] = [was.get(property) ?? NONE, is.get(property) ?? NONE]
     if (old === now) return []
@@ -236,18 +236,18 @@ function compareComponentProperties(
 }
 
 /** Rounds numbers to 32 bits, as files store them. Documents that are being edited have more precise numbers. */
-function roundLikeFiles(value: unknown): unknown {
+function roundToFloat32(value: unknown): unknown {
   if (typeof value === 'number') return Math.fround(value)
-  if (Array.isArray(value)) return value.map(roundLikeFiles)
+  if (Array.isArray(value)) return value.map(roundToFloat32)
   if (value === null || typeof value !== 'object' || ArrayBuffer.isView(value)) return value
-  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, roundLikeFiles(each)]))
+  return Object.fromEntries(Object.entries(value).map(([name, each]) => [name, roundToFloat32(each)]))
 }
 
 /** Returns the changes of the layers inside an instance. */
 function compareInstanceLayers(
   before: Layers | undefined,
   after: Layers | undefined,
-  sides: VersionReaders = UNKNOWN,
+  readers: VersionReaders = UNKNOWN,
 ): PropertyChange[] {
   const found: PropertyChange[] = []
   const placeOf = ({ guid: id, name = '' }: LayerRecord) => ({ id, name })
@@ -257,7 +257,7 @@ function compareInstanceLayers(
     const was = before?.get(id)
     if (!was) lone(record, 'Added')
     else
-      for (const change of compareProperties(was, record, sides))
+      for (const change of compareLayerProperties(was, record, readers))
         if (change.field !== 'parentIndex') found.push({ ...change, layer: placeOf(record) })
   }
   for (const [id, record] of before ?? []) if (!after?.has(id)) lone(record, 'Deleted')

@@ -23,14 +23,14 @@ const RECORDS: Readonly<Record<string, (value: Values) => string>> = {
   },
   textData: ({ characters }) => JSON.stringify(characters ?? ''),
   fontName: ({ family, style }) => `${family ?? ''} ${style ?? ''}`.trim(),
-  lineHeight: formatSpacing,
-  letterSpacing: formatSpacing,
+  lineHeight: formatTextSpacing,
+  letterSpacing: formatTextSpacing,
   parentIndex: ({ guid }) => String(guid ?? NONE),
   // Changes that an instance makes to its main component are listed layer by layer.
   symbolData: ({ symbolID }) => String(symbolID ?? NONE),
 }
 
-function formatSpacing({ units, value }: Values): string {
+function formatTextSpacing({ units, value }: Values): string {
   const amount = numberOf(value)
   if (units === 'PIXELS') return formatShortNumber(amount)
   return formatPercent(units === 'PERCENT' ? amount : amount * 100)

@@ -1,4 +1,4 @@
-import { type CodeConnectMapping, mappingKey, readTemplateBatch } from './mapping.ts'
+import { type CodeConnectMapping, mappingKey, parseTemplateBatch } from './mapping.ts'
 import type { ComponentSnapshot } from './snapshot.ts'
 import { mappingImports, type TemplateSection } from './snippet.ts'
 
@@ -32,7 +32,7 @@ export const createTemplateError = (message: string, type?: unknown): TemplateEr
 })
 
 /** Returns a template for a mapping that a user entered. It writes the component's tag without attributes. */
-function createPlainTemplate(mapping: CodeConnectMapping): string {
+function createDefaultTemplate(mapping: CodeConnectMapping): string {
   const component = mapping.component || 'Component'
   const imports = JSON.stringify(mappingImports(mapping, component))
   const text = `<${component} />`.replace(/[\\`$]/g, '\\$&')
@@ -43,24 +43,30 @@ function createPlainTemplate(mapping: CodeConnectMapping): string {
 export async function runTemplate(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,
-  nested: ReadonlyMap<string, CodeConnectMapping>,
+  nestedMappings: ReadonlyMap<string, CodeConnectMapping>,
   createSandbox: CreateSandbox,
-  runtime: string,
+  runtimeCode: string,
 ): Promise<TemplateResult> {
   const entry = (each: CodeConnectMapping) => ({
-    template: each.template || createPlainTemplate(each),
-    batch: each.template ? readTemplateBatch(each.template) : undefined,
+    template: each.template || createDefaultTemplate(each),
+    batch: each.template ? parseTemplateBatch(each.template) : undefined,
     nestable: each.nestable,
     component: each.component,
     label: each.label,
   })
   const templates = Object.fromEntries(
-    [[mappingKey(mapping), mapping] as const, ...nested].map(([key, each]) => [key, entry(each)]),
+    [[mappingKey(mapping), mapping] as const, ...nestedMappings].map(([key, each]) => [key, entry(each)]),
   )
   const { language } = mapping
   let sandbox: Sandbox | undefined
   try {
-    sandbox = await createSandbox({ kind: 'template', code: runtime, api: {}, timeoutMs: 1000, memoryMb: 64 })
+    sandbox = await createSandbox({
+      kind: 'template',
+      code: runtimeCode,
+      api: {},
+      timeoutMs: 1000,
+      memoryMb: 64,
+    })
     const answer = (await sandbox.call('__ccRun', {
       root: { ...root, mapping: mappingKey(mapping) },
       templates,

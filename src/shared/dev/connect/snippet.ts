@@ -85,29 +85,29 @@ const formOf = (language: string) => FORMS[language] ?? JSX
 const componentOf = (root: ComponentSnapshot, { component }: Pick<CodeConnectMapping, 'component'>) =>
   component || toComponentIdentifier(root.mainName || root.name)
 
-export function mappingImports(mapping: CodeConnectMapping, component: string): string[] {
+export function mappingImports(mapping: CodeConnectMapping, componentName: string): string[] {
   if (mapping.imports.length) return mapping.imports
   if (!mapping.source || !formOf(mapping.language).imports) return []
-  return [`import { ${component} } from ${JSON.stringify(mapping.source)}`]
+  return [`import { ${componentName} } from ${JSON.stringify(mapping.source)}`]
 }
 
 /** Returns code for a component with the property values of an instance. Used for mappings without a template. */
 export function generateSnippet(
-  root: ComponentSnapshot,
+  instance: ComponentSnapshot,
   mapping: CodeConnectMapping,
-  nameOf: (swapped: ComponentSnapshot) => string,
+  componentNameOf: (swapped: ComponentSnapshot) => string,
 ): string {
   const form = formOf(mapping.language)
-  const component = componentOf(root, mapping)
+  const component = componentOf(instance, mapping)
   const attribute = ([name, { type, value, layer }]: [string, SnapshotProperty]): string | null => {
     const key = toPropertyIdentifier(name)
     if (type === 'BOOL') return form.attribute(key, value === true)
     if (type === 'TEXT' || type === 'VARIANT')
       return form.attribute(key, typeof value === 'string' ? value : '')
-    const swapped = type === 'INSTANCE_SWAP' && layer && findSnapshotNode(root, layer)
-    return swapped ? form.swapped(key, nameOf(swapped)) : null
+    const swapped = type === 'INSTANCE_SWAP' && layer && findSnapshotNode(instance, layer)
+    return swapped ? form.swapped(key, componentNameOf(swapped)) : null
   }
-  const attributes = Object.entries(root.props ?? {}).flatMap((property) => attribute(property) ?? [])
+  const attributes = Object.entries(instance.props ?? {}).flatMap((property) => attribute(property) ?? [])
   const tag = form.tag(component, attributes)
   const imports = mappingImports(mapping, component)
   return imports.length ? `${imports.join('\n')}\n\n${tag}` : tag

@@ -11,7 +11,7 @@ export const isMapping = (value: unknown): value is CodeConnectMapping =>
   isObject(value) && typeof value.nodeId === 'string' && typeof value.label === 'string'
 
 /** Checks a mapping that a user entered, and limits the length of its texts. */
-export function validateMapping(value: unknown) {
+export function parseMapping(value: unknown) {
   const given = isObject(value) ? value : {}
   const label = toSingleLine(given.label, 50)
   if (!label) throw new StoreError('invalid', 'a mapping has a label')
@@ -35,25 +35,25 @@ const without = (list: Mappings, { nodeId, label }: Pick<CodeConnectMapping, 'no
   list.filter((each) => each.nodeId !== nodeId || each.label !== label)
 
 /** Adds a mapping to the list. It replaces the component's earlier mapping with the same label. */
-export function setMapping(
-  list: Mappings,
+export function addOrReplaceMapping(
+  mappings: Mappings,
   fileKey: string,
   value: unknown,
   { userId, now }: Pick<WriteContext, 'userId' | 'now'>,
 ): { list: CodeConnectMapping[]; mapping: CodeConnectMapping } {
   const mapping: CodeConnectMapping = {
     fileKey,
-    ...validateMapping(value),
+    ...parseMapping(value),
     origin: 'ui',
     template: null,
     updatedBy: userId,
     updatedAt: now,
   }
-  return { list: [...without(list, mapping), mapping], mapping }
+  return { list: [...without(mappings, mapping), mapping], mapping }
 }
 
-export function removeMapping(list: Mappings, nodeId: string, label: string): CodeConnectMapping[] {
-  const left = without(list, { nodeId, label })
-  if (left.length === list.length) throw new StoreError('not-found', 'no such mapping')
+export function removeMapping(mappings: Mappings, nodeId: string, label: string): CodeConnectMapping[] {
+  const left = without(mappings, { nodeId, label })
+  if (left.length === mappings.length) throw new StoreError('not-found', 'no such mapping')
   return left
 }

@@ -33,11 +33,14 @@ function linkNameOrUrl(name: unknown, url: string): string {
 
 const compare = (a: string, b: string) => a.localeCompare(b)
 
-export function listResources(list: Resources, nodeIds: readonly string[] | null): DevResourceRecord[] {
+export function filterAndSortResources(
+  resources: Resources,
+  nodeIds: readonly string[] | null,
+): DevResourceRecord[] {
   const byAge = (a: DevResourceRecord, b: DevResourceRecord) =>
     (a.createdAt ?? 0) - (b.createdAt ?? 0) || compare(a.id, b.id)
-  if (nodeIds) return list.filter(({ nodeId }) => nodeIds.includes(nodeId)).sort(byAge)
-  return list.toSorted((a, b) => compare(a.nodeId, b.nodeId) || byAge(a, b))
+  if (nodeIds) return resources.filter(({ nodeId }) => nodeIds.includes(nodeId)).sort(byAge)
+  return resources.toSorted((a, b) => compare(a.nodeId, b.nodeId) || byAge(a, b))
 }
 
 const refuseDuplicateLink = (list: Resources, nodeId: string, url: string, id?: string) => {
@@ -46,37 +49,37 @@ const refuseDuplicateLink = (list: Resources, nodeId: string, url: string, id?: 
 }
 
 export function addResource(
-  list: Resources,
+  resources: Resources,
   fileKey: string,
   input: { nodeId: unknown; name?: unknown; url: unknown },
   { userId, now, newId }: WriteContext,
 ): { list: DevResourceRecord[]; added: DevResourceRecord } {
   const nodeId = validateNodeId(input.nodeId)
   const url = validateLinkUrl(input.url)
-  if (list.filter((each) => each.nodeId === nodeId).length >= DEV_RESOURCE_LIMIT)
+  if (resources.filter((each) => each.nodeId === nodeId).length >= DEV_RESOURCE_LIMIT)
     throw new StoreError('invalid', t('You can add up to {n} links to a layer.', { n: DEV_RESOURCE_LIMIT }))
-  refuseDuplicateLink(list, nodeId, url)
+  refuseDuplicateLink(resources, nodeId, url)
   const name = linkNameOrUrl(input.name, url)
   const times = { createdAt: now, updatedAt: now }
   const added = { id: newId(), fileKey, nodeId, name, url, createdBy: userId, ...times }
-  return { list: [...list, added], added }
+  return { list: [...resources, added], added }
 }
 
 const noResource = () => new StoreError('not-found', 'no such dev resource')
 
 export function editResource(
-  list: Resources,
+  resources: Resources,
   id: string,
   patch: { name?: unknown; url?: unknown },
   { now }: Pick<WriteContext, 'now'>,
 ): { list: DevResourceRecord[]; edited: DevResourceRecord } {
-  const old = list.find((each) => each.id === id)
+  const old = resources.find((each) => each.id === id)
   if (!old) throw noResource()
   const url = patch.url === undefined ? old.url : validateLinkUrl(patch.url)
-  if (url !== old.url) refuseDuplicateLink(list, old.nodeId, url, id)
+  if (url !== old.url) refuseDuplicateLink(resources, old.nodeId, url, id)
   const name = patch.name === undefined ? old.name : linkNameOrUrl(patch.name, url)
   const edited = { ...old, url, name, updatedAt: now }
-  return { list: list.map((each) => (each === old ? edited : each)), edited }
+  return { list: resources.map((each) => (each === old ? edited : each)), edited }
 }
 
 export function removeResource(list: Resources, id: string): DevResourceRecord[] {

@@ -1,4 +1,4 @@
-import { bezierControlPointsOf, type Easing, physicalSpringToNormalized } from '../../motion/easing.ts'
+import { bezierControlPointsOf, type Easing, springToBounce } from '../../motion/easing.ts'
 import {
   formatCssEasing,
   SPRING_PRESETS,
@@ -9,7 +9,7 @@ import {
 import type { Playback } from '../../motion/keyframe-fields.ts'
 import type { GuidText } from '../../schema/index.ts'
 import { formatPercent, formatShortNumber } from '../numbers.ts'
-import { convertCssLine, type UnitSettings } from '../units.ts'
+import { convertCssLineUnits, type UnitSettings } from '../units.ts'
 import {
   type AnimatedGroup,
   groupAnimatedProperties,
@@ -33,12 +33,12 @@ export function generateMotionCode(format: MotionFormat, source: MotionSource, u
   // In keyframes, the declaration follows a percentage in the same line.
   return code.replace(
     /^(\s*[\d.]+% \{ )?(.*)$/gm,
-    (_, time: string | undefined, line: string) => (time ?? '') + convertCssLine(line, units),
+    (_, time: string | undefined, line: string) => (time ?? '') + convertCssLineUnits(line, units),
   )
 }
 
 /** Converts a layer's name to a CSS class: words in lower case, joined by hyphens. */
-function cssClassOf(name: string): string {
+function toCssClassName(name: string): string {
   const words = name.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
   const joined = words.join('-') || 'layer'
   return /^\p{N}/u.test(joined) ? `layer-${joined}` : joined
@@ -61,7 +61,7 @@ export function generateMotionCss({ resolved, texts }: MotionSource): string {
   const written = new Map<string, string>()
   const blocks: string[] = []
   for (const layer of resolved.layers) {
-    const name = uniqueName(cssClassOf(layer.name), taken)
+    const name = reserveUniqueName(toCssClassName(layer.name), taken)
     const { animated, skipped } = groupAnimatedProperties(layer, texts.has(layer.node))
     if (!animated.length && !skipped.length) continue
     const signature = JSON.stringify([layer.anchor, animated])
@@ -88,20 +88,20 @@ export function generateMotionCss({ resolved, texts }: MotionSource): string {
   return blocks.join('\n\n')
 }
 
-function uniqueName(wanted: string, taken: Set<string>): string {
-  let name = wanted
-  for (let n = 2; taken.has(name); n++) name = `${wanted}-${n}`
-  taken.add(name)
+function reserveUniqueName(preferredName: string, takenNames: Set<string>): string {
+  let name = preferredName
+  for (let n = 2; takenNames.has(name); n++) name = `${preferredName}-${n}`
+  takenNames.add(name)
   return name
 }
 
 function cssKeyframes(
   name: string,
   { group, timesUs, values, easings }: AnimatedGroup,
-  duration: number,
+  durationUs: number,
 ): string {
   const stops = timesUs.map((time, i) => ({
-    at: time / duration,
+    at: time / durationUs,
     values: values[i]!,
     next: easings[i + 1] as Easing | undefined,
   }))
@@ -136,7 +136,7 @@ export function generateMotionReact({ resolved, texts }: MotionSource): string {
       [
         `// ${name}${missing}`,
         '<motion.div',
-        `  className="${cssClassOf(layer.name)}"`,
+        `  className="${toCssClassName(layer.name)}"`,
         `  style={{ transformOrigin: "${originOf(layer)}" }}`,
         `  animate={{ ${props.map(({ animate }) => animate).join(', ')} }}`,
         `  transition={{\n    ${props.map(({ transition }) => transition).join(',\n    ')}\n  }}`,
@@ -165,7 +165,7 @@ function reactAnimationProps(animated: AnimatedGroup, { durationUs, playback }: 
     '0',
     '1',
   )
-  const eases = padded(easings.slice(1).map(reactEasing), '"linear"', '"linear"')
+  const eases = padded(easings.slice(1).map(reactEasingCode), '"linear"', '"linear"')
   const transition = spring
     ? `{ type: "spring", bounce: ${springBounceOf(easings[1]!)}, duration: ${seconds(to - from)}, delay: ${seconds(from)}${repeat} }`
     : `{ duration: ${seconds(duration)}, times: [${times.join(', ')}], ease: [${eases.join(', ')}]${repeat} }`
@@ -180,25 +180,23 @@ function reactAnimationProps(animated: AnimatedGroup, { durationUs, playback }: 
 
 function springBounceOf({ type, easingFunctionSpring }: Easing): string {
   const preset = SPRING_PRESETS[type]
-  return formatShortNumber(
-    preset ? physicalSpringToNormalized(preset) : (easingFunctionSpring?.bounce ?? 0.25),
-  )
+  return formatShortNumber(preset ? springToBounce(preset) : (easingFunctionSpring?.bounce ?? 0.25))
 }
 
-export function reactEasing(easing: Easing): string {
+export function reactEasingCode(easing: Easing): string {
   if (easing.type === 'LINEAR') return '"linear"'
   if (easing.type === 'HOLD') return '(p) => (p < 1 ? 0 : 1)'
   const bezier = bezierControlPointsOf(easing)
   if (bezier) return `[${bezier.map(formatShortNumber).join(', ')}]`
   const spring = springOf(easing)
-  return spring ? springEasingFunction(spring) : '"linear"'
+  return spring ? springEasingCode(spring) : '"linear"'
 }
 
 /**
  * Returns a spring as an easing function. The animation library only supports springs between two values, not among
  * other keyframes.
  */
-function springEasingFunction(spring: Spring): string {
+function springEasingCode(spring: Spring): string {
   const { mass, stiffness, damping } = spring
   const frequency = Math.sqrt(stiffness / mass) * springSettlingTime(spring)
   const ratio = damping / (2 * Math.sqrt(stiffness * mass))

@@ -42,15 +42,15 @@ export interface ResolvedMotion {
 const MOST_ANCESTORS = 400
 
 /** Returns the animation of a layer and of everything inside it. Returns null if nothing there is animated. */
-export function filterMotionInside(
+export function filterMotionToSubtree(
   motion: ResolvedMotion,
-  layer: GuidText,
+  rootId: GuidText,
   parentOf: (id: GuidText) => GuidText | null,
 ): ResolvedMotion | null {
   const inside = ({ node }: ResolvedLayer) => {
     let at: GuidText | null = node
-    for (let i = 0; at !== null && at !== layer && i < MOST_ANCESTORS; i++) at = parentOf(at)
-    return at === layer
+    for (let i = 0; at !== null && at !== rootId && i < MOST_ANCESTORS; i++) at = parentOf(at)
+    return at === rootId
   }
   const layers = motion.layers.filter(inside)
   return layers.length ? { ...motion, layers } : null
@@ -99,13 +99,13 @@ const SIMPLE: Readonly<Record<string, readonly [property: string, unit: string]>
   GRID_COLUMN_GAP: ['column-gap', 'px'],
 }
 
-function createColorGroup(key: string, property: string): MotionGroup {
+function createColorGroup(key: string, cssProperty: string): MotionGroup {
   const css = ([value]: Values) => (value?.type === 'COLOR' ? formatCssColor(value.value) : 'transparent')
   return {
     key,
-    property,
+    property: cssProperty,
     css,
-    props: [camel(property)],
+    props: [camel(cssProperty)],
     propValues: (values) => [css(values)],
     members: [`${key}[0]`],
   }
@@ -138,10 +138,10 @@ const SCALE = createXYGroup('SCALE')
  * Returns the group to which an animated field belongs. Returns null for fields that neither CSS nor React components
  * can animate.
  */
-function findMotionGroup(field: KeyframeField, text: boolean): MotionGroup | null {
+function findMotionGroup(field: KeyframeField, isTextLayer: boolean): MotionGroup | null {
   const name = keyframeFieldKey(field)
   if (field.type === 'INDEXED_ITEM') {
-    if (name === 'fills[0]') return createColorGroup('fills', text ? 'color' : 'background-color')
+    if (name === 'fills[0]') return createColorGroup('fills', isTextLayer ? 'color' : 'background-color')
     return name === 'strokes[0]' ? createColorGroup('strokes', 'border-color') : null
   }
   for (const group of [TRANSLATE, SCALE]) if (group.members.includes(name)) return group
@@ -173,14 +173,14 @@ const LINEAR: Easing = { type: 'LINEAR' }
 /** Returns the parts of a layer's animation that can be written as code, and the names of those that can't. */
 export function groupAnimatedProperties(
   layer: Pick<ResolvedLayer, 'properties'>,
-  text: boolean,
+  isTextLayer: boolean,
 ): { animated: AnimatedGroup[]; skipped: string[] } {
   const found = new Map<string, { group: MotionGroup; properties: ResolvedProperty[] }>()
   const skipped: string[] = []
   for (const property of layer.properties) {
     if (!property.keyframes.length) continue
     const { field, stagger } = property
-    const group = findMotionGroup(field, text)
+    const group = findMotionGroup(field, isTextLayer)
     if (!group || stagger)
       skipped.push(keyframeFieldKey(field) + (stagger ? ` (per ${stagger.grouping.toLowerCase()})` : ''))
     else if (found.has(group.key)) found.get(group.key)!.properties.push(property)

@@ -3,9 +3,9 @@ import type { Easing } from '../../motion/easing.ts'
 import { evaluateEasing } from '../../motion/easing-curves.ts'
 import type { KeyframeField, KeyframeValue } from '../../motion/keyframe-fields.ts'
 import { DEFAULT_UNITS } from '../units.ts'
-import { generateMotionCode, generateMotionCss, generateMotionReact, reactEasing } from './code.ts'
+import { generateMotionCode, generateMotionCss, generateMotionReact, reactEasingCode } from './code.ts'
 import {
-  filterMotionInside,
+  filterMotionToSubtree,
   groupAnimatedProperties,
   type ResolvedLayer,
   type ResolvedMotion,
@@ -140,7 +140,7 @@ test.each<Easing>([
   { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: 0 } },
   { type: 'HOLD' },
 ])('$type runs in code as it does on the canvas', (easing) => {
-  const run = new Function(`return ${reactEasing(easing)}`)() as (p: number) => number
+  const run = new Function(`return ${reactEasingCode(easing)}`)() as (p: number) => number
   for (const p of [0, 0.1, 0.35, 0.8, 1]) expect(run(p)).toBeCloseTo(evaluateEasing(easing, p), 2)
 })
 
@@ -148,11 +148,11 @@ test('returns the animation of a layer and everything inside it', () => {
   const { resolved } = motion([layer('page'), layer('card'), layer('icon')])
   const parents: Record<string, string> = { icon: 'card', card: 'page' }
   const parentOf = (id: string) => parents[id] ?? null
-  expect(filterMotionInside(resolved, 'card', parentOf)?.layers.map(({ name }) => name)).toEqual([
+  expect(filterMotionToSubtree(resolved, 'card', parentOf)?.layers.map(({ name }) => name)).toEqual([
     'card',
     'icon',
   ])
-  expect(filterMotionInside(resolved, 'other', parentOf)).toBeNull()
+  expect(filterMotionToSubtree(resolved, 'other', parentOf)).toBeNull()
 })
 
 test('rows contain times, easing and values', () => {

@@ -69,9 +69,10 @@ function formatKeyframeValues(values: readonly KeyframeValue[]): string {
   return [...texts.slice(0, MOST_VALUES - 1), '…', texts.at(-1)].join(' → ')
 }
 
-function formatKeyframeValue(shown: KeyframeValue): string {
-  if (shown.type === 'FLOAT') return formatShortNumber(shown.value)
-  if (shown.type === 'VECTOR') return `${roundToDigits(shown.value.x, 1)}, ${roundToDigits(shown.value.y, 1)}`
-  const { r, g, b, a } = shown.value
+function formatKeyframeValue(keyframeValue: KeyframeValue): string {
+  if (keyframeValue.type === 'FLOAT') return formatShortNumber(keyframeValue.value)
+  if (keyframeValue.type === 'VECTOR')
+    return `${roundToDigits(keyframeValue.value.x, 1)}, ${roundToDigits(keyframeValue.value.y, 1)}`
+  const { r, g, b, a } = keyframeValue.value
   return `rgba(${[r, g, b].map((channel) => Math.round(channel * 255)).join(', ')}, ${roundToDigits(a, 1)})`
 }

@@ -45,9 +45,9 @@ export const splitCodeLines = (code: string): CodeLine[] =>
 /** Returns the visible lines of a section, and the number of hidden ones. */
 export function visibleLines(
   { lines, collapseAfterIndex = Number.POSITIVE_INFINITY }: CodeSection,
-  unfolded: boolean,
+  isExpanded: boolean,
 ): { lines: readonly CodeLine[]; hidden: number } {
-  const shown = unfolded ? lines : lines.slice(0, collapseAfterIndex)
+  const shown = isExpanded ? lines : lines.slice(0, collapseAfterIndex)
   return { lines: shown, hidden: lines.length - shown.length }
 }
 
@@ -92,7 +92,7 @@ export interface CodeChoice {
   plugin: PluginLanguage | null
 }
 
-export function codeLanguageMenu({ language, units, plugins, plugin }: CodeChoice): CodeMenuEntry[] {
+export function codeMenuEntries({ language, units, plugins, plugin }: CodeChoice): CodeMenuEntry[] {
   const chosen = plugin && pluginLanguageId(plugin)
   const own = (value: CodeLanguage): Item => ({
     id: `lang:${value}`,
@@ -131,9 +131,12 @@ export type CodeMenuChoice =
   { language: CodeLanguage } | { plugin: PluginLanguage | null } | { units: UnitSettings } | 'scale'
 
 /** Returns what a click on a menu entry changes. Returns null for entries that only open a submenu. */
-export function codeMenuChoice(id: string, { language, units, plugins }: CodeChoice): CodeMenuChoice | null {
-  if (id === 'scale') return 'scale'
-  const [kind, value] = [id.slice(0, id.indexOf(':')), id.slice(id.indexOf(':') + 1)]
+export function resolveCodeMenuChoice(
+  entryId: string,
+  { language, units, plugins }: CodeChoice,
+): CodeMenuChoice | null {
+  if (entryId === 'scale') return 'scale'
+  const [kind, value] = [entryId.slice(0, entryId.indexOf(':')), entryId.slice(entryId.indexOf(':') + 1)]
   if (kind === 'lang' && Object.hasOwn(LANGUAGE_NAME, value)) return { language: value as CodeLanguage }
   if (kind === 'unit') return { units: { ...units, unit: { ...units.unit, [language]: value } } }
   // The plugin may have been removed while the menu was open.

@@ -9,9 +9,9 @@ import { normalizeForSearch } from '../../store/browse.ts'
 export function selectionAfterClick(
   selection: readonly GuidText[],
   id: GuidText,
-  adding: boolean,
+  isToggling: boolean,
 ): GuidText[] {
-  if (!adding) return [id]
+  if (!isToggling) return [id]
   return selection.includes(id) ? selection.filter((each) => each !== id) : [...selection, id]
 }
 

@@ -32,7 +32,7 @@ export function linkSiteOf(url: string): LinkSite {
  * Returns the URL that a user entered, or null if it isn't a valid web address. Links must also be checked before
  * opening them, because other users may have stored them.
  */
-export function linkOf(text: string): string | null {
+export function parseHttpLink(text: string): string | null {
   const link = text.trim()
   if (!/^https?:\/\//i.test(link) || /\s/.test(link) || !URL.canParse(link)) return null
   const { href } = new URL(link)
@@ -40,7 +40,7 @@ export function linkOf(text: string): string | null {
 }
 
 /** Returns a name for a link whose page has no title: the end of its path and the website, or only the website. */
-export function fallbackName(url: string): string {
+export function linkNameFromUrl(url: string): string {
   const { hostname, pathname } = new URL(url)
   const last = pathname.split('/').filter(Boolean).at(-1)
   const site = hostname.replace(/^www\./, '')
@@ -55,12 +55,12 @@ export function fallbackName(url: string): string {
 /** Checks a new link for a layer. Returns either its URL, or a message that explains why it can't be added. */
 export function validateNewLink(
   text: string,
-  own: readonly Pick<DevResourceRecord, 'url'>[],
+  existingLinks: readonly Pick<DevResourceRecord, 'url'>[],
 ): { url: string } | { refused: string } {
-  const url = linkOf(text)
+  const url = parseHttpLink(text)
   if (!url) return { refused: 'Enter a link that starts with https://' }
-  if (own.length >= DEV_RESOURCE_LIMIT) return { refused: 'You can add up to 10 links to a layer.' }
-  if (own.some((each) => each.url === url)) return { refused: 'This link has already been added.' }
+  if (existingLinks.length >= DEV_RESOURCE_LIMIT) return { refused: 'You can add up to 10 links to a layer.' }
+  if (existingLinks.some((each) => each.url === url)) return { refused: 'This link has already been added.' }
   return { url }
 }
 
@@ -69,7 +69,7 @@ export function validateLinkEdit(
   record: Pick<DevResourceRecord, 'name' | 'url'>,
   fields: { name: string; link: string },
 ): { patch: { name?: string; url?: string } | null } | { refused: string } {
-  const url = linkOf(fields.link)
+  const url = parseHttpLink(fields.link)
   if (!url) return { refused: 'Enter a link that starts with https://' }
   const name = fields.name.trim()
   const patch = { ...(name !== record.name && { name }), ...(url !== record.url && { url }) }

@@ -2,15 +2,15 @@ import { expect, test } from 'vitest'
 import { DEFAULT_UNITS } from '../units.ts'
 import {
   type CodeChoice,
-  codeLanguageMenu,
-  codeMenuChoice,
+  codeMenuEntries,
   nearestNativeScale,
   normalizeCssScale,
+  resolveCodeMenuChoice,
   splitDeclaration,
   visibleLines,
 } from './code.ts'
 import { filterPagesByName, selectionAfterClick } from './layers.ts'
-import { fallbackName, linkSiteOf, validateLinkEdit, validateNewLink } from './links.ts'
+import { linkNameFromUrl, linkSiteOf, validateLinkEdit, validateNewLink } from './links.ts'
 
 test('shows the first lines of a long section until it is expanded', () => {
   const section = (count: number) => ({
@@ -44,18 +44,20 @@ test('the menu lists languages, those of plugins, and the units of the chosen la
   })
   const plugins = [react('1', 'Alpha'), react('2', 'Beta')]
   const choice: CodeChoice = { language: 'css', units: DEFAULT_UNITS, plugins, plugin: plugins[1]! }
-  const labels = codeLanguageMenu(choice).map((entry) =>
+  const labels = codeMenuEntries(choice).map((entry) =>
     entry === '-' ? '-' : 'header' in entry ? entry.header : `${entry.label}${entry.checked ? ' ✓' : ''}`,
   )
   expect(labels).toEqual([
     ...['CSS', 'iOS', 'Android', '-', 'Plugins', 'React (Alpha)', 'React (Beta) ✓'],
     ...['-', 'Settings', 'px ✓', 'rem', 'Set unit scale…'],
   ])
-  for (const entry of codeLanguageMenu(choice))
+  for (const entry of codeMenuEntries(choice))
     if (entry !== '-' && 'id' in entry && !entry.items)
-      expect(codeMenuChoice(entry.id, choice)).not.toBeNull()
-  expect(codeMenuChoice('unit:rem', choice)).toMatchObject({ units: { unit: { css: 'rem', swiftui: 'pt' } } })
-  expect(codeMenuChoice('plugin:1/react', { ...choice, plugins: [] })).toEqual({ plugin: null })
+      expect(resolveCodeMenuChoice(entry.id, choice)).not.toBeNull()
+  expect(resolveCodeMenuChoice('unit:rem', choice)).toMatchObject({
+    units: { unit: { css: 'rem', swiftui: 'pt' } },
+  })
+  expect(resolveCodeMenuChoice('plugin:1/react', { ...choice, plugins: [] })).toEqual({ plugin: null })
   expect([0.004, 16.257].map(normalizeCssScale)).toEqual([0.1, 16.26])
   expect([2.0000001, 7].map(nearestNativeScale)).toEqual([2, 1])
 })
@@ -99,7 +101,7 @@ test.each([
 })
 
 test('names a link without a title after its URL', () => {
-  expect(fallbackName('https://www.example.com/docs/Big%20button?x=1')).toBe('Big button · example.com')
-  expect(fallbackName('https://example.com/%E0')).toBe('%E0 · example.com')
-  expect(fallbackName('https://example.com/')).toBe('example.com')
+  expect(linkNameFromUrl('https://www.example.com/docs/Big%20button?x=1')).toBe('Big button · example.com')
+  expect(linkNameFromUrl('https://example.com/%E0')).toBe('%E0 · example.com')
+  expect(linkNameFromUrl('https://example.com/')).toBe('example.com')
 })

@@ -1,7 +1,14 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../schema/index.ts'
 import type { InspectInput } from '../inspection.ts'
-import { colorRows, createBoxModel, effectRows, formatBoxNumber, sizeAsCss, typographyRows } from './rows.ts'
+import {
+  createBoxModel,
+  effectRows,
+  fillAndStrokeGroups,
+  formatBoxNumber,
+  sizeAsCss,
+  typographyRows,
+} from './rows.ts'
 
 const input = (node: Partial<EngineNodeChange>, more: Partial<InspectInput> = {}): InspectInput => ({
   node: { guid: '1:1', type: 'FRAME', ...node },
@@ -56,7 +63,7 @@ test('returns the distances, border and padding of a layer', () => {
 
 test('shows colours by the name of their variable, with its value', () => {
   const variable = { name: 'Brand/Red', codeSyntax: {}, collection: 'Colors', mode: 'Light' }
-  const [fill, stroke] = colorRows(
+  const [fill, stroke] = fillAndStrokeGroups(
     input(
       {
         fillPaints: [
@@ -89,7 +96,7 @@ test('shows colours by the name of their variable, with its value', () => {
     about: '1px inside',
     rows: [{ value: 'Linear gradient', copy: '#000 0%, #fff 100%' }],
   })
-  expect(colorRows(input({}))).toEqual([])
+  expect(fillAndStrokeGroups(input({}))).toEqual([])
 })
 
 test('font settings can be copied as CSS values', () => {
@@ -134,7 +141,7 @@ test('lists all visible font settings and colours of a mixed text in order', () 
     ['24px', '150%, 50%', '24px'],
     ['0px', undefined, '0px'],
   ])
-  expect(colorRows(input(node))[0]!.rows.map(({ value }) => value)).toEqual(['#000000', '#ff0000'])
+  expect(fillAndStrokeGroups(input(node))[0]!.rows.map(({ value }) => value)).toEqual(['#000000', '#ff0000'])
 })
 
 test('a shadow without a colour is a transparent black', () => {

@@ -4,7 +4,7 @@ import type { Box } from '../../geometry/matrix.ts'
 import { t } from '../../i18n/index.ts'
 import { isGradient } from '../../look/gradient.ts'
 import type { EngineNodeChange, EnginePaint } from '../../schema/index.ts'
-import { layersByStyle } from '../../text/visible-styles.ts'
+import { layerCopiesByStyle } from '../../text/visible-styles.ts'
 import { cornerRadiiOf } from '../box.ts'
 import { type BoundVariable, type InspectInput, layerSize } from '../inspection.ts'
 import { layerPaddingOf } from '../notes.ts'
@@ -37,18 +37,22 @@ export interface BoxModel {
   padding: Sides
 }
 
-export function createBoxModel(node: EngineNodeChange, box: Box | null, parent: Box | null): BoxModel {
+export function createBoxModel(
+  node: EngineNodeChange,
+  layerBox: Box | null,
+  parentBox: Box | null,
+): BoxModel {
   const { x: width, y: height } = layerSize(node)
   const { tl = 0, tr = 0, br = 0, bl = 0 } = cornerRadiiOf(node) ?? {}
   return {
     width,
     height,
-    distances: box &&
-      parent && [
-        box.y - parent.y,
-        parent.x + parent.width - box.x - box.width,
-        parent.y + parent.height - box.y - box.height,
-        box.x - parent.x,
+    distances: layerBox &&
+      parentBox && [
+        layerBox.y - parentBox.y,
+        parentBox.x + parentBox.width - layerBox.x - layerBox.width,
+        parentBox.y + parentBox.height - layerBox.y - layerBox.height,
+        layerBox.x - parentBox.x,
       ],
     border: visiblePaints(node.strokePaints).length ? valueOrDefault(node, 'strokeWeight') : 0,
     radii: [tl, tr, br, bl],
@@ -73,13 +77,13 @@ const KINDS: Readonly<Record<string, string>> = {
 function createPaintRow(
   paint: EnginePaint,
   variable: BoundVariable | undefined,
-  style: string | undefined,
+  styleName: string | undefined,
 ): ValueRow {
   const { type = 'SOLID', color } = paint
   if (type === 'SOLID' && color) {
     const hex = colorToHexCode(color)
     const opacity = (paint.opacity ?? 1) * (color.a ?? 1)
-    const name = variable?.name ?? style
+    const name = variable?.name ?? styleName
     const from = variable?.collection && [variable.collection, variable.mode].filter(Boolean).join(' / ')
     const details = [name && hex, opacity < 1 && formatPercent(opacity * 100), from].filter(Boolean)
     return {
@@ -96,7 +100,7 @@ function createPaintRow(
         .join(', ')
     : ''
   return {
-    value: style ?? kind,
+    value: styleName ?? kind,
     ...(stops && { detail: stops }),
     copy: stops || kind,
     swatch: type === 'IMAGE' ? 'image' : 'gradient',
@@ -111,10 +115,10 @@ export interface ColorGroup {
 }
 
 /** Returns the fills and strokes of a layer. For a text, this includes the colours of all its characters. */
-export function colorRows({ node, variables, styles }: InspectInput): ColorGroup[] {
+export function fillAndStrokeGroups({ node, variables, styles }: InspectInput): ColorGroup[] {
   const rowsOf = (list: 'fillPaints' | 'strokePaints', style: string | undefined) => {
     const keyOf = (look: EngineNodeChange) => JSON.stringify(look[list] ?? [])
-    const looks = new Map(layersByStyle(node).map((look) => [keyOf(look), look]))
+    const looks = new Map(layerCopiesByStyle(node).map((look) => [keyOf(look), look]))
     return [...looks].flatMap(([key, look]) => {
       const isOwn = key === keyOf(node)
       return (look[list] ?? []).flatMap((paint, i) => {
@@ -177,7 +181,7 @@ const joinDistinct = (values: readonly (string | undefined)[]) =>
  * of the text.
  */
 export function typographyRows({ node, variables }: InspectInput): ValueRow[] {
-  const looks = layersByStyle(node).map(fontRows)
+  const looks = layerCopiesByStyle(node).map(fontRows)
   return fontRows(node).map(({ label, target, value: own }, i) => {
     const rows = looks.map((look) => look[i]!)
     const variable = target && variables[target]?.name

@@ -7,7 +7,7 @@ import {
   frameStatusLabel,
   ownerStatusForDevStatus,
   readDevStatus,
-  setOwnerStatus,
+  withOwnerStatus,
 } from '../statuses.ts'
 import type { Translate } from './ready.ts'
 
@@ -24,10 +24,10 @@ export interface MarkTarget {
  * Whether a layer can have a status. It must be a frame or component directly on the page or in a section on the page.
  * `above` contains the types of the layer's ancestors, from its parent to the page.
  */
-export const canBeMarked = (layer: LayerKind, above: readonly (string | undefined)[]): boolean =>
+export const canHaveDevStatus = (layer: LayerKind, ancestorTypes: readonly (string | undefined)[]): boolean =>
   isDesign(layer) &&
-  above.at(-1) === 'CANVAS' &&
-  (above.length === 1 || (above.length === 2 && above[0] === 'SECTION'))
+  ancestorTypes.at(-1) === 'CANVAS' &&
+  (ancestorTypes.length === 1 || (ancestorTypes.length === 2 && ancestorTypes[0] === 'SECTION'))
 
 type Marked = Exclude<DevStatus, 'NONE'>
 
@@ -67,11 +67,11 @@ export function planStatusWrites(
   targets: readonly MarkTarget[],
   status: Marked | null,
   options: MarkOptions,
-  now: number,
+  nowMs: number,
 ): { label: string; workflow: string | null; writes: { id: GuidText; fields: StatusFields }[] } {
   // The time of the status must not be before the last edit, even if that was made on a device whose clock is ahead.
   const seconds = Math.max(
-    Math.floor(now / 1000),
+    Math.floor(nowMs / 1000),
     maxOf(targets.map(({ editInfo }) => editInfo?.lastEditedAt ?? 0)),
   )
   const before = commonDevStatus(targets)
@@ -89,7 +89,7 @@ export function planStatusWrites(
     writes: targets.map((target) => ({
       id: target.id,
       fields: {
-        pluginData: setOwnerStatus(target.pluginData, workflow, seconds),
+        pluginData: withOwnerStatus(target.pluginData, workflow, seconds),
         ...((status || statusOfOne(target)) && { sectionStatusInfo: info }),
       },
     })),
@@ -101,16 +101,16 @@ export function planStatusWrites(
  * status don't count as changes.
  */
 export function statusVersionTitle(
-  marked: readonly Pick<MarkTarget, 'name'>[],
+  markedDesigns: readonly Pick<MarkTarget, 'name'>[],
   workflow: string | null,
   t: Translate,
 ): string | null {
-  if (!marked.length || !workflow || !CHANGE_TRACKED.has(workflow)) return null
+  if (!markedDesigns.length || !workflow || !CHANGE_TRACKED.has(workflow)) return null
   const status = t(frameStatusLabel(workflow))
-  const [{ name }, ...others] = marked as readonly [MarkTarget, ...MarkTarget[]]
+  const [{ name }, ...others] = markedDesigns as readonly [MarkTarget, ...MarkTarget[]]
   return !others.length
     ? t('“{name}” marked {status}', { name: name || t('Untitled'), status })
-    : t('{n} designs marked {status}', { n: marked.length, status })
+    : t('{n} designs marked {status}', { n: markedDesigns.length, status })
 }
 
 export interface DevStatusReport {
@@ -126,7 +126,7 @@ export interface DevStatusReport {
  * without those that couldn't be changed.
  */
 export function createStatusReports(
-  marked: readonly MarkTarget[],
+  markedDesigns: readonly MarkTarget[],
   status: Marked | null,
   { description, changesDone }: MarkOptions,
 ): DevStatusReport[] {
@@ -136,7 +136,7 @@ export function createStatusReports(
       : status === 'COMPLETED'
         ? (['COMPLETED', 'completed'] as const)
         : (['NONE', 'removed'] as const)
-  return marked
+  return markedDesigns
     .filter((target) => status || statusOfOne(target))
     .map(({ id, name }) => ({
       nodeId: id,

@@ -29,7 +29,7 @@ export interface ReadySource {
   times: (ids: readonly GuidText[]) => readonly ({ editedAt: number; statusAt: number } | null)[]
 }
 
-export function listMarkedDesigns(source: ReadySource): ReadyItem[] {
+export function listDesignsWithStatus(source: ReadySource): ReadyItem[] {
   const items: ReadyItem[] = []
   for (const { guid: page, name: pageName } of source.pages()) {
     const designs = source.statuses(page).filter(({ workflow }) => workflow)
@@ -57,26 +57,30 @@ const NAMES = new Intl.Collator(undefined, { sensitivity: 'base', numeric: true 
 const latest = ({ editedAt, statusAt }: ReadyItem) => Math.max(editedAt, statusAt)
 
 /** Returns the designs to show in the view. An unknown sort order is treated as "recent". */
-export function filterAndSortDesigns(items: readonly ReadyItem[], filter: string, sort: string): ReadyItem[] {
+export function filterAndSortDesigns(
+  items: readonly ReadyItem[],
+  statusFilter: string,
+  sortOrder: string,
+): ReadyItem[] {
   const compare = (a: ReadyItem, b: ReadyItem) => {
-    if (sort === 'pages') return 0
-    return sort === 'name' ? NAMES.compare(a.name, b.name) : latest(b) - latest(a)
+    if (sortOrder === 'pages') return 0
+    return sortOrder === 'name' ? NAMES.compare(a.name, b.name) : latest(b) - latest(a)
   }
   return items
-    .filter(({ workflow }) => filter === 'all' || workflow === filter)
+    .filter(({ workflow }) => statusFilter === 'all' || workflow === statusFilter)
     .sort((a, b) => compare(a, b) || a.order - b.order)
 }
 
 /** Returns the text that the view shows if no design matches the filter. */
-export const emptyReadyText = (filter: string, t: Translate): string =>
-  filter === 'all'
+export const noDesignsMessage = (statusFilter: string, t: Translate): string =>
+  statusFilter === 'all'
     ? t('No designs have a status.')
-    : t('No designs are marked “{status}”.', { status: t(frameStatusLabel(filter)) })
+    : t('No designs are marked “{status}”.', { status: t(frameStatusLabel(statusFilter)) })
 
 export type Translate = (text: string, values?: Record<string, unknown>) => string
 
 /** Returns what the section "Ready for development" in the left panel contains, or null if the section is hidden. */
-export function readySection(given: {
+export function readyForDevSection(state: {
   marked: readonly MarkedDesign[]
   /** Number of designs with a status on all pages. */
   total: number
@@ -85,7 +89,7 @@ export function readySection(given: {
   /** Whether the user may set the status of designs. */
   marks: boolean
 }): { markable: GuidText | null; total: number | null; rows: readonly MarkedDesign[] } | null {
-  const { marked, total, selected, marks } = given
+  const { marked, total, selected, marks } = state
   if (!marked.length && !total && !marks) return null
   const [only, ...others] = selected
   const free = only && !others.length && only.markable && !marked.some(({ id }) => id === only.id)
@@ -97,9 +101,9 @@ export function readySection(given: {
  */
 export function focusBarContents(
   { workflow, status }: { workflow: string | null; status: ShownDevStatus | null },
-  maySet: boolean,
+  canSetStatus: boolean,
 ): { tag: boolean; completes: boolean } {
-  return { tag: workflow !== null, completes: maySet && status === 'READY_FOR_DEV' }
+  return { tag: workflow !== null, completes: canSetStatus && status === 'READY_FOR_DEV' }
 }
 
 export interface StatusEntry {
@@ -111,14 +115,14 @@ export interface StatusEntry {
 const ROW = 'status:'
 
 /** Returns the entries of the menu for a design's status. */
-export function statusMenu(given: {
+export function createStatusMenu(state: {
   devMode: boolean
   /** Undefined if several designs with different statuses are selected. */
   workflow: string | null | undefined
   status: ShownDevStatus | null
   maySet: boolean
 }): (StatusEntry | '-')[] {
-  const { devMode, workflow, status, maySet } = given
+  const { devMode, workflow, status, maySet } = state
   const entries: (StatusEntry | '-')[] = []
   if (!devMode && workflow === 'ready-to-dev')
     entries.push(
@@ -147,9 +151,9 @@ export const statusOfMenuEntry = (id: string): string | null | undefined =>
   id.startsWith(ROW) ? id.slice(ROW.length) || null : undefined
 
 /** Returns the explanation above the comparison of two versions, or null for designs without a status. */
-export const comparisonHint = (workflow: string | null, t: Translate): string | null =>
-  workflow
+export const comparisonHint = (ownerStatus: string | null, t: Translate): string | null =>
+  ownerStatus
     ? t('Edited after it was marked {status}. Its changes are listed below.', {
-        status: t(frameStatusLabel(workflow)),
+        status: t(frameStatusLabel(ownerStatus)),
       })
     : null

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SectionStatusInfo } from '../../schema/index.ts'
 import {
-  canBeMarked,
+  canHaveDevStatus,
   commonDevStatus,
   createStatusReports,
   type MarkTarget,
@@ -9,12 +9,12 @@ import {
   statusVersionTitle,
 } from './mark.ts'
 import {
+  createStatusMenu,
   filterAndSortDesigns,
   focusBarContents,
-  listMarkedDesigns,
+  listDesignsWithStatus,
   type ReadyItem,
-  readySection,
-  statusMenu,
+  readyForDevSection,
   statusOfMenuEntry,
   type Translate,
 } from './ready.ts'
@@ -76,11 +76,11 @@ test('a version is named after the designs that were marked', () => {
 })
 
 test('frames on a page and in its sections can be marked', () => {
-  expect(canBeMarked({ type: 'FRAME' }, ['CANVAS'])).toBe(true)
-  expect(canBeMarked({ type: 'INSTANCE' }, ['SECTION', 'CANVAS'])).toBe(true)
-  expect(canBeMarked({ type: 'FRAME', resizeToFit: true }, ['CANVAS'])).toBe(false)
-  expect(canBeMarked({ type: 'FRAME' }, ['SECTION', 'SECTION', 'CANVAS'])).toBe(false)
-  expect(canBeMarked({ type: 'TEXT' }, ['CANVAS'])).toBe(false)
+  expect(canHaveDevStatus({ type: 'FRAME' }, ['CANVAS'])).toBe(true)
+  expect(canHaveDevStatus({ type: 'INSTANCE' }, ['SECTION', 'CANVAS'])).toBe(true)
+  expect(canHaveDevStatus({ type: 'FRAME', resizeToFit: true }, ['CANVAS'])).toBe(false)
+  expect(canHaveDevStatus({ type: 'FRAME' }, ['SECTION', 'SECTION', 'CANVAS'])).toBe(false)
+  expect(canHaveDevStatus({ type: 'TEXT' }, ['CANVAS'])).toBe(false)
 })
 
 const item = (name: string, order: number, editedAt: number, statusAt = 0): ReadyItem => ({
@@ -111,7 +111,7 @@ test('designs of all pages are listed in the order of the file', () => {
     a: [marked('1'), marked('2', '')],
     b: [marked('3')],
   }
-  const items = listMarkedDesigns({
+  const items = listDesignsWithStatus({
     pages: () => [
       { guid: 'a', name: 'A' },
       { guid: 'b', name: 'B' },
@@ -128,23 +128,24 @@ test('designs of all pages are listed in the order of the file', () => {
 test('the section offers to mark the one selected design that has no status', () => {
   const marked = [{ id: '1', name: '', status: null, workflow: 'completed' }]
   const section = (ids: string[], marks = true) =>
-    readySection({ marked, total: 1, selected: ids.map((id) => ({ id, markable: true })), marks })?.markable
+    readyForDevSection({ marked, total: 1, selected: ids.map((id) => ({ id, markable: true })), marks })
+      ?.markable
   expect([section(['2']), section(['1']), section(['2', '3']), section(['2'], false)]).toEqual([
     '2',
     null,
     null,
     null,
   ])
-  expect(readySection({ marked: [], total: 0, selected: [], marks: false })).toBeNull()
+  expect(readyForDevSection({ marked: [], total: 0, selected: [], marks: false })).toBeNull()
 })
 
 test('the menu depends on the mode and the status', () => {
-  const ids = (given: Parameters<typeof statusMenu>[0]) =>
-    statusMenu(given).map((entry) => (entry === '-' ? '-' : entry.id))
+  const ids = (given: Parameters<typeof createStatusMenu>[0]) =>
+    createStatusMenu(given).map((entry) => (entry === '-' ? '-' : entry.id))
   const base = { workflow: 'ready-to-dev', status: 'READY_FOR_DEV', maySet: false } as const
   expect(ids({ ...base, devMode: false }).slice(0, 3)).toEqual(['dev', 'link', '-'])
   expect(ids({ ...base, devMode: true }).slice(0, 3)).toEqual(['focus', 'compare', '-'])
-  const rows = statusMenu({ ...base, devMode: true, status: null }).filter((entry) => entry !== '-')
+  const rows = createStatusMenu({ ...base, devMode: true, status: null }).filter((entry) => entry !== '-')
   expect(rows.every(({ disabled }) => disabled)).toBe(true)
   expect(rows.filter(({ checked }) => checked).map(({ id }) => statusOfMenuEntry(id))).toEqual([
     'ready-to-dev',

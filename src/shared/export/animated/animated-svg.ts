@@ -2,7 +2,7 @@ import { IDENTITY_MATRIX } from '../../geometry/matrix.ts'
 import { createSvgFilterElements } from '../../look/svg-filter.ts'
 import {
   type GradientPosition,
-  isLinearOrCircular,
+  isLinearOrCircularGradient,
   type Rgba,
   type SceneLayerSample,
   type ScenePath,
@@ -16,7 +16,7 @@ import {
   groupForClipping,
   hasBlendModeInside,
   hasOpaqueFill,
-  keepsShape,
+  keepsOutlineAndEffects,
 } from './effects.ts'
 import type { ValueKeyframe } from './keyframe-reduction.ts'
 import {
@@ -240,7 +240,7 @@ class SvgWriter {
   #content(layer: SceneLayer): string {
     const { shape, children } = layer
     // a frame's strokes are drawn above its children
-    const shadows = keepsShape(layer) ? shape.effects?.shadows : undefined
+    const shadows = keepsOutlineAndEffects(layer) ? shape.effects?.shadows : undefined
     const isOver = ({ source }: ScenePath) => (children.length > 0 || !!shadows) && source === 'strokes'
     const draw = (over: boolean) =>
       shape.paths.map((path, i) => (isOver(path) === over ? this.#path(layer, path, i) : '')).join('')
@@ -428,7 +428,7 @@ class SvgWriter {
     const made = new Map<string, string>()
     // Gradients inherit what they don't set from the first one, even a matrix. So all of them must use the same
     // attributes.
-    const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isLinearOrCircular)
+    const isCircle = type === 'GRADIENT_RADIAL' && (places ?? [place]).every(isLinearOrCircularGradient)
     const put = (at: GradientPosition): string => {
       const lies = gradientAttributes(type, at, isCircle)
       const key = JSON.stringify(lies)

@@ -6,9 +6,9 @@ import { replaceUnsupportedEffects } from './effects.ts'
 import { createColorLookup, encodeGif, gifDelayMs } from './gif.ts'
 import { reduceToKeyframes } from './keyframe-reduction.ts'
 import { writeLottie } from './lottie.ts'
-import { joinDotLotties, writeDotLottie } from './lottie-archive.ts'
-import { type Contour, pathShapes } from './lottie-parts.ts'
-import { buildScene, sceneTimes, toTimelineTimes } from './scene.ts'
+import { createDotLottie, joinDotLotties } from './lottie-archive.ts'
+import { type Contour, createPathShapes } from './lottie-parts.ts'
+import { buildScene, sceneSampleTimes, toTimelineTimes } from './scene.ts'
 import {
   DEFAULT_ANIMATED,
   exactFrameRate,
@@ -112,7 +112,7 @@ function scene() {
   const plan = planFrames(SECOND, 'PING_PONG', 30)!
   const box = shape('box', 'root', { paths: [square], turns: [0, SECOND], curves: [EASE] })
   const shapes = [shape('root', null, { width: 200, height: 100 }), box]
-  const times = sceneTimes(plan, shapes)
+  const times = sceneSampleTimes(plan, shapes)
   const at = (time: number): SceneLayerSample => {
     const t: SvgMatrix = [1, 0, 0, 1, 100 * easeInOut(time / SECOND), 0]
     return { t, o: 1, w: 20, h: 20, fills: [square.paint.color], strokes: [], sw: 0, trim: null }
@@ -162,7 +162,7 @@ test('an easing is written as a curve in Lottie and CSS, forwards and backwards'
 test('a line that is closed only at the end stays open in Lottie, since players check only its first keyframe', () => {
   const key = (at: number) => ({ timeUs: at * SECOND, at, value: [], way: 'HOLD' as const })
   const data = ['M0 0L9 0', 'M0 0L9 0L9 9Z', 'M0 0L9 0L9 9ZM2 2L5 2']
-  const shapes = pathShapes(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
+  const shapes = createPathShapes(data, [key(0), key(1), key(2)], 1, { isLine: true }) as {
     k: { s: Contour[] }[]
   }[]
   const [first, second] = shapes.map(({ k }) => k.map(({ s }) => s[0]!))
@@ -277,7 +277,7 @@ test('several animations share one archive, each with its own images', () => {
   const png = Uint8Array.of(1, 2, 3)
   const one = (name: string) => {
     const document = strToU8(JSON.stringify({ assets: [{ id: 'image_0', p: 'image_0.png' }] }))
-    return { name, bytes: writeDotLottie(name, document, [png]) }
+    return { name, bytes: createDotLottie(name, document, [png]) }
   }
   const files = unzipSync(joinDotLotties([one('Intro'), one('Intro')]))
   expect(Object.keys(files).sort()).toEqual([

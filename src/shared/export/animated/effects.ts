@@ -1,5 +1,5 @@
 import {
-  isLinearOrCircular,
+  isLinearOrCircularGradient,
   type LayerImageContent,
   type SceneLayerSample,
   type SceneSamples,
@@ -45,21 +45,21 @@ const hasAnimation = ({ samples, children }: SceneLayer): boolean =>
  */
 const hasEllipticalStroke = ({ samples, shape }: SceneLayer): boolean =>
   samples.some(({ gradients }) =>
-    gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isLinearOrCircular(place)),
+    gradients?.some((place, i) => place && shape.paths[i]?.stroke && !isLinearOrCircularGradient(place)),
   )
 
 /** Whether a layer only moves and fades during the animation, but otherwise looks as it does without it. */
-function keepsAppearance({ samples }: SceneLayer, rest = samples[0]!): boolean {
+function onlyMovesOrFades({ samples }: SceneLayer, restSample = samples[0]!): boolean {
   const look = ({ t: _, o: __, ...own }: SceneLayerSample) => JSON.stringify(own)
-  const known = look(rest)
-  return samples.every((sample) => sample === rest || look(sample) === known)
+  const known = look(restSample)
+  return samples.every((sample) => sample === restSample || look(sample) === known)
 }
 
 /**
  * Whether a layer's outline, stroke weight and effects stay the same during the animation. Its position and colours may
  * change.
  */
-export const keepsShape = ({ samples }: SceneLayer): boolean =>
+export const keepsOutlineAndEffects = ({ samples }: SceneLayer): boolean =>
   samples.every(
     ({ paths, effects, w, h, sw }) =>
       !paths && !effects && w === samples[0]!.w && h === samples[0]!.h && sw === samples[0]!.sw,
@@ -89,7 +89,7 @@ export function replaceUnsupportedEffects(
   const visit = (layer: SceneLayer) => {
     const { shape, children } = layer
     nodes.add(shape.node)
-    const isStill = keepsAppearance(layer, resting.get(shape.node))
+    const isStill = onlyMovesOrFades(layer, resting.get(shape.node))
     if (shape.effects) layer.shape = replaceEffectsOfLayer(layer, isStill, format, said)
     else if (shape.raster) {
       said.pictures.push({ node: shape.node, part: 'ink' })

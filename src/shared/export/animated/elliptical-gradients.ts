@@ -1,8 +1,8 @@
 import { invert } from '../../geometry/matrix.ts'
-import { formatPath, parseFormattedPath, transformPath } from '../../look/path-data.ts'
+import { formatSvgPath, parseAbsoluteSvgPath, transformPath } from '../../look/path-data.ts'
 import {
   EMPTY_PATH_TEXT,
-  isLinearOrCircular,
+  isLinearOrCircularGradient,
   type ScenePath,
   type SvgMatrix,
 } from '../../motion/vector-scene.ts'
@@ -25,11 +25,11 @@ export interface EllipticalGradient {
 export function ellipticalGradientOf(
   layer: SceneLayer,
   { paint, stroke }: ScenePath,
-  index: number,
+  pathIndex: number,
 ): EllipticalGradient | null {
   if (stroke || paint.type !== 'GRADIENT_RADIAL') return null
-  const places = gradientPositions(layer, index) ?? [paint]
-  if (places.every(isLinearOrCircular)) return null
+  const places = gradientPositions(layer, pathIndex) ?? [paint]
+  if (places.every(isLinearOrCircularGradient)) return null
   const axes = places.map(({ from, to, side = to }) => [to, side].map(({ x, y }) => [x - from.x, y - from.y]))
   // the longest radius, so that rounding errors don't become visible
   const radius = Math.max(...axes.flat().map(([x, y]) => Math.hypot(x!, y!)))
@@ -43,9 +43,11 @@ export function ellipticalGradientOf(
 }
 
 /** Converts path data from the layer's coordinates to those of the circular gradient. */
-export const toGradientSpace = (data: readonly string[], { places }: EllipticalGradient): string[] =>
-  (data.length > places.length ? data : places).map((_, i) => {
+export const toGradientSpace = (pathData: readonly string[], { places }: EllipticalGradient): string[] =>
+  (pathData.length > places.length ? pathData : places).map((_, i) => {
     const [m00, m10, m01, m11, m02, m12] = places[i] ?? places[0]!
-    const path = parseFormattedPath(data[i] ?? data[0]!)
-    return path ? formatPath(transformPath(path, invert({ m00, m01, m02, m10, m11, m12 }))) : EMPTY_PATH_TEXT
+    const path = parseAbsoluteSvgPath(pathData[i] ?? pathData[0]!)
+    return path
+      ? formatSvgPath(transformPath(path, invert({ m00, m01, m02, m10, m11, m12 })))
+      : EMPTY_PATH_TEXT
   })

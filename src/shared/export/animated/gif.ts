@@ -58,10 +58,10 @@ export async function encodeGif(
   for (let i = 0; i < frames.count; i++) {
     const frame = await frames.at(i)
     if (!frame) return null
-    let fit = convertToPalette(common, indexOf, frame)
+    let fit = quantizeToPalette(common, indexOf, frame)
     if (fit.apart > MAX_INVISIBLE_DIFFERENCE) {
       const palette = computePalette(sampleColors(frame))
-      const own = convertToPalette(palette, createColorLookup(palette), frame)
+      const own = quantizeToPalette(palette, createColorLookup(palette), frame)
       if (own.apart < fit.apart / 2) fit = own
     }
     const { palette, indices } = fit
@@ -88,9 +88,9 @@ export async function encodeGif(
  * Converts an image to the colours of a palette. `apart` is the mean squared difference between the old and the new
  * colours.
  */
-function convertToPalette(
+function quantizeToPalette(
   palette: number[][],
-  indexOf: ReturnType<typeof createColorLookup>,
+  findColorIndex: ReturnType<typeof createColorLookup>,
   { pixels }: GifFrame,
 ) {
   const indices = new Uint8Array(pixels.length / 4).fill(TRANSPARENT_INDEX)
@@ -98,7 +98,7 @@ function convertToPalette(
   for (let at = 0; at < indices.length; at++) {
     if (pixels[at * 4 + 3]! < 128) continue
     const [r, g, b] = [pixels[at * 4]!, pixels[at * 4 + 1]!, pixels[at * 4 + 2]!]
-    const index = indexOf(r, g, b)
+    const index = findColorIndex(r, g, b)
     const near = palette[index]!
     indices[at] = index
     sum += (near[0]! - r) ** 2 + (near[1]! - g) ** 2 + (near[2]! - b) ** 2

@@ -29,7 +29,7 @@ export function reduceToKeyframes(
   values: Values,
   tolerance: number,
   keyframeIndices: readonly number[] = [],
-  curves: readonly Curve[] = [],
+  easingCurves: readonly Curve[] = [],
 ): ValueKeyframe[] | null {
   if (values.every((value) => isNear(value, values[0]!, tolerance))) return null
   const last = times.length - 1
@@ -42,7 +42,7 @@ export function reduceToKeyframes(
     const found = wayFrom(at)
     if (found) put(cuts[at]!, found.way)
     else
-      for (const index of selectNeededSamples(times, values, tolerance, cuts[at]!, cuts[at + 1]!)) put(index)
+      for (const index of selectSampleIndices(times, values, tolerance, cuts[at]!, cuts[at + 1]!)) put(index)
     at = found?.to ?? at + 1
   }
   put(last)
@@ -54,7 +54,7 @@ export function reduceToKeyframes(
       const end = cuts[to]!
       if (end === from + 1) return { to }
       if (isWay(from, end)) return { to }
-      const way = curves.find((curve) => isWay(from, end, curve))
+      const way = easingCurves.find((curve) => isWay(from, end, curve))
       if (way) return { to, way }
       // a value that stays the same until it jumps
       if (to === start + 1 && isStill(from, end)) return { to, way: 'HOLD' }
@@ -87,18 +87,18 @@ export function reduceToKeyframes(
  * isn't included. For each start, the function remembers which slopes fit all samples since, so that it examines each
  * sample only once.
  */
-function selectNeededSamples(
+function selectSampleIndices(
   times: readonly number[],
   values: Values,
-  miss: number,
-  from: number,
-  end: number,
+  tolerance: number,
+  fromIndex: number,
+  endIndex: number,
 ): number[] {
-  const kept = [from]
-  let start = from
-  let low = values[from]!.map(() => Number.NEGATIVE_INFINITY)
+  const kept = [fromIndex]
+  let start = fromIndex
+  let low = values[fromIndex]!.map(() => Number.NEGATIVE_INFINITY)
   let high = low.map(() => Number.POSITIVE_INFINITY)
-  for (let i = from + 1; i <= end; i++) {
+  for (let i = fromIndex + 1; i <= endIndex; i++) {
     const slopes = (by: number) =>
       values[start]!.map((value, k) => (values[i]![k]! + by - value) / (times[i]! - times[start]!))
     const exact = slopes(0)
@@ -108,7 +108,7 @@ function selectNeededSamples(
       low = low.map(() => Number.NEGATIVE_INFINITY)
       high = high.map(() => Number.POSITIVE_INFINITY)
     }
-    const [least, most] = [slopes(-miss), slopes(miss)]
+    const [least, most] = [slopes(-tolerance), slopes(tolerance)]
     low = low.map((slope, k) => Math.max(slope, least[k]!))
     high = high.map((slope, k) => Math.min(slope, most[k]!))
   }

@@ -8,8 +8,8 @@ const animationId = (name: string, index: number): string => {
   return index ? `${plain}_${index + 1}` : plain
 }
 
-function createArchive(ids: readonly string[], files: Zippable): Uint8Array {
-  const animations = ids.map((id) => ({ id, speed: 1, loop: true }))
+function createArchive(animationIds: readonly string[], files: Zippable): Uint8Array {
+  const animations = animationIds.map((id) => ({ id, speed: 1, loop: true }))
   const manifest = { version: '1', generator: 'Mirelo', author: 'Mirelo', animations }
   // a fixed date, so that exporting a design again results in the same file
   return zipSync(
@@ -24,15 +24,15 @@ const uncompressedFile = (png: Uint8Array) => [png, { level: 0 }] as const satis
 /**
  * Creates an archive from a Lottie document and its images, which are called `image_0.png`, `image_1.png` and so on.
  */
-export function writeDotLottie(
+export function createDotLottie(
   name: string,
-  document: Uint8Array,
-  pictures: readonly Uint8Array[],
+  lottieJson: Uint8Array,
+  pngImages: readonly Uint8Array[],
 ): Uint8Array {
   const id = animationId(name, 0)
   return createArchive([id], {
-    [`animations/${id}.json`]: document,
-    ...Object.fromEntries(pictures.map((png, i) => [`images/image_${i}.png`, uncompressedFile(png)])),
+    [`animations/${id}.json`]: lottieJson,
+    ...Object.fromEntries(pngImages.map((png, i) => [`images/image_${i}.png`, uncompressedFile(png)])),
   })
 }
 

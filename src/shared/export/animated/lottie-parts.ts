@@ -3,7 +3,7 @@ import {
   CUBIC_COMMAND,
   MOVE_COMMAND,
   POINTS_PER_COMMAND,
-  parseFormattedPath,
+  parseAbsoluteSvgPath,
   QUAD_COMMAND,
 } from '../../look/path-data.ts'
 import type { ScenePaint, ScenePath } from '../../motion/vector-scene.ts'
@@ -25,17 +25,17 @@ const LINEAR_EASING = [0, 0, 1, 1] as const
  * `isOneEasing`, an easing applies to all numbers together, otherwise it is repeated for each.
  */
 export function animatedValue(
-  keys: readonly ValueKeyframe[],
+  keyframes: readonly ValueKeyframe[],
   fps: number,
   toLottieValue: (key: ValueKeyframe, at: number) => unknown,
-  isOneEasing = false,
+  hasSharedEasing = false,
 ): Json {
-  const frames = keys.map((key, i) => {
+  const frames = keyframes.map((key, i) => {
     const frame = { t: round((key.timeUs * fps) / 1_000_000), s: toLottieValue(key, i) }
-    if (i === keys.length - 1) return frame
+    if (i === keyframes.length - 1) return frame
     if (key.way === 'HOLD') return { ...frame, h: 1 }
     const [x1, y1, x2, y2] = key.way ?? LINEAR_EASING
-    const each = (value: number) => (isOneEasing ? value : key.value.map(() => value))
+    const each = (value: number) => (hasSharedEasing ? value : key.value.map(() => value))
     return { ...frame, o: { x: each(x1), y: each(y1) }, i: { x: each(x2), y: each(y2) } }
   })
   return { a: 1, k: frames }
@@ -54,8 +54,8 @@ export interface Contour {
 const NOTHING: Contour = { c: false, v: [[0, 0]], i: [[0, 0]], o: [[0, 0]] }
 
 /** Repeats the last vertex of a contour, since players need the same number of vertices in each keyframe. */
-function padVertices({ c, v, i, o }: Contour, count: number): Contour {
-  const more = Array.from({ length: count - v.length }, () => [0, 0])
+function padVertices({ c, v, i, o }: Contour, vertexCount: number): Contour {
+  const more = Array.from({ length: vertexCount - v.length }, () => [0, 0])
   const last = v.at(-1)!
   return {
     c,
@@ -69,7 +69,7 @@ function padVertices({ c, v, i, o }: Contour, count: number): Contour {
  * Converts a closed contour to an open one that looks the same. It returns to its start and continues a little, so that
  * a corner is drawn there.
  */
-function openContour(contour: Contour): Contour {
+function toOpenContour(contour: Contour): Contour {
   const { c, v, i, o } = contour
   if (!c) return contour
   const [from, way, next = from] = [v[0]!, o[0]!, v[1]]
@@ -80,8 +80,8 @@ function openContour(contour: Contour): Contour {
 }
 
 /** Converts SVG path data to contours. `shift` is added to all coordinates. */
-export function parseContours(data: string, shift = 0): Contour[] {
-  const path = parseFormattedPath(data)
+export function parseContours(pathData: string, offset = 0): Contour[] {
+  const path = parseAbsoluteSvgPath(pathData)
   const all: Contour[] = []
   let at = 0
   for (const verb of path?.verbs ?? []) {
@@ -91,7 +91,7 @@ export function parseContours(data: string, shift = 0): Contour[] {
       continue
     }
     const [a, b, c] = Array.from({ length: POINTS_PER_COMMAND[verb]! }, (_, k) =>
-      [0, 1].map((axis) => path!.points[at + k * 2 + axis]! + shift),
+      [0, 1].map((axis) => path!.points[at + k * 2 + axis]! + offset),
     ) as [number[], number[], number[]]
     at += POINTS_PER_COMMAND[verb]! * 2
     if (verb === MOVE_COMMAND) all.push({ c: false, v: [a], i: [[0, 0]], o: [[0, 0]] })
@@ -128,14 +128,14 @@ function closeContour(contour: Contour) {
 }
 
 /** Returns a shape for each contour of a path, animated if there are keyframes. */
-export function pathShapes(
-  data: readonly string[],
-  keys: readonly ValueKeyframe[] | null,
+export function createPathShapes(
+  pathDataByTime: readonly string[],
+  keyframes: readonly ValueKeyframe[] | null,
   fps: number,
   { shift = 0, isLine = false } = {},
 ): Json[] {
-  if (!keys) return parseContours(data[0]!, shift).map((contour) => fixedValue(contour))
-  const each = keys.map(({ at }) => parseContours(data[at]!, shift))
+  if (!keyframes) return parseContours(pathDataByTime[0]!, shift).map((contour) => fixedValue(contour))
+  const each = keyframes.map(({ at }) => parseContours(pathDataByTime[at]!, shift))
   const most = Math.max(...each.map((all) => all.length))
   return Array.from({ length: most }, (_, k) => {
     // A line that doesn't exist at some keyframe is hidden under the first one. With a length of zero it would still be
@@ -143,14 +143,14 @@ export function pathShapes(
     const contours = each.map((all) => all[k] ?? (isLine ? all[0]! : NOTHING))
     // players check only in the first keyframe whether a line is closed
     const isMixed = new Set(contours.map(({ c }) => c)).size > 1
-    const alike = isMixed ? contours.map(openContour) : contours
+    const alike = isMixed ? contours.map(toOpenContour) : contours
     const corners = Math.max(...alike.map(({ v }) => v.length))
-    return animatedValue(keys, fps, (_, at) => [padVertices(alike[at]!, corners)], true)
+    return animatedValue(keyframes, fps, (_, at) => [padVertices(alike[at]!, corners)], true)
   })
 }
 
 /** Returns the kind and the colours of a gradient. Its position is written separately, since it can be animated. */
-export function gradientColors(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
+export function gradientTypeAndColors(paint: Exclude<ScenePaint, { type: 'SOLID' }>): Json {
   const { type, stops } = paint
   const colors = stops.flatMap(({ position, color }) => [position, color.r, color.g, color.b])
   const alphas = stops.flatMap(({ position, color }) => [position, color.a])
@@ -195,14 +195,14 @@ const EFFECT_REACH = 150
  * Converts a shadow or a blur to a Lottie effect. `value` returns one property of the effect, with keyframes if it
  * changes.
  */
-export function lottieEffect(
+export function createLottieEffect(
   { type }: Effect,
-  value: (read: (effect: Effect) => readonly number[]) => Json,
-  ix: number,
+  toLottieProperty: (read: (effect: Effect) => readonly number[]) => Json,
+  effectIndex: number,
   { width, height }: { width: number; height: number },
 ): Json {
   const one = (read: (effect: Effect) => number) => {
-    const { a, k } = value((effect) => [read(effect)])
+    const { a, k } = toLottieProperty((effect) => [read(effect)])
     return a ? { a, k } : fixedValue((k as number[])[0])
   }
   const part = (nm: string, ty: number, v: Json, at: number) => ({ ty, nm, ix: at, v })
@@ -220,7 +220,7 @@ export function lottieEffect(
       part('Blur Dimensions', 7, fixedValue(1), 2),
       part('Repeat Edge Pixels', 7, fixedValue(0), 3),
     ]
-    return { ty: 29, nm: 'Gaussian Blur', np: 5, en: 1, ix, fs, ef }
+    return { ty: 29, nm: 'Gaussian Blur', np: 5, en: 1, ix: effectIndex, fs, ef }
   }
   const place = ({ offset }: Effect) => [offset?.x ?? 0, offset?.y ?? 0] as const
   const angle = (effect: Effect) => {
@@ -231,7 +231,7 @@ export function lottieEffect(
     part(
       'Shadow Color',
       2,
-      value(({ color }) => [color?.r ?? 0, color?.g ?? 0, color?.b ?? 0, 1]),
+      toLottieProperty(({ color }) => [color?.r ?? 0, color?.g ?? 0, color?.b ?? 0, 1]),
       1,
     ),
     part(
@@ -255,5 +255,5 @@ export function lottieEffect(
     ),
     part('Shadow Only', 7, fixedValue(0), 6),
   ]
-  return { ty: 25, nm: 'Drop Shadow', np: 8, en: 1, ix, fs, ef }
+  return { ty: 25, nm: 'Drop Shadow', np: 8, en: 1, ix: effectIndex, fs, ef }
 }

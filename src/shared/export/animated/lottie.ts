@@ -10,12 +10,12 @@ import { type EllipticalGradient, ellipticalGradientOf, toGradientSpace } from '
 import {
   animatedValue,
   blendNumber,
+  createLottieEffect,
+  createPathShapes,
   fixedNumbers,
   fixedValue,
-  gradientColors,
+  gradientTypeAndColors,
   type Json,
-  lottieEffect,
-  pathShapes,
   round,
   strokeOptions,
 } from './lottie-parts.ts'
@@ -73,24 +73,29 @@ class LottieWriter {
   }
 
   /** Returns a Lottie layer with default values, changed by `more`. */
-  entry(name: string, type: number, parent: number | null, more: Json): Json & { ind: number } {
-    const common = { ddd: 0, ty: type, nm: name, sr: 1, ao: 0, bm: 0, ip: 0, op: this.#end, st: 0 }
+  entry(
+    name: string,
+    layerType: number,
+    parentIndex: number | null,
+    overrides: Json,
+  ): Json & { ind: number } {
+    const common = { ddd: 0, ty: layerType, nm: name, sr: 1, ao: 0, bm: 0, ip: 0, op: this.#end, st: 0 }
     return {
       ...common,
       ind: ++this.#last,
-      ...(parent !== null && { parent }),
+      ...(parentIndex !== null && { parent: parentIndex }),
       ks: IDENTITY_TRANSFORM,
-      ...more,
+      ...overrides,
     }
   }
 
   /** Writes layers from back to front. Those that follow a mask are visible only within its shape. */
-  writeSiblings(layers: readonly SceneLayer[], parent: number, out: Json[]) {
+  writeSiblings(layers: readonly SceneLayer[], parentIndex: number, output: Json[]) {
     const rest = [...layers]
     for (let layer = rest.shift(); layer; layer = rest.shift()) {
       const { mask, name } = layer.shape
       if (!mask) {
-        this.#layer(layer, parent, out)
+        this.#layer(layer, parentIndex, output)
         continue
       }
       const next = rest.findIndex(({ shape }) => shape.mask)
@@ -100,8 +105,8 @@ class LottieWriter {
         this.writeSiblings(shown, origin, inner),
       )
       const shape = this.#createComposition(name, layer, (inner, origin) => this.#layer(layer, origin, inner))
-      out.push(this.entry(name, 0, parent, { ...through.look, tt: MATTES[mask] }))
-      out.push(this.entry(name, 0, parent, { ...shape.look, td: 1 }))
+      output.push(this.entry(name, 0, parentIndex, { ...through.look, tt: MATTES[mask] }))
+      output.push(this.entry(name, 0, parentIndex, { ...shape.look, td: 1 }))
     }
   }
 
@@ -121,7 +126,8 @@ class LottieWriter {
       })
     // the children fade, blend and cast a shadow together with their layer
     const all = this.#createComposition(shape.name, layer, (inner, origin) => {
-      if (isWhole) inner.push(this.entry(shape.name, 4, origin, { shapes: [invisibleBox(shape, reach)] }))
+      if (isWhole)
+        inner.push(this.entry(shape.name, 4, origin, { shapes: [createInvisibleBox(shape, reach)] }))
       this.#writeLayerContent(layer, IDENTITY_TRANSFORM, fixedValue(100), origin, inner, isWhole ? {} : ef)
     })
     const ks = { ...this.#transform(layer, places, all.shift), o: opacity }
@@ -154,7 +160,7 @@ class LottieWriter {
     const ground = groups(false)
     const reach = blurExtent(layer)
     if (laid.ef && ground.length && Math.min(shape.width, shape.height) < Math.max(1, reach))
-      ground.push(invisibleBox(shape, reach))
+      ground.push(createInvisibleBox(shape, reach))
     const clip = children.length ? clipPathOverTime(layer) : null
     const isGrounded = clip !== null && hasBlendModeInside(layer) && hasOpaqueFill(layer)
     if (!children.length && ground.length && !shape.raster) {
@@ -181,7 +187,7 @@ class LottieWriter {
         if (isGrounded) put(ground, inner, from)
         this.writeSiblings(part.layers, from, inner)
       })
-      const masks = pathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
+      const masks = createPathShapes(clip!, this.#keys.paths(layer, clip!), this.#fps, cut).map((pt) => ({
         inv: false,
         mode: 'a',
         pt,
@@ -209,7 +215,7 @@ class LottieWriter {
             ? animatedValue(keys, this.#fps, (key) => key.value.map(round))
             : fixedNumbers(at(layer.samples[0]!))
         }
-        return lottieEffect(effect, value, i + 1, layer.shape)
+        return createLottieEffect(effect, value, i + 1, layer.shape)
       }),
     }
   }
@@ -262,7 +268,7 @@ class LottieWriter {
     const ovals = ellipticalGradientOf(layer, path, index)
     const own = pathDataOverTime(layer, path, index)
     const data = ovals ? toGradientSpace(own, ovals) : own
-    const paths = pathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
+    const paths = createPathShapes(data, this.#keys.paths(layer, data), this.#fps, { isLine: !!path.stroke })
     const shapes = paths.map((ks, i) => ({ ty: 'sh', nm: `Path ${i + 1}`, ks }))
     const nm = `${path.stroke ? 'Stroke' : 'Fill'} ${index + 1}`
     const round = ovals && { from: { x: 0, y: 0 }, to: { x: ovals.radius, y: 0 } }
@@ -325,7 +331,14 @@ class LottieWriter {
           ? animatedValue(keys, this.#fps, ({ value }) => value.map(round))
           : fixedNumbers(values[0]!)
       }
-      return { ty: stroke ? 'gs' : 'gf', ...gradientColors(paint), s: end('from'), e: end('to'), o, ...how }
+      return {
+        ty: stroke ? 'gs' : 'gf',
+        ...gradientTypeAndColors(paint),
+        s: end('from'),
+        e: end('to'),
+        o,
+        ...how,
+      }
     }
     const colors = (sample: SceneLayerSample) => {
       const { r, g, b } = colorAt(path, sample)
@@ -355,10 +368,10 @@ function blurExtent({ shape, samples }: SceneLayer): number {
  * Returns an invisible rectangle that extends a layer's box by `reach` on all sides. Players cut off effects outside
  * the box, and show nothing if the box has no height, as that of a horizontal line.
  */
-function invisibleBox({ width, height }: SceneLayer['shape'], reach: number): Json {
-  const [left, right, bottom] = [-reach, Math.max(1, width) + reach, Math.max(1, height) + reach]
+function createInvisibleBox({ width, height }: SceneLayer['shape'], margin: number): Json {
+  const [left, right, bottom] = [-margin, Math.max(1, width) + margin, Math.max(1, height) + margin]
   const edge = `M${left} ${left}L${right} ${left}L${right} ${bottom}L${left} ${bottom}Z`
-  const box = pathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
+  const box = createPathShapes([edge], null, 0).map((ks) => ({ ty: 'sh', nm: 'Room', ks }))
   const clear = { ty: 'fl', c: fixedNumbers([0, 0, 0]), o: fixedValue(0), r: 1 }
   return { ty: 'gr', nm: 'Room', it: [...box, clear, { ty: 'tr', ...IDENTITY_TRANSFORM }] }
 }

@@ -35,7 +35,7 @@ const MAX_SAMPLED_KEYFRAMES = 2000
  * Returns the times at which to sample a scene, in microseconds since the start of the exported animation. They include
  * every frame and every keyframe.
  */
-export function sceneTimes(plan: FramePlan, shapes: readonly MotionShape[]): number[] {
+export function sceneSampleTimes(plan: FramePlan, shapes: readonly MotionShape[]): number[] {
   const { frames, fps, rangeUs, durationUs, playback } = plan
   const times = new Set([rangeUs])
   for (let k = 0; k < frames; k++) times.add(Math.round((k * 1_000_000) / fps))
@@ -75,16 +75,16 @@ const sampleAtRest = (shape: MotionShape): SceneLayerSample => ({
 })
 
 /** Joins samples that were taken of the same design one after another. */
-export function joinSamples(all: readonly SceneSamples[]): SceneSamples {
-  const moving = new Map(all.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
-  const found = all.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
+export function joinSamples(parts: readonly SceneSamples[]): SceneSamples {
+  const moving = new Map(parts.flatMap(({ layers }) => layers.map((layer) => [layer.node, layer] as const)))
+  const found = parts.map(({ layers }) => new Map(layers.map((layer) => [layer.node, layer.samples])))
   return {
-    times: all.flatMap(({ times }) => times),
+    times: parts.flatMap(({ times }) => times),
     layers: [...moving.values()].map(({ node, name, rest }) => ({
       node,
       name,
       rest,
-      samples: all.flatMap(({ times }, i) => found[i]!.get(node) ?? times.map(() => rest)),
+      samples: parts.flatMap(({ times }, i) => found[i]!.get(node) ?? times.map(() => rest)),
     })),
   }
 }
@@ -94,9 +94,9 @@ export function buildScene(
   plan: FramePlan,
   times: readonly number[],
   shapes: readonly MotionShape[],
-  moving: SceneSamples,
+  motionSamples: SceneSamples,
 ): Scene | null {
-  const samples = new Map(moving.layers.map((layer) => [layer.node, layer.samples]))
+  const samples = new Map(motionSamples.layers.map((layer) => [layer.node, layer.samples]))
   const layers = new Map<string, SceneLayer>()
   let root: SceneLayer | null = null
   // parents come before their children
@@ -160,10 +160,11 @@ export class SceneKeyframes {
    * Returns the keyframes of a path, whose data is given for each time. A path can't change gradually into one with
    * another number or kind of segments, so it jumps.
    */
-  paths(layer: SceneLayer, data: readonly string[]): ValueKeyframe[] | null {
-    if (data.length < 2) return null
-    if (new Set(data.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1) return this.forDiscreteValues(data)
-    const values = data.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
+  paths(layer: SceneLayer, pathDataByTime: readonly string[]): ValueKeyframe[] | null {
+    if (pathDataByTime.length < 2) return null
+    if (new Set(pathDataByTime.map((text) => text.replace(/[^A-Z]/g, ''))).size > 1)
+      return this.forDiscreteValues(pathDataByTime)
+    const values = pathDataByTime.map((text) => (text.match(/-?[\d.]+(e-?\d+)?/g) ?? []).map(Number))
     return this.series(layer, values, TOLERANCES.path)
   }
 
@@ -263,10 +264,13 @@ export function alphaAt(path: ScenePath, sample: SceneLayerSample): number {
 }
 
 /** Returns the position of a path's gradient at each time, or null if the gradient doesn't move. */
-export function gradientPositions({ shape, samples }: SceneLayer, index: number): GradientPosition[] | null {
-  const { paint } = shape.paths[index]!
-  if (paint.type === 'SOLID' || !samples.some(({ gradients }) => gradients?.[index])) return null
-  return samples.map(({ gradients }) => gradients?.[index] ?? paint)
+export function gradientPositions(
+  { shape, samples }: SceneLayer,
+  pathIndex: number,
+): GradientPosition[] | null {
+  const { paint } = shape.paths[pathIndex]!
+  if (paint.type === 'SOLID' || !samples.some(({ gradients }) => gradients?.[pathIndex])) return null
+  return samples.map(({ gradients }) => gradients?.[pathIndex] ?? paint)
 }
 
 /** Returns the weight of a stroke at one time. */

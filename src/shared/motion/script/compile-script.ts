@@ -16,7 +16,7 @@ import {
   resolveTweenStart,
   STAGGER_ORDERS,
 } from './tween-times.ts'
-import { keyframeValueAt, type ScriptKeyframe, writeTween, writeValueFrom } from './write-keyframes.ts'
+import { keyframeValueAt, type ScriptKeyframe, writeHoldKeyframe, writeTween } from './write-keyframes.ts'
 
 /**
  * Converts a script of tweens, similar to those of web animation libraries, to keyframes for each layer. It doesn't
@@ -85,9 +85,14 @@ interface Tween {
   split?: TextPart
 }
 
-function parseTween(raw: Record<string, unknown>, defaults: Record<string, unknown>, at: string): Tween {
+function parseTween(
+  raw: Record<string, unknown>,
+  defaults: Record<string, unknown>,
+  inputPath: string,
+): Tween {
   for (const key of Object.keys(raw))
-    if (!TWEEN_KEYS.includes(key)) throwScriptError(`${at}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
+    if (!TWEEN_KEYS.includes(key))
+      throwScriptError(`${inputPath}.${key}: a tween takes ${TWEEN_KEYS.join(', ')}`)
   const [to, from] = [raw.to, raw.from].map((props) => (isObject(props) ? props : {}))
   const timing = (name: 'duration' | 'delay' | 'ease') => {
     const easing = name === 'ease' ? (to!.easing ?? from!.easing) : undefined
@@ -97,20 +102,20 @@ function parseTween(raw: Record<string, unknown>, defaults: Record<string, unkno
     const value = timing(name)
     return typeof value === 'number' && Number.isFinite(value) && value >= least
       ? value
-      : throwScriptError(`${at}.${name}: seconds`)
+      : throwScriptError(`${inputPath}.${name}: seconds`)
   }
   if (raw.to == null && raw.from == null && raw.transformOrigin == null)
-    throwScriptError(`${at}: to and / or from: the properties to animate`)
+    throwScriptError(`${inputPath}: to and / or from: the properties to animate`)
   const split = raw.split == null ? undefined : TEXT_PARTS_BY_NAME[String(raw.split).toLowerCase()]
-  if (raw.split != null && !split) throwScriptError(`${at}.split: "chars", "words" or "lines"`)
+  if (raw.split != null && !split) throwScriptError(`${inputPath}.split: "chars", "words" or "lines"`)
   return {
-    to: raw.to == null ? null : parseTweenProps(raw.to, `${at}.to`),
-    from: raw.from == null ? null : parseTweenProps(raw.from, `${at}.from`),
+    to: raw.to == null ? null : parseTweenProps(raw.to, `${inputPath}.to`),
+    from: raw.from == null ? null : parseTweenProps(raw.from, `${inputPath}.from`),
     duration: seconds('duration', 0),
     delay: seconds('delay', -MAX_DURATION_S),
-    ease: parseEase(timing('ease'), `${at}.ease`),
+    ease: parseEase(timing('ease'), `${inputPath}.ease`),
     ...(raw.transformOrigin != null && {
-      origin: parseTransformOrigin(raw.transformOrigin, `${at}.transformOrigin`),
+      origin: parseTransformOrigin(raw.transformOrigin, `${inputPath}.transformOrigin`),
     }),
     ...(split && { split }),
   }
@@ -122,7 +127,7 @@ function parseTween(raw: Record<string, unknown>, defaults: Record<string, unkno
  */
 export function compileScript(
   { tweens, defaults }: { tweens: unknown; defaults?: unknown },
-  host: ScriptDocument,
+  scriptDocument: ScriptDocument,
   { offset = 0, merge = false }: { offset?: number; merge?: boolean } = {},
 ): CompiledScript {
   if (!Array.isArray(tweens) || tweens.length === 0)
@@ -146,18 +151,18 @@ export function compileScript(
       return null
     }
     const { channels } = layerOf(id)
-    const keys = channels.get(channel) ?? (merge ? [...host.existingKeyframesOf(id, channel)] : [])
+    const keys = channels.get(channel) ?? (merge ? [...scriptDocument.existingKeyframesOf(id, channel)] : [])
     channels.set(channel, keys)
     return keys
   }
   const write = (id: string, { to, from, duration, ease }: Tween, start: number) => {
     for (const channel of new Set([...(from?.keys() ?? []), ...(to?.keys() ?? [])])) {
-      const rest = host.staticValueOf(id, channel)
+      const rest = scriptDocument.staticValueOf(id, channel)
       const keys = keysOf(id, channel, rest)
       if (!keys || rest === null) continue
       const now = keyframeValueAt(keys, start, rest)
       const [a, b] = [from?.get(channel) ?? now, to?.get(channel) ?? now]
-      if (duration === 0) writeValueFrom(keys, start, rest, to?.has(channel) ? b : a)
+      if (duration === 0) writeHoldKeyframe(keys, start, rest, to?.has(channel) ? b : a)
       else writeTween(keys, start, start + duration, a, b, ease)
       written += ease.length + 1
       if (written > MAX_KEYFRAMES) throwScriptError(`tweens: more than ${MAX_KEYFRAMES} keyframes`)
@@ -168,7 +173,7 @@ export function compileScript(
     const at = `tweens[${index}]`
     if (!isObject(raw)) return throwScriptError(`${at}: {targets, to, from, duration, position …}`)
     const tween = parseTween(raw, usual, at)
-    const { ids, warnings: unfound } = host.resolve(raw.targets, `${at}.targets`)
+    const { ids, warnings: unfound } = scriptDocument.resolve(raw.targets, `${at}.targets`)
     for (const warning of unfound) warnings.add(warning)
     const place = resolveTweenStart(raw.position, context, `${at}.position`)
     const start = place + tween.delay
@@ -186,12 +191,14 @@ export function compileScript(
       if (begins + tween.duration > MAX_DURATION_S) throwScriptError(`${at}: ends after ${MAX_DURATION_S} s`)
       write(id, tween, Math.max(0, begins))
       if (tween.origin) layerOf(id).origin = tween.origin
-      const count = tween.split ? host.countTextParts(id, tween.split) : null
+      const count = tween.split ? scriptDocument.countTextParts(id, tween.split) : null
       if (tween.split && count === null) warnings.add(`${at}.split: ${id} is no text`)
       if (count !== null) splitLayer(id, tween.split!, count)
       // a split text is also animated part by part in all later tweens, which makes them longer
       const { split } = layerOf(id)
-      const spread = split ? (split.delayMs / 1000) * ((host.countTextParts(id, split.grouping) ?? 1) - 1) : 0
+      const spread = split
+        ? (split.delayMs / 1000) * ((scriptDocument.countTextParts(id, split.grouping) ?? 1) - 1)
+        : 0
       end = Math.max(end, start + delays[i]! + tween.duration + spread)
     }
     compiled.push({ index, targets: ids, start: offset + start, end: offset + end, ...(label && { label }) })

@@ -45,8 +45,8 @@ export function findTargetLayers(
 }
 
 /** Finds layers by their full name, which may contain slashes, as in "Button / Primary". `*` stands for any text. */
-function findLayersByName(layers: readonly ScriptLayer[], wanted: string): readonly ScriptLayer[] {
-  const [begin = '', ...parts] = wanted.toLowerCase().split('*')
+function findLayersByName(layers: readonly ScriptLayer[], namePattern: string): readonly ScriptLayer[] {
+  const [begin = '', ...parts] = namePattern.toLowerCase().split('*')
   const end = parts.pop()
   return layers.filter(({ name }) => {
     const own = name.trim().toLowerCase()

@@ -134,26 +134,26 @@ function elasticOutPoints(amplitude: number, wantedPeriod: number): CurvePoint[]
 
 const reverseCurve = ([x1, y1, x2, y2]: Curve): Curve => [1 - x2, 1 - y2, 1 - x1, 1 - y1]
 
-function createEaseInDirection(out: readonly CurvePoint[], direction: 0 | 1 | 2): Ease {
-  const turned = [...out].reverse().map(({ b }, i): CurvePoint => {
-    const before = out[out.length - 2 - i] ?? { p: 0, f: 0 }
+function createEaseInDirection(easeOutPoints: readonly CurvePoint[], direction: 0 | 1 | 2): Ease {
+  const turned = [...easeOutPoints].reverse().map(({ b }, i): CurvePoint => {
+    const before = easeOutPoints[easeOutPoints.length - 2 - i] ?? { p: 0, f: 0 }
     return { p: 1 - before.p, f: 1 - before.f, b: reverseCurve(b) }
   })
   const half = (points: readonly CurvePoint[], from: number) =>
     points.map(({ p, f, b }) => ({ p: from + p / 2, f: from + f / 2, b }))
-  const points = [turned, out, [...half(turned, 0), ...half(out, 0.5)]][direction]!
+  const points = [turned, easeOutPoints, [...half(turned, 0), ...half(easeOutPoints, 0.5)]][direction]!
   return points.map(({ p, f, b }) => ({ p, f, ease: createBezierEasing(b) }))
 }
 
-function createSpringEasing(given: {
+function createSpringEasing(springOptions: {
   bounce?: unknown
   stiffness?: unknown
   damping?: unknown
   mass?: unknown
 }): Easing {
   const or = (value: unknown, usual: number) => (typeof value === 'number' ? value : usual)
-  const swing = 2 * Math.sqrt(or(given.stiffness, 100) * or(given.mass, 1))
-  const bounce = or(given.bounce, 1 - or(given.damping, 10) / swing)
+  const swing = 2 * Math.sqrt(or(springOptions.stiffness, 100) * or(springOptions.mass, 1))
+  const bounce = or(springOptions.bounce, 1 - or(springOptions.damping, 10) / swing)
   if (!Number.isFinite(bounce)) return { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: 0 } }
   return { type: 'CUSTOM_SPRING', easingFunctionSpring: { bounce: Math.min(1, Math.max(0, bounce)) } }
 }
@@ -169,8 +169,8 @@ const DIRECTIONS: Readonly<Record<string, 0 | 1 | 2>> = {
 const FAMILY_PATTERN = /^([a-z]+[0-4]?)(?:\.(in|out|inout|easein|easeout|easeinout))?(?:\(([^()]*)\))?$/
 const DECIMAL = String.raw`\d+\.?\d*|\.\d+`
 
-export function parseEase(raw: unknown, at = 'ease'): Ease {
-  const refused = (text = '') => throwScriptError(`${at}: ${text && `"${text}" — `}${HELP}`)
+export function parseEase(raw: unknown, inputPath = 'ease'): Ease {
+  const refused = (text = '') => throwScriptError(`${inputPath}: ${text && `"${text}" — `}${HELP}`)
   const curve = (numbers: readonly unknown[]) =>
     numbers.length === 4 && numbers.every((each) => typeof each === 'number' && Number.isFinite(each))
       ? createSinglePointEase(createBezierEasing(numbers as unknown as Curve))
@@ -179,7 +179,7 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   if (isObject(raw)) {
     if (raw.type === 'spring') return createSinglePointEase(createSpringEasing(raw))
     try {
-      return createSinglePointEase(parseEasing(raw, at))
+      return createSinglePointEase(parseEasing(raw, inputPath))
     } catch (error) {
       if (error instanceof MotionInputError) return throwScriptError(error.message)
       throw error
@@ -196,7 +196,7 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   if (numbers !== undefined)
     return (
       curve(numbers.split(',').map((each) => (each ? Number(each) : Number.NaN))) ??
-      throwScriptError(`${at}: cubic-bezier(x1, y1, x2, y2)`)
+      throwScriptError(`${inputPath}: cubic-bezier(x1, y1, x2, y2)`)
     )
   const [, steps] = /^steps\((\d+)\)$/.exec(plain) ?? []
   if (steps) {
@@ -206,10 +206,10 @@ export function parseEase(raw: unknown, at = 'ease'): Ease {
   const [isSpring, bounce] = new RegExp(`^spring(?:\\((${DECIMAL})\\))?$`).exec(plain) ?? []
   if (isSpring)
     return createSinglePointEase(createSpringEasing({ bounce: bounce === undefined ? 0.3 : Number(bounce) }))
-  return parseEaseFamily(plain) ?? refused(text)
+  return parseNamedEase(plain) ?? refused(text)
 }
 
-function parseEaseFamily(text: string): Ease | null {
+function parseNamedEase(text: string): Ease | null {
   const [, named = '', way = 'out', list = ''] = FAMILY_PATTERN.exec(text) ?? []
   const name = Object.hasOwn(FAMILY_ALIAS, named) ? FAMILY_ALIAS[named]! : named
   const direction = DIRECTIONS[way]!

@@ -48,11 +48,11 @@ const isChannel = (name: string): name is Channel => (CHANNELS as readonly strin
 const isFiniteNumber = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value)
 
-function parseNumber(value: unknown, at: string): number {
+function parseNumber(value: unknown, inputPath: string): number {
   if (isFiniteNumber(value)) return value
   const [, digits] =
     (typeof value === 'string' && /^(-?(?:\d+\.?\d*|\.\d+))(?:px|deg)?$/.exec(value.trim())) || []
-  return digits === undefined ? throwScriptError(`${at}: a number`) : Number(digits)
+  return digits === undefined ? throwScriptError(`${inputPath}: a number`) : Number(digits)
 }
 
 export function parseColor(value: unknown, inputPath: string): Rgba {
@@ -74,7 +74,7 @@ export function parseColor(value: unknown, inputPath: string): Rgba {
   return throwScriptError(`${inputPath}: a colour — "#ff5500", "rgb(255, 85, 0)" or {r, g, b, a} in 0–1`)
 }
 
-export function parseTrim(value: unknown, inputPath: string): { start: number; end: number } {
+export function parseTrimRange(value: unknown, inputPath: string): { start: number; end: number } {
   const parts: readonly unknown[] =
     value === true
       ? [1]
@@ -127,7 +127,7 @@ export function parseTweenProps(raw: unknown, inputPath: string): TweenProps {
     if (TIMING_KEYS.has(key)) continue
     const place = `${inputPath}.${key}`
     if (key === 'drawSVG' || key === 'draw') {
-      const { start, end } = parseTrim(value, place)
+      const { start, end } = parseTrimRange(value, place)
       props.set('trimStart', start).set('trimEnd', end)
       continue
     }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { compileScript, type ScriptDocument } from './compile-script.ts'
 import { findTargetLayers } from './find-targets.ts'
 import { parseEase } from './parse-ease.ts'
-import { parseColor, parseTransformOrigin, parseTrim, parseTweenProps } from './parse-values.ts'
+import { parseColor, parseTransformOrigin, parseTrimRange, parseTweenProps } from './parse-values.ts'
 import { calculateStaggerDelays, resolveTweenStart } from './tween-times.ts'
 import { type ScriptKeyframe, writeTween } from './write-keyframes.ts'
 
@@ -67,7 +67,7 @@ test('reads values in web notation', () => {
   expect(() => parseTweenProps({ toString: 1 }, 'to')).toThrow('to.toString: not a property')
   expect(parseColor('#f50', 'c')).toMatchObject({ r: 1, g: expect.closeTo(1 / 3), b: 0, a: 1 })
   expect(parseColor('rgba(255 85 0 / 128)', 'c').a).toBeCloseTo(128 / 255)
-  expect([parseTrim('40%', 'd'), parseTrim('20% 80%', 'd')]).toEqual([
+  expect([parseTrimRange('40%', 'd'), parseTrimRange('20% 80%', 'd')]).toEqual([
     { start: 0, end: 0.4 },
     { start: 0.2, end: 0.8 },
   ])

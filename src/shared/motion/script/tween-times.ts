@@ -28,8 +28,12 @@ const parseOffset = (sign: string | undefined, by: string | undefined) =>
  * Converts a tween's position, such as `"<0.2"` or a label, to seconds. A label that doesn't exist yet is created at
  * the current end.
  */
-export function resolveTweenStart(position: unknown, context: PreviousTweenTimes, inputPath: string): number {
-  const { end, prevStart, prevEnd, labels } = context
+export function resolveTweenStart(
+  position: unknown,
+  previousTweens: PreviousTweenTimes,
+  inputPath: string,
+): number {
+  const { end, prevStart, prevEnd, labels } = previousTweens
   if (position === undefined || position === null || position === '') return end
   if (typeof position === 'number' && Number.isFinite(position)) return position
   if (typeof position !== 'string')

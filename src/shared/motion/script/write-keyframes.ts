@@ -28,20 +28,20 @@ export function interpolateValues(a: ChannelValue, b: ChannelValue, fraction: nu
 
 export function keyframeValueAt(
   keys: readonly ScriptKeyframe[],
-  t: number,
+  time: number,
   staticValue: ChannelValue,
 ): ChannelValue {
   const [first] = keys
   if (!first) return staticValue
-  if (t <= first.t) return first.v
-  const next = keys.findIndex((key) => key.t >= t)
+  if (time <= first.t) return first.v
+  const next = keys.findIndex((key) => key.t >= time)
   if (next < 0) return keys.at(-1)!.v
   const [from, to] = [keys[next - 1]!, keys[next]!]
   const span = to.t - from.t
-  return interpolateValues(from.v, to.v, evaluateEasing(to.ease, span > 0 ? (t - from.t) / span : 1))
+  return interpolateValues(from.v, to.v, evaluateEasing(to.ease, span > 0 ? (time - from.t) / span : 1))
 }
 
-function insertKeyframe(keys: ScriptKeyframe[], key: ScriptKeyframe) {
+function upsertKeyframe(keys: ScriptKeyframe[], key: ScriptKeyframe) {
   const at = keys.findIndex(({ t }) => t > key.t - SAME_TIME_TOLERANCE)
   if (at < 0) keys.push(key)
   else keys.splice(at, Math.abs(keys[at]!.t - key.t) <= SAME_TIME_TOLERANCE ? 1 : 0, key)
@@ -68,13 +68,13 @@ export function writeTween(
   keys.splice(0, keys.length, ...before, ...after)
   let start = startTime
   const known = before.find(({ t }) => Math.abs(t - startTime) <= SAME_TIME_TOLERANCE)
-  if (!known) insertKeyframe(keys, { t: startTime, v: startValue, ease: HOLD_EASING })
+  if (!known) upsertKeyframe(keys, { t: startTime, v: startValue, ease: HOLD_EASING })
   else if (!isSameValue(known.v, startValue)) {
     start = Math.min(startTime + JUMP_DURATION, endTime - JUMP_DURATION / 2)
-    insertKeyframe(keys, { t: start, v: startValue, ease: HOLD_EASING })
+    upsertKeyframe(keys, { t: start, v: startValue, ease: HOLD_EASING })
   }
   for (const { p, f, ease: own } of ease)
-    insertKeyframe(keys, {
+    upsertKeyframe(keys, {
       t: start + (endTime - start) * p,
       v: interpolateValues(startValue, endValue, f),
       ease: own,
@@ -82,13 +82,13 @@ export function writeTween(
 }
 
 /** Sets a value from a time on. The value before that time doesn't change. */
-export function writeValueFrom(
+export function writeHoldKeyframe(
   keys: ScriptKeyframe[],
-  t: number,
+  time: number,
   staticValue: ChannelValue,
   value: ChannelValue,
 ): void {
-  if (t > SAME_TIME_TOLERANCE && !keys.some((key) => key.t < t - SAME_TIME_TOLERANCE))
-    insertKeyframe(keys, { t: 0, v: staticValue, ease: HOLD_EASING })
-  insertKeyframe(keys, { t, v: value, ease: HOLD_EASING })
+  if (time > SAME_TIME_TOLERANCE && !keys.some((key) => key.t < time - SAME_TIME_TOLERANCE))
+    upsertKeyframe(keys, { t: 0, v: staticValue, ease: HOLD_EASING })
+  upsertKeyframe(keys, { t: time, v: value, ease: HOLD_EASING })
 }

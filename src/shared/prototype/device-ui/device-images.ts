@@ -58,7 +58,7 @@ export function findDeviceImage(
  * Returns the image's size and CSS transform for which its opening covers the screen. The image is rotated by 90° if
  * the device is held the other way. The transform's origin is the top left corner.
  */
-export function placeDeviceImage({ w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>, screen: Box) {
+export function fitDeviceImageToScreen({ w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>, screen: Box) {
   const turned = hole.w > hole.h !== screen.w > screen.h
   const sx = (turned ? screen.h : screen.w) / hole.w
   const sy = (turned ? screen.w : screen.h) / hole.h
@@ -77,20 +77,20 @@ const MARGIN = 0.02
  * Returns the space that the device's image and a margin need on each side of the screen, in pixels of the canvas.
  * `screenSize` is the size of the device's screen in its current orientation.
  */
-export function spaceAroundScreen(
+export function marginsAroundScreen(
   { w, h, hole }: Pick<DeviceImage, 'w' | 'h' | 'hole'>,
   screenSize: Side,
-  canvas: Side,
+  canvasSize: Side,
   scale: PresentationScale,
 ): [left: number, top: number, right: number, bottom: number] {
   const turned = hole.w > hole.h !== screenSize.w > screenSize.h
   const unit = (turned ? screenSize.h : screenSize.w) / hole.w
   const upright = [hole.x, hole.y, w - hole.x - hole.w, h - hole.y - hole.h] as const
   const [left, top, right, bottom] = turned ? [upright[1], upright[2], upright[3], upright[0]] : upright
-  const margin = Math.round(MARGIN * Math.min(canvas.w, canvas.h))
+  const margin = Math.round(MARGIN * Math.min(canvasSize.w, canvasSize.h))
   const fitting = Math.min(
-    (canvas.w - 2 * margin) / (screenSize.w + (left + right) * unit),
-    (canvas.h - 2 * margin) / (screenSize.h + (top + bottom) * unit),
+    (canvasSize.w - 2 * margin) / (screenSize.w + (left + right) * unit),
+    (canvasSize.h - 2 * margin) / (screenSize.h + (top + bottom) * unit),
   )
   const zoom = scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
   const edge = (length: number) => Math.round((length * unit * Math.max(0, zoom) + margin) * 100) / 100

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { barColors, listBarParts, toolbarRows } from './bars.ts'
-import { type DeviceFrameManifest, findDeviceImage, placeDeviceImage } from './device-images.ts'
+import { type DeviceFrameManifest, findDeviceImage, fitDeviceImageToScreen } from './device-images.ts'
 import { type DeviceBarsLayout, type DeviceBrowser, deviceBarsKind, layOutDeviceBars } from './layout.ts'
-import { changeDeviceUiSettings, deviceUiMenuEntries, readDeviceUiSettings } from './options.ts'
+import { applyDeviceUiMenuChoice, deviceUiMenuEntries, readDeviceUiSettings } from './options.ts'
 
 const layoutOf = (preset: string, browser: DeviceBrowser = 'none', statusBar = true, landscape = false) =>
   layOutDeviceBars(deviceBarsKind(preset), preset, { statusBar, browser }, landscape)
@@ -69,9 +69,9 @@ test('restores stored settings and replaces invalid ones by defaults', () => {
   expect(at({ statusBar: 'no', browser: 'lynx' })).toEqual(at(null))
   let settings = at(null)
   for (const id of ['deviceui:browser:safari', 'deviceui:status'])
-    settings = changeDeviceUiSettings(settings, id) ?? settings
+    settings = applyDeviceUiMenuChoice(settings, id) ?? settings
   expect(at(JSON.parse(JSON.stringify(settings)))).toEqual({ statusBar: false, browser: 'safari' })
-  expect(changeDeviceUiSettings(settings, 'frame')).toBeNull()
+  expect(applyDeviceUiMenuChoice(settings, 'frame')).toBeNull()
   const [status, browser] = deviceUiMenuEntries('iphone', settings, (text) => text.toUpperCase())
   expect([status!.label, status!.checked]).toEqual(['SHOW STATUS BAR', false])
   expect(browser!.items!.map(({ label, checked }) => [label, checked])).toEqual([
@@ -107,7 +107,7 @@ test('places the image so that its opening covers the screen, upright and rotate
     { x: 30, y: 40, w: 50, h: 100 },
     { x: 30, y: 40, w: 400, h: 200 },
   ]) {
-    const { width, height, transform } = placeDeviceImage(art, screen)
+    const { width, height, transform } = fitDeviceImageToScreen(art, screen)
     const [x, y] = transform.match(/-?[\d.]+/g)!.map(Number) as [number, number]
     const turned = transform.includes('rotate(-90deg)')
     const shown = (px: number, py: number) => {

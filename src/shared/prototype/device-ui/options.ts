@@ -48,7 +48,7 @@ export function deviceUiMenuEntries(
 }
 
 /** Returns the settings after a click on a menu entry, or null if the entry has nothing to do with the bars. */
-export function changeDeviceUiSettings(
+export function applyDeviceUiMenuChoice(
   settings: DeviceUiSettings,
   menuEntryId: string,
 ): DeviceUiSettings | null {

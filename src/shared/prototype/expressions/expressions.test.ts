@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { EngineVariableData } from '../../schema/index.ts'
 import {
   type ExpressionVariable,
-  expressionSegments,
+  expressionToSegments,
   formatExpression,
   parseExpression,
   parseSegments,
@@ -86,7 +86,7 @@ test('segments of a stored condition keep their variables and exact numbers', ()
       dataType: 'EXPRESSION',
     }
     const variables = [...ALL, twin]
-    expect(parseSegments(expressionSegments(stored, variables), variables)).toEqual({
+    expect(parseSegments(expressionToSegments(stored, variables), variables)).toEqual({
       ok: true,
       data: stored,
     })

@@ -17,12 +17,12 @@ export interface ExpressionSegment {
 type NameOf = (id: string) => string | null
 const MISSING_NAME = '?'
 
-interface Written extends ExpressionSegment {
+interface FormattedSegment extends ExpressionSegment {
   /** Whether the text has a space on each side. */
   spaced?: boolean
 }
 
-const inParentheses = (pieces: Written[]): Written[] => [
+const inParentheses = (pieces: FormattedSegment[]): FormattedSegment[] => [
   { kind: 'op', text: '(' },
   ...pieces,
   { kind: 'op', text: ')' },
@@ -40,12 +40,12 @@ const numberText = (value: number): string => {
 function formatSegments(
   data: EngineVariableData | undefined,
   outerPrecedence: number,
-  nameOf: NameOf,
+  variableNameOf: NameOf,
   modeNameOf: NameOf,
-): Written[] {
+): FormattedSegment[] {
   if (!data) return []
   const { value = {}, dataType } = data
-  const literal = (text: string): Written[] => [{ kind: 'text', text, data }]
+  const literal = (text: string): FormattedSegment[] => [{ kind: 'text', text, data }]
   if (dataType === 'BOOLEAN' || typeof value.boolValue === 'boolean')
     return literal(String(!!value.boolValue))
   if (dataType === 'FLOAT' || typeof value.floatValue === 'number')
@@ -56,7 +56,7 @@ function formatSegments(
   }
   const variable = (of: EngineVariableData | undefined) => {
     const id = of?.value?.alias?.guid
-    return { id, name: (id && nameOf(id)) ?? MISSING_NAME }
+    return { id, name: (id && variableNameOf(id)) ?? MISSING_NAME }
   }
   if (value.alias) {
     const { id, name } = variable(data)
@@ -68,7 +68,7 @@ function formatSegments(
   if (fn === 'NOT' || fn === 'NEGATE')
     return [
       { kind: 'op', text: fn === 'NOT' ? '!' : '-' },
-      ...formatSegments(first, PREFIX_PRECEDENCE, nameOf, modeNameOf),
+      ...formatSegments(first, PREFIX_PRECEDENCE, variableNameOf, modeNameOf),
     ]
   if (fn === 'VAR_MODE_LOOKUP') {
     const { id, name } = variable(first)
@@ -83,14 +83,14 @@ function formatSegments(
   }
   const rule = findOperator(fn)
   if (!rule) return literal(fn.toLowerCase())
-  const pieces = args.flatMap((arg, i): Written[] => [
+  const pieces = args.flatMap((arg, i): FormattedSegment[] => [
     ...(i > 0 ? [{ kind: 'op' as const, text: rule.text, spaced: true }] : []),
-    ...formatSegments(arg, i > 0 ? rule.level + 0.5 : rule.level, nameOf, modeNameOf),
+    ...formatSegments(arg, i > 0 ? rule.level + 0.5 : rule.level, variableNameOf, modeNameOf),
   ])
   return rule.level < outerPrecedence ? inParentheses(pieces) : pieces
 }
 
-export const expressionSegments = (
+export const expressionToSegments = (
   data: EngineVariableData | undefined,
   variables: readonly ExpressionVariable[],
 ): ExpressionSegment[] => {
@@ -107,10 +107,10 @@ export const expressionSegments = (
 
 export const formatExpression = (
   data: EngineVariableData | undefined,
-  nameOf: NameOf,
+  variableNameOf: NameOf,
   modeNameOf: NameOf = () => null,
 ): string =>
-  formatSegments(data, 0, nameOf, modeNameOf)
+  formatSegments(data, 0, variableNameOf, modeNameOf)
     .map(({ text, spaced }) => (spaced ? ` ${text} ` : text))
     .join('')
 

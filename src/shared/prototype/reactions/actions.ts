@@ -17,8 +17,8 @@ import {
   isProvided,
   normalizeLayerId,
   type OverlaySettingsWrite,
-  readBoolean,
-  readVector,
+  parseOptionalBoolean,
+  parseOptionalVector,
   reportUnknownKeys,
   toJsonText,
   toUpperCaseText,
@@ -98,19 +98,19 @@ export function reactionActionToDocument(
     case 'CLOSE':
       return { connectionType: type, ...transitionToDocument(given.transition, `${path}.transition`, errors) }
     case 'URL':
-      return readUrlAction(given, path, errors)
+      return parseUrlAction(given, path, errors)
     case 'SET_VARIABLE':
-      return readSetVariableAction(context, given, path, errors)
+      return parseSetVariableAction(context, given, path, errors)
     case 'SET_VARIABLE_MODE':
-      return readSetVariableModeAction(context, given, path, errors)
+      return parseSetVariableModeAction(context, given, path, errors)
     case 'CONDITIONAL':
-      return readConditionalAction(context, given, path, errors)
+      return parseConditionalAction(context, given, path, errors)
     case 'UPDATE_MEDIA_RUNTIME':
-      return readVideoAction(context, given, path, errors)
+      return parseVideoAction(context, given, path, errors)
     case 'NONE':
       return { connectionType: 'NONE' }
     case 'NODE':
-      return readNavigationAction(
+      return parseNavigationAction(
         context,
         given,
         toUpperCaseText(given.navigation ?? 'NAVIGATE'),
@@ -118,13 +118,13 @@ export function reactionActionToDocument(
         errors,
       )
     default:
-      return readNavigationAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
+      return parseNavigationAction(context, given, type.replace(/^OPEN_|_OVERLAY$/, ''), path, errors)
   }
 }
 
 // ---------------------------------------------------------------- actions that lead to a layer
 
-function readNavigationAction(
+function parseNavigationAction(
   context: ConversionContext,
   input: InputRecord,
   navigationName: string,
@@ -134,7 +134,7 @@ function readNavigationAction(
   if (!NAVIGATIONS.includes(navigationName))
     errors.push(`${path}.navigation: ${toJsonText(input.navigation)} is not one of ${NAVIGATIONS.join(', ')}`)
   const navigation = (NAVIGATIONS.includes(navigationName) ? navigationName : 'NAVIGATE') as Navigation
-  const target = readDestination(context, input.destinationId, navigation, `${path}.destinationId`, errors)
+  const target = parseDestination(context, input.destinationId, navigation, `${path}.destinationId`, errors)
   const result: EnginePrototypeAction = {
     connectionType: 'INTERNAL_NODE',
     navigationType: navigation === 'CHANGE_TO' ? 'SWAP_STATE' : (navigation as NavigationType),
@@ -142,14 +142,14 @@ function readNavigationAction(
     ...transitionToDocument(input.transition, `${path}.transition`, errors),
   }
   for (const [key, field] of Object.entries(FLAGS))
-    if (readBoolean(input[key], `${path}.${key}`, errors)) result[field] = true
+    if (parseOptionalBoolean(input[key], `${path}.${key}`, errors)) result[field] = true
   for (const key of ['overlayRelativePosition', 'extraScrollOffset'] as const) {
-    const value = readVector(input[key], `${path}.${key}`, errors)
+    const value = parseOptionalVector(input[key], `${path}.${key}`, errors)
     if (value) result[key] = value
   }
   if (isProvided(input.overlay) && !OPENS_OVERLAY.includes(navigation))
     errors.push(`${path}.overlay: only for OVERLAY and SWAP`)
-  else readOverlaySettings(context, target, input.overlay, `${path}.overlay`, errors)
+  else collectOverlaySettings(context, target, input.overlay, `${path}.overlay`, errors)
   return result
 }
 
@@ -157,7 +157,7 @@ const KINDS: Readonly<Record<string, string>> = { SYMBOL: 'component', CANVAS: '
 const describeLayerKind = ({ type, isStateGroup }: FoundLayer) =>
   isStateGroup ? 'component set' : (KINDS[type] ?? type.toLowerCase().replaceAll('_', ' '))
 
-export function readDestination(
+export function parseDestination(
   { lookup, source }: ConversionContext,
   id: unknown,
   navigation: Navigation,
@@ -198,9 +198,9 @@ function findLayerOnSamePage(
   return null
 }
 
-export function readOverlaySettings(
+export function collectOverlaySettings(
   { overlays }: ConversionContext,
-  frame: GuidText | undefined,
+  frameId: GuidText | undefined,
   overlay: unknown,
   path: string,
   errors: string[],
@@ -218,20 +218,20 @@ export function readOverlaySettings(
     else errors.push(`${path}.position: one of ${OVERLAY_POSITIONS.join(', ')}`)
   }
   if ('background' in overlay) {
-    const appearance = readOverlayBackground(overlay.background)
+    const appearance = parseOverlayBackground(overlay.background)
     if (appearance) fields.overlayBackgroundAppearance = appearance
     else errors.push(`${path}.background: a colour "#RRGGBBAA" (e.g. "#00000066"), or null for none`)
   }
-  const closes = readBoolean(overlay.closeOnClickOutside, `${path}.closeOnClickOutside`, errors)
+  const closes = parseOptionalBoolean(overlay.closeOnClickOutside, `${path}.closeOnClickOutside`, errors)
   if (closes !== undefined) fields.overlayBackgroundInteraction = closes ? 'CLOSE_ON_CLICK_OUTSIDE' : 'NONE'
-  if (frame && Object.keys(fields).length > 0) overlays.push({ frame, fields })
+  if (frameId && Object.keys(fields).length > 0) overlays.push({ frame: frameId, fields })
 }
 
 /**
  * Converts a colour to the background behind an overlay. Null and "NONE" mean no background. Returns null if the value
  * isn't a colour.
  */
-export function readOverlayBackground(
+export function parseOverlayBackground(
   value: unknown,
 ): OverlaySettingsWrite['fields']['overlayBackgroundAppearance'] | null {
   if (!isProvided(value) || value === 'NONE') return { backgroundType: 'NONE' }
@@ -241,7 +241,7 @@ export function readOverlayBackground(
 
 // ---------------------------------------------------------------- other actions
 
-function readUrlAction(
+function parseUrlAction(
   { url, openInNewTab }: InputRecord,
   path: string,
   errors: string[],
@@ -250,11 +250,11 @@ function readUrlAction(
   return {
     connectionType: 'URL',
     connectionURL: typeof url === 'string' ? url : '',
-    openUrlInNewTab: readBoolean(openInNewTab, `${path}.openInNewTab`, errors) ?? true,
+    openUrlInNewTab: parseOptionalBoolean(openInNewTab, `${path}.openInNewTab`, errors) ?? true,
   }
 }
 
-function readSetVariableAction(
+function parseSetVariableAction(
   { lookup }: ConversionContext,
   input: InputRecord,
   path: string,
@@ -276,7 +276,7 @@ function readSetVariableAction(
   }
 }
 
-function readSetVariableModeAction(
+function parseSetVariableModeAction(
   { lookup }: ConversionContext,
   input: InputRecord,
   path: string,
@@ -307,7 +307,7 @@ function readSetVariableModeAction(
   }
 }
 
-function readConditionalAction(
+function parseConditionalAction(
   context: ConversionContext,
   input: InputRecord,
   path: string,
@@ -337,7 +337,7 @@ function readConditionalAction(
   return { connectionType: 'CONDITIONAL', conditionalActions }
 }
 
-function readVideoAction(
+function parseVideoAction(
   context: ConversionContext,
   input: InputRecord,
   path: string,

@@ -19,16 +19,16 @@ import { MAX_STORED_TIMEOUT, triggerFromDocument, triggerToDocument } from './tr
  */
 
 export {
+  collectOverlaySettings,
   MEDIA_ACTIONS,
   NAVIGATIONS,
   OVERLAY_POSITIONS,
+  parseDestination,
   reactionActionFromDocument,
   reactionActionsToDocument,
-  readDestination,
-  readOverlaySettings,
 } from './actions.ts'
 export type { ConversionContext, DocumentLookup, FoundLayer, OverlaySettingsWrite } from './read-values.ts'
-export { PROTOTYPE_SETTING_KEYS, settingsFromDoc, settingsToDoc } from './settings.ts'
+export { PROTOTYPE_SETTING_KEYS, prototypeSettingsToFields, readPrototypeSettings } from './settings.ts'
 export {
   DIRECTIONS,
   EASING_TYPES,
@@ -47,13 +47,13 @@ export {
 } from './triggers.ts'
 export { EXPRESSION_FUNCTIONS, variableDataFromDocument, variableDataToDocument } from './values.ts'
 
-export function reactionToDoc(
+export function reactionToInteraction(
   reaction: unknown,
   lookup: DocumentLookup,
   source: FoundLayer,
   path: string,
   errors: string[],
-  overlays: OverlaySettingsWrite[],
+  overlayWrites: OverlaySettingsWrite[],
   existingId?: GuidText,
 ): EnginePrototypeInteraction | undefined {
   if (!isInputRecord(reaction)) {
@@ -70,7 +70,7 @@ export function reactionToDoc(
     errors,
     wasRead ? MAX_STORED_TIMEOUT : undefined,
   )
-  const context = { lookup, source, overlays }
+  const context = { lookup, source, overlays: overlayWrites }
   let converted: EnginePrototypeInteraction['actions'] = []
   if (Array.isArray(actions))
     converted = reactionActionsToDocument(context, actions, `${path}.actions`, errors)
@@ -88,7 +88,7 @@ export interface StoredReaction {
   actions: InputRecord[]
 }
 
-export const reactionsFromDoc = (
+export const interactionsToReactions = (
   list: readonly EnginePrototypeInteraction[] | null | undefined,
 ): StoredReaction[] =>
   liveInteractions(list).map(({ id = '', event, actions = [] }, index) => ({
@@ -102,12 +102,12 @@ export const reactionsFromDoc = (
  * Converts an interaction to a reaction and back. Comparing the result with a reaction that a caller sends shows what
  * the caller changed, as reactions don't contain all fields.
  */
-export const convertInteractionBackAndForth = (
+export const roundTripInteraction = (
   interaction: EnginePrototypeInteraction,
   lookup: DocumentLookup,
   source: FoundLayer,
 ): EnginePrototypeInteraction | undefined =>
-  reactionToDoc(reactionsFromDoc([interaction])[0], lookup, source, '', [], [], interaction.id)
+  reactionToInteraction(interactionsToReactions([interaction])[0], lookup, source, '', [], [], interaction.id)
 
 /**
  * Converts a list of reactions to a layer's new interactions. Existing interactions keep their ids and the fields that
@@ -127,10 +127,10 @@ export function reactionsToInteractions(
     id: undefined,
   })
   const given = reactions.map((each, i) =>
-    withoutId(reactionToDoc(each, lookup, source, `${path}[${i}]`, errors, overlays)),
+    withoutId(reactionToInteraction(each, lookup, source, `${path}[${i}]`, errors, overlays)),
   )
   const live = liveInteractions(existing)
-  const untouched = live.map((each) => withoutId(convertInteractionBackAndForth(each, lookup, source)))
+  const untouched = live.map((each) => withoutId(roundTripInteraction(each, lookup, source)))
   return applyPartialWrite<EnginePrototypeInteraction[]>('PrototypeInteraction', live, untouched, given).map(
     (each) => ({ ...each, id: each.id ?? lookup.newId() }),
   )
@@ -141,7 +141,7 @@ export const isDocShape = (list: readonly unknown[]): boolean =>
   list.length > 0 && list.every((each) => isInputRecord(each) && 'event' in each && !('trigger' in each))
 
 /** Checks interactions in the document's format. Those without an id get a new one. */
-export const docInteractions = (
+export const parseDocumentInteractions = (
   list: readonly unknown[],
   lookup: DocumentLookup,
   path: string,

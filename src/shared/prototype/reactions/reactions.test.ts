@@ -3,14 +3,14 @@ import type { EngineNodeChange, EnginePrototypeInteraction } from '../../schema/
 import { springSettleTime } from '../transition-easing.ts'
 import {
   type DocumentLookup,
-  docInteractions,
   type FoundLayer,
+  interactionsToReactions,
   isDocShape,
   type OverlaySettingsWrite,
-  reactionsFromDoc,
-  reactionToDoc,
-  settingsFromDoc,
-  settingsToDoc,
+  parseDocumentInteractions,
+  prototypeSettingsToFields,
+  reactionToInteraction,
+  readPrototypeSettings,
 } from './index.ts'
 
 const layer = (id: string, type: string, more: Partial<FoundLayer> = {}): FoundLayer => ({
@@ -50,7 +50,7 @@ const lookup: DocumentLookup = {
 function convert(reaction: unknown, keptId?: string) {
   const errors: string[] = []
   const overlays: OverlaySettingsWrite[] = []
-  const made = reactionToDoc(reaction, lookup, LAYERS[0]!, '', errors, overlays, keptId)
+  const made = reactionToInteraction(reaction, lookup, LAYERS[0]!, '', errors, overlays, keptId)
   return { errors, overlays, made, event: made?.event, action: made?.actions?.[0] }
 }
 const trigger = (value: unknown) => convert({ trigger: value, actions: [] })
@@ -224,7 +224,7 @@ test('reactions stay the same after being written and read again', () => {
   }
   const first = convert(given, '3:1')
   expect(first.errors).toEqual([])
-  const [read] = reactionsFromDoc([{ id: '3:0', isDeleted: true }, first.made!])
+  const [read] = interactionsToReactions([{ id: '3:0', isDeleted: true }, first.made!])
   expect(read).toMatchObject({ id: '3:1', index: 0, trigger: { type: 'MOUSE_LEAVE', delay: 0.25 } })
   const again = convert(read, '3:1')
   expect(again.errors).toEqual([])
@@ -232,7 +232,7 @@ test('reactions stay the same after being written and read again', () => {
 })
 
 test('reads old and incomplete interactions with their defaults', () => {
-  const read = (interaction: EnginePrototypeInteraction) => reactionsFromDoc([interaction])[0]
+  const read = (interaction: EnginePrototypeInteraction) => interactionsToReactions([interaction])[0]
   expect(read({})).toEqual({ id: '', index: 0, trigger: { type: 'ON_CLICK' }, actions: [] })
   const moved = {
     connectionType: 'INTERNAL_NODE',
@@ -254,7 +254,7 @@ test('reads old and incomplete interactions with their defaults', () => {
     false,
     false,
   ])
-  expect(docInteractions(own, lookup, 'reactions', [])[0]!.id).toMatch(/^7:/)
+  expect(parseDocumentInteractions(own, lookup, 'reactions', [])[0]!.id).toMatch(/^7:/)
 })
 
 test('settings contain only values that differ from the defaults, and defaults are removed', () => {
@@ -265,11 +265,15 @@ test('settings contain only values that differ from the defaults, and defaults a
     prototypeScrollbarColor: { r: 1, g: 0, b: 0, a: 0.5 },
   }
   const settings = { scrollBehavior: 'FIXED', prototypeCursor: 'GRAB', prototypeScrollbarColor: '#FF000080' }
-  expect(settingsFromDoc(node)).toEqual(settings)
+  expect(readPrototypeSettings(node)).toEqual(settings)
 
   const errors: string[] = []
   expect(
-    settingsToDoc({ ...settings, overflowDirection: 'none', overlayStack: null }, 'nodes[0]', errors),
+    prototypeSettingsToFields(
+      { ...settings, overflowDirection: 'none', overlayStack: null },
+      'nodes[0]',
+      errors,
+    ),
   ).toEqual({
     scrollDirection: null,
     overlayStack: null,
@@ -278,7 +282,7 @@ test('settings contain only values that differ from the defaults, and defaults a
     prototypeScrollbarColor: { r: 1, g: 0, b: 0, a: 128 / 255 },
   })
   expect(errors).toEqual([])
-  settingsToDoc({ prototypeCursor: 'paw', flowStartingPoint: { name: 'A' } }, 'nodes[0]', errors)
+  prototypeSettingsToFields({ prototypeCursor: 'paw', flowStartingPoint: { name: 'A' } }, 'nodes[0]', errors)
   expect(errors.map((each) => each.split(':')[0])).toEqual([
     'nodes[0].flowStartingPoint',
     'nodes[0].prototypeCursor',

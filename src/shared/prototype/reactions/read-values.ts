@@ -28,13 +28,13 @@ export function reportUnknownKeys(
 }
 
 /** Returns a boolean, or undefined if no value was given. Any other value is reported as a problem. */
-export function readBoolean(value: unknown, path: string, errors: string[]): boolean | undefined {
+export function parseOptionalBoolean(value: unknown, path: string, errors: string[]): boolean | undefined {
   if (!isProvided(value)) return undefined
   if (typeof value === 'boolean') return value
   errors.push(`${path}: true or false`)
 }
 
-export function readVector(
+export function parseOptionalVector(
   value: unknown,
   path: string,
   errors: string[],

@@ -1,6 +1,6 @@
 import { colorToHex, parseColorValue } from '../../design/tool-colors.ts'
 import { type EngineNodeChange, MODEL } from '../../schema/index.ts'
-import { readOverlayBackground } from './actions.ts'
+import { parseOverlayBackground } from './actions.ts'
 import { type InputRecord, isInputRecord, isProvided, toJsonText, toUpperCaseText } from './read-values.ts'
 
 /**
@@ -24,7 +24,7 @@ interface Setting {
  * Creates a setting whose value is a name in an enumeration. The default value isn't stored. `aliases` maps shorter
  * names to stored ones.
  */
-function enumSetting(
+function createEnumSetting(
   field: keyof EngineNodeChange,
   type: string,
   defaultValue: string,
@@ -46,9 +46,9 @@ function enumSetting(
 }
 
 const SETTINGS: Readonly<Record<string, Setting>> = {
-  overflowDirection: enumSetting('scrollDirection', 'ScrollDirection', 'NONE'),
-  scrollBehavior: enumSetting('scrollBehavior', 'ScrollBehavior', 'SCROLLS', { FIXED }),
-  overlayPositionType: enumSetting('overlayPositionType', 'OverlayPositionType', 'CENTER'),
+  overflowDirection: createEnumSetting('scrollDirection', 'ScrollDirection', 'NONE'),
+  scrollBehavior: createEnumSetting('scrollBehavior', 'ScrollBehavior', 'SCROLLS', { FIXED }),
+  overlayPositionType: createEnumSetting('overlayPositionType', 'OverlayPositionType', 'CENTER'),
   overlayBackground: {
     field: 'overlayBackgroundAppearance',
     read: (stored: EngineNodeChange['overlayBackgroundAppearance']) =>
@@ -57,11 +57,11 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
         : undefined,
     write: (value) => {
       const none = isInputRecord(value) && toUpperCaseText(value.type) === 'NONE'
-      return readOverlayBackground(none ? null : value) ?? undefined
+      return parseOverlayBackground(none ? null : value) ?? undefined
     },
     takes: '{type: "SOLID_COLOR", color: "#RRGGBBAA"} or null',
   },
-  overlayBackgroundInteraction: enumSetting(
+  overlayBackgroundInteraction: createEnumSetting(
     'overlayBackgroundInteraction',
     'OverlayBackgroundInteraction',
     'NONE',
@@ -87,8 +87,8 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     },
     takes: `{type: ${[...MODEL.definition('PrototypeTextInputType').byName.keys()].join(' | ')}, maxLength} or null`,
   },
-  prototypeCursor: enumSetting('prototypeCursor', 'PrototypeCursor', 'AUTO'),
-  overlayEdgeBehavior: enumSetting('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
+  prototypeCursor: createEnumSetting('prototypeCursor', 'PrototypeCursor', 'AUTO'),
+  overlayEdgeBehavior: createEnumSetting('overlayEdgeBehavior', 'OverlayEdgeBehavior', 'AUTO'),
   overlayStack: {
     field: 'overlayStack',
     read: (stored) => stored ?? undefined,
@@ -101,7 +101,7 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
     },
     takes: '{gap, max} or null',
   },
-  overlayFitWindow: enumSetting('overlayFitWindow', 'OverlayFitWindow', 'NONE'),
+  overlayFitWindow: createEnumSetting('overlayFitWindow', 'OverlayFitWindow', 'NONE'),
   prototypeScrollbar: {
     field: 'prototypeScrollbar',
     read: (stored) => stored === true || undefined,
@@ -124,7 +124,7 @@ const SETTINGS: Readonly<Record<string, Setting>> = {
 
 export const PROTOTYPE_SETTING_KEYS: readonly string[] = Object.keys(SETTINGS)
 
-export function settingsFromDoc(node: Partial<EngineNodeChange>): InputRecord {
+export function readPrototypeSettings(node: Partial<EngineNodeChange>): InputRecord {
   const settings: InputRecord = {}
   for (const [key, { field, read }] of Object.entries(SETTINGS)) {
     const value = read(node[field] as never)
@@ -134,7 +134,7 @@ export function settingsFromDoc(node: Partial<EngineNodeChange>): InputRecord {
 }
 
 /** Returns the fields to write; null removes a field. Keys of `settings` that aren't prototype settings are ignored. */
-export function settingsToDoc(settings: InputRecord, path: string, errors: string[]): Fields {
+export function prototypeSettingsToFields(settings: InputRecord, path: string, errors: string[]): Fields {
   const fields: InputRecord = {}
   for (const [key, { field, write, takes }] of Object.entries(SETTINGS)) {
     const value = settings[key]

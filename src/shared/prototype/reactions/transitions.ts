@@ -5,7 +5,7 @@ import {
   MODEL,
   type TransitionType,
 } from '../../schema/index.ts'
-import { springOf, springSettleTime } from '../transition-easing.ts'
+import { springParametersOf, springSettleTime } from '../transition-easing.ts'
 import {
   animationAndDirectionOf,
   type TransitionAnimation,
@@ -16,7 +16,7 @@ import {
   type InputRecord,
   isInputRecord,
   isProvided,
-  readBoolean,
+  parseOptionalBoolean,
   reportUnknownKeys,
   roundToFourDecimals,
   toJsonText,
@@ -58,22 +58,22 @@ export function transitionToDocument(
     path,
     errors,
   )
-  const transitionType = readTransitionType(given, path, errors)
+  const transitionType = parseTransitionType(given, path, errors)
   if (!transitionType) return { ...BASE }
   const result: EnginePrototypeAction = {
     ...BASE,
     transitionType,
-    transitionDuration: readDurationInSeconds(given, path, errors),
+    transitionDuration: parseDurationInSeconds(given, path, errors),
     ...(isProvided(given.easing) && easingToDocument(given.easing, `${path}.easing`, errors)),
   }
   const fitted = !result.easingFunction && fitSpringToDuration(result.easingType!, result.transitionDuration!)
   if (fitted) result.easingFunction = fitted
-  if (readBoolean(given.matchLayers, `${path}.matchLayers`, errors))
+  if (parseOptionalBoolean(given.matchLayers, `${path}.matchLayers`, errors))
     result.transitionShouldSmartAnimate = true
   return result
 }
 
-function readTransitionType(input: InputRecord, path: string, errors: string[]): TransitionType | null {
+function parseTransitionType(input: InputRecord, path: string, errors: string[]): TransitionType | null {
   const type = toUpperCaseText(input.type)
   if (INSTANT.includes(type)) return 'INSTANT_TRANSITION'
   if (DOC_TRANSITIONS.includes(type)) return type as TransitionType
@@ -96,7 +96,7 @@ function readTransitionType(input: InputRecord, path: string, errors: string[]):
   return transitionTypeOf(type as TransitionAnimation, direction)
 }
 
-function readDurationInSeconds(
+function parseDurationInSeconds(
   { duration, durationMs }: InputRecord,
   path: string,
   errors: string[],
@@ -126,7 +126,7 @@ const PRESETS: readonly EasingType[] = [
  */
 function fitSpringToDuration(type: EasingType, seconds: number): number[] | null {
   if (!PRESETS.includes(type) || seconds <= 0) return null
-  const spring = springOf(type)
+  const spring = springParametersOf(type)
   const faster = springSettleTime(spring) / seconds
   if (Math.abs(faster - 1) <= 0.001) return null
   const [mass, stiffness, damping] = spring

@@ -93,7 +93,7 @@ export function triggerToDocument(
       )
     return { ...event, transitionTimeout: seconds }
   }
-  if (type === 'ON_KEY_DOWN') return { ...event, keyTrigger: readKeyTrigger(given, path, errors) }
+  if (type === 'ON_KEY_DOWN') return { ...event, keyTrigger: parseKeyTrigger(given, path, errors) }
   if (type === 'ON_MEDIA_HIT') {
     const mediaHitTime = Number(given.mediaHitTime ?? 0)
     if (!(mediaHitTime >= 0 && mediaHitTime < Infinity)) errors.push(`${path}.mediaHitTime: seconds ≥ 0`)
@@ -112,7 +112,7 @@ function storedTriggerType(type: string, isDeprecatedVersion: boolean): Interact
   return isDeprecatedVersion && type === 'MOUSE_LEAVE' ? 'MOUSE_OUT' : (type as InteractionType)
 }
 
-function readKeyTrigger(input: InputRecord, path: string, errors: string[]) {
+function parseKeyTrigger(input: InputRecord, path: string, errors: string[]) {
   const codes = input.keyCodes
   const areCodes = Array.isArray(codes) && codes.every((code) => Number.isInteger(code) && code > 0)
   const before = errors.length

@@ -40,10 +40,10 @@ export function variableDataToDocument(
     errors.push(`${path}: a value (a literal, {type: "VARIABLE_ALIAS", id} or an EXPRESSION)`)
     return
   }
-  if (typeof value === 'boolean') return readLiteral('BOOLEAN', value, expectedType, path, errors)
-  if (typeof value === 'number') return readLiteral('FLOAT', value, expectedType, path, errors)
+  if (typeof value === 'boolean') return parseLiteral('BOOLEAN', value, expectedType, path, errors)
+  if (typeof value === 'number') return parseLiteral('FLOAT', value, expectedType, path, errors)
   if (typeof value === 'string')
-    return readLiteral(expectedType === 'COLOR' ? 'COLOR' : 'STRING', value, expectedType, path, errors)
+    return parseLiteral(expectedType === 'COLOR' ? 'COLOR' : 'STRING', value, expectedType, path, errors)
   if (!isInputRecord(value)) {
     errors.push(`${path}: a literal or an object`)
     return
@@ -52,16 +52,16 @@ export function variableDataToDocument(
     return lookup.record('VariableData', value, path, errors) as EngineVariableData | undefined
   const type = toUpperCaseText(value.type)
   if (type === 'VARIABLE_ALIAS' || type === 'ALIAS' || ('alias' in value && !type))
-    return readVariableAlias(value, expectedType, path, errors, lookup)
+    return parseVariableAlias(value, expectedType, path, errors, lookup)
   const inner = type === 'EXPRESSION' && isInputRecord(value.value) ? value.value : value
-  if ('expressionFunction' in inner) return readExpression(inner, expectedType, path, errors, lookup)
-  if (type && 'value' in value) return readLiteral(type, value.value, expectedType, path, errors)
+  if ('expressionFunction' in inner) return parseExpressionInput(inner, expectedType, path, errors, lookup)
+  if (type && 'value' in value) return parseLiteral(type, value.value, expectedType, path, errors)
   errors.push(
     `${path}: a literal, {type: "VARIABLE_ALIAS", id}, {type: BOOLEAN | FLOAT | STRING | COLOR, value} or {type: "EXPRESSION", value: {expressionFunction, expressionArguments}}`,
   )
 }
 
-function readVariableAlias(
+function parseVariableAlias(
   input: InputRecord,
   expectedType: Type | undefined,
   path: string,
@@ -82,7 +82,7 @@ function readVariableAlias(
   return { value: { alias: variableReference(id) }, dataType: 'ALIAS', resolvedDataType: resolvedType }
 }
 
-function readExpression(
+function parseExpressionInput(
   input: InputRecord,
   expectedType: Type | undefined,
   path: string,
@@ -118,14 +118,14 @@ function readExpression(
 }
 
 function expressionResultType(
-  name: string,
-  read: readonly (EngineVariableData | undefined)[],
+  functionName: string,
+  argumentData: readonly (EngineVariableData | undefined)[],
   expected?: Type,
 ): Type {
-  if (BOOL_FUNCTIONS.includes(name)) return 'BOOLEAN'
-  if (name === 'STRINGIFY') return 'STRING'
-  if (name === 'TERNARY') return read[1]?.resolvedDataType ?? expected ?? 'FLOAT'
-  return read.some((each) => each?.resolvedDataType === 'STRING') ? 'STRING' : 'FLOAT'
+  if (BOOL_FUNCTIONS.includes(functionName)) return 'BOOLEAN'
+  if (functionName === 'STRINGIFY') return 'STRING'
+  if (functionName === 'TERNARY') return argumentData[1]?.resolvedDataType ?? expected ?? 'FLOAT'
+  return argumentData.some((each) => each?.resolvedDataType === 'STRING') ? 'STRING' : 'FLOAT'
 }
 
 const LITERALS: Readonly<
@@ -143,7 +143,7 @@ const LITERALS: Readonly<
   ],
 }
 
-function readLiteral(
+function parseLiteral(
   type: string,
   value: unknown,
   expectedType: Type | undefined,

@@ -15,7 +15,7 @@ const STEPS = 64
 const bezier = (s: number, first: number, second: number) =>
   3 * (1 - s) ** 2 * s * first + 3 * (1 - s) * s * s * second + s ** 3
 
-function fastestPointOfBezier(x1: number, y1: number, x2: number, y2: number): number {
+function findTimeOfPeakSpeed(x1: number, y1: number, x2: number, y2: number): number {
   let best = 0
   let at = 0
   for (let k = 1; k <= STEPS; k++) {
@@ -44,12 +44,12 @@ export function analyzeEasing(easing: Easing): EasingShape {
     const bounce = easing.easingFunctionSpring?.bounce ?? SPRING_BOUNCE[easing.type] ?? 0
     return { peak: 0.08, overshoot: Math.max(0, bounce) * 0.35, overshootAt: 0.3 }
   }
-  const points = bezierPointsOf(easing)
+  const points = bezierControlPointsOf(easing)
   const { at, by } = bezierOvershoot(...points)
-  return { peak: fastestPointOfBezier(...points), overshoot: by, overshootAt: at }
+  return { peak: findTimeOfPeakSpeed(...points), overshoot: by, overshootAt: at }
 }
 
-function bezierPointsOf(easing: Easing): readonly [number, number, number, number] {
+function bezierControlPointsOf(easing: Easing): readonly [number, number, number, number] {
   if (easing.type !== 'CUSTOM_CUBIC_BEZIER') return BEZIER_PRESETS[easing.type] ?? BEZIER_PRESETS.EASE_OUT!
   const { x1, y1, x2, y2 } =
     easing.easingFunctionCubicBezier ?? DEFAULT_KEYFRAME_EASING.easingFunctionCubicBezier!

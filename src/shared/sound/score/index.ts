@@ -7,8 +7,8 @@ import {
   type SoundCue,
   suggestCues,
 } from './cues.ts'
-import { combineSeries, findLayerEvents } from './motion-events.ts'
-import { createFastestMomentFinder, distanceBetweenSamples, findPropertyChanges } from './property-changes.ts'
+import { findLayerEvents, mergeStaggeredEvents } from './motion-events.ts'
+import { createFastestMomentFinder, findPropertyChanges, motionBetweenSamples } from './property-changes.ts'
 import type { MotionSamples, ResolvedMotion } from './timeline.ts'
 
 export interface MotionScore {
@@ -46,7 +46,7 @@ export function analyzeMotionForSound({
       diagonal,
     ),
   )
-  const events = combineSeries(single.sort((a, b) => a.t - b.t))
+  const events = mergeStaggeredEvents(single.sort((a, b) => a.t - b.t))
   const accents = findAccents(events)
   const climax = findClimax(accents)
   const duration = resolved.durationUs / 1e6
@@ -72,10 +72,10 @@ function layerWeightOf(samples: MotionSamples | null, node: string, diagonal: nu
 const ONE_STROKE = 0.08
 
 function findAccents(events: readonly MotionEvent[]): Accent[] {
-  const strokes: Stroke[][] = []
+  const strokes: AccentCandidate[][] = []
   const hits = events
     .filter(({ type }) => type !== 'stagger' && type !== 'vanish')
-    .map(accentOfEvent)
+    .map(toAccentCandidate)
     .filter(({ strength }) => strength >= 0.3)
     .sort((a, b) => a.t - b.t)
   for (const hit of hits) {
@@ -95,7 +95,7 @@ function findAccents(events: readonly MotionEvent[]): Accent[] {
   })
 }
 
-interface Stroke {
+interface AccentCandidate {
   t: number
   strength: number
   event: MotionEvent
@@ -105,7 +105,7 @@ interface Stroke {
  * Returns the time and strength at which an event is perceived. A movement that accelerates until it stops has a strong
  * accent at its end. Any other movement has a weak accent where it is fastest.
  */
-function accentOfEvent(event: MotionEvent): Stroke {
+function toAccentCandidate(event: MotionEvent): AccentCandidate {
   const { t, type, strength, peak = t, end = t } = event
   if (type !== 'move' || end === t) return { t, strength, event }
   const lands = (peak - t) / (end - t) > 0.75
@@ -140,7 +140,7 @@ function measureMotionEnergy(samples: MotionSamples | null, duration: number): M
       const [from, to] = [frames[k - 1], frames[k]]
       if (!from || !to) continue
       const bar = Math.floor((samples.timesUs[k]! / 1e6 / duration) * BARS)
-      ways[Math.min(BARS - 1, bar)]! += distanceBetweenSamples(from, to)
+      ways[Math.min(BARS - 1, bar)]! += motionBetweenSamples(from, to)
     }
   const most = Math.max(...ways)
   return ways.map((way, bar) => ({

@@ -19,19 +19,19 @@ export interface LayerMotion {
   fastest: ((t0: number, t1: number) => number | null) | null
 }
 
-export function findLayerEvents(layer: LayerMotion, diagonal: number): MotionEvent[] {
-  const events = layer.staggers.map((stagger) => createTextEvent(layer.name, stagger))
+export function findLayerEvents(layer: LayerMotion, frameDiagonal: number): MotionEvent[] {
+  const events = layer.staggers.map((stagger) => createTextStaggerEvent(layer.name, stagger))
   for (const changes of groupSimultaneousChanges(layer.segments)) {
     // If a text appears in pieces, only the pieces get a sound.
-    const happens = createMotionEvent(layer, changes, diagonal)
+    const happens = createMotionEvent(layer, changes, frameDiagonal)
     if (!layer.staggers.some(({ t0 }) => Math.abs(t0 - happens.t) <= TOGETHER)) events.push(happens)
   }
   return events
 }
 
-function groupSimultaneousChanges(segments: readonly PropertyChange[]): PropertyChange[][] {
+function groupSimultaneousChanges(changes: readonly PropertyChange[]): PropertyChange[][] {
   const groups: PropertyChange[][] = []
-  for (const segment of segments) {
+  for (const segment of changes) {
     const last = groups.at(-1)
     if (last && startOf(segment) - startOf(last[0]!) <= TOGETHER) last.push(segment)
     else groups.push([segment])
@@ -45,9 +45,9 @@ const startOf = ({ hold, t0, t1 }: PropertyChange) => (hold ? t1 : t0)
 function createMotionEvent(
   { name, weight, fastest }: LayerMotion,
   changes: PropertyChange[],
-  diagonal: number,
+  frameDiagonal: number,
 ): MotionEvent {
-  const strengths = changes.map((change) => changeStrength(change, diagonal, weight))
+  const strengths = changes.map((change) => changeStrength(change, frameDiagonal, weight))
   const most = strengths.reduce((a, b) => Math.max(a, b), 0)
   const lead = changes[strengths.indexOf(most)]!
   const t = Math.min(...changes.map(startOf))
@@ -99,7 +99,10 @@ function describeChange({ group, from, to }: PropertyChange): string {
 /** Maximum number of text pieces with their own time. More would be heard as noise instead of a rhythm. */
 const MOST_PIECES = 2000
 
-function createTextEvent(layer: string, { t0, t1, step, count, grouping }: TextStagger): MotionEvent {
+function createTextStaggerEvent(
+  layerName: string,
+  { t0, t1, step, count, grouping }: TextStagger,
+): MotionEvent {
   const times = Array.from({ length: Math.min(count, MOST_PIECES) }, (_, k) =>
     roundToMilliseconds(t0 + k * step),
   )
@@ -107,7 +110,7 @@ function createTextEvent(layer: string, { t0, t1, step, count, grouping }: TextS
     t: roundToMilliseconds(t0),
     type: 'stagger',
     strength: 0.35,
-    layer,
+    layer: layerName,
     props: [],
     step,
     count,
@@ -117,7 +120,7 @@ function createTextEvent(layer: string, { t0, t1, step, count, grouping }: TextS
   }
 }
 
-export interface SeriesMember {
+export interface StaggerMember {
   t: number
   layer: string
   dur: number
@@ -127,10 +130,10 @@ export interface SeriesMember {
  * Combines layers that start one after another into one event. Returns null if there are fewer than three, or if the
  * time between them is too short or too long.
  */
-export function createSeriesEvent(series: readonly SeriesMember[]): MotionEvent | null {
-  const [first, last] = [series[0], series.at(-1)]
-  if (!first || !last || series.length < 3) return null
-  const step = (last.t - first.t) / (series.length - 1)
+export function createStaggerEvent(members: readonly StaggerMember[]): MotionEvent | null {
+  const [first, last] = [members[0], members.at(-1)]
+  if (!first || !last || members.length < 3) return null
+  const step = (last.t - first.t) / (members.length - 1)
   if (step < 0.015 || step > 0.5) return null
   return {
     t: roundToMilliseconds(first.t),
@@ -139,9 +142,9 @@ export function createSeriesEvent(series: readonly SeriesMember[]): MotionEvent 
     layer: first.layer,
     props: [],
     step: roundToMilliseconds(step),
-    count: series.length,
-    layers: series.map(({ layer }) => layer),
-    times: series.map(({ t }) => roundToMilliseconds(t)),
+    count: members.length,
+    layers: members.map(({ layer }) => layer),
+    times: members.map(({ t }) => roundToMilliseconds(t)),
     grouping: 'LAYERS',
     end: roundToMilliseconds(last.t + last.dur),
   }
@@ -154,7 +157,7 @@ const UNEVEN = 0.03
  * Finds layers that change in the same way one after another. Returns the events with each such series combined into
  * one.
  */
-export function combineSeries(events: readonly MotionEvent[]): MotionEvent[] {
+export function mergeStaggeredEvents(events: readonly MotionEvent[]): MotionEvent[] {
   const found: MotionEvent[] = []
   const inRuns = new Set<MotionEvent>()
   const alike = new Map<string, MotionEvent[]>()
@@ -166,7 +169,7 @@ export function combineSeries(events: readonly MotionEvent[]): MotionEvent[] {
   for (const members of alike.values()) {
     let run: MotionEvent[] = []
     const flush = () => {
-      const turn = createSeriesEvent(run.map(({ t, layer, end = t }) => ({ t, layer, dur: end - t })))
+      const turn = createStaggerEvent(run.map(({ t, layer, end = t }) => ({ t, layer, dur: end - t })))
       if (turn) {
         found.push(turn)
         for (const member of run) inRuns.add(member)
@@ -174,7 +177,7 @@ export function combineSeries(events: readonly MotionEvent[]): MotionEvent[] {
       run = []
     }
     for (const member of members.sort((a, b) => a.t - b.t)) {
-      if (run.length > 0 && !continuesSeries(run, member)) flush()
+      if (run.length > 0 && !continuesStagger(run, member)) flush()
       run.push(member)
     }
     flush()
@@ -182,9 +185,9 @@ export function combineSeries(events: readonly MotionEvent[]): MotionEvent[] {
   return [...events.filter((each) => !inRuns.has(each)), ...found].sort((a, b) => a.t - b.t)
 }
 
-function continuesSeries(series: readonly MotionEvent[], next: MotionEvent): boolean {
-  if (series.some(({ layer }) => layer === next.layer)) return false
-  const [before, last] = series.slice(-2)
+function continuesStagger(staggeredEvents: readonly MotionEvent[], next: MotionEvent): boolean {
+  if (staggeredEvents.some(({ layer }) => layer === next.layer)) return false
+  const [before, last] = staggeredEvents.slice(-2)
   const gap = next.t - (last ?? before)!.t
   if (!last || !before) return gap <= 0.5
   return Math.abs(gap - (last.t - before.t)) <= UNEVEN

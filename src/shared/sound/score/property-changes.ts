@@ -94,7 +94,7 @@ export function findPropertyChanges(layer: ResolvedLayer): {
 export function changeStrength(
   { group, from, to }: PropertyChange,
   frameDiagonal: number,
-  weight: number,
+  layerWeight: number,
 ): number {
   const change = Math.abs(to - from)
   const strength = {
@@ -106,7 +106,7 @@ export function changeStrength(
     color: 0.15,
     shape: 0.15,
   }[group]
-  return Math.min(1, strength * weight)
+  return Math.min(1, strength * layerWeight)
 }
 
 /**
@@ -115,9 +115,9 @@ export function changeStrength(
  */
 export function createFastestMomentFinder(
   samples: MotionSamples | null,
-  node: string,
+  nodeId: string,
 ): ((t0: number, t1: number) => number | null) | null {
-  const frames = samples?.layers.get(node)
+  const frames = samples?.layers.get(nodeId)
   if (!samples || !frames) return null
   const times = samples.timesUs.map((time) => time / 1e6)
   return (t0, t1) => {
@@ -127,7 +127,7 @@ export function createFastestMomentFinder(
       const [before, now] = [times[k - 1]!, times[k]!]
       const [from, to] = [frames[k - 1], frames[k]]
       if (now < t0 || before > t1 || !from || !to || now <= before) continue
-      const speed = distanceBetweenSamples(from, to) / (now - before)
+      const speed = motionBetweenSamples(from, to) / (now - before)
       if (speed <= fastest) continue
       fastest = speed
       at = (before + now) / 2
@@ -140,10 +140,7 @@ export function createFastestMomentFinder(
  * Returns how far a layer moves between two samples, in pixels. Rotating and scaling count as the distance that the
  * layer's edge moves.
  */
-export function distanceBetweenSamples(
-  { matrix: m, w, h }: MotionSample,
-  { matrix: n }: MotionSample,
-): number {
+export function motionBetweenSamples({ matrix: m, w, h }: MotionSample, { matrix: n }: MotionSample): number {
   const size = Math.max(w, h, 1)
   const grown = Math.abs(Math.hypot(n[0], n[1]) - Math.hypot(m[0], m[1]))
   const turned = Math.abs(Math.atan2(n[1], n[0]) - Math.atan2(m[1], m[0]))

@@ -2,9 +2,9 @@ import { describe, expect, it } from 'vitest'
 import { type Accent, type MotionEvent, suggestCues } from './cues.ts'
 import { analyzeEasing } from './easing-shape.ts'
 import { analyzeMotionForSound } from './index.ts'
-import { createSeriesEvent } from './motion-events.ts'
+import { createStaggerEvent } from './motion-events.ts'
 import { findPropertyChanges } from './property-changes.ts'
-import { type MotionSample, type ResolvedLayer, type ResolvedProperty, sampleTimes } from './timeline.ts'
+import { type MotionSample, type ResolvedLayer, type ResolvedProperty, sampleTimesUs } from './timeline.ts'
 
 const event = (own: Partial<MotionEvent>): MotionEvent => ({
   t: 1,
@@ -46,7 +46,7 @@ it.each([
   [[0, 0.1], null],
   [[0, 0.1, 0.2, 0.3], { step: 0.1, times: [0, 0.1, 0.2, 0.3], end: 0.7, grouping: 'LAYERS' }],
 ])('takes layers that start at %o as a run of %o', (times, expected) => {
-  const run = createSeriesEvent(times.map((t) => ({ t, layer: `${t}`, dur: 0.4 })))
+  const run = createStaggerEvent(times.map((t) => ({ t, layer: `${t}`, dur: 0.4 })))
   if (expected) expect(run).toMatchObject(expected)
   else expect(run).toBeNull()
 })
@@ -59,8 +59,8 @@ it('computes how far curves and springs overshoot', () => {
 })
 
 it('takes about 30 samples per second, and fewer on long timelines', () => {
-  expect([2, 100, 600].map((seconds) => sampleTimes(seconds * 1e6).length)).toEqual([61, 1201, 3001])
-  expect(sampleTimes(2e6).at(-1)).toBe(2e6)
+  expect([2, 100, 600].map((seconds) => sampleTimesUs(seconds * 1e6).length)).toEqual([61, 1201, 3001])
+  expect(sampleTimesUs(2e6).at(-1)).toBe(2e6)
 })
 
 const moving = (field: string, from: number, to: number, start: number, end: number): ResolvedProperty => ({
@@ -84,7 +84,7 @@ it('ignores equal keyframes, and treats keyframes with almost the same time as a
 })
 
 it('suggests sounds for a short film: cards one after another, a whoosh, typed text and the logo as climax', () => {
-  const times = sampleTimes(4e6)
+  const times = sampleTimesUs(4e6)
   const slide = times.map((time): MotionSample => {
     // The movement is fastest at 1.4 s.
     const x = 600 / (1 + Math.exp(-(time / 1e6 - 1.4) * 20))

@@ -48,7 +48,7 @@ export interface MotionSamples {
 }
 
 /** Returns the times to sample, in microseconds. There are about 30 per second, and fewer on long timelines. */
-export function sampleTimes(durationUs: number, fps: unknown = 30): number[] {
+export function sampleTimesUs(durationUs: number, fps: unknown = 30): number[] {
   const seconds = durationUs / 1_000_000
   const asked = typeof fps === 'number' && Number.isFinite(fps) ? fps : 30
   const rate = Math.max(5, Math.min(asked, 1200 / Math.max(0.1, seconds)))

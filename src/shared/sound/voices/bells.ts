@@ -1,5 +1,5 @@
 /** Generates bell sounds: shimmers, chimes and notifications. */
-import { adsrEnvelope, hitEnvelope } from '../envelopes.ts'
+import { adsrEnvelope, attackDecayEnvelope } from '../envelopes.ts'
 import { pow } from '../exact-math.ts'
 import { applyFilter } from '../filters.ts'
 import { midiNumberOf, midiToFrequency } from '../notes.ts'
@@ -98,18 +98,24 @@ function generateChimeNote(
   }
   if (voice === 'soft') {
     const n = sampleCount(decay)
-    const tone = multiplySamples(generateWave('sine', frequency, n), hitEnvelope(n, 0.004, 0.8 * decay))
+    const tone = multiplySamples(
+      generateWave('sine', frequency, n),
+      attackDecayEnvelope(n, 0.004, 0.8 * decay),
+    )
     return addWithEnvelope(
       tone,
       generateWave('sine', 2 * frequency, n),
-      hitEnvelope(n, 0.002, 0.3 * decay),
+      attackDecayEnvelope(n, 0.002, 0.3 * decay),
       0.2 * b,
     )
   }
   const tone = generateBell(frequency, decay, 2, 0.6 + b)
   return addSamples(
     tone,
-    multiplySamples(generateWave('sine', frequency, tone.length), hitEnvelope(tone.length, 0.003, decay)),
+    multiplySamples(
+      generateWave('sine', frequency, tone.length),
+      attackDecayEnvelope(tone.length, 0.003, decay),
+    ),
     0,
     0.6,
   )

@@ -1,4 +1,4 @@
-import { createCurve, hitEnvelope } from '../envelopes.ts'
+import { attackDecayEnvelope, createCurve } from '../envelopes.ts'
 import { applyFilter, saturate } from '../filters.ts'
 import { generateNoise, generateWave } from '../oscillators.ts'
 import { MAX_DURATION } from '../recipe.ts'
@@ -37,7 +37,7 @@ const DRUM_PATTERNS: Readonly<Record<string, DrumPattern>> = {
 export const findDrumPattern = (name: unknown, fallback: string): DrumPattern =>
   DRUM_PATTERNS[typeof name === 'string' && Object.hasOwn(DRUM_PATTERNS, name) ? name : fallback]!
 
-function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): ChannelSamples {
+function generateDrum(drum: Drum, { rng, b }: VoiceContext, accentGain: number): ChannelSamples {
   if (drum === 'kick') {
     const n = sampleCount(0.4)
     const drop = createCurve(n, [
@@ -45,14 +45,14 @@ function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): Cha
       [0.06, 48, 0.4],
       [0.4, 42],
     ])
-    const sum = multiplySamples(generateWave('sine', drop, n), hitEnvelope(n, 0.001, 0.38))
+    const sum = multiplySamples(generateWave('sine', drop, n), attackDecayEnvelope(n, 0.001, 0.38))
     addWithEnvelope(
       sum,
       applyFilter(generateNoise(n, rng), 'highpass', 3000),
-      hitEnvelope(n, 0.0001, 0.006),
+      attackDecayEnvelope(n, 0.0001, 0.006),
       0.3,
     )
-    return multiplySamples(saturate(sum, 0.3), accent)
+    return multiplySamples(saturate(sum, 0.3), accentGain)
   }
   if (drum === 'snare') {
     const n = sampleCount(0.25)
@@ -60,15 +60,18 @@ function generateDrum(drum: Drum, { rng, b }: VoiceContext, accent: number): Cha
       [0, 240],
       [0.03, 185],
     ])
-    const sum = multiplySamples(generateWave('triangle', drop, n), hitEnvelope(n, 0.001, 0.1))
+    const sum = multiplySamples(generateWave('triangle', drop, n), attackDecayEnvelope(n, 0.001, 0.1))
     const rattle = applyFilter(generateNoise(n, rng), 'bandpass', lerpExp(1200, 3500, b), 0.7)
-    return multiplySamples(addWithEnvelope(sum, rattle, hitEnvelope(n, 0.0005, 0.2), 0.9), 0.8 * accent)
+    return multiplySamples(
+      addWithEnvelope(sum, rattle, attackDecayEnvelope(n, 0.0005, 0.2), 0.9),
+      0.8 * accentGain,
+    )
   }
-  if (drum === 'clap') return multiplySamples(generateClap(rng), 0.8 * accent)
+  if (drum === 'clap') return multiplySamples(generateClap(rng), 0.8 * accentGain)
   const seconds = drum === 'open' ? 0.22 : 0.04
   const n = sampleCount(seconds + 0.01)
   const hiss = applyFilter(generateNoise(n, rng), 'highpass', lerpExp(6000, 10_000, b))
-  return multiplySamples(multiplySamples(hiss, hitEnvelope(n, 0.0005, seconds)), 0.45 * accent)
+  return multiplySamples(multiplySamples(hiss, attackDecayEnvelope(n, 0.0005, seconds)), 0.45 * accentGain)
 }
 
 /** Generates a clap of several hands, which never clap at exactly the same time. */
@@ -83,7 +86,7 @@ function generateClap(rng: VoiceContext['rng']): ChannelSamples {
   ] as const) {
     const offset = sampleCount(start)
     const burst = hiss.slice(0, n - offset)
-    addSamples(sum, multiplySamples(burst, hitEnvelope(burst.length, 0.0005, decay)), offset, gain)
+    addSamples(sum, multiplySamples(burst, attackDecayEnvelope(burst.length, 0.0005, decay)), offset, gain)
   }
   return sum
 }

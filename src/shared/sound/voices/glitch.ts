@@ -1,5 +1,5 @@
 import { adsrEnvelope, createSweep } from '../envelopes.ts'
-import { applyFilter, reduceResolution } from '../filters.ts'
+import { applyFilter, bitcrush } from '../filters.ts'
 import { generateNoise, generateWave } from '../oscillators.ts'
 import {
   type ChannelSamples,
@@ -28,31 +28,34 @@ export function generateGlitch(context: VoiceContext): VoiceOutput {
     previous = chunk
     t += seconds
   }
-  for (const channel of pcm.channels) reduceResolution(channel, 8 + Math.round(4 * (1 - i)), 1)
+  for (const channel of pcm.channels) bitcrush(channel, 8 + Math.round(4 * (1 - i)), 1)
   return { pcm, sync: 0 }
 }
 
 function generateGlitchChunk(
   { rng, b, i }: VoiceContext,
-  n: number,
+  length: number,
   previous: ChannelSamples | null,
 ): ChannelSamples {
   const kind = rng.next()
-  if (kind < 0.18) return new Float32Array(n)
+  if (kind < 0.18) return new Float32Array(length)
   if (kind < 0.36 && previous) {
-    const again = new Float32Array(n)
-    again.set(previous.subarray(0, n))
+    const again = new Float32Array(length)
+    again.set(previous.subarray(0, length))
     return again
   }
   if (kind < 0.6)
     return multiplySamples(
-      generateWave('square', rng.nextBetween(150, 600) * (1 + 6 * b * rng.next()), n),
+      generateWave('square', rng.nextBetween(150, 600) * (1 + 6 * b * rng.next()), length),
       0.6,
     )
   if (kind < 0.8) {
-    const hiss = applyFilter(generateNoise(n, rng), 'highpass', lerpExp(500, 5000, b))
-    return reduceResolution(hiss, 4 + Math.round(4 * (1 - i)), 2 + 12 * rng.next())
+    const hiss = applyFilter(generateNoise(length, rng), 'highpass', lerpExp(500, 5000, b))
+    return bitcrush(hiss, 4 + Math.round(4 * (1 - i)), 2 + 12 * rng.next())
   }
   const from = rng.nextBetween(2000, 6000)
-  return multiplySamples(generateWave('sine', createSweep(n, from, rng.nextBetween(100, 400)), n), 0.8)
+  return multiplySamples(
+    generateWave('sine', createSweep(length, from, rng.nextBetween(100, 400)), length),
+    0.8,
+  )
 }

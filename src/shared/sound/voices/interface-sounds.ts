@@ -1,5 +1,5 @@
 /** Generates the short sounds of user interfaces: clicks, taps, pops, ticks and typing. */
-import { createCurve, createSweep, hitEnvelope } from '../envelopes.ts'
+import { attackDecayEnvelope, createCurve, createSweep } from '../envelopes.ts'
 import { applyFilter, saturate } from '../filters.ts'
 import { generateNoise, generateWave } from '../oscillators.ts'
 import { MAX_DURATION, pitchToFrequency, RecipeError } from '../recipe.ts'
@@ -26,10 +26,10 @@ export function generateClick(context: VoiceContext): VoiceOutput {
   const n = sampleCount(d + 0.01)
   const f0 = frequencyOf(context, lerp(1600, 3600, b))
   const sum = new Float32Array(n)
-  addWithEnvelope(sum, generateWave('sine', f0, n), hitEnvelope(n, 0.0005, 0.7 * d), 0.5)
+  addWithEnvelope(sum, generateWave('sine', f0, n), attackDecayEnvelope(n, 0.0005, 0.7 * d), 0.5)
   const snap = applyFilter(generateNoise(n, rng), 'bandpass', lerp(2500, 8000, b), 1.2)
-  addWithEnvelope(sum, snap, hitEnvelope(n, 0.0002, 0.35 * d), 0.4 + 0.6 * i)
-  addWithEnvelope(sum, generateWave('sine', f0 / 4, n), hitEnvelope(n, 0.001, 0.5 * d), 0.25 * i)
+  addWithEnvelope(sum, snap, attackDecayEnvelope(n, 0.0002, 0.35 * d), 0.4 + 0.6 * i)
+  addWithEnvelope(sum, generateWave('sine', f0 / 4, n), attackDecayEnvelope(n, 0.001, 0.5 * d), 0.25 * i)
   return { pcm: toOutput(sum, context), sync: 0 }
 }
 
@@ -41,15 +41,15 @@ export function generateTap(context: VoiceContext): VoiceOutput {
   addWithEnvelope(
     sum,
     generateWave('sine', createSweep(n, 1.6 * f0, f0, 0.3), n),
-    hitEnvelope(n, 0.001, d),
+    attackDecayEnvelope(n, 0.001, d),
     0.7,
   )
   const body = applyFilter(generateNoise(n, rng), 'bandpass', 2 * f0, 4 + 6 * i)
-  addWithEnvelope(sum, body, hitEnvelope(n, 0.0005, 0.6 * d), 0.5 * i)
+  addWithEnvelope(sum, body, attackDecayEnvelope(n, 0.0005, 0.6 * d), 0.5 * i)
   addWithEnvelope(
     sum,
     applyFilter(generateNoise(n, rng), 'lowpass', lerp(1500, 6000, b)),
-    hitEnvelope(n, 0.0003, 0.012),
+    attackDecayEnvelope(n, 0.0003, 0.012),
     0.35,
   )
   return { pcm: toOutput(saturate(sum, 0.3 * i), context), sync: 0 }
@@ -65,12 +65,12 @@ export function generatePop(context: VoiceContext): VoiceOutput {
     [d, 1.6 * f0],
   ])
   const sum = new Float32Array(n)
-  addWithEnvelope(sum, generateWave('sine', rising, n), hitEnvelope(n, 0.002, 0.9 * d), 0.8)
-  addWithEnvelope(sum, generateWave('triangle', rising, n), hitEnvelope(n, 0.002, 0.4 * d), 0.25 * b)
+  addWithEnvelope(sum, generateWave('sine', rising, n), attackDecayEnvelope(n, 0.002, 0.9 * d), 0.8)
+  addWithEnvelope(sum, generateWave('triangle', rising, n), attackDecayEnvelope(n, 0.002, 0.4 * d), 0.25 * b)
   addWithEnvelope(
     sum,
     applyFilter(generateNoise(n, rng), 'highpass', 3000),
-    hitEnvelope(n, 0.0002, 0.006),
+    attackDecayEnvelope(n, 0.0002, 0.006),
     0.2 + 0.2 * i,
   )
   return { pcm: toOutput(sum, context), sync: 0.002 }
@@ -80,20 +80,25 @@ export function generatePop(context: VoiceContext): VoiceOutput {
  * Generates a tick or the sound of one key. `vary` is a number from 0 to 1 that makes each one sound a little
  * different.
  */
-function generateKeyStroke(context: VoiceContext, vary: number, level: number): ChannelSamples {
+function generateKeyStroke(context: VoiceContext, variation: number, gain: number): ChannelSamples {
   const { r, rng, b, i } = context
   const d = r.type === 'tick' ? context.d : 0.03
   const n = sampleCount(d + 0.01)
-  const f = frequencyOf(context, lerp(2500, 6000, b)) * (0.85 + 0.3 * vary)
+  const f = frequencyOf(context, lerp(2500, 6000, b)) * (0.85 + 0.3 * variation)
   const sum = new Float32Array(n)
   addWithEnvelope(
     sum,
     applyFilter(generateNoise(n, rng), 'bandpass', f, 2 + 3 * i),
-    hitEnvelope(n, 0.0002, 0.5 * d),
+    attackDecayEnvelope(n, 0.0002, 0.5 * d),
   )
-  addWithEnvelope(sum, generateWave('square', f / 2, n), hitEnvelope(n, 0.0002, 0.15 * d), 0.15)
-  addWithEnvelope(sum, generateWave('sine', 180 + 120 * vary, n), hitEnvelope(n, 0.0005, 0.02), 0.5 * i)
-  return multiplySamples(sum, level)
+  addWithEnvelope(sum, generateWave('square', f / 2, n), attackDecayEnvelope(n, 0.0002, 0.15 * d), 0.15)
+  addWithEnvelope(
+    sum,
+    generateWave('sine', 180 + 120 * variation, n),
+    attackDecayEnvelope(n, 0.0005, 0.02),
+    0.5 * i,
+  )
+  return multiplySamples(sum, gain)
 }
 
 export const generateTick = (context: VoiceContext): VoiceOutput => ({

@@ -1,5 +1,5 @@
 /** Generates sounds for movements: whooshes, risers and impacts. */
-import { type CurvePoint, createCurve, createSweep, hitEnvelope } from '../envelopes.ts'
+import { attackDecayEnvelope, type CurvePoint, createCurve, createSweep } from '../envelopes.ts'
 import { sinOfTurns } from '../exact-math.ts'
 import { applyFilter, saturate } from '../filters.ts'
 import { generateNoise, generateWave } from '../oscillators.ts'
@@ -21,14 +21,18 @@ import { addWithEnvelope, toPannedStereo, type VoiceContext, type VoiceOutput } 
  * Returns the stereo position over time. For a sound that moves by default, `pan` without `panTo` only changes where it
  * starts.
  */
-function stereoPositionCurve(
+function createPanCurve(
   { r, d }: VoiceContext,
   length: number,
-  from: number,
-  to: number,
+  defaultStart: number,
+  defaultEnd: number,
 ): SoundParameter {
-  const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : from
-  const end = isNumber(r.panTo) ? clamp(r.panTo, -1, 1) : isNumber(r.pan) && from === to ? start : to
+  const start = isNumber(r.pan) ? clamp(r.pan, -1, 1) : defaultStart
+  const end = isNumber(r.panTo)
+    ? clamp(r.panTo, -1, 1)
+    : isNumber(r.pan) && defaultStart === defaultEnd
+      ? start
+      : defaultEnd
   if (start === end) return start
   return createCurve(length, [
     [0, start],
@@ -37,10 +41,10 @@ function stereoPositionCurve(
 }
 
 /** Generates the sound of an object that passes by. `peak` is the fraction of the duration at which it is closest. */
-export function generateWhoosh(context: VoiceContext, peak: number, isFast: boolean): VoiceOutput {
+export function generateWhoosh(context: VoiceContext, peakFraction: number, isFast: boolean): VoiceOutput {
   const { rng, d, b, i } = context
   const n = sampleCount(d)
-  const passes = d * peak
+  const passes = d * peakFraction
   const low = lerp(220, 600, b)
   const high = lerpExp(1800, isFast ? 11_000 : 8000, b)
   const passing = (before: number, at: number, after: number): CurvePoint[] => [
@@ -70,7 +74,7 @@ export function generateWhoosh(context: VoiceContext, peak: number, isFast: bool
     ])
     addWithEnvelope(sum, generateWave('sine', rumble, n), loudness, 2 * (i - 0.75))
   }
-  return { pcm: toPannedStereo(sum, stereoPositionCurve(context, n, -0.5, 0.5)), sync: passes }
+  return { pcm: toPannedStereo(sum, createPanCurve(context, n, -0.5, 0.5)), sync: passes }
 }
 
 export function generateRiser(context: VoiceContext): VoiceOutput {
@@ -104,14 +108,14 @@ export function generateRiser(context: VoiceContext): VoiceOutput {
   const sum = new Float32Array(n)
   addWithEnvelope(sum, hiss, loudness, 0.8)
   addWithEnvelope(sum, tone, loudness, 0.45 + 0.35 * i)
-  return { pcm: toPannedStereo(saturate(sum, 0.4 * i), stereoPositionCurve(context, n, 0, 0)), sync: d }
+  return { pcm: toPannedStereo(saturate(sum, 0.4 * i), createPanCurve(context, n, 0, 0)), sync: d }
 }
 
 export function generateDownlifter(context: VoiceContext): VoiceOutput {
   const { rng, d, b, i } = context
   const n = sampleCount(d)
   const f0 = frequencyOf(context, 110)
-  const falling = hitEnvelope(n, 0.004, d)
+  const falling = attackDecayEnvelope(n, 0.004, d)
   const sum = new Float32Array(n)
   const hiss = createSweep(n, lerpExp(4000, 12_000, b), 200, 0.7)
   addWithEnvelope(sum, applyFilter(generateNoise(n, rng), 'bandpass', hiss, 0.9), falling, 0.7)
@@ -120,10 +124,10 @@ export function generateDownlifter(context: VoiceContext): VoiceOutput {
   addWithEnvelope(
     sum,
     generateWave('sine', createSweep(n, 90, 35, 0.8), n),
-    hitEnvelope(n, 0.003, 0.6 * d),
+    attackDecayEnvelope(n, 0.003, 0.6 * d),
     0.6 * i,
   )
-  return { pcm: toPannedStereo(sum, stereoPositionCurve(context, n, 0, 0)), sync: 0 }
+  return { pcm: toPannedStereo(sum, createPanCurve(context, n, 0, 0)), sync: 0 }
 }
 
 const HITS = {
@@ -144,11 +148,16 @@ export function generateImpact(context: VoiceContext, kind: keyof typeof HITS): 
     [0.03 + 0.12 * big, f0, 0.4],
     [d, 0.9 * f0],
   ])
-  addWithEnvelope(sum, generateWave('sine', drop, n), hitEnvelope(n, 0.001, d * (0.5 + 0.3 * big)))
+  addWithEnvelope(sum, generateWave('sine', drop, n), attackDecayEnvelope(n, 0.001, d * (0.5 + 0.3 * big)))
   const cutoff = kind === 'boom' ? createSweep(n, lerpExp(1200, 4000, b), 150, 0.5) : lerpExp(500, 3500, b)
   const body = applyFilter(generateNoise(n, rng, 'pink'), 'lowpass', cutoff, 0.9)
-  addWithEnvelope(sum, body, hitEnvelope(n, 0.0005, thud ? 0.08 : 0.25 + 0.9 * big), 0.55 + 0.3 * big)
+  addWithEnvelope(sum, body, attackDecayEnvelope(n, 0.0005, thud ? 0.08 : 0.25 + 0.9 * big), 0.55 + 0.3 * big)
   const crack = applyFilter(generateNoise(n, rng), 'highpass', lerpExp(1500, 6000, b))
-  addWithEnvelope(sum, crack, hitEnvelope(n, 0.0001, 0.008 + 0.02 * i), (thud ? 0.15 : 0.4) * (0.5 + i))
-  return { pcm: toPannedStereo(saturate(sum, 0.6 * i), stereoPositionCurve(context, n, 0, 0)), sync: 0.001 }
+  addWithEnvelope(
+    sum,
+    crack,
+    attackDecayEnvelope(n, 0.0001, 0.008 + 0.02 * i),
+    (thud ? 0.15 : 0.4) * (0.5 + i),
+  )
+  return { pcm: toPannedStereo(saturate(sum, 0.6 * i), createPanCurve(context, n, 0, 0)), sync: 0.001 }
 }

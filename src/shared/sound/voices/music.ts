@@ -3,7 +3,7 @@
 import { addEcho, addReverb } from '../echo-reverb.ts'
 import { adsrEnvelope } from '../envelopes.ts'
 import { sinOfTurns } from '../exact-math.ts'
-import { applyFilter, reduceResolution } from '../filters.ts'
+import { applyFilter, bitcrush } from '../filters.ts'
 import { midiToFrequency } from '../notes.ts'
 import { generateWave } from '../oscillators.ts'
 import {
@@ -22,7 +22,7 @@ import type { Mood } from '../sound-types.ts'
 import { parseDelaySeconds } from '../tempo.ts'
 import { findDrumPattern, mixInDrums } from './drums.ts'
 import { MOOD_STYLE, type MoodStyle } from './moods.ts'
-import { generatePluckedNote, generateSustainedNote, parseProgression } from './sustained.ts'
+import { generatePluckedNote, generateSustainedNote, parseChordProgression } from './sustained.ts'
 import { generateBell, midiNotesOfChord, midiOfDegree } from './tonal.ts'
 import { addWithEnvelope, type VoiceContext, type VoiceOutput } from './voice.ts'
 
@@ -47,7 +47,7 @@ export function generateMusic(context: VoiceContext, mood: Mood): VoiceOutput {
   const until = r.loop ? d : d + 0.5
   const pcm = createStereoPcm(sampleCount(d + 2.5))
   const pads = createStereoPcm(lengthInSamples(pcm))
-  const progression = parseProgression(r.progression, style.prog)
+  const progression = parseChordProgression(r.progression, style.prog)
   const swing = clamp01(r.swing, style.swing)
   const bed: MusicContext = { context, pcm, style, beat, beats, until, swing }
   const parts = r.parts ?? {}
@@ -57,7 +57,7 @@ export function generateMusic(context: VoiceContext, mood: Mood): VoiceOutput {
     const degree = progression[k % progression.length]!
     const start = k * beats * beat
     const notes = midiNotesOfChord(key, degree, 4, style.sevenths ? 4 : 3)
-    if (parts.pad ?? true) addChord(bed, pads, notes, start)
+    if (parts.pad ?? true) addPadChord(bed, pads, notes, start)
     if (parts.bass ?? true) addBassLine(bed, midiToFrequency(midiOfDegree(key, degree, 2)), start)
     if ((parts.arp ?? true) && style.arp !== 'none') addArpeggio(bed, notes, start)
   }
@@ -69,7 +69,7 @@ export function generateMusic(context: VoiceContext, mood: Mood): VoiceOutput {
 
   addEcho(pcm, parseDelaySeconds(r.delayTime, bpm, 0.75 * beat), 0.35, clamp01(r.delay, 0.18))
   addReverb(pcm, 0.5 * clamp01(r.reverb, style.reverb), 0.75, 0.5)
-  if (style.lofi) for (const channel of pcm.channels) reduceResolution(channel, 12, 2)
+  if (style.lofi) for (const channel of pcm.channels) bitcrush(channel, 12, 2)
   if (!r.loop) {
     const fadeIn = isNumber(r.fadeIn) ? r.fadeIn : 0.4
     fadeMusic(pcm, d, fadeIn, isNumber(r.fadeOut) ? r.fadeOut : Math.min(1.5, 0.2 * d))
@@ -77,11 +77,11 @@ export function generateMusic(context: VoiceContext, mood: Mood): VoiceOutput {
   return { pcm, sync: 0, exact: true }
 }
 
-function addChord(
+function addPadChord(
   { context, beat, beats }: MusicContext,
   pads: Pcm,
   notes: readonly number[],
-  start: number,
+  startSeconds: number,
 ) {
   const seconds = beats * beat
   const n = sampleCount(seconds + 0.25)
@@ -89,16 +89,16 @@ function addChord(
   const cutoff = 0.6 * lerpExp(900, 5000, context.b)
   for (const [index, note] of notes.entries()) {
     const voice = multiplySamples(generateSustainedNote(context, note - 12, n, cutoff), loudness)
-    mixInPanned(pads, voice, (index - 1.5) * 0.3, sampleCount(start), 0.22)
+    mixInPanned(pads, voice, (index - 1.5) * 0.3, sampleCount(startSeconds), 0.22)
   }
 }
 
 /** Returns the bass notes for one chord. Start and length are in beats. */
-function bassNotesOf(
-  bass: MoodStyle['bass'],
+function bassRhythmOf(
+  bassStyle: MoodStyle['bass'],
   beats: number,
 ): [start: number, length: number, gain: number][] {
-  if (bass === 'whole') return [[0, beats, 1]]
+  if (bassStyle === 'whole') return [[0, beats, 1]]
   const [perBeat, length, soft] = (
     {
       quarters: [1, 0.9, 0.8],
@@ -106,7 +106,7 @@ function bassNotesOf(
       bounce: [2, 0.3, 0.7],
       eighths: [2, 0.45, 0.75],
     } as const
-  )[bass]
+  )[bassStyle]
   return Array.from({ length: beats * perBeat }, (_, n) => {
     const strong = perBeat === 1 ? n === 0 : n % perBeat === 0
     return [n / perBeat, length, strong ? 1 : soft]
@@ -115,18 +115,23 @@ function bassNotesOf(
 
 function addBassLine(
   { context, pcm, style, beat, beats, until }: MusicContext,
-  frequency: number,
-  start: number,
+  rootFrequency: number,
+  startSeconds: number,
 ) {
-  for (const [offset, length, gain] of bassNotesOf(style.bass, beats)) {
-    const time = start + offset * beat
+  for (const [offset, length, gain] of bassRhythmOf(style.bass, beats)) {
+    const time = startSeconds + offset * beat
     if (time >= until) continue
     const seconds = length * beat
     const n = sampleCount(seconds)
     const up = style.bass === 'bounce' && offset % 1 !== 0 ? 2 : 1
-    const string = applyFilter(generateWave('saw', up * frequency, n), 'lowpass', 300 + 500 * context.b, 0.9)
+    const string = applyFilter(
+      generateWave('saw', up * rootFrequency, n),
+      'lowpass',
+      300 + 500 * context.b,
+      0.9,
+    )
     const sum = multiplySamples(string, adsrEnvelope(n, 0.005, 0.1, 0.8, Math.min(0.08, seconds / 3)))
-    addWithEnvelope(sum, generateWave('sine', frequency, n), adsrEnvelope(n, 0.005, 0.1, 0.8, 0.05), 0.8)
+    addWithEnvelope(sum, generateWave('sine', rootFrequency, n), adsrEnvelope(n, 0.005, 0.1, 0.8, 0.05), 0.8)
     mixInPanned(pcm, sum, 0, sampleCount(time), 0.42 * gain)
   }
 }
@@ -134,7 +139,7 @@ function addBassLine(
 function addArpeggio(
   { context, pcm, style, beat, beats, until, swing }: MusicContext,
   notes: readonly number[],
-  start: number,
+  startSeconds: number,
 ) {
   const perBeat = { none: 0, up16: 4, updown16: 4, up8: 2, quarters: 1 }[style.arp]
   const step = beat / perBeat
@@ -143,7 +148,7 @@ function addArpeggio(
   const bells = style.arpVoice === 'bell'
   const seconds = Math.min(0.6, step * (bells ? 3 : 1.6))
   for (let s = 0; s < beats * perBeat; s++) {
-    const time = start + s * step + (s % 2 === 1 ? swing * step * 0.5 : 0)
+    const time = startSeconds + s * step + (s % 2 === 1 ? swing * step * 0.5 : 0)
     const frequency = midiToFrequency(tones[s % tones.length]! + (context.b > 0.7 ? 12 : 0))
     const voice = bells
       ? generateBell(frequency, seconds, 2, 0.8)
@@ -155,10 +160,10 @@ function addArpeggio(
 }
 
 /** Fades the music in and out. After `seconds` it is silent, even if notes would still ring. */
-function fadeMusic(pcm: Pcm, seconds: number, fadeIn: number, fadeOut: number): Pcm {
-  const rise = sampleCount(Math.max(0.001, fadeIn))
-  const fall = sampleCount(Math.max(0.001, fadeOut))
-  const end = sampleCount(seconds)
+function fadeMusic(pcm: Pcm, durationSeconds: number, fadeInSeconds: number, fadeOutSeconds: number): Pcm {
+  const rise = sampleCount(Math.max(0.001, fadeInSeconds))
+  const fall = sampleCount(Math.max(0.001, fadeOutSeconds))
+  const end = sampleCount(durationSeconds)
   for (const channel of pcm.channels)
     for (let i = 0; i < channel.length; i++) {
       if (i < rise) channel[i]! *= i / rise

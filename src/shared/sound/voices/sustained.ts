@@ -1,5 +1,5 @@
 /** Generates sustained sounds: chords, swells and drones. */
-import { adsrEnvelope, createCurve, hitEnvelope } from '../envelopes.ts'
+import { adsrEnvelope, attackDecayEnvelope, createCurve } from '../envelopes.ts'
 import { sinOfTurns } from '../exact-math.ts'
 import { applyFilter } from '../filters.ts'
 import { midiToFrequency } from '../notes.ts'
@@ -26,7 +26,7 @@ const ROMANS = ['i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii']
  * Converts a chord progression to degrees of the key, counted from 0. The chords are given as numbers from 1 to 7 or
  * Roman numerals.
  */
-export function parseProgression(progression: unknown, fallback: readonly number[]): readonly number[] {
+export function parseChordProgression(progression: unknown, fallback: readonly number[]): readonly number[] {
   if (!Array.isArray(progression)) return fallback
   const degrees: number[] = []
   for (const item of progression) {
@@ -47,11 +47,11 @@ export function parseProgression(progression: unknown, fallback: readonly number
 /** Generates a sustained note from two slightly detuned sawtooth waves and a low-pass filter. */
 export function generateSustainedNote(
   { rng }: VoiceContext,
-  midi: number,
+  midiNote: number,
   length: number,
   cutoff: SoundParameter,
 ): ChannelSamples {
-  const frequency = midiToFrequency(midi)
+  const frequency = midiToFrequency(midiNote)
   const sum = generateWave('saw', frequency * 0.9975, length, rng.next())
   addSamples(sum, generateWave('saw', frequency * 1.0025, length, rng.next()))
   return multiplySamples(applyFilter(sum, 'lowpass', cutoff), 0.5)
@@ -68,14 +68,14 @@ export function generatePluckedNote(
   addSamples(sum, generateWave('triangle', frequency, length))
   const seconds = length / SAMPLE_RATE
   return multiplySamples(
-    multiplySamples(applyFilter(sum, 'lowpass', cutoff, 0.9), hitEnvelope(length, 0.002, seconds)),
+    multiplySamples(applyFilter(sum, 'lowpass', cutoff, 0.9), attackDecayEnvelope(length, 0.002, seconds)),
     1.8,
   )
 }
 
 export function generatePad(context: VoiceContext, kind: 'pad' | 'swell'): VoiceOutput {
   const { r, d, b, key } = context
-  const degrees = parseProgression(r.progression, [0])
+  const degrees = parseChordProgression(r.progression, [0])
   const segment = d / degrees.length
   const width = clamp01(r.width, 0.6)
   const base = lerpExp(500, 3500, b)

@@ -1,5 +1,5 @@
 /** Notes, chords and bells, which sound effects and music have in common. */
-import { hitEnvelope } from '../envelopes.ts'
+import { attackDecayEnvelope } from '../envelopes.ts'
 import type { MusicalKey } from '../notes.ts'
 import { generateFmTone } from '../oscillators.ts'
 import { type ChannelSamples, multiplySamples, sampleCount } from '../samples.ts'
@@ -18,12 +18,17 @@ export const midiNotesOfChord = (key: MusicalKey, degree: number, octave: number
   Array.from({ length: count }, (_, index) => midiOfDegree(key, degree + 2 * index, octave))
 
 /** Generates the sound of a bell, whose overtones fade faster than its main tone. */
-export function generateBell(frequency: number, decay: number, ratio: number, index: number): ChannelSamples {
+export function generateBell(
+  frequency: number,
+  decay: number,
+  modulatorRatio: number,
+  modulationIndex: number,
+): ChannelSamples {
   // The bell lasts a little longer than its decay by 60 dB, so that its end isn't heard as a click.
   const length = sampleCount(decay * 1.15)
-  const overtones = multiplySamples(hitEnvelope(length, 0, decay * 1.5), index)
+  const overtones = multiplySamples(attackDecayEnvelope(length, 0, decay * 1.5), modulationIndex)
   return multiplySamples(
-    generateFmTone(frequency, ratio, overtones, length),
-    hitEnvelope(length, 0.0015, decay),
+    generateFmTone(frequency, modulatorRatio, overtones, length),
+    attackDecayEnvelope(length, 0.0015, decay),
   )
 }

@@ -35,11 +35,11 @@ export interface VoiceOutput {
 
 /** Adds a source to a sound, with a volume that changes over time. This modifies `source` too. */
 export const addWithEnvelope = (
-  sum: ChannelSamples,
+  target: ChannelSamples,
   source: ChannelSamples,
   envelope: SoundParameter,
   gain = 1,
-): ChannelSamples => addSamples(sum, multiplySamples(source, envelope), 0, gain)
+): ChannelSamples => addSamples(target, multiplySamples(source, envelope), 0, gain)
 
 export const toPannedStereo = (voice: ChannelSamples, pan: SoundParameter): Pcm =>
   mixInPanned(createStereoPcm(voice.length), voice, pan)

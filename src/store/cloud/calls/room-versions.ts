@@ -1,5 +1,5 @@
 import type { Version } from '../../../shared/cloud/records.ts'
-import { changeToRestoreVersion, NodeTable, restoreDocumentRoot } from '../../../shared/document/index.ts'
+import { createRestoreMessage, NodeTable, restoreDocumentRoot } from '../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../../shared/schema/index.ts'
 import type {
   FileMeta,
@@ -121,7 +121,7 @@ export class RoomVersions {
     await this.#waitForLastChanges(fileKey)
     const query = { always: '1' as const }
     await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
-    return encodeMessage(changeToRestoreVersion(head, NodeTable.fromMessage(document)))
+    return encodeMessage(createRestoreMessage(head, NodeTable.fromMessage(document)))
   }
 
   async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {

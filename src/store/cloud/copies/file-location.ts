@@ -1,5 +1,5 @@
 import type { FileInfo } from '../../../shared/cloud/records.ts'
-import { sameValue } from '../../../shared/document/index.ts'
+import { deepEqual } from '../../../shared/document/index.ts'
 import type { FileMeta } from '../../../shared/store/index.ts'
 import type { WorkspaceModel } from '../../workspace/model.ts'
 
@@ -28,6 +28,6 @@ export const updateLocation = (ws: WorkspaceModel, fileKey: string, info: FileIn
     if (info.org && info.org.projectId === undefined) return
     const { space, invitedTo = null } = locationOf(info)
     if (space) await ws.setFileSpace(fileKey, space)
-    else if (!meta.space && !sameValue(meta.invitedTo ?? null, invitedTo))
+    else if (!meta.space && !deepEqual(meta.invitedTo ?? null, invitedTo))
       await ws.patchFile(fileKey, { invitedTo })
   })

@@ -1,4 +1,4 @@
-import { differsInLayer, findDifferentLayer, NodeTable } from '../../../shared/document/index.ts'
+import { findDifferingLayer, isLayerDifferent, NodeTable } from '../../../shared/document/index.ts'
 import type { GuidText } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
@@ -10,8 +10,8 @@ function createEqualityCheck(document: NodeTable, changing: NodeTable): () => bo
   let different: GuidText | null = null
   return () => {
     // as long as the layer that differed last still differs, no other layer needs to be compared
-    if (different === null || !differsInLayer(document, changing, different))
-      different = findDifferentLayer(document, changing)
+    if (different === null || !isLayerDifferent(document, changing, different))
+      different = findDifferingLayer(document, changing)
     return different === null
   }
 }

@@ -1,4 +1,4 @@
-import { decodeChangeDown } from '../../../shared/cloud/room.ts'
+import { decodeServerChange } from '../../../shared/cloud/room.ts'
 import type { NodeTable } from '../../../shared/document/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
@@ -43,7 +43,7 @@ async function applyResponse(
   for (let at = 0; at + 4 <= bytes.length; ) {
     const end = at + 4 + view.getUint32(at)
     const part = bytes.subarray(at + 4, end)
-    const change = decodeChangeDown(part)
+    const change = decodeServerChange(part)
     if (change) {
       table.apply(decodeMessage(read(change.message.slice())))
       last = change.seq

@@ -1,9 +1,9 @@
-import { readFrames } from '../../../shared/cloud/frames.ts'
+import { unpackFrames } from '../../../shared/cloud/frames.ts'
 import { SHA1 } from '../../../shared/cloud/keys.ts'
 import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import { settleInTime } from '../../../shared/settle-in-time.ts'
+import { settleUntilStalled } from '../../../shared/settle-in-time.ts'
 import { Emitter } from '../../../shared/store/emitter.ts'
 import {
   type AssetVersion,
@@ -262,7 +262,7 @@ export class OrgLibraries {
     const missing = await this.#missingAmong(ids)
     for (const sha1 of missing) this.#missingImages.set(sha1, library)
     const bring = async (sha1: string) => void (await this.downloadImage(sha1).catch(() => false))
-    await settleInTime([forEachLimited(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
+    await settleUntilStalled([forEachLimited(missing, MAX_PARALLEL_IMAGES, bring)], IMAGE_WAIT_MS)
   }
 
   /**
@@ -434,7 +434,7 @@ const validAssetVersions = (pairs: readonly AssetVersion[]): AssetVersion[] =>
 
 /** Splits the service's response into the contents of single assets. */
 export function parsePayloadFrames(bytes: Uint8Array): (AssetVersion & { bytes: Uint8Array })[] {
-  const frames = readFrames(bytes)?.map(({ head: { key, versionHash }, bytes }) => ({
+  const frames = unpackFrames(bytes)?.map(({ head: { key, versionHash }, bytes }) => ({
     key,
     versionHash,
     bytes,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { packFrames, readFrames } from '../../../shared/cloud/frames.ts'
+import { packFrames, unpackFrames } from '../../../shared/cloud/frames.ts'
 import { createMemoryCache } from './cache.ts'
 import type { LibraryCloud, LibraryHost } from './host.ts'
 import { OrgLibraries, parsePayloadFrames } from './libraries.ts'
@@ -13,7 +13,9 @@ const item = (size: number): UploadItem => ({
 
 test('items are sent in as few bundles as the limits allow, and a larger one by itself', () => {
   const counts = (sizes: number[], limits: { bytes: number; items: number }) =>
-    packBundles(sizes.map(item), limits).map((bundle) => readFrames(bundle)!.map(({ bytes }) => bytes.length))
+    packBundles(sizes.map(item), limits).map((bundle) =>
+      unpackFrames(bundle)!.map(({ bytes }) => bytes.length),
+    )
   expect(counts([], { bytes: 100, items: 2 })).toEqual([])
   expect(counts([1, 2, 3], { bytes: 1000, items: 2 })).toEqual([[1, 2], [3]])
   expect(counts([10, 200, 10, 10], { bytes: 150, items: 9 })).toEqual([[10], [200], [10, 10]])

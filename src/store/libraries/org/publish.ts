@@ -4,7 +4,7 @@ import { messageImageHashes } from '../../../shared/document/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { decodeMessage, guidKey, type Message } from '../../../shared/schema/index.ts'
 import {
-  comparePublishedAssets,
+  createPublishPreview,
   isAssetKey,
   isStoreError,
   type LibraryAsset,
@@ -15,9 +15,9 @@ import {
   type PublishPreview,
   type PublishRequest,
   StoreError,
-  setUserFacingVersions,
   toLibraryAsset,
   validatePublishAssets,
+  withUserFacingVersions,
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
 import { prepareImagesForCopy } from '../../images-for-copy.ts'
@@ -45,7 +45,7 @@ export async function previewOrgPublish(
   assets: PublishAsset[] = [],
 ): Promise<PublishPreview> {
   validatePublishAssets(assets)
-  return comparePublishedAssets(await libraries.latest(key), assets, [])
+  return createPublishPreview(await libraries.latest(key), assets, [])
 }
 
 /**
@@ -120,7 +120,7 @@ export async function publishToOrg(
     baseVersion: latest,
     description,
     scope: await scopeOf(libraries, request, previous),
-    assets: setUserFacingVersions(entries, previous, latest + 1),
+    assets: withUserFacingVersions(entries, previous, latest + 1),
     moves: (request.moves ?? []).map(({ key, fromLibraryFileKey, fromKey, mode }) => ({
       key,
       fromLibraryFileKey,

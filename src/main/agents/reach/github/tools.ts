@@ -1,5 +1,5 @@
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { createUntrustedResult, wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { createUntrustedResult, wrapUntrustedText } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { detectImageType } from '../../../../shared/media/detect-file-type.ts'
 import { readBodyUpTo } from '../../../read-body.ts'
@@ -83,7 +83,10 @@ export const createSkillReader =
 function toErrorResult(error: unknown): ToolResult {
   if (!(error instanceof GithubError)) return createErrorResult("GitHub's answer can't be read.")
   const { message, githubText } = error
-  return createTextResult(githubText ? `${message}\n${wrapUntrusted('github', githubText)}` : message, true)
+  return createTextResult(
+    githubText ? `${message}\n${wrapUntrustedText('github', githubText)}` : message,
+    true,
+  )
 }
 
 async function listRepos(

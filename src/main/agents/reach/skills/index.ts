@@ -1,4 +1,4 @@
-import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { wrapUntrustedText } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { parseSkillFile } from '../../../../shared/ai/skills.ts'
 import { TextFetchError, type WebContext, type WebParts } from '../fetch-text.ts'
@@ -44,5 +44,5 @@ async function readSkill(url: string, context: WebContext, parts: WebParts): Pro
       ? `Not a skill Mirelo can install: ${draft.error}`
       : `A skill of ${draft.instructions.length} characters of instructions (install_skill adds it after the owner confirms).`
   // the skill's name and description are untrusted text too, so they stay in the marked part
-  return createTextResult(`${head}\n\n${wrapUntrusted(`skill:${source}`, text)}`)
+  return createTextResult(`${head}\n\n${wrapUntrustedText(`skill:${source}`, text)}`)
 }

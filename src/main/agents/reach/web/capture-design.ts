@@ -2,7 +2,7 @@ import { convertCaptureToLayers, type Rect } from '../../../../shared/agents/cap
 import { toPlainLayerName } from '../../../../shared/agents/capture/simplify.ts'
 import { shortenUrlForDisplay } from '../../../../shared/agents/reach/addresses.ts'
 import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
-import { wrapUntrusted } from '../../../../shared/agents/reach/untrusted.ts'
+import { wrapUntrustedText } from '../../../../shared/agents/reach/untrusted.ts'
 import {
   createErrorResult,
   type ToolItem,
@@ -116,7 +116,7 @@ export async function captureWebDesign(
     const named = `Fonts: ${fonts.join(', ') || 'Inter'}`
     const answer = (text: string, outside = ''): ToolItem[] => [
       { type: 'text', text },
-      { type: 'text', text: wrapUntrusted(`web:${place}`, `${named}\n${outside}`.trim()) },
+      { type: 'text', text: wrapUntrustedText(`web:${place}`, `${named}\n${outside}`.trim()) },
       ...picture,
     ]
     if (!parentId) {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AgentChat, AnswerMessage } from '../../../../shared/agents/chats.ts'
 import { QUESTION_PATIENCE_MS } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent } from '../../../../shared/agents/turns.ts'
-import { postRecord } from '../../../../shared/social/index.ts'
+import { createPostData } from '../../../../shared/social/index.ts'
 import { nextTask } from '../../session/scheduling.ts'
 import { writePost } from '../../social/post-data.ts'
 import { asReopenedChat } from './chat-store.ts'
@@ -90,7 +90,7 @@ test('describes a post among a message’s layers by its format', async () => {
     )
     return id
   })
-  writePost(ed, post!, postRecord('instagram.post'))
+  writePost(ed, post!, createPostData('instagram.post'))
   expect(agents.contextItemsOf([post!, plain!]).map(({ format }) => format)).toEqual([
     'Instagram post',
     undefined,

@@ -1,8 +1,8 @@
 import type { NodeRecord, Status } from '../../../../../engine/index.ts'
 import {
   CREATABLE_TYPES,
+  convertLayerProperties,
   defaultPropertiesOfNewLayer,
-  fieldsOf,
 } from '../../../../shared/agents/schema/index.ts'
 import { findLengthProblem } from '../../../../shared/agents/schema/limits.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
@@ -55,7 +55,7 @@ const DEFAULT_SIZE = { x: 100, y: 100 }
 const POSITION_PROPERTIES = ['x', 'y', 'rotation'] as const
 const transformOf = (spec: Spec) => {
   const asked = Object.fromEntries(POSITION_PROPERTIES.map((name) => [name, spec[name]]))
-  return fieldsOf(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY_MATRIX
+  return convertLayerProperties(asked, { type: 'FRAME' }, null).fields.transform ?? IDENTITY_MATRIX
 }
 
 /** Returns a size if a file can store it. Other values are rejected later, with the reason. */

@@ -1,6 +1,6 @@
 import { OK } from '../../../../../engine/index.ts'
 import {
-  autoLayoutFields,
+  convertAutoLayoutProperties,
   describeLayer,
   layerTypeForAgents,
 } from '../../../../shared/agents/schema/index.ts'
@@ -228,9 +228,9 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
     rejectCall(
       `${node.guid} is ${layerTypeWithArticle(node)}: auto layout is for frames (create a frame around the layers with create_nodes and reparent_nodes).`,
     )
-  let fields: ReturnType<typeof autoLayoutFields>
+  let fields: ReturnType<typeof convertAutoLayoutProperties>
   try {
-    fields = autoLayoutFields(args, node)
+    fields = convertAutoLayoutProperties(args, node)
   } catch (error) {
     return error instanceof RejectedValueError ? rejectCall(error.message) : rejectCall(String(error))
   }

@@ -1,4 +1,4 @@
-import { parseArgsWrittenAsText } from '../../../../shared/agents/parse-text-args.ts'
+import { parseStringifiedArgs } from '../../../../shared/agents/parse-text-args.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { runTool } from '../calls/run-tool.ts'
@@ -22,7 +22,7 @@ export async function createTestAgent(layers: object[] = []) {
   }
   // As in the application, lists that were passed as text are converted before the tool runs.
   const call = (name: string, args: object = {}) =>
-    runTool(env, name, parseArgsWrittenAsText(name, args as Record<string, unknown>))
+    runTool(env, name, parseStringifiedArgs(name, args as Record<string, unknown>))
   const text = async (name: string, args: object = {}) => textOfResult(await call(name, args))
   const json = async (name: string, args: object = {}) => JSON.parse(await text(name, args))
   return { ed, turns, env, call, text, json }

@@ -1,6 +1,6 @@
 import {
   BUNDLED_FAMILY,
-  closestStyle,
+  closestStyleName,
   normalizeStyleName,
   parseStyleName,
 } from '../../../../shared/fonts/match.ts'
@@ -47,7 +47,7 @@ export function readFontOf({ ed }: ToolEnv, id: unknown): FontName {
  * Null if the family has no similar style.
  */
 function matchFontStyle(styles: readonly string[], wanted: string): string | null {
-  const style = closestStyle(styles, wanted)
+  const style = closestStyleName(styles, wanted)
   if (normalizeStyleName(style) === normalizeStyleName(wanted)) return style
   const [is, asked] = [parseStyleName(style), parseStyleName(wanted)]
   const saysWeight = /^[1-9]00|thin|light|medium|bold|heavy|black|italic|oblique/i.test(wanted)

@@ -1,11 +1,11 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { convertFromAgents, keepUnseenParts } from '../../../../shared/agents/schema/index.ts'
-import { requireList } from '../../../../shared/agents/schema/limits.ts'
+import { validateList } from '../../../../shared/agents/schema/limits.ts'
 import {
-  docInteractions,
+  interactionsToReactions,
   isDocShape,
   type OverlaySettingsWrite,
-  reactionsFromDoc,
+  parseDocumentInteractions,
   reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../shared/schema/index.ts'
@@ -28,14 +28,14 @@ export function parseInteractions(
   const overlays: OverlaySettingsWrite[] = []
   if (value === null || (Array.isArray(value) && value.length === 0)) return { value: null, overlays }
   const wanted = 'a list of Reactions [{trigger, actions}] (or use add_interaction)'
-  const list = requireList('PrototypeInteraction', value, path, errors, wanted)
+  const list = validateList('PrototypeInteraction', value, path, errors, wanted)
   if (!list) return { overlays }
   const lookup = createReactionLookup(engine, (type, given, at, problems) =>
     convertFromAgents(type, false, given, at, problems),
   )
   const before = errors.length
   if (isDocShape(list)) {
-    const interactions = docInteractions(list, lookup, path, errors)
+    const interactions = parseDocumentInteractions(list, lookup, path, errors)
     return errors.length > before
       ? { overlays }
       : { value: keepUnseenParts(path, old, interactions) as EnginePrototypeInteraction[], overlays }
@@ -68,6 +68,6 @@ export function describeFlows(nodes: readonly NodeRecord[]) {
 /** Returns the interactions of all layers that have some. */
 export const describeInteractions = (nodes: readonly NodeRecord[]) =>
   nodes.flatMap(({ guid, name = '', prototypeInteractions }) => {
-    const reactions = reactionsFromDoc(prototypeInteractions)
+    const reactions = interactionsToReactions(prototypeInteractions)
     return reactions.length > 0 ? [{ nodeId: guid, name, reactions }] : []
   })

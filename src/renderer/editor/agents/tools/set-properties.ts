@@ -8,13 +8,13 @@ import {
 import {
   convertForAgents,
   convertWritableField,
-  isSameValueForAgents,
+  isEquivalentForAgents,
   isWritableField,
   keepUnseenParts,
   nodeFieldType,
   propertyNameForField,
 } from '../../../../shared/agents/schema/index.ts'
-import { isListField, parseList } from '../../../../shared/agents/schema/layers/lists.ts'
+import { isListField, parseAndMergeList } from '../../../../shared/agents/schema/layers/lists.ts'
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { OverlaySettingsWrite } from '../../../../shared/prototype/reactions/index.ts'
@@ -57,7 +57,7 @@ function parseProperties(engine: ToolEnv['ed']['engine'], requested: object, nod
         `${key}: not a settable document field${named ? ` (update_nodes calls it ${named})` : ''} — describe_schema {field} gives a field's shape`,
       )
     } else if (value !== null && isListField(key))
-      put(key, parseList(key, value, key, problems, node), before)
+      put(key, parseAndMergeList(key, value, key, problems, node), before)
     else
       put(
         key,
@@ -120,7 +120,7 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
         const [requested, actual] = [toAgentValue(property, wanted), toAgentValue(property, now)]
         if (
           statuses[i] === OK &&
-          (isSameValueForAgents(wanted, now, true) || isSameValueForAgents(requested, actual, true))
+          (isEquivalentForAgents(wanted, now, true) || isEquivalentForAgents(requested, actual, true))
         )
           result.applied.push(property)
         else {

@@ -1,8 +1,8 @@
 import { E_READONLY, type NodeRecord, OK, type WrittenFields } from '../../../../../engine/index.ts'
 import {
-  fieldsOf,
+  convertLayerProperties,
   findUnappliedProperties,
-  isSameValueForAgents,
+  isEquivalentForAgents,
   readProps,
   type UnappliedProperty,
 } from '../../../../shared/agents/schema/index.ts'
@@ -158,7 +158,12 @@ function writeProperties(
     }
     const knowsText = knownTexts?.readInFull.has(node.textData?.characters ?? '')
     const options = { creating, knowsText, skip }
-    const { fields, applied, rejected } = fieldsOf(job.spec, node, findParent(nodes, node), options)
+    const { fields, applied, rejected } = convertLayerProperties(
+      job.spec,
+      node,
+      findParent(nodes, node),
+      options,
+    )
     job.result.rejected.push(...rejected)
     Object.assign(fields, newGridSettings(job.spec, node, fields as WrittenFields, creating))
     if (job.image && isIncluded('fills')) {
@@ -212,7 +217,7 @@ function correctMovedLayers(engine: Engine, jobs: readonly WriteJob[], options: 
     if (!parent || isSizedByContent(node) || isSizedByContent(parent) || isInFlow(node, parent)) return false
     const asked = ['x', 'y', 'width', 'height'].filter((name) => typeof spec[name] === 'number')
     const is = readProps(node, parent, asked)
-    return asked.some((name) => !isSameValueForAgents(spec[name], is[name]))
+    return asked.some((name) => !isEquivalentForAgents(spec[name], is[name]))
   })
   // The results were recorded by the first pass already.
   const again = strayed.map((job) => ({ ...job, result: emptyResult(job.id) }))

@@ -2,7 +2,7 @@ import type { Engine } from '../../../../../engine/index.ts'
 import type { GifFrame, GifFrames } from '../../../../shared/export/animated/gif.ts'
 import { type FramePlan, frameUs } from '../../../../shared/export/animated/settings.ts'
 import type { MissingContent } from '../../../../shared/export/render-export.ts'
-import { createWaitingPolicy } from '../../../../shared/export/settings.ts'
+import { createKeepWaitingCheck } from '../../../../shared/export/settings.ts'
 import { nextTask } from '../../session/scheduling.ts'
 import { FrameThreads } from './threads.ts'
 
@@ -40,7 +40,7 @@ export async function drawFrames(
   const isKnown = ({ images, texts }: MissingContent = lacking) =>
     images <= lacking.images && texts <= lacking.texts
   const ready = async (index: number) => {
-    const isWorthwhile = createWaitingPolicy()
+    const isWorthwhile = createKeepWaitingCheck()
     let picture = draw(index, false)
     while (!picture && engine.motionRenderAwaits && isWorthwhile(engine.motionRenderAwaits) && goesOn()) {
       await new Promise((resolve) => setTimeout(resolve, 60))

@@ -1,7 +1,7 @@
 import type { RecordedFrame } from '../../../../../engine/index.ts'
 import type { GifFrame } from '../../../../shared/export/animated/gif.ts'
 import { listFetchedFiles } from '../../../../shared/prefetched-files.ts'
-import { settleInTime } from '../../../../shared/settle-in-time.ts'
+import { settleUntilStalled } from '../../../../shared/settle-in-time.ts'
 import { WorkerLine } from '../../../models/worker-line.ts'
 import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
 import { nextTask } from '../../session/scheduling.ts'
@@ -63,7 +63,7 @@ export class FrameThreads {
     }
     const coming = this.#coming.get(index)
     this.#coming.delete(index)
-    const [picture = null] = coming ? await settleInTime([coming], RESPONSE_TIMEOUT_MS) : []
+    const [picture = null] = coming ? await settleUntilStalled([coming], RESPONSE_TIMEOUT_MS) : []
     if (!picture) this.#isOver = true
     return picture
   }

@@ -5,7 +5,7 @@ import {
   buildScene,
   joinSamples,
   type Scene,
-  sceneTimes,
+  sceneSampleTimes,
   toTimelineTimes,
 } from '../../../../shared/export/animated/scene.ts'
 import type { FramePlan } from '../../../../shared/export/animated/settings.ts'
@@ -44,7 +44,7 @@ export async function vectorScene(
 ): Promise<VectorScene | null> {
   const shapes = engine.motionShapes(root, run)
   if (!shapes?.length) return null
-  const times = sceneTimes(plan, shapes)
+  const times = sceneSampleTimes(plan, shapes)
   const shown = toTimelineTimes(plan, times)
   const samples: SceneSamples[] = []
   for (let from = 0; from < shown.length; from += SAMPLES_PER_TASK) {
@@ -100,8 +100,8 @@ export async function vectorFile(
   })
   const document = encodeUtf8(JSON.stringify(writeLottie(scene, name, scale, new Map(assets))))
   if (!isArchive) return document
-  const { writeDotLottie } = await import('../../../../shared/export/animated/lottie-archive.ts')
-  return writeDotLottie(
+  const { createDotLottie } = await import('../../../../shared/export/animated/lottie-archive.ts')
+  return createDotLottie(
     name,
     document,
     images.map(({ png }) => png),

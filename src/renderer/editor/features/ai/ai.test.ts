@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AiEvent, AiRunRequest } from '../../../../shared/ai/runs.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
-import { aliasData } from '../../../../shared/variables/values.ts'
+import { createAliasData } from '../../../../shared/variables/values.ts'
 import { agentsOf } from '../../agents/index.ts'
 import { takeShownMessages, testEditor } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
@@ -88,7 +88,7 @@ async function withModel(layers: object[], script: Script) {
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const BOUND = {
   parameterConsumptionMap: {
-    entries: [{ variableField: 'TEXT_DATA', variableData: aliasData('STRING', '5:1') }],
+    entries: [{ variableField: 'TEXT_DATA', variableData: createAliasData('STRING', '5:1') }],
   },
 } as EngineNodeChange
 const CARD = [words('1:2', '1:1', 'Old title', BOUND), words('1:3', '1:1', 'Old text')]

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react'
-import { markdownPlain } from '../../../../shared/dev/markdown.ts'
+import { markdownToPlainText } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { isHiddenName } from '../../../../shared/variables/records.ts'
 import {
@@ -45,7 +45,7 @@ export function AssetDetails({ asset, anchor, onInsert, onClose }: AssetDetailsP
         {variantCount > 1 && <small>{tp(variantCount, '{n} variant', '{n} variants')}</small>}
         {description && (
           <p ref={text} data-open={open ? '' : undefined}>
-            {markdownPlain(description)}
+            {markdownToPlainText(description)}
           </p>
         )}
         {overflows && (

@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent } from 'react'
-import { markdownPlain } from '../../../../shared/dev/markdown.ts'
+import { markdownToPlainText } from '../../../../shared/dev/markdown.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { IS_MAC, tooltipProps, useT } from '../../../design/index.ts'
 import { ComponentPreview, LibraryAssetPreview } from '../../components/asset-previews.tsx'
@@ -55,7 +55,7 @@ export const AssetTile = memo(function AssetTile({ asset, cell, actions }: Asset
       aria-description={hint}
       // a click without a pointer comes from a screen reader
       onClick={(event) => event.detail === 0 && actions.insert(asset)}
-      {...tooltipProps(description ? `${name}\n${markdownPlain(description)}` : name)}
+      {...tooltipProps(description ? `${name}\n${markdownToPlainText(description)}` : name)}
     >
       <span className="asset-picture" style={cell ? { height: cell.height } : undefined}>
         <AssetPreview asset={asset} size={size} />

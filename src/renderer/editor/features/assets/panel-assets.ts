@@ -1,4 +1,4 @@
-import { groupAssets } from '../../../../shared/components/asset-lists.ts'
+import { groupAssetsByPage } from '../../../../shared/components/asset-lists.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../../shared/store/index.ts'
 import type { ComponentAsset } from '../../components/index.ts'
 
@@ -56,7 +56,7 @@ export function groupByPageAndFrame(
   pages: readonly string[],
 ): AssetGroup[] {
   const order = library ? [...new Set(assets.map(({ page }) => page))] : pages
-  return groupAssets(assets, order).flatMap(({ page, pageName, frames }) =>
+  return groupAssetsByPage(assets, order).flatMap(({ page, pageName, frames }) =>
     frames.map(({ frame, frameName, items }, i) => ({
       id: `${page}#${frame ?? ''}`,
       title: frameName ?? pageName,

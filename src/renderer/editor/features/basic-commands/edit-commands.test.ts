@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf } from '../../../../../engine/fixture.ts'
-import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
+import { textToLayerMessage } from '../../../../shared/clipboard/text-layer.ts'
 import { pasteInto } from '../../clipboard/paste.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { editCommands } from './edit-commands.ts'
@@ -10,7 +10,7 @@ const press = (ed: Awaited<ReturnType<typeof testEditor>>, id: string) =>
 
 async function editor() {
   const ed = await testEditor(documentOf() as never)
-  const add = (text: string) => pasteInto(ed, textToMessage(text), null)
+  const add = (text: string) => pasteInto(ed, textToLayerMessage(text), null)
   const names = () =>
     ed.engine
       .layerTree()

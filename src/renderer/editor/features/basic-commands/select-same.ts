@@ -1,7 +1,7 @@
 // Selects by appearance. Selecting by position in the layer tree: engine/commands/select.ts
 
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { isAbsentValue, valueOrDefault } from '../../../../shared/document/index.ts'
+import { isEquivalentToAbsent, valueOrDefault } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { withVisibleStyle } from '../../../../shared/text/visible-styles.ts'
 import { selectedLayers } from '../../commands/index.ts'
@@ -40,7 +40,7 @@ function comparableValue(node: NodeRecord, field: string): unknown {
   if (field === 'symbolData') return node.symbolData?.symbolID ?? null
   if (field === 'strokeWeight') return node.strokePaints?.length ? valueOrDefault(node, 'strokeWeight') : null
   const value = (node as unknown as Fields)[field]
-  if (isAbsentValue(field, value) || (Array.isArray(value) && value.length === 0)) return null
+  if (isEquivalentToAbsent(field, value) || (Array.isArray(value) && value.length === 0)) return null
   const usual = DEFAULT_ITEMS[field]
   return usual ? (value as Fields[]).map((item) => ({ ...usual, ...item })) : value
 }

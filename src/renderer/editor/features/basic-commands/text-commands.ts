@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/layer-kinds.ts'
-import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
+import { closestStyleName, parseStyleName } from '../../../../shared/fonts/match.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { runEditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
@@ -49,7 +49,7 @@ async function changeFontStyle(
     const { family = '', style = '' } = fontName ?? {}
     const styles = faces.filter((face) => face.family === family).map((face) => face.style)
     const wanted =
-      styles.length > 0 ? closestStyle(styles, fontStyleName(next(parseStyleName(style), first))) : style
+      styles.length > 0 ? closestStyleName(styles, fontStyleName(next(parseStyleName(style), first))) : style
     return { fontName: wanted === style ? fontName : { family, style: wanted, postscript: '' } }
   })
 }

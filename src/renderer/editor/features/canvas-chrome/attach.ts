@@ -1,4 +1,4 @@
-import { lastingTrackIds } from '../../../../shared/geometry/grid-tracks.ts'
+import { stableTrackIds } from '../../../../shared/geometry/grid-tracks.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import './ui.ts'
 
@@ -40,7 +40,7 @@ export function attachCanvasChrome(ed: EditorController): () => void {
       const grid = frame && tracks.length > 0 ? ed.store.readNode(frame) : null
       if (!grid) return ui.set({ gridTracks: null, gridTrackEditor: null })
       const along = axis === 'COLUMNS' ? 'columns' : 'rows'
-      ui.set({ gridTracks: { frame, axis: along, tracks: lastingTrackIds(grid, along, tracks) } })
+      ui.set({ gridTracks: { frame, axis: along, tracks: stableTrackIds(grid, along, tracks) } })
       if (!edit) return
       const { left, top } = corner()
       const { x, y, width, height } = box as unknown as DOMRect

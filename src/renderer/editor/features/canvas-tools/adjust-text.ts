@@ -1,5 +1,5 @@
-import { closestStyle, parseStyleName } from '../../../../shared/fonts/match.ts'
-import { fontStyleFor } from '../../../../shared/text/styles.ts'
+import { closestStyleName, parseStyleName } from '../../../../shared/fonts/match.ts'
+import { fontStyleNameFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
 import { editRuns } from '../../panel/type/text-runs.ts'
@@ -29,9 +29,9 @@ function stepFontWeight(style: string, step: number, available: readonly string[
   const alike = available.filter((each) => parseStyleName(each).italic === italic)
   const weights = [...new Set(alike.map((each) => parseStyleName(each).weight))].sort((a, b) => a - b)
   if (weights.length === 0) return style
-  const own = parseStyleName(closestStyle(alike, style)).weight
+  const own = parseStyleName(closestStyleName(alike, style)).weight
   const next = weights[Math.min(weights.length - 1, Math.max(0, weights.indexOf(own) + step))] ?? weight
-  return next === weight ? style : fontStyleFor(next, italic, alike)
+  return next === weight ? style : fontStyleNameFor(next, italic, alike)
 }
 
 /** Changes the size, weight, line height or letter spacing of texts by `step`, as one undo step. */

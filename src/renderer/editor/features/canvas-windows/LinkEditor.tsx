@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
 import { linkInputText, parseLinkTarget, readStoredLink, toStoredLink } from '../../../../shared/links.ts'
-import { positionMapper } from '../../../../shared/text/alignment.ts'
+import { createPositionMapper } from '../../../../shared/text/alignment.ts'
 import { Popover, TextInput, useT } from '../../../design/index.ts'
 import { selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -80,7 +80,7 @@ function LinkEditorPopover({ at }: { at: Box }) {
   }
   const write = (fields: Record<string, unknown>, label: string) => {
     const { refs, range, text } = linked
-    const placeOf = positionMapper(text, range ? charactersOf(ed, refs[0]!) : text)
+    const placeOf = createPositionMapper(text, range ? charactersOf(ed, refs[0]!) : text)
     const now = range && { from: placeOf(range.from), to: placeOf(range.to) }
     // The linked words were deleted in the meantime. Without a range, the whole text would become a link.
     if (now && now.from >= now.to) return

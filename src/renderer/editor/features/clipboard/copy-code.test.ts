@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
-import { readUnitSettings } from '../../../../shared/dev/units.ts'
+import { parseUnitSettings } from '../../../../shared/dev/units.ts'
 import { codeOf } from './copy-code.ts'
 
 test('writes the code of a frame and its visible layers in each language', async () => {
@@ -23,7 +23,7 @@ test('writes the code of a frame and its visible layers in each language', async
   expect(await codeOf(engine, ['1:1'], 'ios')).toContain('.frame(')
   expect(await codeOf(engine, ['1:1'], 'android')).toContain('Modifier')
   expect(await codeOf(engine, ['9:9'], 'css')).toBe('')
-  const units = readUnitSettings('{"unit":{"css":"rem"}}')
+  const units = parseUnitSettings('{"unit":{"css":"rem"}}')
   expect(await codeOf(engine, ['1:1'], 'css', units)).toContain('width: 6.25rem;')
 })
 

@@ -1,8 +1,8 @@
-import { codeSections, sectionsText } from '../../../../shared/dev/code.ts'
+import { generateCode, sectionsText } from '../../../../shared/dev/code.ts'
 import { isVectorClass } from '../../../../shared/dev/css-layer.ts'
 import type { CodeLanguage, InspectInput } from '../../../../shared/dev/inspection.ts'
 import { formatPixels } from '../../../../shared/dev/numbers.ts'
-import { convertCssLine, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
+import { convertCssLineUnits, DEFAULT_UNITS, type UnitSettings } from '../../../../shared/dev/units.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -44,7 +44,7 @@ export async function codeOf(
     await pause()
     if (isStopped()) return ''
     const input = doc.inspect(layer)
-    const own = input && sectionsText(codeSections(input, LANGUAGES[format], units))
+    const own = input && sectionsText(generateCode(input, LANGUAGES[format], units))
     const text = all && input && own ? `${cssForNesting(doc, input, own, units)}${own}` : own
     // A layer's name may contain the characters that end a CSS comment.
     if (input && text)
@@ -69,7 +69,7 @@ function cssForNesting(doc: ViewerDoc, { node }: InspectInput, ownCode: string, 
   // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
   // the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)
-    lines.push(convertCssLine(`min-width: ${formatPixels(node.size.x)};`, units))
+    lines.push(convertCssLineUnits(`min-width: ${formatPixels(node.size.x)};`, units))
   return lines.map((line) => `${line}\n`).join('')
 }
 

@@ -2,12 +2,12 @@ import { normalizePastedText } from '../../../../shared/clipboard/normalize-text
 import {
   isSpreadsheetHtml,
   parseSpreadsheetTable,
-  spreadsheetToMessage,
+  spreadsheetToGridMessage,
 } from '../../../../shared/clipboard/table.ts'
-import { textToMessage } from '../../../../shared/clipboard/text-layer.ts'
+import { textToLayerMessage } from '../../../../shared/clipboard/text-layer.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { type EngineMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
+import { type EngineMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import { isSvgFile, isSvgText, SVG_TYPE } from '../../../../shared/svg/detect.ts'
 import type { Skipped } from '../../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
@@ -128,7 +128,9 @@ function pasteSvg(
 ): boolean {
   if (!message) return false
   const placed = moveDrawingTo(message, centredPosition(ed, message.nodeChanges[0].size))
-  const count = mode ? pasteInto(ed, messageToKiwi(placed), mode) : placePastedFiles(ed, [placed], [], from)
+  const count = mode
+    ? pasteInto(ed, messageToStoredForm(placed), mode)
+    : placePastedFiles(ed, [placed], [], from)
   if (count > 0) showSkipped(skipped)
   ed.focusCanvas()
   return true
@@ -139,7 +141,10 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
   if (!table) return false
   const { rows, cut } = table
   // The table's size is only known after layout, so its top left corner goes to the middle of the view.
-  if (pasteInto(ed, messageToKiwi(spreadsheetToMessage(rows, centredPosition(ed))), mode) > 0 && cut) {
+  if (
+    pasteInto(ed, messageToStoredForm(spreadsheetToGridMessage(rows, centredPosition(ed))), mode) > 0 &&
+    cut
+  ) {
     const size = { rows: rows.length, columns: rows[0].length }
     showToast({ message: t('The table is too large. Its first {rows} × {columns} cells were pasted.', size) })
   }
@@ -148,8 +153,8 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
 
 function pasteText(ed: EditorController, text: string, mode: PasteMode | null): void {
   if (refuseLongText(text)) return
-  const size = textToMessage(text).nodeChanges?.[0]?.size
-  const message = textToMessage(text, centredPosition(ed, size))
+  const size = textToLayerMessage(text).nodeChanges?.[0]?.size
+  const message = textToLayerMessage(text, centredPosition(ed, size))
   // Without a fill, the text gets the engine's default colour for new texts.
   for (const change of message.nodeChanges ?? []) delete change.fillPaints
   pasteInto(ed, message, mode)
@@ -173,7 +178,8 @@ async function pasteFiles(
   if (drawings.length + images.length === 0) return
   if (layerSize && images[0]) images[0].layerSize = layerSize
   const isPicture = images.length === 1 && drawings.length === 0
-  if (mode) pasteInto(ed, messageToKiwi(fileRowMessage(drawings, images, { x: 0, y: 0 })), mode, isPicture)
+  if (mode)
+    pasteInto(ed, messageToStoredForm(fileRowMessage(drawings, images, { x: 0, y: 0 })), mode, isPicture)
   else placePastedFiles(ed, drawings, images, from)
   // Keep the focus in the agents' chat, because the user may be writing about these files.
   if (!isInChat(document.activeElement)) ed.focusCanvas()

@@ -6,8 +6,8 @@ import {
   readArchiveMessage,
   type VuzirPasteReport,
 } from '../../../../shared/clipboard/index.ts'
-import { decodeAnySchema, decodeOlderMessage } from '../../../../shared/document/index.ts'
-import { decodeMessage, encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
+import { decodeForeignMessage, decodeOlderMessage } from '../../../../shared/document/index.ts'
+import { decodeMessage, encodeMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard/clipboard-state.ts'
 import { pasteEncoded } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -27,10 +27,10 @@ export async function encodePayload(
   onVuzir: (report: VuzirPasteReport) => void,
 ): Promise<Uint8Array | null> {
   if (payload.kind === 'layers') return payload.message
-  if (payload.kind === 'json') return encodeMessage(messageToKiwi(payload.message))
+  if (payload.kind === 'json') return encodeMessage(messageToStoredForm(payload.message))
   // Load the decompressors only if needed: this application doesn't compress what it copies.
   const unpack = async () =>
-    (await import('../../../../shared/interchange/limited-decompression.ts')).createLimitedCodecs()
+    (await import('../../../../shared/interchange/limited-decompression.ts')).createSizeLimitedCodecs()
   return readArchiveMessage(payload.archive, {
     inflate: async (chunk) => (await unpack()).inflateRaw(chunk),
     zstd: async (chunk) => (await unpack()).zstdDecompress!(chunk),
@@ -38,7 +38,7 @@ export async function encodePayload(
     // `decodeOlderMessage` accepts that.
     convert: (schema, message) => {
       if (payload.meta?.app === OWN_APP) return decodeOlderMessage(schema, message).message
-      const theirs = decodeAnySchema(schema, message, { clipboard: true }).message
+      const theirs = decodeForeignMessage(schema, message, { clipboard: true }).message
       const prepared = prepareVuzirPaste(theirs, payload.meta)
       onVuzir(prepared.report)
       return prepared.message

@@ -1,4 +1,4 @@
-import { pngLayerSize } from '../../../../shared/export/images.ts'
+import { sizeOfHighDpiPng } from '../../../../shared/export/images.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import { SVG_TYPE } from '../../../../shared/svg/detect.ts'
 import type { Skipped } from '../../../../shared/svg/importer.ts'
@@ -78,7 +78,7 @@ async function readImage(items: readonly ClipboardItem[], ...types: string[]): P
   const png = await readFirstType(items, ...types)
   if (!png) return null
   const head = new Uint8Array(await png.slice(0, 1024).arrayBuffer())
-  return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: pngLayerSize(head) }
+  return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: sizeOfHighDpiPng(head) }
 }
 
 /**

@@ -6,7 +6,7 @@ import {
   isMentionSegment,
   type Mentionable,
 } from '../../../../shared/comments/records.ts'
-import { findMentions } from '../../../../shared/comments/text.ts'
+import { findMentionedIds } from '../../../../shared/comments/text.ts'
 import type { CommentContent } from './view.ts'
 
 /** Prefix of temporary ids. The store's ids never contain a colon. */
@@ -107,6 +107,6 @@ export function mentionsOf(
       : [],
   )
   return [
-    ...new Set([...mentions, ...inLists.map(({ user_id }) => user_id), ...findMentions(message, people)]),
+    ...new Set([...mentions, ...inLists.map(({ user_id }) => user_id), ...findMentionedIds(message, people)]),
   ]
 }

@@ -4,7 +4,7 @@ import {
   encodeClipboardMessage,
   stripReferences,
 } from '../../../../shared/clipboard/index.ts'
-import { findMovedEntries, hasMovedEntries } from '../../../../shared/document/index.ts'
+import { findNewEntryIndices, hasMovedEntries } from '../../../../shared/document/index.ts'
 import { isGroup } from '../../../../shared/document/layer-kinds.ts'
 import { type EngineNodeChange, encodeMessage } from '../../../../shared/schema/index.ts'
 import { type OtherSelection, otherSelectionsOf, protectSelectedLayers } from '../../commands/index.ts'
@@ -107,7 +107,7 @@ function keepRowsSelected(ed: EditorController): () => void {
     const [first] = layersWithSelectedRows(ed, section)
     const [before, after] = [list, first ? propertyListOf(ed, first, section) : []]
     list = after
-    const to = isNew ? [] : findMovedEntries(before, after)
+    const to = isNew ? [] : findNewEntryIndices(before, after)
     if (!hasMovedEntries(to)) return
     const left = rows.flatMap((at) => to[at] ?? []).sort((a, b) => a - b)
     const start = to[before.length - 1 - anchor] ?? left.at(-1) ?? 0

@@ -1,4 +1,4 @@
-import { canBeMarked } from '../../../../shared/dev/review/mark.ts'
+import { canHaveDevStatus } from '../../../../shared/dev/review/mark.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
@@ -56,7 +56,7 @@ export function canHaveStatus({ engine }: Pick<EditorController, 'engine'>, id: 
     above.push(parent.type)
     at = parent.parentIndex?.guid
   }
-  return canBeMarked(layer, above)
+  return canHaveDevStatus(layer, above)
 }
 
 /** Opens the focus view, which shows a single design. Switches to Dev Mode and to the design's page if necessary. */

@@ -11,7 +11,7 @@ import { missingContentMessage } from '../../../../shared/export/loss-messages.t
 import { exportFormatLabel, mimeOfExport } from '../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
-  parseScale,
+  parseExportSize,
   type Setting,
   withExportFormat,
   withExportSize,
@@ -39,7 +39,7 @@ function exportSettingFromArgs({ format, scale, suffix }: Args): Setting {
   let setting = withExportFormat(nextExportSetting([]), type)
   if (typeof scale === 'number' || (typeof scale === 'string' && scale.trim())) {
     const constraint =
-      parseScale(String(scale)) ??
+      parseExportSize(String(scale)) ??
       rejectCall(`scale: "2x", "0.5x", "512w" or "300h" (got ${JSON.stringify(scale)}).`)
     setting = withExportSize(setting, constraint)
   }

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { closestStyle, type FontFamilyGroup, fontKey } from '../../../../shared/fonts/match.ts'
+import { closestStyleName, type FontFamilyGroup, fontKey } from '../../../../shared/fonts/match.ts'
 import { Button, Dialog, RailItem, Select, showToast, useT } from '../../../design/index.ts'
 import { WriteRefused } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -58,7 +58,7 @@ function MissingFontsDialog({ missing, onClose }: { missing: readonly FontName[]
   const replacements = missing.flatMap((from): FontReplacement[] => {
     const found = families.find(({ family }) => family === chosen[fontKey(from)])
     return found
-      ? [{ from, to: { family: found.family, style: closestStyle(found.styles, from.style) } }]
+      ? [{ from, to: { family: found.family, style: closestStyleName(found.styles, from.style) } }]
       : []
   })
   const replace = () => {

@@ -5,7 +5,7 @@ import {
   isSamePlugin,
   type PersonalLists,
   type PluginReference,
-  setPluginSaved,
+  withPluginSaved,
 } from '../../../../shared/plugins/plugin-lists.ts'
 import {
   type PluginBundle,
@@ -286,7 +286,7 @@ export class Plugins implements PluginService {
 
   isSaved = (ref: PluginReference): boolean => this.#state.saved.some((each) => isSamePlugin(each, ref))
   setSaved(ref: PluginReference, on: boolean): void {
-    this.#take(setPluginSaved(this.#state, ref, on))
+    this.#take(withPluginSaved(this.#state, ref, on))
     this.#ed.source.plugins?.setSaved(ref, on).catch(() => {})
   }
   toggle(preference: 'hotReload' | 'developerVm'): void {

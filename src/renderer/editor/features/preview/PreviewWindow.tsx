@@ -1,7 +1,7 @@
 import { type PointerEvent as ReactPointerEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { Engine, PresentState } from '../../../../../engine/index.ts'
-import { capture } from '../../../../shared/design/interaction.ts'
+import { capturePointer } from '../../../../shared/design/interaction.ts'
 import { deviceScreenSize } from '../../../../shared/prototype/devices.ts'
 import type { Vector } from '../../../../shared/schema/index.ts'
 import { Icon, IconButton, MenuButton, OverlayWindow, useT } from '../../../design/index.ts'
@@ -153,7 +153,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     if (event.button !== 0) return
     const [x, y, start] = [event.clientX, event.clientY, box]
     const handle = event.currentTarget
-    capture(handle, event.pointerId)
+    capturePointer(handle, event.pointerId)
     const move = (to: PointerEvent) =>
       setBox(resizeBox(start, edge, to.clientX - x, to.clientY - y, to.shiftKey))
     handle.addEventListener('pointermove', move)

@@ -1,5 +1,5 @@
 import type { PointerEvent as ReactPointerEvent } from 'react'
-import { capture, release } from '../../../../shared/design/interaction.ts'
+import { capturePointer, releasePointer } from '../../../../shared/design/interaction.ts'
 import { isPressOnHeaderControl } from '../../../design/index.ts'
 import { HEADER_HEIGHT, type PreviewBox } from './sizing.ts'
 
@@ -60,13 +60,13 @@ export function dragPreviewHeader(
     }
     place(keepHeaderOnScreen(next, window))
   }
-  capture(surface, pointerId)
+  capturePointer(surface, pointerId)
   surface.addEventListener('pointermove', move)
   surface.addEventListener(
     'lostpointercapture',
     () => {
       surface.removeEventListener('pointermove', move)
-      release(surface, pointerId)
+      releasePointer(surface, pointerId)
       own?.focus()
     },
     { once: true },

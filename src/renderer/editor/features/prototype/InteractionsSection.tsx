@@ -1,10 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { actionIcon, actionLabel } from '../../../../shared/prototype/actions.ts'
 import {
+  createDefaultInteraction,
   liveInteractions,
-  newInteraction,
+  replaceLiveInteractions,
   summarizeInteraction,
-  withLiveInteractions,
 } from '../../../../shared/prototype/interactions.ts'
 import { Icon, IconButton, type IconName, PanelSection, useT } from '../../../design/index.ts'
 import { getAi } from '../../ai/service.ts'
@@ -37,15 +37,15 @@ export function InteractionsSection({ layers, frames, open, onOpen }: Props) {
     ed.batch('Add interaction', () => {
       for (const { guid, prototypeInteractions: stored } of layers) {
         made = ed.engine.newGuid()
-        const next = [...liveInteractions(stored), newInteraction(made)]
-        ed.engine.setProps([guid], { prototypeInteractions: withLiveInteractions(stored, next) })
+        const next = [...liveInteractions(stored), createDefaultInteraction(made)]
+        ed.engine.setProps([guid], { prototypeInteractions: replaceLiveInteractions(stored, next) })
       }
     })
     if (only) onOpen({ node: only.guid, id: made, index: live.length, anchor })
   }
   const removeInteraction = (index: number) => {
     if (!only) return
-    const list = withLiveInteractions(only.prototypeInteractions, live.toSpliced(index, 1))
+    const list = replaceLiveInteractions(only.prototypeInteractions, live.toSpliced(index, 1))
     ed.setProps([only.guid], { prototypeInteractions: list }, 'Remove interaction')
   }
   return (

@@ -9,7 +9,7 @@ import {
   isLayer,
 } from '../../../../shared/document/layer-kinds.ts'
 import { type ActionKind, isVideoAction } from '../../../../shared/prototype/actions.ts'
-import { variantValuesText } from '../../../../shared/prototype/interactions.ts'
+import { variantValuesLabel } from '../../../../shared/prototype/interactions.ts'
 import type { PrototypeStartingPoint } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { ALL_BUT_GEOMETRY, useCurrentPage, useDocumentVersion, useEditor } from '../../controller/hooks.ts'
@@ -104,7 +104,7 @@ export function variantDestinations(ed: EditorController, source: string): Desti
     if (!set || !isComponentSet(set)) continue
     return engine
       .readNodes(set.childIds ?? [], { fields: ['name'] })
-      .map(({ guid, name = '' }) => ({ value: guid, label: variantValuesText(name) }))
+      .map(({ guid, name = '' }) => ({ value: guid, label: variantValuesLabel(name) }))
   }
   return []
 }

@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client'
 import { createEngine, type Engine, runWithoutCounting } from '../../../../../engine/index.ts'
-import { encodeMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
+import { encodeMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import { OverlayWindow } from '../../../design/index.ts'
 import { EditorContext, EditorController } from '../../controller/controller.ts'
 import { EngineStore } from '../../controller/engine-store.ts'
@@ -100,7 +100,7 @@ function loadTestLayers(engine: Engine, count: number) {
     { guid: PAGE, type: 'CANVAS' as const, parentIndex: { guid: '0:0', position: '!' } },
     ...half(0),
   ]
-  engine.loadKiwi(encodeMessage(messageToKiwi({ nodeChanges })))
+  engine.loadKiwi(encodeMessage(messageToStoredForm({ nodeChanges })))
   const made = half(1).map((layer) => ({ ...layer, phase: 'CREATED' as const }))
   engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges: made }, 'user')
 }

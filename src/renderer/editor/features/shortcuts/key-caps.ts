@@ -1,6 +1,6 @@
 import { formatShortcut, IS_MAC } from '../../../../shared/design/keys.ts'
 import { KEY_LABELS } from '../../../../shared/shortcuts/combo-label.ts'
-import { type KeyCombo, withoutDisplayFields } from '../../../../shared/shortcuts/combos.ts'
+import { type KeyCombo, keepStoredFields } from '../../../../shared/shortcuts/combos.ts'
 import type { IconName } from '../../../design/index.ts'
 import { shortcutsOf } from '../../commands/bindings.ts'
 
@@ -36,7 +36,7 @@ const capsOfCombo = (combo: KeyCombo, mac = IS_MAC, legend?: Legend): KeyCapText
   ...capsWithoutModifiers(combo, mac, legend),
 ]
 
-const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...withoutDisplayFields(combo), code: '' })
+const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...keepStoredFields(combo), code: '' })
 
 /**
  * Returns the keys of the first shortcut of each command, for one row of the panel. If two commands have the same

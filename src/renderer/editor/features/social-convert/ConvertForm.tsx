@@ -3,7 +3,7 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import {
   type ConvertChoice,
   type ConvertRow,
-  countConvertedDesigns,
+  countDesignsToConvert,
   defaultConvertChoices,
   findSuitableFormats,
 } from '../../../../shared/social/index.ts'
@@ -48,7 +48,7 @@ function ConvertForm() {
   const choices = useMemo(() => new Map([...defaultConvertChoices(found), ...changed]), [found, changed])
   const [mode, setMode] = useState<'copy' | 'convert'>('copy')
   const [busy, setBusy] = useState(false)
-  const counts = countConvertedDesigns(found, choices)
+  const counts = countDesignsToConvert(found, choices)
   const total = counts.designs + counts.skipped
   const inPlace = canConvertInPlace(ed)
   const close = () => {

@@ -6,7 +6,7 @@ import {
   PASTABLE_COLUMNS,
   type PostData,
   parsePastedCells,
-  pastedCell,
+  unquotePastedCell,
 } from '../../../../shared/social/index.ts'
 import { errorText } from '../../../brands/brands-repository.ts'
 import { Button, IconButton, showToast, TextArea, useT, VirtualList } from '../../../design/index.ts'
@@ -173,7 +173,7 @@ interface CellProps {
 function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
-    const cell = pastedCell(text, event.clipboardData.getData('text/html'))
+    const cell = unquotePastedCell(text, event.clipboardData.getData('text/html'))
     if (disabled || (cell === null && !parsePastedCells(text))) return
     event.preventDefault()
     event.stopPropagation()

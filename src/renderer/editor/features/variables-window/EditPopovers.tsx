@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { tp } from '../../../../shared/i18n/index.ts'
-import { SCOPE_OPTIONS, toggleScope } from '../../../../shared/variables/scopes.ts'
+import { SCOPE_OPTIONS, setScopeEnabled } from '../../../../shared/variables/scopes.ts'
 import { Checkbox, MIXED, Popover, TextArea, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useLocalAssets } from '../../panel/variables/pills.tsx'
@@ -61,7 +61,9 @@ export function EditVariablePopover({ id, ...place }: PopoverPosition & { id: st
           <ScopeChecklist
             type={type}
             scopes={scopes}
-            onChange={(scope, on) => updateVariable(ed, id, { scopes: toggleScope(type, scopes, scope, on) })}
+            onChange={(scope, on) =>
+              updateVariable(ed, id, { scopes: setScopeEnabled(type, scopes, scope, on) })
+            }
           />
         </Section>
       )}
@@ -118,7 +120,7 @@ export function EditVariablesPopover({ ids, ...place }: PopoverPosition & { ids:
             type={type}
             scopes={scopes}
             onChange={(scope, on) =>
-              updateVariables(ed, ids, { scopes: toggleScope(type, scopes, scope, on) })
+              updateVariables(ed, ids, { scopes: setScopeEnabled(type, scopes, scope, on) })
             }
           />
         </Section>

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { parseTypedColor } from '../../../../shared/tokens/index.ts'
+import { parseColorInput } from '../../../../shared/tokens/index.ts'
 import {
   type ChangeInfo,
   type ExitReason,
@@ -198,7 +198,7 @@ function ValueField({
           label={name}
           value={type === 'STRING' ? String(value) : text}
           onCommit={(typed) => {
-            const next = type === 'COLOR' && isColor(value) ? parseTypedColor(typed, value.a) : typed
+            const next = type === 'COLOR' && isColor(value) ? parseColorInput(typed, value.a) : typed
             if (next !== null) write(next)
           }}
           onExit={leave}

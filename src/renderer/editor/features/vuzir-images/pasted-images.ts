@@ -1,5 +1,5 @@
 import type { VuzirPasteReport } from '../../../../shared/clipboard/index.ts'
-import { mapValue } from '../../../../shared/document/index.ts'
+import { mapNestedValues } from '../../../../shared/document/index.ts'
 import { tp } from '../../../../shared/i18n/index.ts'
 import { detectImageType } from '../../../../shared/media/detect-file-type.ts'
 import { decodeMessage, encodeMessage, MODEL, type NodeChange } from '../../../../shared/schema/index.ts'
@@ -129,7 +129,7 @@ const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16)
 function replaceImageHashes(ed: EditorController, newHashes: ReadonlyMap<string, string>): void {
   const { nodeChanges = [], blobs } = decodeMessage(ed.engine.encodeDocumentKiwi())
   const changes = nodeChanges.flatMap((node): NodeChange[] => {
-    const next = mapValue(MODEL, 'NodeChange', node, IMAGES, (_, image) => {
+    const next = mapNestedValues(MODEL, 'NodeChange', node, IMAGES, (_, image) => {
       const name = image.hash instanceof Uint8Array && newHashes.get(hex(image.hash))
       return name
         ? { ...image, hash: Uint8Array.from(name.match(/../g)!, (byte) => Number.parseInt(byte, 16)) }

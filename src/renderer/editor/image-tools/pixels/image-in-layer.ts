@@ -1,6 +1,6 @@
 /** Images as layers show them: cropped, rotated, scaled or tiled. */
 import { transformPoint } from '../../../../shared/geometry/matrix.ts'
-import { type PlacedImage, placeImage } from '../../../../shared/look/image-placement.ts'
+import { calculateImagePlacement, type PlacedImage } from '../../../../shared/look/image-placement.ts'
 import { rasterizePolygon } from './mask.ts'
 import { blankImage, clamp, type Mask, type PixelImage, round } from './pixel-image.ts'
 
@@ -22,7 +22,7 @@ export interface Placement {
 const MAX_DRAWN_SIDE = 4096
 
 const imageMapOf = ({ paint, size }: Placement, image: Size) => {
-  const map = placeImage(paint, size.width, size.height, image)
+  const map = calculateImagePlacement(paint, size.width, size.height, image)
   // The image may be a smaller version of the one for which the paint was created.
   return { ...map, density: (map.density * image.width) / (paint.originalImageWidth || image.width) }
 }

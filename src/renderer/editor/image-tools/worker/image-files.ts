@@ -1,5 +1,5 @@
 /** Reading and writing image files without losing colours outside sRGB. */
-import { type ColorProfile, convertPixels, encodePixels } from '../../../../shared/export/images.ts'
+import { type ColorProfile, convertColorProfile, encodePixels } from '../../../../shared/export/images.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import { decodeWithoutConversion } from '../../images/decode.ts'
 import {
@@ -91,4 +91,4 @@ export async function encodeAsBase64(image: PixelImage): Promise<Base64Image> {
 }
 
 export const convertProfile = (image: PixelImage, from: ColorProfile, to: ColorProfile): PixelImage =>
-  from === to ? image : { ...image, data: convertPixels(image.data, from, to) }
+  from === to ? image : { ...image, data: convertColorProfile(image.data, from, to) }

@@ -1,6 +1,6 @@
 import type { Engine } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
-import { readSocialRecord, readTemplate, templateSlotsIn } from '../../../../shared/social/index.ts'
+import { collectTemplateSlots, parseTemplate, readSocialRecord } from '../../../../shared/social/index.ts'
 import {
   type AssetDescription,
   isStoreError,
@@ -73,9 +73,9 @@ async function encodeAssets(
 function socialTemplateOf({ engine }: EditorController, id: string): Pick<AssetDescription, 'social'> {
   const data = engine.readNode(id, { fields: ['pluginData'] })?.pluginData
   const template = readSocialRecord(data, 'template')
-  if (!readTemplate(template)) return {}
+  if (!parseTemplate(template)) return {}
   const layers = engine.readNodes([id], { fields: ['pluginData'], subtree: true })
-  return { social: { template, slots: templateSlotsIn(layers) } }
+  return { social: { template, slots: collectTemplateSlots(layers) } }
 }
 
 async function createDraftItems(ed: EditorController): Promise<{ items: DraftItem[]; hidden: OwnAsset[] }> {

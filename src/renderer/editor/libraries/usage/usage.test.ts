@@ -3,7 +3,7 @@ import { buildCards } from '../../../../../engine/components/fixture.ts'
 import type { CommandName } from '../../../../../engine/engine.ts'
 import { type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
 import type { LibraryUsageEvent } from '../../../../shared/library-usage/usage.ts'
-import { decodeMessage, type EngineMessage, messageToKiwi } from '../../../../shared/schema/index.ts'
+import { decodeMessage, type EngineMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import { testEditor } from '../../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../../samples/empty.ts'
 import type { OwnChange } from '../../source/document-source.ts'
@@ -47,7 +47,7 @@ async function fileWithKit(library = LIBRARY) {
   })
   ed.engine.on('DOCUMENT_CHANGED', ({ kind, label, message, bytes, plain }) => {
     if (plain) return
-    const { nodeChanges = [] } = bytes ? decodeMessage(bytes) : messageToKiwi(message as EngineMessage)
+    const { nodeChanges = [] } = bytes ? decodeMessage(bytes) : messageToStoredForm(message as EngineMessage)
     hear({ kind: KINDS[kind as 'USER'], label, changes: nodeChanges })
   })
   const end = attachLibraryUsage(ed, () => 5000)

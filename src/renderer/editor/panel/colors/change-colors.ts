@@ -1,8 +1,8 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
-import { findMovedEntries } from '../../../../shared/document/index.ts'
-import { aliasData } from '../../../../shared/variables/values.ts'
+import { findNewEntryIndices } from '../../../../shared/document/index.ts'
+import { createAliasData } from '../../../../shared/variables/values.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPickerPaint } from '../../images/paints.ts'
@@ -85,7 +85,7 @@ export class TrackedUses {
       let to = moves.get(key)
       if (to === undefined) {
         const [before, after] = [this.#lists.get(key), paintListOf(nodes.get(use.guid), use)]
-        moves.set(key, (to = before && before !== after ? findMovedEntries(before, after) : null))
+        moves.set(key, (to = before && before !== after ? findNewEntryIndices(before, after) : null))
         this.#lists.set(key, after)
       }
       const index = to ? to[use.index] : use.index
@@ -273,7 +273,7 @@ export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse
       writePaints(ed, words, (paint) => ({
         ...paint,
         color,
-        colorVar: aliasData('COLOR', variable) as never,
+        colorVar: createAliasData('COLOR', variable) as never,
       }))
   })
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { newPropertyName } from '../../../../shared/components/properties.ts'
+import { uniquePropertyName } from '../../../../shared/components/properties.ts'
 import type { DefLike } from '../../../../shared/components/variants.ts'
 import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
 import { Switch, TextArea, TextInput, useT } from '../../../design/index.ts'
@@ -49,7 +49,7 @@ export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorPro
   useDocumentVersion(ALL_BUT_GEOMETRY)
   const def = target.mode === 'edit' ? target.def : null
   const [typed, setTyped] = useState<SlotForm>(() => ({
-    name: newPropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot'),
+    name: uniquePropertyName((owner.componentPropDefs ?? []) as DefLike[], 'Slot'),
   }))
   const read = () => readLayerRecord(ed, owner.guid)?.componentPropDefs?.find(({ id }) => id === def?.id)
   const form = def ? slotFormOf(read() ?? def) : typed

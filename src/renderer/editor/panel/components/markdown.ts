@@ -1,5 +1,5 @@
 import { escapeHtml } from '../../../../shared/html.ts'
-import { completeUrl } from '../../../../shared/links.ts'
+import { normalizeTypedUrl } from '../../../../shared/links.ts'
 
 /**
  * Converts component descriptions between Markdown and HTML. The supported subset is: one level of headings, flat
@@ -13,7 +13,7 @@ import { completeUrl } from '../../../../shared/links.ts'
  * as "javascript:…" in a shared component's description could run code.
  */
 export function toSafeUrl(target: string): string | null {
-  const link = completeUrl(target)
+  const link = normalizeTypedUrl(target)
   return link && /^(https?|mailto):/.test(link) ? link : null
 }
 

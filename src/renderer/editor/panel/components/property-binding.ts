@@ -1,5 +1,5 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
-import { canBind } from '../../../../shared/components/properties.ts'
+import { canBindToLayer } from '../../../../shared/components/properties.ts'
 import { isComponent, isIdInsideInstance } from '../../../../shared/document/layer-kinds.ts'
 import type { ComponentPropType } from '../../../../shared/schema/index.ts'
 import {
@@ -61,7 +61,8 @@ function propertyBindingOf(ed: EditorController, target: BindableField): Propert
     return { node, definer, defs: [], bound, instance: componentInfoOf(ed, layer)?.holder ?? holder }
   }
   // hiding a main component doesn't hide its instances, so its visibility can't be bound
-  if (!canBind({ type }, node.type) || (field === 'VISIBLE' && isComponent(node) && !bound)) return null
+  if (!canBindToLayer({ type }, node.type) || (field === 'VISIBLE' && isComponent(node) && !bound))
+    return null
   const others = also.map((id) => readLayerRecord(ed, id))
   const isAlike = (other: NodeRecord | null) =>
     other?.type === node.type && propertyOwnerAround(ed, other)?.definer.guid === definer.guid

@@ -5,9 +5,9 @@ import {
   type Effect,
   type EffectType,
   isProgressiveBlur,
+  migrateLegacyGlassEffect,
   reasonAgainstShadowSpread,
   unavailableEffectTypes,
-  upgradeGlassEffect,
 } from '../../../../shared/look/effects.ts'
 import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -203,7 +203,7 @@ export function EffectsSection({ nodes }: SectionProps) {
       </PanelSection>
       {open && opened && (
         <EffectSettingsPopover
-          effect={upgradeGlassEffect(opened)}
+          effect={migrateLegacyGlassEffect(opened)}
           nodes={nodes}
           index={open.index}
           anchor={open.anchor}

@@ -10,7 +10,7 @@ import {
   toStoredSetting,
 } from '../../../../shared/export/animated/settings.ts'
 import { exportSizeText, QUALITY_LEVELS } from '../../../../shared/export/setting-labels.ts'
-import { parseScale } from '../../../../shared/export/settings.ts'
+import { parseExportSize } from '../../../../shared/export/settings.ts'
 import {
   Button,
   Checkbox,
@@ -73,7 +73,7 @@ export function AnimationExportSection({ nodes }: { nodes: readonly NodeRecord[]
             label={t('Animation size')}
             value={exportSizeText({ constraint: settings.size })}
             onCommit={(text) => {
-              const size = parseScale(text)
+              const size = parseExportSize(text)
               if (size) change({ size })
             }}
             onExit={exitToCanvas(ed)}

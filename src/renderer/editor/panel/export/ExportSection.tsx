@@ -9,7 +9,7 @@ import {
 } from '../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
-  parseScale,
+  parseExportSize,
   type Setting,
   withExportFormat,
   withExportSize,
@@ -194,7 +194,7 @@ function ExportSettingRow({ setting, open, onChange, onRemove, onToggle }: RowPr
   const size = exportSizeText(setting)
   const sized = hasSelectableSize(setting)
   const resize = (text: string) => {
-    const constraint = parseScale(text)
+    const constraint = parseExportSize(text)
     if (constraint) onChange(withExportSize(setting, constraint))
   }
   return (

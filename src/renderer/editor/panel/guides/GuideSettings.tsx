@@ -1,12 +1,12 @@
 import { tx } from '../../../../shared/i18n/index.ts'
 import {
   type BindableGuideField,
-  bindGuideVariable,
   changeGuideKind,
   guideKind,
   guideVariableId,
   type LayoutGuide,
   type LayoutGuideKind,
+  setGuideVariable,
 } from '../../../../shared/look/layout-guides.ts'
 import { type ChangeInfo, NumericInput, Popover, Select, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -135,7 +135,7 @@ function GuideNumberField({ guide, field, label, least, precision, onChange, onC
       types={['FLOAT']}
       onBind={(id) =>
         onChange(
-          bindGuideVariable(guide, field, id, id ? variableValueOnLayer(ed, id) : undefined),
+          setGuideVariable(guide, field, id, id ? variableValueOnLayer(ed, id) : undefined),
           PICKED_CHANGE,
         )
       }

@@ -1,5 +1,5 @@
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
+import { createDefaultLayoutGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
@@ -44,7 +44,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   )
   const add = () => {
     const { big } = ed.ui.get().nudge ?? loadNudge()
-    write([...guides, createDefaultGuide('GRID', big)], 'Add layout guide')
+    write([...guides, createDefaultLayoutGuide('GRID', big)], 'Add layout guide')
     if (ed.ui.get().layoutGuides === false) ed.ui.set({ layoutGuides: true })
   }
   const opened = open && guides[open.index]

@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
-  findTracksByIds,
+  findTrackIndicesByIds,
   type GridAxis,
   removeTrackAt,
   type Track,
@@ -55,7 +55,9 @@ function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis })
   const tracks = tracksOf(grid, axis)
   const columns = axis === 'columns'
   const selected =
-    chosen?.frame === grid.guid && chosen.axis === axis ? findTracksByIds(grid, axis, chosen.tracks) : []
+    chosen?.frame === grid.guid && chosen.axis === axis
+      ? findTrackIndicesByIds(grid, axis, chosen.tracks)
+      : []
   const add = () =>
     setGridCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', finalChange('pick'), {
       [axis]: tracks.length + 1,

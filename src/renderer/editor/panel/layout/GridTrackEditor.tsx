@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { findTracksByIds, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
+import { findTrackIndicesByIds, type Track, tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
 import { ContextMenu, TextInput, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import {
@@ -27,7 +27,7 @@ export function GridTrackEditor() {
     })
     return () => cancelAnimationFrame(request)
   }, [box])
-  const places = chosen && frame ? findTracksByIds(frame, chosen.axis, chosen.tracks) : []
+  const places = chosen && frame ? findTrackIndicesByIds(frame, chosen.axis, chosen.tracks) : []
   const [first] = places
   if (!box || !chosen || first === undefined || !frame) return null
 

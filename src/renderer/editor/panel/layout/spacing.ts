@@ -3,13 +3,13 @@ import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { isAutoLayoutMode, isDesign, isGroup, isInstance } from '../../../../shared/document/layer-kinds.ts'
 import { type Axis, groupIntoLanes, type Lane, sortAlongAxis } from '../../../../shared/geometry/lanes.ts'
 import {
+  areMatricesEqual,
   type Box,
   boundsOfLayer,
   IDENTITY_MATRIX,
   invert,
   type Matrix,
   multiply,
-  sameMatrix,
   unionBoxes,
 } from '../../../../shared/geometry/matrix.ts'
 import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
@@ -209,7 +209,7 @@ export function writeSpacing(
     const move = (node: NodeRecord, start: NodeRecord) => {
       const [then, now] = [spaceThen(start), spaceNow(node)]
       const placed = transformAfterMoveBy(start, then, axis, moves.get(start.guid) ?? 0)
-      return sameMatrix(then, now)
+      return areMatricesEqual(then, now)
         ? placed
         : { transform: multiply(multiply(invert(now), then), placed.transform) }
     }

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { type ChangeInfo, isMixed } from '../../../../shared/design/interaction.ts'
 import type { PickerPaint } from '../../../../shared/design/paint.ts'
 import { isFrame } from '../../../../shared/document/layer-kinds.ts'
-import { matchStopVariables } from '../../../../shared/look/gradient-stop-variables.ts'
+import { transferStopVariables } from '../../../../shared/look/gradient-stop-variables.ts'
 import { BLACK_FILL, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layer-defaults.ts'
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
@@ -42,7 +42,7 @@ export function paintFromPicker(base: Paint, next: PickerPaint): Paint {
   if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
   if (!isSameEngineValue(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
   if (paint.opacity !== base.opacity) delete paint.opacityVar
-  const stopsVar = isGradientType(paint.type) && matchStopVariables(base, paint.stops ?? [])
+  const stopsVar = isGradientType(paint.type) && transferStopVariables(base, paint.stops ?? [])
   if (stopsVar) paint.stopsVar = stopsVar
   else delete paint.stopsVar
   return paint

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { CMD_ENABLED, type NodeRecord, OK } from '../../../../../engine/index.ts'
 import { DYNAMIC_STROKE_RANGES, type DynamicStroke } from '../../../../shared/look/option-ranges.ts'
 import {
-  drawProfilePreview,
+  createProfilePreviewPath,
   findProfilePreset,
   parseWidthPoints,
   presetWidthPoints,
@@ -237,7 +237,7 @@ function JoinRow({ nodes }: Props) {
 
 const ProfileImage = ({ points }: { points: readonly WidthPoint[] }) => (
   <svg aria-hidden width={62} height={8} viewBox="0 -2 62 8" className="width-profile">
-    <path d={drawProfilePreview(points)} />
+    <path d={createProfilePreviewPath(points)} />
   </svg>
 )
 

@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
+  formatSizeAndLineHeight,
   STYLE_KIND_SINGULAR,
   STYLE_SLOT,
   type StyleSlot,
-  textStyleSummary,
 } from '../../../../shared/styles/styles.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import { IconButton, isMixed, tooltipProps, useT } from '../../../design/index.ts'
@@ -45,7 +45,7 @@ export function AppliedStyle({ nodes, slot }: AppliedStyleProps) {
       >
         {style && <StyleIcon style={style} shown={paints?.[0]} />}
         <span>{name}</span>
-        {style?.kind === 'TEXT' && <small>{textStyleSummary(style.node as never)}</small>}
+        {style?.kind === 'TEXT' && <small>{formatSizeAndLineHeight(style.node as never)}</small>}
       </button>
       <IconButton
         icon="24.detach.small"

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import {
+  formatSizeAndLineHeight,
   STYLE_KIND_SINGULAR,
   STYLE_KINDS,
   type StyleKind,
-  textStyleSummary,
 } from '../../../../shared/styles/styles.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import {
@@ -211,7 +211,7 @@ function StyleRow({ style, depth, onEdit, onMenu }: StyleRowProps) {
         <StyleIcon style={style} />
         <span className="variable-name">{splitName(style.name).leaf}</span>
         {style.kind === 'TEXT' && (
-          <span className="variable-value">{textStyleSummary(style.node as never)}</span>
+          <span className="variable-value">{formatSizeAndLineHeight(style.node as never)}</span>
         )}
       </button>
       <IconButton icon="24.adjust.small" tone="secondary" label={t('Edit style')} onClick={onEdit} />

@@ -7,7 +7,7 @@ import {
   type EffectType,
   unavailableEffectTypes,
 } from '../../../../shared/look/effects.ts'
-import { createDefaultGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
+import { createDefaultLayoutGuide, type LayoutGuide } from '../../../../shared/look/layout-guides.ts'
 import { colorVariableId } from '../../../../shared/variables/records.ts'
 import {
   type ChangeInfo,
@@ -356,7 +356,7 @@ function LayoutGuideStyleFields({ style }: Props) {
   return (
     <ValueList
       add={t('Add layout guide')}
-      onAdd={() => write({ layoutGrids: [...guides, createDefaultGuide()] })}
+      onAdd={() => write({ layoutGrids: [...guides, createDefaultLayoutGuide()] })}
     >
       {guides
         .map((guide, index) => (

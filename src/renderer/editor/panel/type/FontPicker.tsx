@@ -1,5 +1,5 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react'
-import { closestStyle } from '../../../../shared/fonts/match.ts'
+import { closestStyleName } from '../../../../shared/fonts/match.ts'
 import {
   Button,
   Icon,
@@ -74,7 +74,7 @@ export function FontPicker(props: FontPickerProps) {
   const fontOf = ({ family, styles }: FontFamilyEntry, exact?: string): FontName =>
     exact
       ? { family, style: exact }
-      : { family, style: closestStyle(styles, style ?? 'Regular'), nearest: true }
+      : { family, style: closestStyleName(styles, style ?? 'Regular'), nearest: true }
   const preview = (entry: FontFamilyEntry | null, exact?: string) => {
     clearTimeout(pending.current)
     if (!onPreview) return

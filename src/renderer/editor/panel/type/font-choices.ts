@@ -1,5 +1,5 @@
 import { useRef } from 'react'
-import { closestStyle } from '../../../../shared/fonts/match.ts'
+import { closestStyleName } from '../../../../shared/fonts/match.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { type FileFamilies, type FontFamilyEntry, findFamily } from './font-families.ts'
 
@@ -28,7 +28,7 @@ export function fontStyleOptions(
 
 export const closestFontName = (family: string, styles: readonly string[], style: string) => ({
   family,
-  style: closestStyle(styles, style),
+  style: closestStyleName(styles, style),
   postscript: '',
 })
 

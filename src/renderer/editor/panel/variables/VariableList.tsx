@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
 import { rgbToHex } from '../../../../shared/design/color.ts'
-import { textStyleSummary } from '../../../../shared/styles/styles.ts'
+import { formatSizeAndLineHeight } from '../../../../shared/styles/styles.ts'
 import { formatVariableValue } from '../../../../shared/variables/format.ts'
 import { splitName } from '../../../../shared/variables/names.ts'
 import {
@@ -219,7 +219,7 @@ function VariableListRow(props: ItemProps) {
         <span className="variable-value">{formatVariableValue(item.variable.type, value)}</span>
       )}
       {item.kind === 'style' && item.style.kind === 'TEXT' && (
-        <span className="variable-value">{textStyleSummary(item.style.node as never)}</span>
+        <span className="variable-value">{formatSizeAndLineHeight(item.style.node as never)}</span>
       )}
     </button>
   )

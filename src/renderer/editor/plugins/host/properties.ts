@@ -1,8 +1,8 @@
-import { sameValue } from '../../../../shared/document/schema-values.ts'
+import { deepEqual } from '../../../../shared/document/schema-values.ts'
 import { addsRowsAutomatically } from '../../../../shared/geometry/grid-tracks.ts'
 import { roundRotation } from '../../../../shared/geometry/matrix.ts'
 import { requireOneOf } from '../../../../shared/properties/index.ts'
-import { setCharacters } from '../../../../shared/text/edit-text.ts'
+import { replaceChangedCharacters } from '../../../../shared/text/edit-text.ts'
 import { checkValue, type PluginContext, refuse } from './context.ts'
 import {
   complexStrokeOf,
@@ -170,7 +170,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(
         context,
         node.guid,
-        { textData: setCharacters(node.textData ?? {}, needCharacters(value)) },
+        { textData: replaceChangedCharacters(node.textData ?? {}, needCharacters(value)) },
         'characters',
       ),
   },
@@ -282,6 +282,6 @@ export function setProp(context: PluginContext, id: string, name: string, value:
   const names = name === 'name' && node.autoRename
   // Ignore unchanged values. Plugins that process many layers often write them back, even to properties that are
   // read-only here.
-  if (!names && sameValue(accessor.get(context, node), value)) return
+  if (!names && deepEqual(accessor.get(context, node), value)) return
   accessor.set(context, node, value)
 }

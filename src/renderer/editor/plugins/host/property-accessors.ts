@@ -5,14 +5,19 @@ import { readDevStatus } from '../../../../shared/dev/statuses.ts'
 import {
   BORDER_FIELDS,
   CORNER_FIELDS,
+  cornerRadiusOrZero,
   effectiveSideWeight,
-  storedCornerRadius,
   valueOrDefault,
 } from '../../../../shared/document/default-values.ts'
 import { isText } from '../../../../shared/document/layer-kinds.ts'
-import { sameValue } from '../../../../shared/document/schema-values.ts'
+import { deepEqual } from '../../../../shared/document/schema-values.ts'
 import { tracksOf } from '../../../../shared/geometry/grid-tracks.ts'
-import { boundsOf, IDENTITY_MATRIX, type Matrix, multiply } from '../../../../shared/geometry/matrix.ts'
+import {
+  IDENTITY_MATRIX,
+  type Matrix,
+  multiply,
+  transformedBounds,
+} from '../../../../shared/geometry/matrix.ts'
 import {
   PROPERTIES,
   propertiesToFields,
@@ -94,7 +99,7 @@ const allCorners = (radius: number) => Object.fromEntries(CORNER_FIELDS.map((fie
 export const cornerRadius: Accessor = {
   fields: ALL_CORNER_FIELDS,
   get(_it, node) {
-    const radii = CORNER_FIELDS.map((field) => storedCornerRadius(node, field))
+    const radii = CORNER_FIELDS.map((field) => cornerRadiusOrZero(node, field))
     return radii.every((radius) => radius === radii[0]) ? radii[0] : MIXED
   },
   set(context, node, value) {
@@ -106,11 +111,11 @@ export const cornerRadius: Accessor = {
 
 export const cornerAccessor = (name: keyof typeof CORNERS): Accessor => ({
   fields: ALL_CORNER_FIELDS,
-  get: (_it, node) => storedCornerRadius(node, CORNERS[name]),
+  get: (_it, node) => cornerRadiusOrZero(node, CORNERS[name]),
   set(context, node, value) {
     const radius = needNumber(name, value, 0)
     // don't separate the corners if the radius is unchanged, because this would detach a variable bound to all corners
-    if (radius === storedCornerRadius(node, CORNERS[name])) return
+    if (radius === cornerRadiusOrZero(node, CORNERS[name])) return
     const others = node.rectangleCornerRadiiIndependent
       ? {}
       : allCorners(valueOrDefault(node, 'cornerRadius'))
@@ -156,7 +161,7 @@ export const absoluteBounds: Accessor = {
   get(context, node) {
     if (isPage(node) || node.type === 'DOCUMENT') return null
     const { x = 0, y = 0 } = node.size ?? {}
-    return boundsOf(transformOnPage(context, node), 0, 0, x, y)
+    return transformedBounds(transformOnPage(context, node), 0, 0, x, y)
   },
 }
 
@@ -302,7 +307,7 @@ export const backgrounds: Accessor = {
     const { color, opacity, visible } = paintFromApi(paint, 'backgrounds[0]')
     // plugins don't see the colour's own alpha, so keep the stored colour unless they change it
     const { backgroundColor: old } = node
-    const isLeft = old && color && sameValue(rgb(old), rgb(color))
+    const isLeft = old && color && deepEqual(rgb(old), rgb(color))
     const backgroundColor = isLeft ? old : color
     const fields = { backgroundColor, backgroundOpacity: opacity, backgroundEnabled: visible }
     writeFields(context, node.guid, fields, 'backgrounds')

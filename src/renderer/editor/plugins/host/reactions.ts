@@ -1,10 +1,10 @@
 import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
-import { withLiveInteractions } from '../../../../shared/prototype/interactions.ts'
+import { replaceLiveInteractions } from '../../../../shared/prototype/interactions.ts'
 import {
-  docInteractions,
+  interactionsToReactions,
   isDocShape,
   type OverlaySettingsWrite,
-  reactionsFromDoc,
+  parseDocumentInteractions,
   reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import { createReactionLookup } from '../../inspect/reaction-lookup.ts'
@@ -12,7 +12,7 @@ import { type PluginContext, refuse } from './context.ts'
 import { readNode, writeFields } from './nodes.ts'
 
 export const reactionsOf = (node: NodeRecord): unknown[] =>
-  reactionsFromDoc(node.prototypeInteractions).map(({ trigger, actions }) => ({
+  interactionsToReactions(node.prototypeInteractions).map(({ trigger, actions }) => ({
     trigger,
     actions,
     action: actions[0],
@@ -27,9 +27,9 @@ export function setReactions(context: PluginContext, id: string, value: unknown)
   const errors: string[] = []
   const overlays: OverlaySettingsWrite[] = []
   const interactions = isDocShape(value)
-    ? docInteractions(value, lookup, 'reactions', errors)
+    ? parseDocumentInteractions(value, lookup, 'reactions', errors)
     : reactionsToInteractions(value, old, lookup, source, 'reactions', errors, overlays)
   if (errors.length > 0) refuse(`in setReactionsAsync: ${errors.join('; ')}`)
-  writeFields(context, id, { prototypeInteractions: withLiveInteractions(old, interactions) }, 'reactions')
+  writeFields(context, id, { prototypeInteractions: replaceLiveInteractions(old, interactions) }, 'reactions')
   for (const { frame, fields } of overlays) writeFields(context, frame, fields as WrittenFields, 'reactions')
 }

@@ -1,4 +1,4 @@
-import { linkOf } from '../../../../shared/dev/panel/links.ts'
+import { parseHttpLink } from '../../../../shared/dev/panel/links.ts'
 import type { DevResourceRecord } from '../../../../shared/dev/resource.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
@@ -41,7 +41,7 @@ export async function editResource(
   const found = (await devMode.links(fileKey, [id])).find((each: DevResourceRecord) => each.url === url)
   if (!found) return refuse(`in ${call}: The node has no dev resource ${String(url)}`)
   const given = isObject(value) ? value : {}
-  const link = given.url == null ? null : linkOf(String(given.url))
+  const link = given.url == null ? null : parseHttpLink(String(given.url))
   if (given.url != null && !link) refuse(`in ${call}: Expected a url that starts with http:// or https://`)
   const patch = { ...(given.name != null && { name: String(given.name) }), ...(link && { url: link }) }
   if (Object.keys(patch).length > 0) await devMode.editLink(found.id, patch)

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
-import { fieldsOf, readProps } from '../../../../shared/agents/schema/index.ts'
+import { convertLayerProperties, readProps } from '../../../../shared/agents/schema/index.ts'
 import {
   type DocumentLookup,
-  reactionsFromDoc,
+  interactionsToReactions,
   reactionsToInteractions,
 } from '../../../../shared/prototype/reactions/index.ts'
 import {
@@ -11,7 +11,7 @@ import {
   MODEL,
   NATIVE_TYPES,
 } from '../../../../shared/schema/index.ts'
-import { aliasData } from '../../../../shared/variables/values.ts'
+import { createAliasData } from '../../../../shared/variables/values.ts'
 import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 
@@ -21,7 +21,7 @@ type Layer = Required<EngineNodeChange>
 /** Returns a record with a value in every field of the schema, including fields that are added in the future. */
 function filled(type: string, depth = 0): unknown {
   if (type === 'GUID') return '1:2'
-  if (type === 'VariableData') return aliasData('FLOAT', '1:9')
+  if (type === 'VariableData') return createAliasData('FLOAT', '1:9')
   if (type === 'string') return 'words'
   if (type === 'bool') return true
   if (NATIVE_TYPES.has(type)) return type === 'float' ? 0.3 : 3
@@ -83,7 +83,7 @@ const LOOKUP: DocumentLookup = {
 const writeReactions = (reactions: readonly unknown[], old = interactions) =>
   reactionsToInteractions(reactions, old, LOOKUP, LOOKUP.node('1:1')!, '', [], [])
 const agentWrites = (name: string, value: unknown, node = layer) =>
-  Object.values(fieldsOf({ [name]: value }, node, null).fields)[0]
+  Object.values(convertLayerProperties({ [name]: value }, node, null).fields)[0]
 const agentReads = (name: string, node = layer) => readProps(node, null, [name])[name] as Fields[]
 
 describe('writing unchanged values back changes nothing', () => {
@@ -91,7 +91,7 @@ describe('writing unchanged values back changes nothing', () => {
     ['fills by plugins', paints, () => paintsFromApi(paintsToApi(paints), 'fills', paints)],
     ['effects by plugins', effects, () => effectsFromApi(effects.map(effectToApi), layer as never)],
     ['guides by plugins', layoutGrids, () => gridsFromApi(layoutGrids.map(gridToApi), layoutGrids)],
-    ['reactions', interactions, () => writeReactions(reactionsFromDoc(interactions))],
+    ['reactions', interactions, () => writeReactions(interactionsToReactions(interactions))],
     ...(['fills', 'strokes', 'effects', 'layoutGrids', 'exportSettings'] as const).map(
       (name): [string, unknown, () => unknown] => [
         `${name} by agents`,
@@ -116,7 +116,7 @@ test('a changed value loses its variable, and everything else stays, even in ano
 
   const back = { ...actions[0], connectionType: 'BACK', transitionType: 'DISSOLVE' }
   const old = [{ ...interactions[0], actions: [back] }] as EnginePrototypeInteraction[]
-  const { trigger, actions: told } = reactionsFromDoc(old)[0]!
+  const { trigger, actions: told } = interactionsToReactions(old)[0]!
   const slower = { ...told[0], transition: { ...(told[0]!.transition as object), duration: 2 } }
   const { transitionDurationVar, ...others } = back as Fields
   expect(writeReactions([{ trigger, actions: [slower] }], old)).toEqual([
@@ -126,7 +126,7 @@ test('a changed value loses its variable, and everything else stays, even in ano
 
 test('a gradient keeps the variables of the stops that an agent didn’t change', () => {
   const color = (r: number) => ({ r, g: 0, b: 0, a: 1 })
-  const colorVar = aliasData('COLOR', '1:9')
+  const colorVar = createAliasData('COLOR', '1:9')
   const stops = [0, 1].map((position) => ({ color: color(position), position }))
   const gradient = { type: 'GRADIENT_LINEAR', stops, stopsVar: stops.map((stop) => ({ ...stop, colorVar })) }
   const node = { ...layer, fillPaints: [gradient] } as EngineNodeChange
@@ -144,7 +144,7 @@ test('a gradient keeps the variables of the stops that an agent didn’t change'
 })
 
 test('a fill keeps its translucent variable when an agent changes the opacity', () => {
-  const colorVar = aliasData('COLOR', '1:9')
+  const colorVar = createAliasData('COLOR', '1:9')
   const half = { type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 0.5 }, opacity: 1, colorVar }
   const node = { ...layer, fillPaints: [half] } as EngineNodeChange
   const write = (color: string) =>

@@ -1,4 +1,4 @@
-import { brandColors, brandFonts, COLOR_SLOTS, ON_PRIMARY } from '../../../../shared/brands/colors.ts'
+import { brandColorsByName, brandFonts, COLOR_SLOTS, ON_PRIMARY } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
@@ -62,7 +62,7 @@ function writeBrandLibrary(
     runOrThrow(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
   }
 
-  const colors = new Map(brands.map((brand) => [brand.id, brandColors(brand)]))
+  const colors = new Map(brands.map((brand) => [brand.id, brandColorsByName(brand)]))
   const names = new Set([
     ...COLOR_SLOTS,
     ON_PRIMARY,

@@ -8,12 +8,12 @@ import {
   isVideoLengthInvalid,
   type PostData,
   type PostProblem,
+  parseProblems,
   problemKey,
   readPostWithProblems,
-  readProblems,
   type SocialFormat,
   safeAreaOf,
-  setCheckResults,
+  withCheckResults,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isAnimated } from '../board.ts'
@@ -166,7 +166,7 @@ export function storeProblemsAsStep(
 ): boolean {
   const post = readPost(ed, id)
   if (!post) return false
-  const problems = [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...readProblems(found)]
+  const problems = [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...parseProblems(found)]
   if (sameProblems(problems, post.problems)) return false
   writer('Check posts', () => writePost(ed, id, { ...post, problems }))
   return true
@@ -183,11 +183,11 @@ export function storeProblemsWithoutUndo(
 ): boolean {
   const entries = pluginDataOf({ engine }, id)
   const post = readPostWithProblems(entries)
-  if (!post || sameProblems(post.problems.filter(isFromAutomaticCheck), readProblems(found))) return true
+  if (!post || sameProblems(post.problems.filter(isFromAutomaticCheck), parseProblems(found))) return true
   const message = {
     type: 'NODE_CHANGES',
     sessionID: source.sessionID ?? 1,
-    nodeChanges: [{ guid: id, pluginData: setCheckResults(entries, found) }],
+    nodeChanges: [{ guid: id, pluginData: withCheckResults(entries, found) }],
   } as Parameters<EngineCalls['applyChanges']>[0]
   return engine.applyChanges(message, 'system') !== E_BUSY
 }

@@ -1,10 +1,10 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import {
   type Box,
-  boundsOf,
   IDENTITY_MATRIX,
   type Matrix,
   multiply,
+  transformedBounds,
   transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { PluginData } from '../../../../shared/schema/index.ts'
@@ -32,7 +32,8 @@ const FIELDS = [
   ...['stackPositioning', 'stackMode', 'textData'],
 ]
 
-const boxIn = (matrix: Matrix, width: number, height: number): Box => boundsOf(matrix, 0, 0, width, height)
+const boxIn = (matrix: Matrix, width: number, height: number): Box =>
+  transformedBounds(matrix, 0, 0, width, height)
 
 /** Returns the visible layers of a post, from back to front. */
 export function visibleLayersOf({ engine }: Reading, post: string): PostLayer[] {

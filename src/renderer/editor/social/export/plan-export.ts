@@ -14,7 +14,7 @@ import {
   type AnimatedPreset,
   AUTO_PRESET,
   BYTES_PER_MEGABYTE,
-  chooseExportPreset,
+  defaultExportPreset,
   type ExportPreset,
   findExportPreset,
   findFormat,
@@ -25,7 +25,7 @@ import {
   postFileName,
   type SocialFormat,
   type StillPreset,
-  slideFileName,
+  slideFilePath,
 } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { boardOfPost, isAnimated, layerBounds, pageOfPost } from '../board.ts'
@@ -130,7 +130,7 @@ function planPostExport(
   const name = node?.name ?? ''
   const format = findFormat(post.formatId)
   const chosen = findExportPreset(presetId)
-  const preset = chosen ?? chooseExportPreset(post.formatId, isAnimated(ed, id))
+  const preset = chosen ?? defaultExportPreset(post.formatId, isAnimated(ed, id))
   const limit = maxFileSizeMB(preset, format)
   // an image shows a rotated post as it is on the page, a video shows it without rotation
   const { width, height } =
@@ -310,7 +310,7 @@ function planCarousel(
     ...plan,
     // this file has only one slide, even if it is a PDF
     slides: [plan.post],
-    file: slideFileName(
+    file: slideFilePath(
       cover,
       i + 1,
       plan.name === format.name ? '' : plan.name,
@@ -378,7 +378,7 @@ export function videoLimitsOfPost(
   const post = readPost(ed, root)
   const format = post && findFormat(post.formatId)
   if (!format) return null
-  const text = videoLimitsLabel(format.id, chooseExportPreset(format.id, true).animated?.fps)
+  const text = videoLimitsLabel(format.id, defaultExportPreset(format.id, true).animated?.fps)
   const { video } = format
   return { text, ...(video && { minUs: video.minSec * 1_000_000, maxUs: video.maxSec * 1_000_000 }) }
 }

@@ -2,15 +2,15 @@ import type { Brand } from '../../../../shared/brands/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 import {
   chooseVariant,
+  createPostData,
   findFormat,
   findFormatOfVariant,
   isTextRole,
   nearestFormat,
   type PostData,
-  postRecord,
   type SocialTemplate,
-  setPostData,
   type TemplateVariant,
+  withPostData,
 } from '../../../../shared/social/index.ts'
 import { loadBrand } from '../../../brands/brands-repository.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -85,7 +85,7 @@ export function createTemplatePostInStep(
     template: { key, variant: variant.value },
   }
   // write all fields in one call, because an import may create hundreds of posts
-  ed.engine.setProps([id], { ...(name && { name }), pluginData: setPostData([], post) })
+  ed.engine.setProps([id], { ...(name && { name }), pluginData: withPostData([], post) })
   return id
 }
 
@@ -139,7 +139,7 @@ export function applyTemplateInStep(
         runOrThrow(ed, 'DELETE', { refs: [id] })
       })
     fillSlotsInStep(ed, made, texts)
-    const record = post ?? postRecord(formatOfTemplateVariant(ed, template, variant))
+    const record = post ?? createPostData(formatOfTemplateVariant(ed, template, variant))
     writePost(ed, made, {
       ...record,
       template: { key, variant: variant.value },
@@ -205,7 +205,7 @@ export function placeTemplatePostInStep(ed: EditorController, options: PlaceOpti
       positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId: given, width, height })
     const productIds = productId ? [productId] : []
     const record = {
-      ...postRecord(given, { brandId: brand?.id ?? brandId, campaignId, productIds }),
+      ...createPostData(given, { brandId: brand?.id ?? brandId, campaignId, productIds }),
       group: newSlideGroup(given, options.behind),
     }
     const name = options.name ?? format?.name

@@ -2,8 +2,8 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import {
   isTextRole,
+  parseSlot,
   ROLE_LABEL,
-  readSlot,
   readSocialRecord,
   type SlotData,
   type SlotRole,
@@ -48,7 +48,7 @@ export interface SlotLayer {
 export function slotsOf(ed: EditorController, root: string): SlotLayer[] {
   const found: SlotLayer[] = []
   visitLayers(ed, root, ({ guid, pluginData, textData }) => {
-    const data = readSlot(readSocialRecord(pluginData, 'slot'))
+    const data = parseSlot(readSocialRecord(pluginData, 'slot'))
     if (data) found.push({ nodeId: guid, data, characters: textData?.characters ?? '' })
   })
   return found

@@ -1,14 +1,14 @@
 import {
+  collectTemplateSlots,
   formatPropertyValue,
   matchesTemplateFilter,
-  readSlot,
+  parseSlot,
+  parseTemplate,
   readSocialRecord,
-  readTemplate,
   type SlotData,
   type SocialTemplate,
   type TemplateFilter,
   type TemplateVariant,
-  templateSlotsIn,
 } from '../../../../shared/social/index.ts'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { componentIndexOf } from '../../components/component-index.ts'
@@ -35,7 +35,7 @@ export interface TemplateEntry {
 }
 
 export const readTemplateData = (ed: Pick<EditorController, 'engine'>, main: string): SocialTemplate | null =>
-  readTemplate(readSocialRecord(pluginDataOf(ed, main), 'template'))
+  parseTemplate(readSocialRecord(pluginDataOf(ed, main), 'template'))
 
 export function localTemplates(ed: EditorController): TemplateEntry[] {
   if (ed.engine.destroyed) return []
@@ -56,7 +56,7 @@ const libraryTemplates = (
 ): TemplateEntry[] =>
   enabled.flatMap((library) =>
     (manifests.get(library)?.assets ?? []).flatMap((asset): TemplateEntry[] => {
-      const data = asset.dependencyOnly ? null : readTemplate(asset.social?.template)
+      const data = asset.dependencyOnly ? null : parseTemplate(asset.social?.template)
       if (!data) return []
       const node = copies.find((copy) => copy.library === library && copy.key === asset.key)?.id ?? null
       const { key } = asset
@@ -113,9 +113,9 @@ export function slotsOfTemplate(
   { engine }: Pick<EditorController, 'engine'>,
   { node, asset }: TemplateEntry,
 ): SlotData[] {
-  if (node) return templateSlotsIn(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
+  if (node) return collectTemplateSlots(engine.readNodes([node], { fields: ['pluginData'], subtree: true }))
   const { slots } = asset?.social ?? {}
-  return Array.isArray(slots) ? slots.flatMap((slot) => readSlot(slot) ?? []) : []
+  return Array.isArray(slots) ? slots.flatMap((slot) => parseSlot(slot) ?? []) : []
 }
 
 /** Returns the variants of a template, from back to front. A template that is a single component has one variant. */

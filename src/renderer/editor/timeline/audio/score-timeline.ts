@@ -5,7 +5,7 @@ import {
   analyzeMotionForSound,
   type MotionSamples,
   type MotionScore,
-  sampleTimes,
+  sampleTimesUs,
 } from '../../../../shared/sound/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 
@@ -52,7 +52,7 @@ function sampleMotion(
   fps: number | undefined,
 ): LayerSamples | null {
   try {
-    return engine.motionSamples(root, sampleTimes(durationUs, fps))
+    return engine.motionSamples(root, sampleTimesUs(durationUs, fps))
   } catch {
     return null
   }

@@ -1,5 +1,5 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
-import { findStoredOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
+import { findModelOption, modelOptions, modelToStore } from '../../../../shared/ai/model-menu.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { runOrShowError } from '../../../load-and-run.ts'
 import { Field } from '../rows.tsx'
@@ -16,7 +16,7 @@ export function ProviderModel({ service, provider }: ProviderModelProps) {
   const t = useT()
   useSetup(service)
   const options = modelOptions(provider)
-  const { option } = findStoredOption(provider, service.modelOf(provider))
+  const { option } = findModelOption(provider, service.modelOf(provider))
   // hide the menu if the current model is the only one
   if (options.length < (option ? 2 : 1)) return null
   const choose = (key: string) =>

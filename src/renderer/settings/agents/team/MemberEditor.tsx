@@ -5,11 +5,11 @@ import {
 } from '../../../../shared/agents/member-texts.ts'
 import { TEAM_LIMITS, type TeamMember } from '../../../../shared/agents/team.ts'
 import {
+  addOrReplaceMember,
   listTeamMembers,
   type MemberWithOrigin,
   removeMember,
   resetMember,
-  saveMember,
 } from '../../../../shared/agents/team-changes.ts'
 import { TOOL_GROUP_IDS, TOOL_GROUPS } from '../../../../shared/agents/tool-groups.ts'
 import { toSkillName } from '../../../../shared/ai/skills.ts'
@@ -87,7 +87,10 @@ export function MemberEditor({
         const stored = now.find(({ id }) => id === member?.id) ??
           member ?? { ...EMPTY_MEMBER, id: unusedMemberId(name, now) }
         const fields = applyTo(formFieldsOf(stored))
-        return saveMember(team, undoMemberTranslation({ ...stored, ...fields, name: fields.name.trim() }))
+        return addOrReplaceMember(
+          team,
+          undoMemberTranslation({ ...stored, ...fields, name: fields.name.trim() }),
+        )
       }),
     )
   const toggle = <Of extends string>(list: readonly Of[], one: Of, on: boolean): Of[] =>

@@ -1,6 +1,6 @@
 import { CORNER_FIELDS, effectiveCornerRadius, valueOrDefault } from '../../../document/default-values.ts'
 import { isText } from '../../../document/layer-kinds.ts'
-import { sameValue } from '../../../document/schema-values.ts'
+import { deepEqual } from '../../../document/schema-values.ts'
 import { isObject } from '../../../json.ts'
 import {
   APPEARANCE_PROPERTIES,
@@ -9,9 +9,9 @@ import {
   rejectValue,
   requireNumber,
 } from '../../../properties/index.ts'
-import { requireShortText } from '../limits.ts'
+import { requireTextWithinLimit } from '../limits.ts'
 import { createRecordSchema } from '../schemas.ts'
-import { describeList, type ListField, parseList } from './lists.ts'
+import { describeList, type ListField, parseAndMergeList } from './lists.ts'
 
 /** Properties that only agents use, or whose values have another form than for plugins. */
 
@@ -69,7 +69,7 @@ const cornerRadius: LayerProperty = {
   write(value, { node }) {
     // don't write unchanged radii: a component would then store one for each corner, which would override the common
     // radius of its instances
-    if (sameValue(value, cornerRadiiOf(node))) return {}
+    if (deepEqual(value, cornerRadiiOf(node))) return {}
     const given = typeof value === 'number' ? [value, value, value, value] : value
     if (!isNumberList(given, 4))
       return rejectValue('a number, or [top-left, top-right, bottom-right, bottom-left]')
@@ -102,12 +102,12 @@ const trim: LayerProperty = {
 }
 
 /** Creates a property for a list. If one entry is invalid, the whole list is rejected. */
-const listProperty = (field: ListField, name: string, schema: object): LayerProperty => ({
+const createListProperty = (field: ListField, name: string, schema: object): LayerProperty => ({
   fields: [field],
   read: (node) => describeList(field, node[field]),
   write(value, { node }) {
     const errors: string[] = []
-    const parsed = parseList(field, value, name, errors, node)
+    const parsed = parseAndMergeList(field, value, name, errors, node)
     if (errors.length > 0 || !parsed) return rejectValue(errors.join('; '))
     return { [field]: parsed }
   },
@@ -136,8 +136,8 @@ const componentProperties: LayerProperty = {
 const PAINT_LIST = `"#RRGGBB" for one solid colour, [] for none, or a list of paints (bottom first) — SOLID {color, opacity?}; GRADIENT_LINEAR / RADIAL / ANGULAR / DIAMOND {stops: [{color, position}], transform?}; IMAGE {imageRef, scaleMode?, rotation?, scale?, paintFilter?}; VIDEO {videoRef, imageRef?}; PATTERN {sourceNodeId, patternTileType?, scale?, patternSpacing?, horizontalAlignment?, verticalAlignment?}; NOISE {noiseType, color, density, noiseSize}; every paint takes visible and blendMode. Missing fields take the Design panel's defaults for that type.`
 
 /** Returns the JSON schema of fills and strokes. */
-export const paintListSchema = (what: string) => ({
-  description: `${what}: ${PAINT_LIST}`,
+export const paintListSchema = (label: string) => ({
+  description: `${label}: ${PAINT_LIST}`,
   anyOf: [
     { type: 'string' },
     { type: 'array', items: { anyOf: [{ type: 'string' }, createRecordSchema('Paint', 1)] } },
@@ -150,7 +150,7 @@ const listSchema = (type: string) => ({ type: 'array', items: createRecordSchema
 const name: LayerProperty = {
   ...APPEARANCE_PROPERTIES.name,
   write: (value, { node }) => ({
-    name: requireShortText(value, true),
+    name: requireTextWithinLimit(value, true),
     ...(isText(node.type) && { autoRename: false }),
   }),
 }
@@ -177,10 +177,10 @@ export const SHAPE_PROPERTIES = { cornerRadius, trim } satisfies Record<string, 
 export const AGENT_STROKE_PROPERTIES = { strokeWeight, name, ...BORDERS }
 
 export const PAINT_PROPERTIES = {
-  fills: listProperty('fillPaints', 'fills', paintListSchema('Fills')),
+  fills: createListProperty('fillPaints', 'fills', paintListSchema('Fills')),
   // refers to `fills`, because a second copy of the long schema would cost tokens in every conversation
-  strokes: listProperty('strokePaints', 'strokes', { description: 'As fills' }),
-  effects: listProperty('effects', 'effects', listSchema('Effect')),
-  layoutGrids: listProperty('layoutGrids', 'layoutGrids', listSchema('LayoutGrid')),
+  strokes: createListProperty('strokePaints', 'strokes', { description: 'As fills' }),
+  effects: createListProperty('effects', 'effects', listSchema('Effect')),
+  layoutGrids: createListProperty('layoutGrids', 'layoutGrids', listSchema('LayoutGrid')),
   componentProperties,
 } satisfies Record<string, LayerProperty>

@@ -41,24 +41,24 @@ const GUARDS = {
     isGrid(node) || isGrid(parent) || isFrame(node) ? null : 'only for grid layout frames and their children',
 }
 
-function documentFieldProperty(name: string): LayerProperty | null {
-  const field = nodeFieldType(name)
+function createFieldProperty(fieldName: string): LayerProperty | null {
+  const field = nodeFieldType(fieldName)
   if (!field) return null
   const { type = '', isArray } = field
-  const { note, on } = FIELDS[name]!
+  const { note, on } = FIELDS[fieldName]!
   const schema = createTypeSchema(type, isArray, 0)
   const description = joinNotes(note, schema.description)
   return {
-    fields: [name as keyof Layer],
+    fields: [fieldName as keyof Layer],
     ...(on && { on: GUARDS[on] }),
     read: (node) =>
-      convertForAgents(type, isArray, node[name as keyof Layer]) ??
-      convertForAgents(type, isArray, defaultFieldValue('NodeChange', name)),
+      convertForAgents(type, isArray, node[fieldName as keyof Layer]) ??
+      convertForAgents(type, isArray, defaultFieldValue('NodeChange', fieldName)),
     write(value, { node }) {
       const errors: string[] = []
-      const read = value === null ? null : convertFromAgents(type, isArray, value, name, errors)
+      const read = value === null ? null : convertFromAgents(type, isArray, value, fieldName, errors)
       if (errors.length > 0) rejectValue(errors.join('; '))
-      return { [name]: keepUnseenParts(name, node[name as keyof Layer], read) }
+      return { [fieldName]: keepUnseenParts(fieldName, node[fieldName as keyof Layer], read) }
     },
     schema: description ? { ...schema, description } : schema,
   }
@@ -66,7 +66,7 @@ function documentFieldProperty(name: string): LayerProperty | null {
 
 export const DOCUMENT_FIELD_PROPERTIES: Readonly<Record<string, LayerProperty>> = Object.fromEntries(
   Object.keys(FIELDS).flatMap((name) => {
-    const property = documentFieldProperty(name)
+    const property = createFieldProperty(name)
     return property ? [[name, property]] : []
   }),
 )

@@ -2,11 +2,11 @@ import { isObject } from '../../../json.ts'
 import {
   createDefaultEffect,
   type Effect,
+  migrateLegacyGlassEffect,
   missingEffectDefaults,
-  upgradeGlassEffect,
 } from '../../../look/effects.ts'
-import { createDefaultGuide, type LayoutGuide } from '../../../look/layout-guides.ts'
-import { requireList } from '../limits.ts'
+import { createDefaultLayoutGuide, type LayoutGuide } from '../../../look/layout-guides.ts'
+import { validateList } from '../limits.ts'
 import { convertFromAgents } from '../values.ts'
 
 const ONE_GLASS = 'a layer has one GLASS effect at most'
@@ -15,9 +15,9 @@ const clampOrUndefined = (low: number, value: number | undefined, high: number) 
   value === undefined ? undefined : Math.min(high, Math.max(low, value))
 
 /** Limits the values of a glass effect to the ranges that the design panel allows. */
-function limitGlassValues(effect: Effect): Effect {
+function normalizeGlassEffect(effect: Effect): Effect {
   if (effect.type !== 'GLASS') return effect
-  const glass = upgradeGlassEffect(effect)
+  const glass = migrateLegacyGlassEffect(effect)
   return {
     ...glass,
     refractionRadius: clampOrUndefined(1, glass.refractionRadius, 100),
@@ -26,13 +26,13 @@ function limitGlassValues(effect: Effect): Effect {
   }
 }
 
-function parseEffect(value: unknown, at: string, errors: string[]): Effect | null {
+function parseEffect(value: unknown, path: string, errors: string[]): Effect | null {
   if (!isObject(value)) {
-    errors.push(`${at}: an effect object`)
+    errors.push(`${path}: an effect object`)
     return null
   }
   const before = errors.length
-  const given = convertFromAgents('Effect', false, { type: 'DROP_SHADOW', ...value }, at, errors) as Effect
+  const given = convertFromAgents('Effect', false, { type: 'DROP_SHADOW', ...value }, path, errors) as Effect
   if (errors.length > before) return null
   const whole = { ...createDefaultEffect(given.type), ...given }
   const effect = {
@@ -40,29 +40,31 @@ function parseEffect(value: unknown, at: string, errors: string[]): Effect | nul
     ...(whole.blurOpType === 'PROGRESSIVE' && missingEffectDefaults(given, given.type!)),
     ...given,
   }
-  if (effect.type !== 'CUSTOM' || effect.customEffectId) return limitGlassValues(effect)
-  errors.push(`${at}.customEffectId: a shader effect needs its shader`)
+  if (effect.type !== 'CUSTOM' || effect.customEffectId) return normalizeGlassEffect(effect)
+  errors.push(`${path}.customEffectId: a shader effect needs its shader`)
   return null
 }
 
 export function parseEffects(value: unknown, path: string, errors: string[]): Effect[] | undefined {
   let glasses = 0
-  return requireList('Effect', value, path, errors, 'a list of effects ([] for none)')?.flatMap((each, i) => {
-    const effect = parseEffect(each, `${path}[${i}]`, errors)
-    if (effect?.type !== 'GLASS' || ++glasses === 1) return effect ?? []
-    errors.push(`${path}[${i}]: ${ONE_GLASS}`)
-    return []
-  })
+  return validateList('Effect', value, path, errors, 'a list of effects ([] for none)')?.flatMap(
+    (each, i) => {
+      const effect = parseEffect(each, `${path}[${i}]`, errors)
+      if (effect?.type !== 'GLASS' || ++glasses === 1) return effect ?? []
+      errors.push(`${path}[${i}]: ${ONE_GLASS}`)
+      return []
+    },
+  )
 }
 
-export function parseGrids(value: unknown, path: string, errors: string[]): LayoutGuide[] | undefined {
-  return requireList('LayoutGrid', value, path, errors, 'a list of layout guides ([] for none)')?.flatMap(
+export function parseLayoutGuides(value: unknown, path: string, errors: string[]): LayoutGuide[] | undefined {
+  return validateList('LayoutGrid', value, path, errors, 'a list of layout guides ([] for none)')?.flatMap(
     (each, i) => {
       const before = errors.length
       const given = convertFromAgents('LayoutGrid', false, each, `${path}[${i}]`, errors) as LayoutGuide
       if (errors.length > before) return []
       const kind = given.pattern !== 'STRIPES' ? 'GRID' : given.axis === 'Y' ? 'ROWS' : 'COLUMNS'
-      return { ...createDefaultGuide(kind), ...given }
+      return { ...createDefaultLayoutGuide(kind), ...given }
     },
   )
 }

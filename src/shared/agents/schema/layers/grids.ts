@@ -58,7 +58,7 @@ const trackCountProperty = (axis: GridAxis): LayerProperty => ({
 const sizeText = ({ sizing: { type, value } }: Track) =>
   type === 'HUG' ? 'hug' : type === 'FLEX' ? `${value}fr` : value
 
-const trackSizesProperty = (axis: GridAxis): LayerProperty => ({
+const createTrackSizesProperty = (axis: GridAxis): LayerProperty => ({
   fields: NAMES[axis].fields,
   on: requireGrid,
   read(node) {
@@ -89,6 +89,6 @@ const trackSizesProperty = (axis: GridAxis): LayerProperty => ({
 export const GRID_PROPERTIES = {
   gridColumnCount: trackCountProperty('columns'),
   gridRowCount: trackCountProperty('rows'),
-  gridColumnSizes: trackSizesProperty('columns'),
-  gridRowSizes: trackSizesProperty('rows'),
+  gridColumnSizes: createTrackSizesProperty('columns'),
+  gridRowSizes: createTrackSizesProperty('rows'),
 } satisfies Record<string, LayerProperty>

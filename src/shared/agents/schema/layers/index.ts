@@ -17,7 +17,7 @@ import {
 } from '../../../properties/index.ts'
 import { FIELDS_WITHOUT_EFFECT_ON_GROUPS } from '../../../schema/index.ts'
 import { withUniformStyle } from '../../../text/edit-text.ts'
-import { isSameValueForAgents } from '../values.ts'
+import { isEquivalentForAgents } from '../values.ts'
 import { AGENT_STROKE_PROPERTIES, PAINT_PROPERTIES, padding, SHAPE_PROPERTIES } from './agent-properties.ts'
 import { DOCUMENT_FIELD_PROPERTIES } from './document-fields.ts'
 import { GRID_PROPERTIES } from './grids.ts'
@@ -59,7 +59,7 @@ type ShownValues = Readonly<Record<string, unknown>>
 /** Keys in a layer's description that aren't properties. */
 const NON_PROPERTY_KEYS: ReadonlySet<string> = new Set(['type', 'children', 'nodeId'])
 
-export function fieldsOf(
+export function convertLayerProperties(
   spec: Readonly<Record<string, unknown>>,
   node: Layer,
   parent: Layer | null,
@@ -98,7 +98,7 @@ function findUnchangedCharacterStyles(spec: ShownValues, node: Layer, parent: La
   const names = Object.keys(spec)
   const [told, own] = [
     readProps(node, parent, names),
-    roundNumbers(read(node, parent, names, LAYER_PROPERTIES)) as ShownValues,
+    roundNumbersDeep(read(node, parent, names, LAYER_PROPERTIES)) as ShownValues,
   ]
   return names.filter(
     (name) => name in told && isSameJson(spec[name], told[name]) && !isSameJson(own[name], told[name]),
@@ -108,11 +108,11 @@ function findUnchangedCharacterStyles(spec: ShownValues, node: Layer, parent: La
 /**
  * Rounds numbers to four decimals. Files store some numbers with a low precision, so that 0.8 is read as 0.800000012.
  */
-function roundNumbers(value: unknown): unknown {
+function roundNumbersDeep(value: unknown): unknown {
   if (typeof value === 'number') return Math.round(value * 10_000) / 10_000
-  if (Array.isArray(value)) return value.map(roundNumbers)
+  if (Array.isArray(value)) return value.map(roundNumbersDeep)
   if (typeof value !== 'object' || value === null) return value
-  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, roundNumbers(each)]))
+  return Object.fromEntries(Object.entries(value).map(([key, each]) => [key, roundNumbersDeep(each)]))
 }
 
 /**
@@ -124,12 +124,12 @@ const restoreExactNumbers = (spec: Readonly<Record<string, unknown>>, node: Laye
     Object.entries(spec).map(([name, value]) => {
       const isNumber = typeof value === 'number' && Object.hasOwn(LAYER_PROPERTIES, name)
       const now = isNumber && LAYER_PROPERTIES[name]!.read(node, parent)
-      return [name, typeof now === 'number' && roundNumbers(now) === value ? now : value]
+      return [name, typeof now === 'number' && roundNumbersDeep(now) === value ? now : value]
     }),
   )
 
 export const readProps = (node: Layer, parent: Layer | null, names: readonly string[]): ShownValues =>
-  roundNumbers(read(withUniformStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
+  roundNumbersDeep(read(withUniformStyle(node), parent, names, LAYER_PROPERTIES)) as ShownValues
 
 /** Returns the property that writes a document field, if its name differs from the field's. */
 export const propertyNameForField = (field: string): string | undefined => {
@@ -142,16 +142,16 @@ export const propertyNameForField = (field: string): string | undefined => {
 /**
  * Returns the properties of a new layer that an agent creates. Returns null for types that can't be created this way.
  */
-export function defaultPropertiesOfNewLayer(kind: string): Layer | null {
-  if (!Object.hasOwn(NEW_LAYER_DEFAULTS, kind)) return null
-  const made: Layer = NEW_LAYER_DEFAULTS[kind as NewLayerType]
-  return kind === 'TEXT' ? { ...made, fontSize: 16 } : made
+export function defaultPropertiesOfNewLayer(layerType: string): Layer | null {
+  if (!Object.hasOwn(NEW_LAYER_DEFAULTS, layerType)) return null
+  const made: Layer = NEW_LAYER_DEFAULTS[layerType as NewLayerType]
+  return layerType === 'TEXT' ? { ...made, fontSize: 16 } : made
 }
 
 /** Default values by type of layer, computed once for each type. */
 const defaultValuesByType = new Map<string, Record<string, unknown>[]>()
 /** Returns two sets of default values: those of a layer that stores nothing, and those of a new layer. */
-function defaultValuesOf(node: Layer): Record<string, unknown>[] {
+function defaultValueSetsOf(node: Layer): Record<string, unknown>[] {
   const kind = layerTypeForAgents(node)
   const known = defaultValuesByType.get(kind)
   if (known) return known
@@ -161,7 +161,7 @@ function defaultValuesOf(node: Layer): Record<string, unknown>[] {
   // includes properties that only apply in auto layout, so that its children aren't described with their default values
   const found = [bare, made].map((layer) =>
     Object.fromEntries(
-      PROP_NAMES.map((name) => [name, roundNumbers(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
+      PROP_NAMES.map((name) => [name, roundNumbersDeep(LAYER_PROPERTIES[name]!.read(layer as Layer, null))]),
     ),
   )
   defaultValuesByType.set(kind, found)
@@ -189,7 +189,7 @@ const isSameJson = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.string
  * same.
  */
 export function describeLayer(node: Layer, parent: Layer | null): Record<string, unknown> {
-  const known = defaultValuesOf(node)
+  const known = defaultValueSetsOf(node)
   const described: Record<string, unknown> = {
     id: node.guid,
     name: node.name ?? '',
@@ -244,19 +244,21 @@ function explainUnappliedProperty(name: string, node: Layer, parent: Layer | nul
 
 /** Returns the written properties that now have another value, with the reasons. */
 export function findUnappliedProperties(
-  applied: readonly string[],
+  writtenProperties: readonly string[],
   expected: Layer,
   expectedParent: Layer | null,
   actual: Layer,
   actualParent: Layer | null,
 ): UnappliedProperty[] {
-  const asked = roundNumbers(read(expected, expectedParent, applied, LAYER_PROPERTIES)) as ShownValues
+  const asked = roundNumbersDeep(
+    read(expected, expectedParent, writtenProperties, LAYER_PROPERTIES),
+  ) as ShownValues
   // a value that comes from the common style of all characters counts as applied, too
-  const kept = readProps(expected, expectedParent, applied)
-  const now = readProps(actual, actualParent, applied)
-  return applied.flatMap((property) => {
+  const kept = readProps(expected, expectedParent, writtenProperties)
+  const now = readProps(actual, actualParent, writtenProperties)
+  return writtenProperties.flatMap((property) => {
     const [requested, value] = [asked[property], now[property]]
-    return isSameValueForAgents(requested, value, true) || isSameValueForAgents(kept[property], value, true)
+    return isEquivalentForAgents(requested, value, true) || isEquivalentForAgents(kept[property], value, true)
       ? []
       : [
           {
@@ -282,17 +284,19 @@ export const AUTO_LAYOUT_PROPERTIES: readonly string[] = [
  * Converts the auto layout properties in `spec` to document fields. `width` and `height` only decide whether a new
  * frame hugs its content; they aren't written.
  */
-export function autoLayoutFields(
+export function convertAutoLayoutProperties(
   spec: Readonly<Record<string, unknown>>,
-  current: Layer | null,
-  creating = false,
+  currentLayer: Layer | null,
+  isNewLayer = false,
 ): LayerFields {
   const own = Object.fromEntries(
     [...AUTO_LAYOUT_PROPERTIES, 'width', 'height'].flatMap((name) =>
       spec[name] === undefined ? [] : [[name, spec[name]]],
     ),
   )
-  const { fields, rejected } = fieldsOf(own, current ?? { type: 'FRAME' }, null, { creating })
+  const { fields, rejected } = convertLayerProperties(own, currentLayer ?? { type: 'FRAME' }, null, {
+    creating: isNewLayer,
+  })
   if (rejected.length > 0)
     throw new RejectedValueError(rejected.map(({ property, reason }) => `${property}: ${reason}`).join('; '))
   const { size: _, ...rest } = fields
@@ -300,7 +304,7 @@ export function autoLayoutFields(
 }
 
 /** Returns the JSON schema of each property's values. */
-export const layerPropsSchema = (): Record<string, object> =>
+export const layerPropertySchemas = (): Record<string, object> =>
   Object.fromEntries(
     Object.entries(LAYER_PROPERTIES).map(([name, { schema }]) => [name, schema ?? { type: 'number' }]),
   )

@@ -1,7 +1,7 @@
 import { applyPartialWrite } from '../../../document/partial-writes.ts'
 import type { Layer } from '../../../properties/index.ts'
 import { convertForAgents } from '../values.ts'
-import { parseEffects, parseGrids } from './effects.ts'
+import { parseEffects, parseLayoutGuides } from './effects.ts'
 import { describePaints, parsePaints } from './paints.ts'
 
 const describeRecords = (type: string) => (values: readonly unknown[]) =>
@@ -14,7 +14,7 @@ const LISTS = {
   fillPaints: PAINTS,
   strokePaints: PAINTS,
   effects: { type: 'Effect', tell: describeRecords('Effect'), parse: parseEffects },
-  layoutGrids: { type: 'LayoutGrid', tell: describeRecords('LayoutGrid'), parse: parseGrids },
+  layoutGrids: { type: 'LayoutGrid', tell: describeRecords('LayoutGrid'), parse: parseLayoutGuides },
 }
 export type ListField = keyof typeof LISTS
 export const isListField = (field: string): field is ListField => Object.hasOwn(LISTS, field)
@@ -26,7 +26,7 @@ export const describeList = (field: ListField, values: readonly object[] = []): 
  * Parses a list that an agent wrote. Keeps everything in the layer's current list that agents don't see, such as
  * variables.
  */
-export function parseList(
+export function parseAndMergeList(
   field: ListField,
   value: unknown,
   path: string,

@@ -1,7 +1,7 @@
 import { colorToHex, parseColorValue } from '../../../design/tool-colors.ts'
 import { isObject } from '../../../json.ts'
 import { type Color, DEFAULTS, type EngineNodeChange } from '../../../schema/index.ts'
-import { requireList } from '../limits.ts'
+import { validateList } from '../limits.ts'
 import { convertForAgents, convertFromAgents } from '../values.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
@@ -50,7 +50,7 @@ function moveAlphaToOpacity(paint: Paint): Paint {
  * Returns what a paint lacks to be drawn, as the end of an error message that starts with its path. Returns null if it
  * is complete.
  */
-function findMissingPart(paint: Paint): string | null {
+function findPaintProblem(paint: Paint): string | null {
   const { type } = paint
   if (isGradient(type) && (paint.stops?.length ?? 0) < 2)
     return '.stops: a gradient needs at least two stops [{color, position}]'
@@ -63,26 +63,26 @@ function findMissingPart(paint: Paint): string | null {
   return null
 }
 
-function parsePaint(value: unknown, at: string, errors: string[]): Paint | null {
+function parsePaint(value: unknown, path: string, errors: string[]): Paint | null {
   if (typeof value === 'string') {
     const color = parseColorValue(value)
     if (color) return moveAlphaToOpacity({ ...paintDefaults('SOLID'), color })
-    errors.push(`${at}: ${JSON.stringify(value)} is not a colour`)
+    errors.push(`${path}: ${JSON.stringify(value)} is not a colour`)
     return null
   }
   if (!isObject(value)) {
-    errors.push(`${at}: a paint object`)
+    errors.push(`${path}: a paint object`)
     return null
   }
   const hasImage = value.imageRef !== undefined || value.imageHash !== undefined
   const type = typeof value.type === 'string' ? value.type.toUpperCase() : hasImage ? 'IMAGE' : 'SOLID'
   const before = errors.length
-  const given = convertFromAgents('Paint', false, { ...value, type }, at, errors) as Paint
+  const given = convertFromAgents('Paint', false, { ...value, type }, path, errors) as Paint
   if (errors.length > before) return null
   const whole = { ...paintDefaults(type), ...given }
   const paint = type === 'SOLID' ? moveAlphaToOpacity(whole) : whole
-  const problem = findMissingPart(paint)
-  if (problem) errors.push(`${at}${problem}`)
+  const problem = findPaintProblem(paint)
+  if (problem) errors.push(`${path}${problem}`)
   return problem ? null : paint
 }
 
@@ -90,7 +90,7 @@ function parsePaint(value: unknown, at: string, errors: string[]): Paint | null 
  * Keeps a translucent colour that comes from a variable. Agents see the product of the colour's and the paint's
  * opacity. If they didn't change the colour, only the paint's opacity is adapted.
  */
-function keepVariableAlpha(paint: Paint, currentPaints: readonly Paint[]): Paint {
+function restoreColorAlpha(paint: Paint, currentPaints: readonly Paint[]): Paint {
   const isIt = ({ type, color }: Paint) =>
     type === 'SOLID' && color && color.a > 0 && color.a < 1 && hasSameRgb(color, paint.color!)
   const color = paint.type === 'SOLID' && currentPaints.find(isIt)?.color
@@ -114,9 +114,9 @@ export function parsePaints(
 ): Paint[] | undefined {
   if (value === null) return []
   const list = typeof value === 'string' ? [value] : value
-  return requireList('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
+  return validateList('Paint', list, path, errors, '"#RRGGBB" or a list of paints')?.flatMap((each, i) => {
     const paint = parsePaint(each, `${path}[${i}]`, errors)
-    return paint ? keepVariableAlpha(paint, currentPaints) : []
+    return paint ? restoreColorAlpha(paint, currentPaints) : []
   })
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { MAX_SHOWN_TEXT } from '../limits.ts'
-import { fieldsOf, readProps } from './index.ts'
+import { convertLayerProperties, readProps } from './index.ts'
 import { TEXT_PROPERTIES } from './texts.ts'
 
 /** A long text of which agents see only the beginning. That part ends with a space. */
@@ -39,7 +39,7 @@ test('ranges have their own style, and are read as they were written', () => {
     { start: 8, end: 11, fontStyle: 'Regular', fontSize: 16, textDecoration: 'UNDERLINE', fills: '#0055FF' },
   ]
   const spec = { characters: 'Tea and pot', ...looks, styledRanges }
-  const { fields, rejected } = fieldsOf(spec, { type: 'TEXT' }, null)
+  const { fields, rejected } = convertLayerProperties(spec, { type: 'TEXT' }, null)
   expect(rejected).toEqual([])
   expect(fields.textData?.characterStyleIDs).toEqual([1, 1, 1, 0, 0, 0, 0, 0, 2, 2, 2])
   const read = readProps({ type: 'TEXT', ...fields }, null, ['styledRanges'])
@@ -50,6 +50,7 @@ test('ranges have their own style, and are read as they were written', () => {
     ],
   })
   expect(
-    fieldsOf({ styledRanges: [{ start: 0, end: 99 }] }, { type: 'TEXT', ...fields }, null).rejected,
+    convertLayerProperties({ styledRanges: [{ start: 0, end: 99 }] }, { type: 'TEXT', ...fields }, null)
+      .rejected,
   ).toHaveLength(1)
 })

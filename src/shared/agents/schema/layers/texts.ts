@@ -8,9 +8,9 @@ import {
   requireOneOf,
 } from '../../../properties/index.ts'
 import { DEFAULTS, MODEL } from '../../../schema/index.ts'
-import { setCharacters } from '../../../text/edit-text.ts'
+import { replaceChangedCharacters } from '../../../text/edit-text.ts'
 import { truncateText } from '../../../text/truncate.ts'
-import { MAX_SHOWN_TEXT, requireShortText } from '../limits.ts'
+import { MAX_SHOWN_TEXT, requireTextWithinLimit } from '../limits.ts'
 
 type Units = 'RAW' | 'PIXELS' | 'PERCENT'
 interface Measure {
@@ -59,14 +59,14 @@ export function parseLetterSpacing(value: unknown): Measure {
 
 const roundToFourDecimals = (value: number) => Math.round(value * 10_000) / 10_000
 
-function describeLineHeight({ value = 100, units }: Partial<Measure> = {}): unknown {
+function formatLineHeight({ value = 100, units }: Partial<Measure> = {}): unknown {
   if (units === 'PIXELS') return roundToFourDecimals(value)
   if (units === 'RAW') return `${roundToFourDecimals(value * 100)}%`
   // a percentage of the font's own line height, which only other programs write
   return value === 100 ? 'auto' : `${roundToFourDecimals(value)}%`
 }
 
-const describeLetterSpacing = ({ value = 0, units }: Partial<Measure> = {}): unknown =>
+const formatLetterSpacing = ({ value = 0, units }: Partial<Measure> = {}): unknown =>
   units === 'PIXELS' || value === 0 ? roundToFourDecimals(value) : `${roundToFourDecimals(value)}%`
 
 const requireText = ({ type }: Layer) => (isText(type) ? null : 'only for text layers')
@@ -87,23 +87,23 @@ const PIECE_LENGTH = 20
 const MUCH_LONGER = 1.2
 
 /** Whether a text is a changed or shortened version of `visiblePart`, the part of the old text that agents see. */
-function isEditOfVisiblePart(visiblePart: string, characters: string): boolean {
-  if (characters.endsWith(visiblePart.slice(-PASSAGE_LENGTH))) return true
-  if (characters.length > visiblePart.length * MUCH_LONGER) return false
-  if (characters.startsWith(visiblePart.slice(0, PASSAGE_LENGTH))) return true
+function isEditOfVisiblePart(visiblePart: string, newText: string): boolean {
+  if (newText.endsWith(visiblePart.slice(-PASSAGE_LENGTH))) return true
+  if (newText.length > visiblePart.length * MUCH_LONGER) return false
+  if (newText.startsWith(visiblePart.slice(0, PASSAGE_LENGTH))) return true
   const pieces = visiblePart.match(new RegExp(`[^]{${PIECE_LENGTH}}`, 'g')) ?? []
-  return pieces.filter((piece) => characters.includes(piece)).length > pieces.length / 2
+  return pieces.filter((piece) => newText.includes(piece)).length > pieces.length / 2
 }
 
 /**
  * Whether a new text shows that the agent knows more of the old text than `visiblePart`, the part that agents usually
  * see.
  */
-function provesFullKnowledge(oldText: string, visiblePart: string, characters: string): boolean {
+function isFullTextKnown(oldText: string, visiblePart: string, newText: string): boolean {
   // an agent that writes the passage around the cut has read or written the whole text
   const seam = oldText.slice(visiblePart.length - PASSAGE_LENGTH / 2, visiblePart.length + PASSAGE_LENGTH / 2)
-  if (characters.includes(seam) && !visiblePart.includes(seam)) return true
-  return characters.length >= oldText.length && characters.endsWith(oldText.slice(-PASSAGE_LENGTH))
+  if (newText.includes(seam) && !visiblePart.includes(seam)) return true
+  return newText.length >= oldText.length && newText.endsWith(oldText.slice(-PASSAGE_LENGTH))
 }
 
 /**
@@ -115,7 +115,7 @@ export function countUnseenCharactersLost(oldText: string, newText: string): num
   const isSafe =
     told.length === oldText.length ||
     newText === '' ||
-    provesFullKnowledge(oldText, told, newText) ||
+    isFullTextKnown(oldText, told, newText) ||
     isEditOfVisiblePart(told, newText)
   return isSafe ? 0 : oldText.length - told.length
 }
@@ -127,7 +127,7 @@ export function countUnseenCharactersLost(oldText: string, newText: string): num
 export function unseenEndToKeep(oldText: string, newText: string): string {
   const told = truncateText(oldText, MAX_SHOWN_TEXT)
   if (told.length === oldText.length) return ''
-  if (provesFullKnowledge(oldText, told, newText) || !isEditOfVisiblePart(told, newText)) return ''
+  if (isFullTextKnown(oldText, told, newText) || !isEditOfVisiblePart(told, newText)) return ''
   // agents often omit the space at the end, and two words would be joined
   const blank = /\s$/.test(newText) ? '' : /\s*$/.exec(told)![0]
   return blank + oldText.slice(told.length)
@@ -151,10 +151,10 @@ export const TEXT_PROPERTIES = {
     on: requireText,
     read: ({ textData }: Layer) => textData?.characters ?? '',
     write(value: unknown, { node, knowsText }: { node: Layer; knowsText?: boolean }) {
-      const characters = requireShortText(value).replace(/\r\n?/g, '\n')
+      const characters = requireTextWithinLimit(value).replace(/\r\n?/g, '\n')
       const { textData = {} } = node
       const all = knowsText ? characters : characters + unseenEndToKeep(textData.characters ?? '', characters)
-      return { textData: setCharacters(textData, all) as Layer['textData'] }
+      return { textData: replaceChangedCharacters(textData, all) as Layer['textData'] }
     },
     schema: STRING,
   },
@@ -166,7 +166,7 @@ export const TEXT_PROPERTIES = {
       fontName: {
         ...USUAL_FONT,
         ...node.fontName,
-        family: requireShortText(value, true).trim(),
+        family: requireTextWithinLimit(value, true).trim(),
         postscript: '',
       },
     }),
@@ -180,7 +180,7 @@ export const TEXT_PROPERTIES = {
       fontName: {
         ...USUAL_FONT,
         ...node.fontName,
-        style: requireShortText(value, true).trim(),
+        style: requireTextWithinLimit(value, true).trim(),
         postscript: '',
       },
     }),
@@ -195,11 +195,11 @@ export const TEXT_PROPERTIES = {
   lineHeight: {
     fields: ['lineHeight'],
     on: requireText,
-    read: ({ lineHeight }: Layer) => describeLineHeight(lineHeight as Measure),
+    read: ({ lineHeight }: Layer) => formatLineHeight(lineHeight as Measure),
     write(value: unknown, { node: { lineHeight } }: { node: Layer }) {
       // a percentage from another program is relative to the font's own line height, so parsing it again would change
       // it
-      if (lineHeight && describeLineHeight(lineHeight as Measure) === value) return { lineHeight }
+      if (lineHeight && formatLineHeight(lineHeight as Measure) === value) return { lineHeight }
       if (typeof value === 'number' && value < LEAST_FRACTION && value % 1 > 0)
         rejectValue(
           `${value} would be pixels: "${roundToFourDecimals(value * 100)}%" is a share of the font's size`,
@@ -211,7 +211,7 @@ export const TEXT_PROPERTIES = {
   letterSpacing: {
     fields: ['letterSpacing'],
     on: requireText,
-    read: ({ letterSpacing }: Layer) => describeLetterSpacing(letterSpacing as Measure),
+    read: ({ letterSpacing }: Layer) => formatLetterSpacing(letterSpacing as Measure),
     write: (value: unknown) => ({ letterSpacing: parseLetterSpacing(value) }),
     schema: { type: ['number', 'string'], description: 'px or "2%"' },
   },

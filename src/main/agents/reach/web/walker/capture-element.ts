@@ -1,4 +1,4 @@
-import { type CaptureBox, isVisibleItself } from '../../../../../shared/agents/capture/box.ts'
+import { type CaptureBox, hasVisibleStyle } from '../../../../../shared/agents/capture/box.ts'
 import {
   captureAppearance,
   cellBorderWidths,
@@ -170,7 +170,7 @@ function captureUprightElement(element: Element, style: CSSStyleDeclaration): Ca
             children: [],
           }),
         )
-        .filter(isVisibleItself),
+        .filter(hasVisibleStyle),
       ...children,
     ]
   return [

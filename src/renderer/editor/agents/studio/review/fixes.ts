@@ -4,7 +4,7 @@ import type { StudioBrief } from '../../../../../shared/agents/post-briefs.ts'
 import { quoteForPrompt } from '../../../../../shared/agents/quote-for-prompt.ts'
 import { closestAspectRatio, type Size } from '../../../../../shared/ai/images.ts'
 import { type Brand, defaultFormats } from '../../../../../shared/brands/records.ts'
-import { boundsOf, IDENTITY_MATRIX, invert } from '../../../../../shared/geometry/matrix.ts'
+import { IDENTITY_MATRIX, invert, transformedBounds } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../manager-env.ts'
@@ -199,7 +199,7 @@ export async function startFixes(
       const inLayer = invert(transformWithin(env, nodeId, layer) ?? IDENTITY_MATRIX)
       await env.blur(
         layer,
-        boxed.map(({ x, y, width, height }) => boundsOf(inLayer, x, y, width, height)),
+        boxed.map(({ x, y, width, height }) => transformedBounds(inLayer, x, y, width, height)),
       )
       fixing.blurred.push(nodeId)
       fixing.solved.push(...soft.flatMap(({ id, box }) => (box ? [id] : [])))

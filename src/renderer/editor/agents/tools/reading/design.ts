@@ -9,7 +9,10 @@ import {
   isText,
 } from '../../../../../shared/document/layer-kinds.ts'
 import { layerToCss } from '../../../../../shared/look/layer-css.ts'
-import { reactionsFromDoc, settingsFromDoc } from '../../../../../shared/prototype/reactions/index.ts'
+import {
+  interactionsToReactions,
+  readPrototypeSettings,
+} from '../../../../../shared/prototype/reactions/index.ts'
 import { layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
 import { describeComponentProperties, shortenCharacters } from '../summaries.ts'
 import { findCodeSnippets } from './connect.ts'
@@ -65,8 +68,8 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
   const describe = ({ node, children }: LayerTree, parent: NodeRecord | null): Described => {
     const hasInfo = isInstance(node) || isComponent(node) || isComponentSet(node)
     const info = hasInfo ? engine.componentInfo(node.guid) : null
-    const reactions = reactionsFromDoc(node.prototypeInteractions)
-    const settings = settingsFromDoc(node)
+    const reactions = interactionsToReactions(node.prototypeInteractions)
+    const settings = readPrototypeSettings(node)
     const described: Described = {
       ...properties(node, parent),
       ...bindings(node.guid),

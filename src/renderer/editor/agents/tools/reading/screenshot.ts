@@ -1,6 +1,6 @@
 import type { EnginePixels } from '../../../../../../engine/index.ts'
 import { createErrorResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
-import { convertPixels } from '../../../../../shared/export/images.ts'
+import { convertColorProfile } from '../../../../../shared/export/images.ts'
 import { missingContentMessage } from '../../../../../shared/export/loss-messages.ts'
 import { exportWhenReady, type MissingContent } from '../../../../../shared/export/render-export.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
@@ -78,7 +78,7 @@ export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>)
   const longest = Math.max(drawn.pixels.width, drawn.pixels.height)
   const { pixels, width, height } =
     longest > maxSize ? shrinkPixels(drawn.pixels, maxSize / longest) : drawn.pixels
-  const png = await encodePng(width, height, convertPixels(pixels, engine.colorProfile, 'SRGB'))
+  const png = await encodePng(width, height, convertColorProfile(pixels, engine.colorProfile, 'SRGB'))
   const what = isPage
     ? `the page ${engine.pages().find(({ guid }) => guid === target)?.name ?? target}`
     : target

@@ -1,4 +1,4 @@
-import { closestStyle } from '../../../../../shared/fonts/match.ts'
+import { closestStyleName } from '../../../../../shared/fonts/match.ts'
 import {
   type BlockKit,
   DEFAULT_STYLE,
@@ -52,7 +52,10 @@ export function applyStyleToTheme(
   const font = (role: FontRole) => {
     const { family, style: weight } = theme.fonts[role]
     const styles = style.fontStyles?.[role]
-    return { family: style.fonts?.[role] ?? family, style: styles ? closestStyle(styles, weight) : weight }
+    return {
+      family: style.fonts?.[role] ?? family,
+      style: styles ? closestStyleName(styles, weight) : weight,
+    }
   }
   return {
     p: primary ? { ...own, primary, onPrimary: readableTextColor(primary) } : own,

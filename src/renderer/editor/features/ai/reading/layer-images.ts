@@ -1,4 +1,4 @@
-import { convertPixels } from '../../../../../shared/export/images.ts'
+import { convertColorProfile } from '../../../../../shared/export/images.ts'
 import { exportWhenReady } from '../../../../../shared/export/render-export.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
@@ -28,7 +28,7 @@ export async function drawLayerImages(
       const drawn = await exportWhenReady(engine, [id], settings)
       if (drawn.status !== 'ok' || !('pixels' in drawn)) continue
       const { pixels, width: w, height: h } = drawn.pixels
-      const png = await encodePng(w, h, convertPixels(pixels, engine.colorProfile, 'SRGB'))
+      const png = await encodePng(w, h, convertColorProfile(pixels, engine.colorProfile, 'SRGB'))
       pictures.push({ name: `${name || 'Layer'}.png`, data: bytesToBase64(png) })
     } catch (error) {
       console.warn('ai: a layer wasn’t drawn', error)

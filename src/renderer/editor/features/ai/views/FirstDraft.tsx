@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { hexToRgba, rgbToHex } from '../../../../../shared/design/color.ts'
-import { closestStyle, type FontFamilyGroup } from '../../../../../shared/fonts/match.ts'
+import { closestStyleName, type FontFamilyGroup } from '../../../../../shared/fonts/match.ts'
 import { SegmentedControl, Select, Slider, useT } from '../../../../design/index.ts'
 import { fonts } from '../../../fonts/index.ts'
 import { ColorField } from '../../../panel/ColorField.tsx'
@@ -115,7 +115,7 @@ function DraftStyling({ ai, draft }: { ai: AiActionsController; draft: DraftSess
     const styles = families.find((each) => each.family === family)?.styles ?? []
     const of = <Value,>(value: Value) => Object.fromEntries(roles.map((role) => [role, value]))
     // the font has to be loaded first, because the size of its characters affects the layout
-    for (const role of roles) fonts.request(family, closestStyle(styles, theme.fonts[role].style))
+    for (const role of roles) fonts.request(family, closestStyleName(styles, theme.fonts[role].style))
     await fonts.whenSettled()
     const { fonts: known, fontStyles } = latest.current
     change({ fonts: { ...known, ...of(family) }, fontStyles: { ...fontStyles, ...of(styles) } }, 0)

@@ -1,5 +1,5 @@
 import { fieldLabel } from '../../../../../shared/dev/changes/fields.ts'
-import { sameValue } from '../../../../../shared/document/schema-values.ts'
+import { deepEqual } from '../../../../../shared/document/schema-values.ts'
 import { t, tx } from '../../../../../shared/i18n/index.ts'
 import type { ChangeDetail, MergeChunk } from '../../../../../shared/merge/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'
@@ -65,5 +65,5 @@ export function changeKindLabel({ phase, libraryUpdate }: MergeChunk): string {
 export function hasSameConflicts(seen: MergePreview, now: MergePreview): boolean {
   const questions = ({ conflicts }: MergePreview) =>
     conflicts.map(({ id, base, main, branch }) => ({ id, base, main, branch }))
-  return seen.branchHeadSeq === now.branchHeadSeq && sameValue(questions(seen), questions(now))
+  return seen.branchHeadSeq === now.branchHeadSeq && deepEqual(questions(seen), questions(now))
 }

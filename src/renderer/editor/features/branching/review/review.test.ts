@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { steppedTimeAgo } from '../../../../../shared/i18n/times.ts'
 import type { MergeChunk } from '../../../../../shared/merge/index.ts'
-import { createSmallDocument } from '../../../../../shared/merge/test-documents.ts'
+import { createTestDocument } from '../../../../../shared/merge/test-documents.ts'
 import { encodeMessage } from '../../../../../shared/schema/index.ts'
 import type { MergePreview } from '../../../../../shared/store/index.ts'
 import { describeLayerChange, groupChangesByPage, hasSameConflicts } from './changes.ts'
@@ -13,7 +13,7 @@ function docs() {
   let opened = 0
   const openSide = async () => {
     opened++
-    return { snapshot: encodeMessage(createSmallDocument().toMessage()) } as never
+    return { snapshot: encodeMessage(createTestDocument().toMessage()) } as never
   }
   return { docs: new MergeDocuments({ openSide }, async () => null), opened: () => opened }
 }

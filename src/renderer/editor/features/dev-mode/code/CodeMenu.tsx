@@ -2,13 +2,13 @@ import { useEffect, useRef, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import {
   type CodeMenuEntry,
-  codeLanguageMenu,
-  codeMenuChoice,
+  codeMenuEntries,
   LANGUAGE_NAME,
   NATIVE_SCALES,
   nearestNativeScale,
   normalizeCssScale,
   type PluginLanguage,
+  resolveCodeMenuChoice,
   scaleDescription,
 } from '../../../../../shared/dev/panel/code.ts'
 import { UNITS_OF_LANGUAGE, type UnitSettings } from '../../../../../shared/dev/units.ts'
@@ -53,7 +53,7 @@ export function CodeMenu(settings: CodeSettings) {
     return { ...item, label: t(item.label), ...(items && { items: items.map(inWords) }) }
   }
   const choose = (id: string) => {
-    const choice = codeMenuChoice(id, settings)
+    const choice = resolveCodeMenuChoice(id, settings)
     if (choice === 'scale') return setScaling(true)
     if (!choice) return
     if ('units' in choice) return settings.onUnits(choice.units)
@@ -67,7 +67,7 @@ export function CodeMenu(settings: CodeSettings) {
         className="dev-language"
         label={t('Code language: {codeLanguage}', { codeLanguage: name })}
         align="end"
-        entries={() => codeLanguageMenu(settings).map(inWords)}
+        entries={() => codeMenuEntries(settings).map(inWords)}
         onSelect={choose}
       >
         {name}

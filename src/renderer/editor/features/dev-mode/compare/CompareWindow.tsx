@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useMemo, useState } from 'react'
 import type { ComponentPropertyInfo } from '../../../../../../engine/index.ts'
 import { layerTypeLabel } from '../../../../../shared/dev/box.ts'
-import { codeDiff, formatComparedLines } from '../../../../../shared/dev/changes/compare-code.ts'
+import { diffCodeLines, formatComparedLines } from '../../../../../shared/dev/changes/compare-code.ts'
 import {
   diffDesign,
   type LayerChange,
@@ -222,7 +222,7 @@ function ChangedLayer({
       const input = doc.inspect(id)
       return input ? layerCss(input, units) : ''
     }
-    return codeDiff(css(before), css(after))
+    return diffCodeLines(css(before), css(after))
   }, [id, before, after, units])
   const columns = [
     { title: t('Previous'), side: before, text: formatComparedLines(code.before, '-') },

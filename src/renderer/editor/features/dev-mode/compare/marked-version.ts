@@ -1,5 +1,10 @@
 import { statusVersionTitle } from '../../../../../shared/dev/review/mark.ts'
-import { readDevStatus, statusIn, statusSetAt, statusVersionId } from '../../../../../shared/dev/statuses.ts'
+import {
+  readDevStatus,
+  statusIn,
+  statusTimestamp,
+  statusVersionId,
+} from '../../../../../shared/dev/statuses.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { VersionInfo } from '../../../source/document-source.ts'
@@ -59,7 +64,7 @@ export async function findVersionOfDesignStatus(
   design: string,
 ): Promise<string | null> {
   const node = ed.engine.readNode(design, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
-  const since = node && statusSetAt(node.pluginData, node.sectionStatusInfo)
+  const since = node && statusTimestamp(node.pluginData, node.sectionStatusInfo)
   if (!since || !ed.source.listVersions) return null
   const versions = await ed.source.listVersions()
   const noted = statusVersionId(node.pluginData)

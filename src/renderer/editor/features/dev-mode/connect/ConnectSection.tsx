@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
-import { linkOf } from '../../../../../shared/dev/panel/links.ts'
+import { parseHttpLink } from '../../../../../shared/dev/panel/links.ts'
 import { Button, copyTextWithToast, IconButton, PanelSection, Tabs, useT } from '../../../../design/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../../../../device-storage.ts'
 import { templates } from '../../../../machine/templates/index.ts'
@@ -113,7 +113,7 @@ export function ConnectSection({ id, info }: { id: string; info: ComponentInfo |
       </PanelSection>
     )
   const { code, component, source, error, origin } = snippet
-  const address = source && linkOf(source)
+  const address = source && parseHttpLink(source)
   return (
     <PanelSection
       title={t('Code Connect')}

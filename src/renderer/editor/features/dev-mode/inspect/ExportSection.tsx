@@ -11,7 +11,7 @@ import {
 } from '../../../../../shared/export/setting-labels.ts'
 import {
   nextExportSetting,
-  parseScale,
+  parseExportSize,
   type Setting,
   scaleSuffix,
   withExportFormat,
@@ -24,7 +24,7 @@ import { stillExportSettings } from '../../../panel/export/settings.ts'
 const SCALES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
 const withScale = (setting: Setting, text: string): Setting => {
-  const constraint = parseScale(text)
+  const constraint = parseExportSize(text)
   if (!constraint) return setting
   const suffix = constraint.type === 'CONTENT_SCALE' ? scaleSuffix(constraint.value) : ''
   return { ...setting, constraint, suffix }

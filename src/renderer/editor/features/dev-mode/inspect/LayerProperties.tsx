@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { rotationAndMirror } from '../../../../../shared/dev/box.ts'
-import { codeSections } from '../../../../../shared/dev/code.ts'
-import { cssDeclarationRows, groupCssDeclarations } from '../../../../../shared/dev/css.ts'
+import { generateCode } from '../../../../../shared/dev/code.ts'
+import { cssDeclarationRows, generateCssSnippet } from '../../../../../shared/dev/css.ts'
 import { isVectorClass } from '../../../../../shared/dev/css-layer.ts'
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { pluginLanguageId } from '../../../../../shared/dev/panel/code.ts'
@@ -90,7 +90,7 @@ interface CodeProps {
 function LayerCode({ input, settings: { language, units } }: CodeProps) {
   const svg = useVectorSvg(input, language === 'css')
   const sections = useMemo(
-    () => codeSections(svg ? { ...input, svg } : input, language, units),
+    () => generateCode(svg ? { ...input, svg } : input, language, units),
     [input, svg, language, units],
   )
   return <CodeSections layer={input.node.guid!} sections={sections} />
@@ -98,7 +98,7 @@ function LayerCode({ input, settings: { language, units } }: CodeProps) {
 
 function PropertyList({ input, settings: { units } }: CodeProps) {
   const t = useT()
-  const snippet = useMemo(() => groupCssDeclarations(input), [input])
+  const snippet = useMemo(() => generateCssSnippet(input), [input])
   return GROUPS.map(
     ([group, title]) =>
       snippet[group].length > 0 && (

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react'
 import type { ComponentInfo } from '../../../../../../engine/index.ts'
 import {
-  fallbackName,
-  linkOf,
+  linkNameFromUrl,
   linkSiteOf,
+  parseHttpLink,
   SITE_ABBREVIATIONS,
   validateLinkEdit,
   validateNewLink,
@@ -43,7 +43,7 @@ const loadLinkTitle = async (url: string) => {
   const found = await editorBridge()
     ?.linkTitle(url)
     .catch(() => null)
-  return found?.title || fallbackName(url)
+  return found?.title || linkNameFromUrl(url)
 }
 
 interface LinksProps {
@@ -134,7 +134,7 @@ function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & 
   }
   const open = ({ url }: DevResourceRecord) => {
     // The link was stored by another user, so check its URL before opening it.
-    const safe = linkOf(url)
+    const safe = parseHttpLink(url)
     if (safe) followLink(ed, { kind: 'url', url: safe })
   }
   return (

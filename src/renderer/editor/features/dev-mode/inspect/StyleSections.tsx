@@ -1,5 +1,5 @@
 import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
-import { colorRows, effectRows, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
+import { effectRows, fillAndStrokeGroups, typographyRows } from '../../../../../shared/dev/panel/rows.ts'
 import { isText } from '../../../../../shared/document/layer-kinds.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import { PanelSection, useT } from '../../../../design/index.ts'
@@ -11,7 +11,7 @@ interface StyleProps {
 
 export function ColorsSection({ input }: StyleProps) {
   const t = useT()
-  const groups = colorRows(input)
+  const groups = fillAndStrokeGroups(input)
   if (!groups.length) return null
   return (
     <PanelSection title={t('Colors')}>

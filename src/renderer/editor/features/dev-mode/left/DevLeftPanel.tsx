@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { filterPagesByName } from '../../../../../shared/dev/panel/layers.ts'
-import { readySection } from '../../../../../shared/dev/review/ready.ts'
+import { readyForDevSection } from '../../../../../shared/dev/review/ready.ts'
 import {
   Button,
   IconButton,
@@ -102,7 +102,7 @@ function MarkedDesignsSection() {
     () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.statuses(guid).length, 0),
     [ed, doc],
   )
-  const section = readySection({
+  const section = readyForDevSection({
     marked: doc.statuses(page),
     total,
     selected: refs.length === 1 ? refs.map((id) => ({ id, markable: canHaveStatus(ed, id) })) : [],

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import type { CodeSection } from '../../../../../shared/dev/inspection.ts'
 import { generateMotionCode, type MotionFormat } from '../../../../../shared/dev/motion/code.ts'
-import { filterMotionInside, type ResolvedMotion } from '../../../../../shared/dev/motion/groups.ts'
+import { filterMotionToSubtree, type ResolvedMotion } from '../../../../../shared/dev/motion/groups.ts'
 import { timingRows } from '../../../../../shared/dev/motion/rows.ts'
 import { splitCodeLines } from '../../../../../shared/dev/panel/code.ts'
 import type { UnitSettings } from '../../../../../shared/dev/units.ts'
@@ -22,7 +22,7 @@ export function useLayerMotion(id: string | null): ResolvedMotion | null {
     // Check the timeline first, because the engine caches it and most designs have no animation.
     const timeline = engine.motionTimeline(id)
     const motion = timeline?.layers.length ? engine.motionResolved(id) : null
-    return motion && filterMotionInside(motion, id, (layer) => doc.parentOf(layer))
+    return motion && filterMotionToSubtree(motion, id, (layer) => doc.parentOf(layer))
   }, [engine, doc, id])
 }
 

@@ -1,6 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
 import { CATEGORY_COLORS } from '../../../../../shared/dev/categories.ts'
-import { annotationProperty, type Note, notePropertiesFor } from '../../../../../shared/dev/notes.ts'
+import {
+  annotatablePropertiesOf,
+  formatAnnotationProperty,
+  type Note,
+} from '../../../../../shared/dev/notes.ts'
 import { tx } from '../../../../../shared/i18n/index.ts'
 import {
   Button,
@@ -106,7 +110,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
     if (choice && !list[Number(choice)]?.id) setCategories((list = storeAnnotationCategories(ed, categories)))
     change({ categoryId: (choice && list[Number(choice)]?.id) || null })
   }
-  const pinnable = notePropertiesFor({ ...node, parentStackMode: parent?.stackMode ?? null })
+  const pinnable = annotatablePropertiesOf({ ...node, parentStackMode: parent?.stackMode ?? null })
   const pinned = new Set(note.properties)
   const pin = (type: string) => {
     change({ properties: pinnable.filter((each) => pinned.has(each) !== (each === type)) })
@@ -151,7 +155,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
           onExit={(reason) => (reason === 'enter' || reason === 'escape') && close()}
         />
         {note.properties.map((type) => {
-          const { label, value } = annotationProperty(type, node)
+          const { label, value } = formatAnnotationProperty(type, node)
           return (
             <div key={type} className="dev-note-pin">
               <span>{tx('paint', label)}</span>
@@ -169,7 +173,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
           label={t('Pin a property')}
           entries={pinnable.map((type) => ({
             id: type,
-            label: tx('paint', annotationProperty(type, node).label),
+            label: tx('paint', formatAnnotationProperty(type, node).label),
             checked: pinned.has(type),
           }))}
           onSelect={pin}

@@ -1,6 +1,6 @@
 import {
-  categoriesOf,
   createCategoryIdGenerator,
+  decodeCategories,
   encodeCategories,
   type NoteCategory,
 } from '../../../../../shared/dev/categories.ts'
@@ -13,7 +13,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 const DOCUMENT_ID = '0:0'
 
 export function readAnnotationCategories({ engine }: EditorController): NoteCategory[] {
-  return categoriesOf(
+  return decodeCategories(
     engine.readNode(DOCUMENT_ID, { fields: ['annotationCategories'] })?.annotationCategories,
   )
 }

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, useState } from 'react'
 import {
-  emptyReadyText,
   filterAndSortDesigns,
-  listMarkedDesigns,
+  listDesignsWithStatus,
+  noDesignsMessage,
   READY_FILTERS,
   READY_SORTS,
   type ReadyItem,
@@ -27,7 +27,7 @@ export function ReadyForDev() {
 }
 
 const readyItemsOf = ({ engine }: EditorController, doc: ViewerDoc): ReadyItem[] =>
-  listMarkedDesigns({
+  listDesignsWithStatus({
     pages: () => engine.pages(),
     statuses: (page) => doc.statuses(page),
     times(ids) {
@@ -100,7 +100,7 @@ function ReadyView() {
           </div>
         </ScrollArea>
       ) : (
-        <EmptyState size="page" icon="24.dev-brackets" title={emptyReadyText(filter, t)} />
+        <EmptyState size="page" icon="24.dev-brackets" title={noDesignsMessage(filter, t)} />
       )}
     </section>
   )

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import { statusShown } from '../../../../../shared/dev/statuses.ts'
+import { statusAppearance } from '../../../../../shared/dev/statuses.ts'
 import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
 import { layersForStatus } from '../../../commands/status-targets.ts'
 import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
@@ -20,7 +20,7 @@ export function StatusButton() {
   const designs = layersForStatus(ed)
   if (designs.length === 0) return null
   const [first, ...others] = new Set(designs.map((id) => designStatusOf(ed, id).workflow))
-  const status = first && others.length === 0 ? statusShown(first, null) : null
+  const status = first && others.length === 0 ? statusAppearance(first, null) : null
   const text = others.length > 0 ? t('Mixed') : t(status?.label ?? 'Status')
   const face = {
     className: 'ds-icon-button dev-status-button',

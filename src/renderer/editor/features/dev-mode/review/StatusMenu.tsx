@@ -1,4 +1,4 @@
-import { statusMenu, statusOfMenuEntry } from '../../../../../shared/dev/review/ready.ts'
+import { createStatusMenu, statusOfMenuEntry } from '../../../../../shared/dev/review/ready.ts'
 import { readDevStatus, statusIn, statusOf } from '../../../../../shared/dev/statuses.ts'
 import { ContextMenu, type MenuEntry, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
@@ -30,7 +30,7 @@ export function statusMenuEntries(
   const statuses = ids.map((id) => designStatusOf(ed, id))
   const [first] = statuses
   const isShared = statuses.every(({ workflow }) => workflow === first?.workflow)
-  return statusMenu({
+  return createStatusMenu({
     workflow: isShared ? (first?.workflow ?? null) : undefined,
     status: ids.length === 1 ? (first?.status ?? null) : null,
     devMode: modeOf(ed) === 'dev',

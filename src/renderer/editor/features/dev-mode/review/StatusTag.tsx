@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import { type ShownDevStatus, statusShown } from '../../../../../shared/dev/statuses.ts'
+import { type ShownDevStatus, statusAppearance } from '../../../../../shared/dev/statuses.ts'
 import { useT } from '../../../../design/index.ts'
 import '../dev-mode.css'
 
@@ -14,7 +14,7 @@ interface StatusTagProps {
 /** Shows a design's status, and whether the design has changed since it got the status. */
 export function StatusTag({ workflow, status, quiet, onClick }: StatusTagProps) {
   const t = useT()
-  const { label, color, changed } = statusShown(workflow, status)
+  const { label, color, changed } = statusAppearance(workflow, status)
   const style = { '--status': color } as CSSProperties
   return (
     <span className="dev-status" data-quiet={quiet ? '' : undefined} data-status={workflow} style={style}>

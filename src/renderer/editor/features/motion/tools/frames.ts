@@ -1,7 +1,7 @@
 import type { EnginePixels, MissingContent } from '../../../../../../engine/index.ts'
 import type { ToolFile, ToolItem, ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { missingContentMessage } from '../../../../../shared/export/loss-messages.ts'
-import { formatCompactJson } from '../../../../../shared/json.ts'
+import { prettyPrintJson } from '../../../../../shared/json.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import { numberInRange, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { encodePng } from '../../../agents/png.ts'
@@ -103,6 +103,6 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
     ...(lacking && { note: missingContentMessage(lacking) }),
     ...(gif && { gif: typeof gif === 'string' ? `not made: ${gif}` : gif.name }),
   }
-  content.push({ type: 'text', text: formatCompactJson(about) })
+  content.push({ type: 'text', text: prettyPrintJson(about) })
   return { content, ...(gif && typeof gif !== 'string' && { files: [gif] }) }
 }

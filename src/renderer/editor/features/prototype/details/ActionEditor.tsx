@@ -2,14 +2,14 @@ import { type ReactNode, useMemo, useState } from 'react'
 import {
   type ActionKind,
   actionKind,
-  actionKindMenu,
+  actionKindMenuEntries,
   createActionOfKind,
   isVideoAction,
   type PendingKind,
   takesDestination,
   VIDEO_ACTION_CHOICES,
 } from '../../../../../shared/prototype/actions.ts'
-import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/video-time.ts'
+import { formatMediaTime, parseMediaTime } from '../../../../../shared/prototype/video-time.ts'
 import type {
   EnginePrototypeAction,
   InteractionType,
@@ -53,7 +53,7 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
           label={t('Action')}
           value={kind}
           options={toSelectOptions(
-            actionKindMenu({
+            actionKindMenuEntries({
               changeTo,
               conditional: conditional || kind === 'CONDITIONAL',
               video: hasVideos || isVideoAction(kind),
@@ -157,7 +157,7 @@ function VideoActionSettings({ action, onChange }: RowsProps) {
             label={t('Time')}
             value={formatMediaTime(action.mediaSkipToTime ?? 0)}
             onCommit={(text) => {
-              const time = parseVideoTime(text)
+              const time = parseMediaTime(text)
               if (time !== null && time !== action.mediaSkipToTime)
                 onChange({ ...action, mediaSkipToTime: time })
             }}

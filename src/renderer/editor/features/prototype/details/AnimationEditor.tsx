@@ -11,12 +11,12 @@ import {
   easingForCurveEditor,
   easingFunctionFromCurveEditor,
   isSpringType,
-  springOf,
+  springParametersOf,
   springSettleTime,
 } from '../../../../../shared/prototype/transition-easing.ts'
 import {
   animationAndDirectionOf,
-  listAnimations,
+  listAnimationChoices,
   type TransitionDirection,
   transitionTypeOf,
 } from '../../../../../shared/prototype/transitions.ts'
@@ -84,7 +84,7 @@ function withEasing(action: EnginePrototypeAction, type: EasingType): EngineProt
   const numbers = initialCustomEasing(type, action)
   const next = { ...rest, easingType: type, ...(numbers && { easingFunction: numbers }) }
   if (isSpringType(type))
-    return { ...next, transitionDuration: springSettleTime(springOf(type, numbers ?? [])) }
+    return { ...next, transitionDuration: springSettleTime(springParametersOf(type, numbers ?? [])) }
   return isSpringType(action.easingType) ? { ...next, transitionDuration: DEFAULT_SECONDS } : next
 }
 
@@ -109,7 +109,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
     ...action,
     transitionDuration: seconds,
     ...(easing === 'CUSTOM_SPRING' && {
-      easingFunction: [...changeSpringDuration(springOf(easing, numbers), seconds)],
+      easingFunction: [...changeSpringDuration(springParametersOf(easing, numbers), seconds)],
     }),
   })
   return (
@@ -118,7 +118,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
         <Select
           label={t('Animation')}
           value={animation}
-          options={listAnimations(actionKind(action), trigger).map((each) => ({
+          options={listAnimationChoices(actionKind(action), trigger).map((each) => ({
             ...each,
             label: t(each.label),
           }))}

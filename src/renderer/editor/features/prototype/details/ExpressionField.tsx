@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react'
 import {
   type ExpressionVariable,
-  expressionSegments,
+  expressionToSegments,
 } from '../../../../../shared/prototype/expressions/index.ts'
 import type { EngineVariableData } from '../../../../../shared/schema/index.ts'
 import { useT } from '../../../../design/index.ts'
@@ -38,7 +38,7 @@ interface FieldProps {
 export function ExpressionField({ label, data, onCommit }: FieldProps) {
   const t = useT()
   const variables = useExpressionVariables()
-  const pieces = useMemo(() => expressionSegments(data, variables), [data, variables])
+  const pieces = useMemo(() => expressionToSegments(data, variables), [data, variables])
   const [anchor, setAnchor] = useState<DOMRect | null>(null)
   return (
     <>

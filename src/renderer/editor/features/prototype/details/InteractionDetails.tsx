@@ -4,16 +4,16 @@ import {
   actionIcon,
   actionKind,
   actionLabel,
-  newActionMenu,
+  addActionMenuEntries,
 } from '../../../../../shared/prototype/actions.ts'
-import { expressionSegments } from '../../../../../shared/prototype/expressions/index.ts'
+import { expressionToSegments } from '../../../../../shared/prototype/expressions/index.ts'
 import { replacesInheritedInteraction } from '../../../../../shared/prototype/inherited-interactions.ts'
 import {
   indexOfInteraction,
   liveInteractions,
-  withLiveInteractions,
+  replaceLiveInteractions,
 } from '../../../../../shared/prototype/interactions.ts'
-import { currentTriggerType } from '../../../../../shared/prototype/triggers.ts'
+import { normalizeTriggerType } from '../../../../../shared/prototype/triggers.ts'
 import type { EnginePrototypeAction, EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import {
   Divider,
@@ -65,7 +65,7 @@ function createInteractionWriter(
     const live = liveInteractions(stored)
     const at = indexOfInteraction(live, open)
     if (!live[at]) return
-    const fields = { prototypeInteractions: withLiveInteractions(stored, live.with(at, next)) }
+    const fields = { prototypeInteractions: replaceLiveInteractions(stored, live.with(at, next)) }
     if (info) ed.edit(label, info, () => ed.engine.setProps([open.node], fields))
     else ed.setProps([open.node], fields, label)
   }
@@ -152,7 +152,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
         <MenuButton
           label={t('Add action')}
           entries={toMenuEntries(
-            newActionMenu({ changeTo, conditional: chosen?.branch === undefined, video: false }),
+            addActionMenuEntries({ changeTo, conditional: chosen?.branch === undefined, video: false }),
           )}
           onSelect={(kind) => add(kind)}
         >
@@ -182,7 +182,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
             key={path ? turn : 'left'}
             source={open.node}
             action={action ?? {}}
-            trigger={currentTriggerType(interaction.event)}
+            trigger={normalizeTriggerType(interaction.event)}
             conditional={chosen.branch === undefined}
             onChange={(next, label = 'Edit action', info) =>
               setActions(action ? replaceAction(actions, chosen, next) : [next], label, info)
@@ -240,7 +240,7 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
                 {at < all.length - 1 && (
                   <ExpressionPieces
                     compact
-                    pieces={expressionSegments(branch.condition, variables)}
+                    pieces={expressionToSegments(branch.condition, variables)}
                     variables={variables}
                   />
                 )}
@@ -249,7 +249,9 @@ function ActionList({ actions, chosen, onChoose, onRemove, changeTo, onAdd }: Li
                 <MenuButton
                   className="prototype-add"
                   label={at === all.length - 1 ? t('Add action to else') : t('Add action to branch')}
-                  entries={toMenuEntries(newActionMenu({ changeTo, conditional: false, video: false }))}
+                  entries={toMenuEntries(
+                    addActionMenuEntries({ changeTo, conditional: false, video: false }),
+                  )}
                   onSelect={(kind) => onAdd(kind, { top, branch: at })}
                 >
                   <Icon name="24.plus.small" />

@@ -1,16 +1,16 @@
 import type { KeyboardEvent } from 'react'
 import { keyCodesOfPress, keyTriggerLabel } from '../../../../../shared/prototype/key-triggers.ts'
 import {
-  changeTrigger,
-  currentTriggerType,
+  changeTriggerType,
   delaySeconds,
   isMouseTrigger,
   mouseDelayOf,
+  normalizeTriggerType,
   setMouseDelay,
-  triggerMenu,
+  triggerMenuEntries,
   unavailableTriggers,
 } from '../../../../../shared/prototype/triggers.ts'
-import { formatMediaTime, parseVideoTime } from '../../../../../shared/prototype/video-time.ts'
+import { formatMediaTime, parseMediaTime } from '../../../../../shared/prototype/video-time.ts'
 import type {
   EnginePrototypeEvent,
   EnginePrototypeInteraction,
@@ -38,7 +38,7 @@ export function TriggerSettings({ interaction, live, video, onChange }: Props) {
   const t = useT()
   const ed = useEditor()
   const event = interaction.event ?? {}
-  const type = currentTriggerType(event)
+  const type = normalizeTriggerType(event)
   const ofVideo = type === 'ON_MEDIA_HIT' || type === 'ON_MEDIA_END'
   const write = (next: EnginePrototypeEvent, label: string, info?: ChangeInfo) =>
     onChange({ ...interaction, event: next }, label, info)
@@ -49,8 +49,10 @@ export function TriggerSettings({ interaction, live, video, onChange }: Props) {
         <Select<InteractionType>
           label={t('Trigger')}
           value={type}
-          options={toSelectOptions(triggerMenu(video || ofVideo, unavailableTriggers(interaction, live)))}
-          onChange={(next) => onChange(changeTrigger(interaction, next), 'Edit trigger')}
+          options={toSelectOptions(
+            triggerMenuEntries(video || ofVideo, unavailableTriggers(interaction, live)),
+          )}
+          onChange={(next) => onChange(changeTriggerType(interaction, next), 'Edit trigger')}
         />
       </Row>
       {type === 'ON_MEDIA_HIT' && (
@@ -59,7 +61,7 @@ export function TriggerSettings({ interaction, live, video, onChange }: Props) {
             label={t('Time')}
             value={formatMediaTime(event.mediaHitTime ?? 0)}
             onCommit={(text) => {
-              const time = parseVideoTime(text)
+              const time = parseMediaTime(text)
               if (time !== null && time !== event.mediaHitTime)
                 write({ ...event, mediaHitTime: time }, 'Edit trigger')
             }}

@@ -1,4 +1,4 @@
-import { findMovedEntries } from '../../../../../shared/document/index.ts'
+import { findNewEntryIndices } from '../../../../../shared/document/index.ts'
 import {
   type ActionKind,
   actionKind,
@@ -36,12 +36,12 @@ export function pathAfterChange(
   before: Actions,
   after: Actions,
 ): ActionPath | null {
-  const at = findMovedEntries(before, after)[top] ?? null
+  const at = findNewEntryIndices(before, after)[top] ?? null
   if (at === null || branch === undefined) return at === null ? null : { top: at }
   const [old, now] = [before[top]?.conditionalActions ?? [], after[at]?.conditionalActions ?? []]
-  const inside = findMovedEntries(old, now)[branch] ?? null
+  const inside = findNewEntryIndices(old, now)[branch] ?? null
   if (inside === null || index === undefined) return inside === null ? null : { top: at, branch: inside }
-  const place = findMovedEntries(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
+  const place = findNewEntryIndices(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
   return place === null ? null : { top: at, branch: inside, index: place }
 }
 

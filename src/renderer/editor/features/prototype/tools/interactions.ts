@@ -2,14 +2,14 @@ import { E_READONLY, OK, type Status, type WrittenFields } from '../../../../../
 import { convertFromAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { applyPartialWrite } from '../../../../../shared/document/partial-writes.ts'
-import { liveInteractions, withLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
+import { liveInteractions, replaceLiveInteractions } from '../../../../../shared/prototype/interactions.ts'
 import {
-  convertInteractionBackAndForth,
   type DocumentLookup,
   type FoundLayer,
+  interactionsToReactions,
   type OverlaySettingsWrite,
-  reactionsFromDoc,
-  reactionToDoc,
+  reactionToInteraction,
+  roundTripInteraction,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
 import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
@@ -55,7 +55,7 @@ function writeInteractions(
   overlays: readonly OverlaySettingsWrite[] = [],
 ) {
   const { engine } = env.ed
-  const prototypeInteractions = withLiveInteractions(storedInteractionsOf(env, id), live)
+  const prototypeInteractions = replaceLiveInteractions(storedInteractionsOf(env, id), live)
   const status = engine.setProps([id], { prototypeInteractions } as WrittenFields)
   if (status !== OK) rejectCall(`The engine refused the interactions (${refusalReason(status)}).`)
   for (const { frame, fields } of overlays) {
@@ -79,7 +79,7 @@ function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
     .map(({ guid, name = '', prototypeInteractions }) => ({
       nodeId: guid,
       name,
-      reactions: reactionsFromDoc(prototypeInteractions),
+      reactions: interactionsToReactions(prototypeInteractions),
     }))
   return { ...createTextResult({ nodes }), touched: ids }
 }
@@ -92,7 +92,7 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const given = actions === undefined ? { trigger, action } : { trigger, actions }
   const errors: string[] = []
   const overlays: OverlaySettingsWrite[] = []
-  const made = sources.map((source) => reactionToDoc(given, lookup, source, '', errors, overlays))
+  const made = sources.map((source) => reactionToInteraction(given, lookup, source, '', errors, overlays))
   refuseIfErrors([...new Set(errors)])
   env.write('Add interaction', () => {
     for (const [i, { id }] of sources.entries()) {
@@ -129,16 +129,16 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
   if (args.trigger === undefined && args.actions === undefined)
     rejectCall('trigger and / or actions: what to change.')
   const old = live[place]!
-  const { trigger, actions } = reactionsFromDoc([old])[0]!
+  const { trigger, actions } = interactionsToReactions([old])[0]!
   const given = { trigger: args.trigger ?? trigger, actions: args.actions ?? actions }
   const errors: string[] = []
   const overlays: OverlaySettingsWrite[] = []
-  const written = reactionToDoc(given, lookup, source, '', errors, overlays, old.id)!
+  const written = reactionToInteraction(given, lookup, source, '', errors, overlays, old.id)!
   refuseIfErrors(errors)
   const changed = applyPartialWrite(
     'PrototypeInteraction',
     old,
-    convertInteractionBackAndForth(old, lookup, source),
+    roundTripInteraction(old, lookup, source),
     written,
   )
   env.write('Edit interaction', () => writeInteractions(env, source.id, live.with(place, changed), overlays))

@@ -5,8 +5,8 @@ import { isObject } from '../../../../../shared/json.ts'
 import { findDevicePreset } from '../../../../../shared/prototype/devices.ts'
 import {
   PROTOTYPE_SETTING_KEYS,
-  settingsFromDoc,
-  settingsToDoc,
+  prototypeSettingsToFields,
+  readPrototypeSettings,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
 import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
@@ -98,7 +98,7 @@ function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
     flows: describeFlows(nodes),
     interactions: describeInteractions(nodes),
     settings: nodes.flatMap((node) => {
-      const { flowStartingPoint: _, ...settings } = settingsFromDoc(node)
+      const { flowStartingPoint: _, ...settings } = readPrototypeSettings(node)
       return Object.keys(settings).length > 0
         ? [{ nodeId: node.guid, name: node.name ?? '', ...settings }]
         : []
@@ -134,7 +134,7 @@ function parseLayerSettings(
         errors.push(`${path}.${key}: unknown setting (takes ${PROTOTYPE_SETTING_KEYS.join(', ')})`)
     const found = lookup.node(normalizeLayerId(nodeId))
     if (!found) errors.push(`${path}.nodeId: no layer ${String(nodeId ?? '(none given)')}`)
-    const fields = settingsToDoc(settings, path, errors) as Fields
+    const fields = prototypeSettingsToFields(settings, path, errors) as Fields
     return found && Object.keys(fields).length > 0 ? [{ id: found.id, fields }] : []
   })
 }

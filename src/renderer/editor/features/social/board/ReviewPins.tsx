@@ -1,6 +1,6 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react'
 import type { Camera } from '../../../../../../engine/index.ts'
-import { boundsOf } from '../../../../../shared/geometry/matrix.ts'
+import { transformedBounds } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem, ProblemBox } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
@@ -212,7 +212,7 @@ function useCameraPlacement(
 
 /** Returns a pin's position relative to the post's bounds on the page, which also works for rotated posts. */
 function pinPosition({ x, y, transform }: Pick<BoardPost, 'x' | 'y' | 'transform'>, box: ProblemBox) {
-  const seen = boundsOf(transform, box.x, box.y, box.width, box.height)
+  const seen = transformedBounds(transform, box.x, box.y, box.width, box.height)
   return { 'data-x': seen.x - x, 'data-y': seen.y - y }
 }
 

@@ -6,7 +6,7 @@ import {
   BYTES_PER_MEGABYTE,
   findExportPreset,
   listExportPresets,
-  parsePercentage,
+  parsePercentageAsFraction,
 } from '../../../../../shared/social/index.ts'
 import { Button, Checkbox, Dialog, Select, showToast, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
@@ -234,7 +234,7 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
         disabled={disabled}
         value={String(Math.round((plan.still.quality ?? 1) * 100))}
         onCommit={(text) => {
-          const jpegQuality = parsePercentage(text)
+          const jpegQuality = parsePercentageAsFraction(text)
           if (jpegQuality !== null) onChange({ jpegQuality })
         }}
       />

@@ -4,8 +4,8 @@ import {
   findFormat,
   POST_STATUSES,
   type PostData,
+  parseSlot,
   ROLE_LABEL,
-  readSlot,
   readSocialRecord,
   type SlotData,
   STATUS_LABEL,
@@ -306,7 +306,7 @@ function readSelectedSlot(ed: EditorController, board: readonly BoardPost[]): Se
   const [id] = selection
   if (!id || selection.length > 1 || !board.length) return null
   const node = ed.store.readNode(id)
-  const data = readSlot(readSocialRecord(node?.pluginData, 'slot'))
+  const data = parseSlot(readSocialRecord(node?.pluginData, 'slot'))
   if (!node || !data) return null
   const posts = new Set(board.map((post) => post.id))
   for (const up of layerAndAncestors(ed, node.parentIndex?.guid))

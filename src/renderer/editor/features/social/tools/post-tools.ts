@@ -2,10 +2,10 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import {
   type Campaign,
   checkCaption,
+  createPostData,
   findFormat,
   POST_STATUSES,
   type PostData,
-  postRecord,
 } from '../../../../../shared/social/index.ts'
 import {
   agentPageOf,
@@ -88,7 +88,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       if (formatId)
         for (const id of ids) {
           const known = readPost(ed, id)
-          writePost(ed, id, known ? postDataInFormat(known, formatId) : postRecord(formatId))
+          writePost(ed, id, known ? postDataInFormat(known, formatId) : createPostData(formatId))
         }
       if (Object.keys(patch).length > 0) updatePostData(ed, openStepWriter, ids, patch)
     },

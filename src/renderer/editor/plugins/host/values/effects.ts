@@ -1,6 +1,6 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { applyPartialWrite } from '../../../../../shared/document/partial-writes.ts'
-import { reasonAgainstShadowSpread, upgradeGlassEffect } from '../../../../../shared/look/effects.ts'
+import { migrateLegacyGlassEffect, reasonAgainstShadowSpread } from '../../../../../shared/look/effects.ts'
 import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
 import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
@@ -106,7 +106,7 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
     case 'TEXTURE':
       return { ...common, ...noiseSizes(effect), radius, clipToShape: effect.clipToShape ?? false }
     case 'GLASS': {
-      const glass = upgradeGlassEffect(effect)
+      const glass = migrateLegacyGlassEffect(effect)
       const values = GLASS.map(([name, field, usual]) => [name, numberOr(glass[field], usual)])
       return { ...common, ...Object.fromEntries(values) }
     }

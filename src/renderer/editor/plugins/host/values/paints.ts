@@ -3,7 +3,7 @@ import { IDENTITY_MATRIX, type Matrix } from '../../../../../shared/geometry/mat
 import { MAX_STORED_CONTRAST } from '../../../../../shared/look/option-ranges.ts'
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
-import { aliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
+import { createAliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
 import { hashToBytes, normalizeHash } from '../../../images/thumb-hash.ts'
 import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
 
@@ -92,7 +92,7 @@ export function fieldsFromBindings(
   const fields: Record<string, unknown> = {}
   for (const [name, field] of Object.entries(names)) {
     const alias = given[name]
-    if (isObject(alias) && typeof alias.id === 'string') fields[field] = aliasData(type(name), alias.id)
+    if (isObject(alias) && typeof alias.id === 'string') fields[field] = createAliasData(type(name), alias.id)
   }
   return fields
 }
