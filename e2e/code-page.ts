@@ -1,9 +1,9 @@
 /** A product page, whose code is copied as CSS for all its layers. */
-import { type Drawn, solid } from '../engine/look/fixture.ts'
+import { type Drawn, solidPaint } from '../engine/look/fixture.ts'
 import { box, flow, frame, HUG, ink, text } from './code-layers.ts'
 
 const hugging: Drawn = { stackPrimarySizing: HUG, stackCounterSizing: HUG }
-const white = [solid(1, 1, 1)]
+const white = [solidPaint(1, 1, 1)]
 const label = (name: string, characters: string, more: Drawn = {}) =>
   text(characters, { name, textAutoResize: 'WIDTH_AND_HEIGHT', ...more })
 
@@ -11,7 +11,7 @@ const avatars = (of: string): Drawn =>
   flow(
     'HORIZONTAL',
     [1, 2, 3, 4].map((n) =>
-      box(28, 28, { name: `${of} face ${n}`, type: 'ELLIPSE', fillPaints: [solid(n / 4, 0.4, 0.6)] }),
+      box(28, 28, { name: `${of} face ${n}`, type: 'ELLIPSE', fillPaints: [solidPaint(n / 4, 0.4, 0.6)] }),
     ),
     {
       ...hugging,
@@ -56,7 +56,7 @@ const card = (n: number): Drawn =>
       name: `Card ${n}`,
       w: 240,
       stackPrimarySizing: HUG,
-      fillPaints: [solid(0.94, 0.95, 0.97)],
+      fillPaints: [solidPaint(0.94, 0.95, 0.97)],
       cornerRadius: 12,
     },
   )

@@ -3,9 +3,9 @@ import { createRequire } from 'node:module'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, it } from 'vitest'
 import { Language, Parser } from 'web-tree-sitter'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { addEncodedImage } from '../engine/look/images.ts'
-import { pngOf } from '../engine/out/images.ts'
+import { encodePng } from '../engine/out/images.ts'
 import { hooks } from '../engine/parts.ts'
 import { codeOf } from '../src/renderer/editor/features/clipboard/copy-code.ts'
 import { formatSection, generateCode, layerCss } from '../src/shared/dev/code.ts'
@@ -35,13 +35,13 @@ const web = webBuild()
 let kit: CanvasKit
 let photo: Uint8Array
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
   const { width, height } = PHOTO
   const pixels = new Uint8ClampedArray(width * height * 4)
   for (let y = 0; y < height; y++)
     for (let x = 0; x < width; x++)
       pixels.set([x * 3, y * 4, Math.hypot(x - 30, y - 20) < 14 ? 255 : 40, 255], (y * width + x) * 4)
-  photo = pngOf({ pixels, width, height })
+  photo = encodePng({ pixels, width, height })
   addEncodedImage(PHOTO.hash, photo)
 })
 
@@ -111,7 +111,7 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
   await page.evaluate(() => document.fonts.ready)
   const shown = pictureOf('code in a browser', await page.screenshot())
   await page.close()
-  const expected = pictureOf('code expected', pngOf(drawn.pixels))
+  const expected = pictureOf('code expected', encodePng(drawn.pixels))
   const wrong: Record<string, number> = {}
   for (const { x, y, by } of blockDifferences(expected, shown)) {
     const name = names[Math.floor(y / CELL) * COLUMNS + Math.floor(x / CELL)] ?? 'nothing'

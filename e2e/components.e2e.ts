@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
-import { buildCards, type CardsScene } from '../engine/components/fixture.ts'
+import { type CardsScene, createTestCards } from '../engine/components/fixture.ts'
 import type { CommandName } from '../engine/index.ts'
 import { VARIABLES_DOCUMENT } from '../src/renderer/editor/samples/variables.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
@@ -195,7 +195,7 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
   await waitUntil('the faces', () =>
     page.evaluate(() => Number(window.__quorixEditor!.engine.stats().faces) > 0),
   )
-  const made: CardsScene = await page.evaluate(`(${buildCards})(window.__quorixEditor.engine)`)
+  const made: CardsScene = await page.evaluate(`(${createTestCards})(window.__quorixEditor.engine)`)
   const [first, second] = made.cards as [string, string]
   const encoded = () => page.evaluate(() => Array.from(window.__quorixEditor!.engine.encodeDocumentKiwi()))
   const steps = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)

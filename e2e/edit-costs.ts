@@ -1,6 +1,6 @@
 import { testEngine } from '../engine/fixture.ts'
 import type { Engine } from '../engine/index.ts'
-import { createDistinctFont, startTextInNode } from '../engine/text/fixture.ts'
+import { createEnlargedItalicFont, startTextInNode } from '../engine/text/fixture.ts'
 import type { WebBuild } from './browser.ts'
 import { createLargeDocument, TEST_LAYERS } from './large-document.ts'
 
@@ -15,7 +15,7 @@ export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
  */
 export async function createOutlinedDocument(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
-  fonts.bind('Rare', 'Regular', fonts.add(await createDistinctFont()))
+  fonts.bind('Rare', 'Regular', fonts.add(await createEnlargedItalicFont()))
   const engine = testEngine()
   engine.loadKiwi(createLargeDocument('Rare'))
   while (engine.deriveNext(1000));

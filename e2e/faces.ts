@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { createDistinctFont } from '../engine/text/fixture.ts'
+import { createEnlargedItalicFont } from '../engine/text/fixture.ts'
 
 export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.meta.url)
 
@@ -25,6 +25,6 @@ export async function installRareFont(home: string): Promise<string> {
   const folder = join(home, '.local/share/fonts')
   mkdirSync(folder, { recursive: true })
   const file = join(folder, 'Inser.ttf')
-  writeFileSync(file, renameFontFamily('Inter', 'Inser', await createDistinctFont()))
+  writeFileSync(file, renameFontFamily('Inter', 'Inser', await createEnlargedItalicFont()))
   return file
 }

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
-import { startLookInNode } from '../engine/look/fixture.ts'
+import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
 import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
@@ -33,7 +33,7 @@ const HAND_MADE = {
 describe('a PDF page looks the same as in another program', () => {
   let browser: Browser
   beforeAll(async () => {
-    await startLookInNode()
+    await startPaintingInNode()
     browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   })
   afterAll(() => browser?.close())

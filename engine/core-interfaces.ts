@@ -45,7 +45,7 @@ export interface KeyInput {
 /** A mode that receives the canvas's input while something is edited: a text, a path, a gradient. */
 export interface InputMode {
   /** Handles a pointer event. Returns false to leave it to the canvas; if it was a press, that also ends the mode. */
-  pointer(event: PointerInput): boolean
+  handlePointer(event: PointerInput): boolean
   key(event: KeyInput): boolean
   /**
    * Commands that this mode runs instead of the usual ones, by name. While a path is edited, for example, they change
@@ -88,19 +88,19 @@ export interface CanvasInputHandler {
   readonly last: PointerInput | null
   /** Whether pointer moves are held back until the next frame, so that only the last one is processed. */
   coalesce: boolean
-  pointer(event: PointerInput): number
+  handlePointer(event: PointerInput): number
   key(event: KeyInput): number
   /** Processes a pointer move that was held back. */
   flush(): void
   /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
-  tick(): void
-  blur(): void
+  scrollAtCanvasEdge(): void
+  handleBlur(): void
   cancel(): void
   /** Starts editing a layer, as a double click at this position does. Returns false if it has nothing to edit. */
-  edit(layer: Layer, at: PointerInput | null): boolean
+  startEditing(layer: Layer, at: PointerInput | null): boolean
   /** Starts dragging a new guide out of a ruler with this thickness in CSS pixels. */
-  startGuide(axis: 'X' | 'Y', thickness: number): void
-  draw(pen: ChromePen): void
+  startGuideDrag(axis: 'X' | 'Y', thickness: number): void
+  drawGesture(pen: ChromePen): void
 }
 
 /** One drag. Each update starts from the state when the button was pressed, so that rounding errors don't add up. */
@@ -108,7 +108,7 @@ export interface Gesture {
   /** The name of the undo step. Absent for drags that write nothing. */
   readonly label?: string
   move(pointer: PointerInput): void
-  release(pointer: PointerInput): void
+  finish(pointer: PointerInput): void
   /** Reverts what the cancelled drag has changed outside the document, such as a preview on the canvas. */
   cancel?(): void
   /**
@@ -130,13 +130,13 @@ export interface CanvasView {
   readonly pen: ChromePen
   /** Whether parts of the view are still missing, and will be painted in the next frames. */
   unfinished: boolean
-  resized(): void
+  updateSurfaceSize(): void
   /** Clears cached pixels after another page was opened. */
   onPageShown(): void
   /** Clears cached pixels after a document was loaded. */
   onDocumentLoaded(): void
   documentChanged(changes: DocumentChanges): void
-  textsChanged(): void
+  repaintTexts(): void
   /** Clears cached pixels because everything is painted differently now, for example as outlines. */
   discardCachedPixels(): void
   /** Frees what is cached for shared layers of instances that nothing shows any more. */
@@ -164,7 +164,7 @@ export interface PlayerView {
   /**
    * Receives the playback state of a layer's video or animated image. Returns false if the prototype doesn't play it.
    */
-  reportMediaState(id: string, report: MediaReport): boolean
+  handleMediaReport(id: string, report: MediaReport): boolean
   /** Runs `fn` with the document as it is without the running prototype's changes. */
   withoutPrototypeChanges<T>(fn: () => T): T
   /** Applies another user's change to the document while a prototype is running. */
@@ -200,14 +200,14 @@ export interface ChromePen {
   color(name: string): Float32Array
   /** Returns the paint for lines. There is only one, so use it before the next call. */
   stroke(color: string, width?: number): import('canvaskit-wasm').Paint
-  line(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
+  drawLine(x1: number, y1: number, x2: number, y2: number, color: string, width?: number): void
   /**
    * Draws the outline of a box of this size. `matrix` converts its coordinates to the page; the line width is in CSS
    * pixels.
    */
-  outline(matrix: Matrix, size: Vector, color: string, width?: number): void
-  rect(box: Box, fill: string | null, stroke?: string | null, radius?: number): void
-  circle(x: number, y: number, radius: number, fill: string, stroke?: string): void
+  drawBoxOutline(matrix: Matrix, size: Vector, color: string, width?: number): void
+  drawRect(box: Box, fill: string | null, stroke?: string | null, radius?: number): void
+  drawCircle(x: number, y: number, radius: number, fill: string, stroke?: string): void
   text(text: string, x: number, y: number, color: string, size?: number): void
   measure(text: string, size?: number): number
 }

@@ -16,10 +16,10 @@ import { Doc } from './doc/doc.ts'
 import { LayerChangeLog } from './doc/layer-change-log.ts'
 import { hasLeftPage, pageOf, withAncestors } from './doc/layer-tree.ts'
 import type { NodesWithBits } from './doc/marked-nodes.ts'
-import { encodeChange, encodeNodes, nodesInStoredOrder } from './doc/message.ts'
+import { createMessageFromNodes, encodeChange, nodesInStoredOrder } from './doc/message.ts'
 import type { DocNode } from './doc/node.ts'
-import { redrawSourceUsers } from './doc/paint-sources.ts'
-import { Trace } from './doc/trace.ts'
+import { markSourceUsersForRedraw } from './doc/paint-sources.ts'
+import { IndexedChangeLog } from './doc/trace.ts'
 import type {
   BoardGrid,
   Camera,
@@ -274,7 +274,7 @@ export class EngineInstance implements StepsHost {
 
   #shownLayersCache: { refs: readonly string[]; population: number; layers: readonly Layer[] } | null = null
   /** The layers that the user selected, cached because every frame needs them. */
-  get shownLayers(): readonly Layer[] {
+  get userSelectedLayers(): readonly Layer[] {
     const refs = this.shownSelection
     const { nodesVersion } = this.doc
     if (this.#shownLayersCache?.refs === refs && this.#shownLayersCache.population === nodesVersion)
@@ -287,9 +287,9 @@ export class EngineInstance implements StepsHost {
     return layers
   }
 
-  layers(refs: readonly string[]): Layer[] {
+  layers(layerIds: readonly string[]): Layer[] {
     const layers: Layer[] = []
-    for (const ref of refs) {
+    for (const ref of layerIds) {
       const layer = this.doc.layer(ref)
       if (layer) layers.push(layer)
     }
@@ -352,7 +352,7 @@ export class EngineInstance implements StepsHost {
     this.redraw()
   }
 
-  restoreSelection(page: string | null, refs: readonly string[]) {
+  showPageAndSelect(page: string | null, refs: readonly string[]) {
     const node = this.doc.node(page)
     if (node && node.page === node) this.showPage(node)
     this.select(refs)
@@ -392,7 +392,7 @@ export class EngineInstance implements StepsHost {
     return this.doc.recentChanges.size === 0 && this.doc.pendingForLayout.size === 0
   }
 
-  settle() {
+  updateDerivedState() {
     const { doc } = this
     if (doc.trace) hooks.keepInstanceSizes(doc)
     const view = this.#gestureView()
@@ -400,7 +400,7 @@ export class EngineInstance implements StepsHost {
     // handling changes can mark further layers as changed
     for (let round = 0; round < 4 && doc.recentChanges.size; round++) {
       const recent = doc.recentChanges
-      doc.recentChanges = new Trace(true, recent.size)
+      doc.recentChanges = new IndexedChangeLog(true, recent.size)
       hooks.changed(doc, recent, view)
     }
     hooks.updateSkippedInstances(doc, view)
@@ -410,7 +410,8 @@ export class EngineInstance implements StepsHost {
     const isPlayed = doc.animation?.updateInstanceAnimation(isLaidOut) ?? false
     // animation inside instances doesn't change the layout around them
     if (isPlayed) doc.pendingForLayout.take()
-    if ((isLaidOut || isPlayed || doc.stalePaintOrder.colors.size) && redrawSourceUsers(doc)) this.settle()
+    if ((isLaidOut || isPlayed || doc.stalePaintOrder.colors.size) && markSourceUsersForRedraw(doc))
+      this.updateDerivedState()
   }
 
   #gestureView(): VisibleArea | null {
@@ -457,7 +458,7 @@ export class EngineInstance implements StepsHost {
     const { pendingTopLayers, pendingForLayout } = this.doc
     for (const top of pendingTopLayers)
       if (top.page === page && pendingTopLayers.delete(top)) pendingForLayout.add(top, 255)
-    this.settle()
+    this.updateDerivedState()
   }
 
   /** Whether some layers still show stored positions and sizes instead of computed ones. */
@@ -469,7 +470,7 @@ export class EngineInstance implements StepsHost {
   continuePendingLayout(deadline: number) {
     const { doc } = this
     if (!hooks.index(doc, deadline)) return
-    this.settle()
+    this.updateDerivedState()
     this.scenes?.follow()
     // repaint only once, when all corrections are done
     this.#isCorrectingLayout = true
@@ -517,7 +518,7 @@ export class EngineInstance implements StepsHost {
     return this.doc.pages.filter((page) => !this.#laidPages.has(page))
   }
 
-  committed({ kind, label, actor, message, refs }: CommittedStep) {
+  reportCommittedStep({ kind, label, actor, message, refs }: CommittedStep) {
     for (const part of message instanceof PlainChange ? [message] : splitMessage(message)) {
       const plain = part instanceof PlainChange
       const event = { type: 'DOCUMENT_CHANGED', kind, label, plain, ...(actor && { actor }) }
@@ -533,13 +534,13 @@ export class EngineInstance implements StepsHost {
   historyChanged() {}
 
   /** Measures and draws all texts again, because fonts were loaded. */
-  fontsChanged() {
+  updateForNewFonts() {
     const pages = [...this.#laidPages]
     this.#laidPages.clear()
     for (const page of pages) this.open(page)
     this.#hasNewFonts = true
     this.#storeFontResults()
-    this.canvas?.textsChanged()
+    this.canvas?.repaintTexts()
     this.redraw()
   }
 
@@ -571,7 +572,7 @@ export class EngineInstance implements StepsHost {
     const shown = this.doc.node(page) ?? this.doc.pages[0] ?? null
     this.#page = shown?.key ?? null
     if (shown) this.open(shown)
-    this.settle()
+    this.updateDerivedState()
     this.doc.changes.pages = true
     this.doc.told.clear()
     this.#told = {
@@ -592,7 +593,7 @@ export class EngineInstance implements StepsHost {
   #wasLoadedAgain = false
 
   encode({ derived = false } = {}): Message {
-    return encodeNodes(this.doc, nodesInStoredOrder(this.doc), { derived })
+    return createMessageFromNodes(this.doc, nodesInStoredOrder(this.doc), { derived })
   }
 
   // ---------------------------------------------------------------- events
@@ -605,7 +606,7 @@ export class EngineInstance implements StepsHost {
     this.dirty = true
   }
 
-  setView(view: Required<ViewOptions>) {
+  setViewOptions(view: Required<ViewOptions>) {
     const old = this.view
     this.view = view
     this.redraw()
@@ -643,11 +644,11 @@ export class EngineInstance implements StepsHost {
    * Sets the layer under the pointer. `more`: other layers to highlight with it until the pointer moves over the
    * canvas.
    */
-  setHover(ref: string | null, more = NO_REFS) {
+  setHover(ref: string | null, alsoHighlighted = NO_REFS) {
     const same = this.hover === ref
-    if (same && !more.length && !this.moreHighlighted.length) return
+    if (same && !alsoHighlighted.length && !this.moreHighlighted.length) return
     this.hover = ref
-    this.moreHighlighted = more
+    this.moreHighlighted = alsoHighlighted
     if (!same) this.emit({ type: 'HOVER_CHANGED', ref })
     this.redraw()
   }
@@ -702,7 +703,7 @@ export class EngineInstance implements StepsHost {
 
   #collectEvents() {
     this.#storeFontResults()
-    this.settle()
+    this.updateDerivedState()
     const changes = this.doc.takeChanges()
     const { groups, parents, gone } = changes
     if (changes.variables) this.emit({ type: 'VARIABLES_CHANGED' })

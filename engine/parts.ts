@@ -27,7 +27,7 @@ import { installMotion } from './motion/install.ts'
 import { installExports } from './out/index.ts'
 import { presentCalls } from './player/calls.ts'
 import { installText } from './text/install-text.ts'
-import { installVector } from './vector/index.ts'
+import { installVectorFeatures } from './vector/index.ts'
 
 // first, as all other parts read and write layers through components
 installComponents(hooks)
@@ -57,7 +57,7 @@ Object.assign(
 )
 installPainting(hooks)
 installExports(hooks)
-installVector(hooks)
+installVectorFeatures(hooks)
 installText(hooks)
 // wraps functions of the parts above, so it must come after them
 installMotion(hooks)

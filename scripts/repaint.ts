@@ -8,16 +8,16 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { kit } from '../engine/look/kit.ts'
-import { type Found, hunt, shrink } from '../engine/paint/chance/hunt.ts'
-import { type Fault, faultOf } from '../engine/paint/chance/play.ts'
-import { HEIGHT, startStage, WIDTH } from '../engine/paint/chance/stage.ts'
+import { type Found, findRandomFault, shrink } from '../engine/paint/chance/hunt.ts'
+import { type Fault, findFaultInPlay } from '../engine/paint/chance/play.ts'
+import { HEIGHT, prepareTestEngine, WIDTH } from '../engine/paint/chance/stage.ts'
 
-await startStage()
+await prepareTestEngine()
 const OUT = process.env.REPAINT_OUT ?? join(tmpdir(), 'mirelo-repaint')
 mkdirSync(OUT, { recursive: true })
 if (process.argv[2]?.endsWith('.json')) {
   const play = JSON.parse(readFileSync(process.argv[2], 'utf8'))
-  const fault = faultOf(play, true) ?? faultOf(play)
+  const fault = findFaultInPlay(play, true) ?? findFaultInPlay(play)
   console.log(fault ? `${fault.step}: ${fault.what}` : 'nothing')
   if (fault) writeReport(process.argv[2].replace('.json', ''), { fault, play })
 } else {
@@ -25,7 +25,7 @@ if (process.argv[2]?.endsWith('.json')) {
   let played = 0
   for (let seed = first; seed < first + count; seed++) {
     // stop after 8 s, because a few documents would take minutes, such as those with blurs inside patterns
-    const found = hunt(seed, steps, Date.now() + 8000)
+    const found = findRandomFault(seed, steps, Date.now() + 8000)
     played += found ? found.fault.step + 1 : steps
     // let the event loop run, so that the memory of finished engines is freed
     await new Promise(setImmediate)

@@ -10,20 +10,20 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { isKeyOfFile } from '../doc/file-keys.ts'
-import { encodeNodes } from '../doc/message.ts'
+import { createMessageFromNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import { internalPageOf } from '../variables/asset-lists.ts'
 import { assetReferencesOf } from '../variables/asset-references.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { assetLayersOf, NON_CONTENT_FIELDS } from './content-hash.ts'
-import { assetBehindRef } from './dependencies.ts'
-import { canHaveKey, computeAssetKey, isOwnFileKey, legacyAssetKey } from './keys.ts'
+import { listSubtreeNodes, NON_CONTENT_FIELDS } from './content-hash.ts'
+import { findReferencedAsset } from './dependencies.ts'
+import { computeAssetKey, isOwnFileKey, isPossibleAssetKey, legacyAssetKey } from './keys.ts'
 import { isRedirected, type LayerPairs, pairLayersByKey, pairLayersByName } from './layer-pairs.ts'
-import { listOwnAssets } from './own-assets.ts'
-import { isHiddenOwnComponent, isStandIn, keyInOwnFile } from './stand-ins.ts'
+import { listLocalAssets } from './own-assets.ts'
+import { isHiddenOwnComponent, isUnpublishedAssetCopy, originalAssetKeyOf } from './stand-ins.ts'
 
 /** An asset (component, style or variable) that comes with pasted layers. */
-export interface ArrivingAsset {
+export interface PastedAsset {
   root: NodeChange
   /** The records of the asset and of everything in it. */
   layers: NodeChange[]
@@ -52,10 +52,10 @@ const contentFieldsOf = (layer: NodeChange = {}, isRoot: boolean): NodeChange =>
 const collectionIdOf = ({ variableSetID }: NodeChange) => variableSetID?.guid && guidKey(variableSetID.guid)
 
 /** The assets that come with pasted layers. Finds out which of them the document already has. */
-export class ArrivingAssets {
-  readonly all: readonly ArrivingAsset[]
-  readonly #assetByLayer = new Map<string, ArrivingAsset>()
-  readonly #known = new Map<ArrivingAsset, ExistingAsset | null>()
+export class PastedAssets {
+  readonly all: readonly PastedAsset[]
+  readonly #assetByLayer = new Map<string, PastedAsset>()
+  readonly #known = new Map<PastedAsset, ExistingAsset | null>()
   #nodesByKey: Map<string, DocNode[]> | null = null
   #referencedIds: Set<string> | null = null
 
@@ -74,7 +74,7 @@ export class ArrivingAssets {
     this.all = [...new Set(this.#assetByLayer.values())]
   }
 
-  #createArrivingAsset(root: NodeChange): ArrivingAsset {
+  #createArrivingAsset(root: NodeChange): PastedAsset {
     const { pasteFileKey } = this.message
     const { guid, name, sourceLibraryKey, publishedVersion } = root
     const id = guidKey(guid!)
@@ -83,7 +83,7 @@ export class ArrivingAssets {
       root,
       layers: [root],
       key:
-        keyInOwnFile(root) ||
+        originalAssetKeyOf(root) ||
         (isOwnFileKey(pasteFileKey)
           ? computeAssetKey(pasteFileKey, id)
           : legacyAssetKey(pasteFileKey, id, name)),
@@ -92,7 +92,7 @@ export class ArrivingAssets {
     }
   }
 
-  findExisting(asset: ArrivingAsset): ExistingAsset | null {
+  findExisting(asset: PastedAsset): ExistingAsset | null {
     let known = this.#known.get(asset)
     if (known === undefined) {
       // prevents endless recursion, as components may contain each other
@@ -103,10 +103,10 @@ export class ArrivingAssets {
     return known
   }
 
-  #searchExisting(asset: ArrivingAsset): ExistingAsset | null {
+  #searchExisting(asset: PastedAsset): ExistingAsset | null {
     const own = this.#findOwnAsset(asset) ?? this.#findUnchangedOwnAsset(asset)
     if (own && !this.#lacksNeededVariant(own, asset)) return own
-    for (const node of this.findByKey(asset)) {
+    for (const node of this.findAssetsWithSameKey(asset)) {
       if (isHiddenOwnComponent(node) && !asset.root.layerKey) continue
       const known = node !== own?.node && this.#pairWith(node, asset)
       if (known && !this.#lacksNeededVariant(known, asset) && this.#hasSameContent(node, asset)) return known
@@ -116,14 +116,15 @@ export class ArrivingAssets {
   }
 
   /** Finds this file's own asset if it is pasted back into the file. */
-  #findOwnAsset({ root, key }: ArrivingAsset): ExistingAsset | null {
+  #findOwnAsset({ root, key }: PastedAsset): ExistingAsset | null {
     const { doc, message, same } = this
     const { guid, layerKey, type, name } = root
     const node = doc.node(guid)
     const isHere = same || (!message.pasteFileKey && node?.rec.name === name && node?.rec.key === root.key)
     if (node?.type === type && isHere) return { node: node!, pairs: null }
     const first = doc.node(layerKey)
-    const isFirst = first?.type === type && canHaveKey(doc.file, first!.key, key, [name, first!.rec.name])
+    const isFirst =
+      first?.type === type && isPossibleAssetKey(doc.file, first!.key, key, [name, first!.rec.name])
     return isFirst ? this.#pairWith(first!, this.#assetByLayer.get(guidKey(guid!))!) : null
   }
 
@@ -131,7 +132,7 @@ export class ArrivingAssets {
    * Finds this file's own asset if the layers come from a duplicate of the file, or from the file that this one was
    * duplicated from. The asset must be unchanged in both.
    */
-  #findUnchangedOwnAsset(asset: ArrivingAsset): ExistingAsset | null {
+  #findUnchangedOwnAsset(asset: PastedAsset): ExistingAsset | null {
     const { root, layers, library } = asset
     const pairs = library ? null : this.#pairEqualLayers(asset)
     if (!pairs) return null
@@ -143,7 +144,7 @@ export class ArrivingAssets {
     const needed = layers.flatMap((layer) =>
       assetReferencesOf(layer).flatMap((ref) => this.#assetByLayer.get(ref) ?? []),
     )
-    const isSame = (other: ArrivingAsset) =>
+    const isSame = (other: PastedAsset) =>
       other === asset || this.findExisting(other)?.node === this.doc.node(other.root.guid)
     return needed.every(isSame) ? { node: pairs.get(root)!, pairs } : null
   }
@@ -152,14 +153,15 @@ export class ArrivingAssets {
    * Pairs an arriving asset with the own one that has the same ids, if they are equal. A duplicated file keeps the ids
    * of its original. Unrelated files can share ids too, but no complete asset.
    */
-  #pairEqualLayers({ root, layers }: ArrivingAsset): LayerPairs | null {
+  #pairEqualLayers({ root, layers }: PastedAsset): LayerPairs | null {
     const { doc, message } = this
     const own = doc.node(root.guid)
-    if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isStandIn(own)) return null
-    const ownLayers = assetLayersOf(own)
+    if (!own || own.rec.name !== root.name || own.rec.sourceLibraryKey || isUnpublishedAssetCopy(own))
+      return null
+    const ownLayers = listSubtreeNodes(own)
     if (ownLayers.length !== layers.length) return null
     // encode our layers as well: numbers lose some precision on the way
-    const ours = decodeMessage(encodeMessage(encodeNodes(doc, ownLayers)))
+    const ours = decodeMessage(encodeMessage(createMessageFromNodes(doc, ownLayers)))
     const byId = new Map(ours.nodeChanges!.map((layer) => [guidKey(layer.guid!), layer]))
     const blobsOf =
       ({ blobs }: Message) =>
@@ -175,7 +177,7 @@ export class ArrivingAssets {
     return layers.every(isSame) ? new Map(layers.map((layer) => [layer, doc.node(layer.guid)!])) : null
   }
 
-  #pairWith(node: DocNode, { layers }: ArrivingAsset): ExistingAsset {
+  #pairWith(node: DocNode, { layers }: PastedAsset): ExistingAsset {
     // a copy that was switched to another library has the keys of neither file
     const pairs = (isRedirected(node) ? pairLayersByName : pairLayersByKey)(layers, node)
     // a variant that was deleted from its set may still be shown by instances
@@ -188,13 +190,13 @@ export class ArrivingAssets {
   }
 
   /** Finds the document's assets with the same key, the latest library copies first. */
-  findByKey({ root, key }: ArrivingAsset): readonly DocNode[] {
+  findAssetsWithSameKey({ root, key }: PastedAsset): readonly DocNode[] {
     if (!this.#nodesByKey) {
       this.#nodesByKey = new Map()
       // brushes and source layers of patterns aren't assets, but must exist only once too
-      const all = [...(internalPageOf(this.doc)?.nodes ?? []), ...listOwnAssets(this.doc)]
+      const all = [...(internalPageOf(this.doc)?.nodes ?? []), ...listLocalAssets(this.doc)]
       for (const node of new Set(all.reverse())) {
-        const name = keyInOwnFile(node.rec)
+        const name = originalAssetKeyOf(node.rec)
         if (name) this.#nodesByKey.set(name, [...(this.#nodesByKey.get(name) ?? []), node])
       }
     }
@@ -205,7 +207,7 @@ export class ArrivingAssets {
   }
 
   /** Whether a component set lacks a variant that a pasted layer shows. */
-  #lacksNeededVariant({ pairs }: ExistingAsset, { root, layers }: ArrivingAsset): boolean {
+  #lacksNeededVariant({ pairs }: ExistingAsset, { root, layers }: PastedAsset): boolean {
     if (!isComponentSet(root)) return false
     const missing = layers.filter(
       (layer) => layer.type === 'SYMBOL' && !(pairs ? pairs.has(layer) : this.doc.node(layer.guid)),
@@ -221,18 +223,18 @@ export class ArrivingAssets {
    * Whether a hidden copy has the same content as the arriving asset. An unpublished asset can change in its own file
    * between two copies, so an older copy may look different.
    */
-  #hasSameContent(node: DocNode, asset: ArrivingAsset): boolean {
+  #hasSameContent(node: DocNode, asset: PastedAsset): boolean {
     const { root, layers } = asset
     // never add a second copy of a collection: modes chosen for the first would have no effect on it
-    if (!isStandIn(node) || root.type?.startsWith('VARIABLE')) return true
+    if (!isUnpublishedAssetCopy(node) || root.type?.startsWith('VARIABLE')) return true
     const { version } = node.rec
     if (!version || !root.version) return !asset.library
     if (version !== root.version) return false
     const uses = new Set(
-      assetLayersOf(node).flatMap((layer) =>
+      listSubtreeNodes(node).flatMap((layer) =>
         assetRegistryOf(this.doc)
           .refs(layer)
-          .map((ref) => assetBehindRef(this.doc, ref)),
+          .map((ref) => findReferencedAsset(this.doc, ref)),
       ),
     )
     return layers.every((layer) =>

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { COMPONENTS_DOCUMENT } from '../../src/renderer/editor/samples/components.ts'
 import { VARIABLES_DOCUMENT } from '../../src/renderer/editor/samples/variables.ts'
 import { statusOf } from '../../src/shared/dev/statuses.ts'
-import { buildCards, findByName, runForTest, solidFill } from '../components/fixture.ts'
+import { createTestCards, requireLayerByName, runCommandOrThrow, solidFill } from '../components/fixture.ts'
 import { type CommandName, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { sha1Hex } from './sha1.ts'
@@ -28,20 +28,20 @@ const copyOf = (engine: TestEngine, key: string) =>
 function libraryFile(skipped: number) {
   const engine = testEngine()
   for (let i = 0; i < skipped; i++) engine.newGuid()
-  const made = buildCards(engine)
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+  const made = createTestCards(engine)
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
     collection,
     type: 'FLOAT',
     name: 'radius',
     value: 4,
   })
-  const [round] = runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Round' })
+  const [round] = runCommandOrThrow(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Round' })
   // the card overrides the button in it
-  const button = findByName(engine, made.card, 'Button').guid
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: made.dot })
-  engine.setProps([findByName(engine, button, 'Label').guid], { opacity: 0.5 })
+  const button = requireLayerByName(engine, made.card, 'Button').guid
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: made.dot })
+  engine.setProps([requireLayerByName(engine, button, 'Label').guid], { opacity: 0.5 })
   engine.ensureAssetKeys()
   const ids = [made.card, made.set, made.star, made.dot, style!, collection!, variable!]
   const keys = ids.map((id) => keyOf(engine, id))
@@ -52,9 +52,9 @@ function libraryFile(skipped: number) {
     /** Changes the look of buttons, style and variable, so that tests can recognise the version by a number. */
     change(n: number) {
       const large = made.variants['Large Red']
-      engine.setProps([findByName(engine, large, 'Label').guid], { fontSize: n })
+      engine.setProps([requireLayerByName(engine, large, 'Label').guid], { fontSize: n })
       engine.setProps([style!], { fillPaints: solidFill(n / 64, 0, 0) })
-      runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: round, value: n })
+      runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode: round, value: n })
     },
     publish() {
       const assets = publish(engine, ...keys)
@@ -75,17 +75,17 @@ test('overrides on instances of library components survive updates and a switch 
   const [main, set, , , style, collection, variable] = a.keys.map((key) => copyOf(b, key).id)
   expect(b.setProps([set!], { name: 'Mine' })).not.toBe(OK)
 
-  const [card] = runForTest(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
-  const inside = (name: string) => findByName(b, card!, name)
+  const [card] = runCommandOrThrow(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const inside = (name: string) => requireLayerByName(b, card!, name)
   const button = inside('Button').guid
-  runForTest(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Size', value: 'Large' })
-  runForTest(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
+  runCommandOrThrow(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Size', value: 'Large' })
+  runCommandOrThrow(b, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
   b.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
   b.setProps([inside('Badge').guid], { fillPaints: red })
-  runForTest(b, 'APPLY_STYLE', { refs: ['9:1'], style })
-  runForTest(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
+  runCommandOrThrow(b, 'APPLY_STYLE', { refs: ['9:1'], style })
+  runCommandOrThrow(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
   const { modes } = b.variableCollections({ includeRemote: true })[0]!
-  runForTest(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
+  runCommandOrThrow(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
   expect(copyOf(b, a.keys[0]!).usageCount).toBe(1)
 
   const shows = (n: number) => {
@@ -126,7 +126,7 @@ test('overrides on instances of library components survive updates and a switch 
   shows(40)
   expect(libraries()).toEqual(new Set(['C']))
 
-  const [restored] = runForTest(b, 'RESTORE_COMPONENT', { ref: copyOf(b, c.keys[0]!).id })
+  const [restored] = runCommandOrThrow(b, 'RESTORE_COMPONENT', { ref: copyOf(b, c.keys[0]!).id })
   expect(b.setProps([restored!], { cornerRadius: 1 })).toBe(OK)
   expect(b.readNode(card!)!.cornerRadius).toBe(1)
 })
@@ -136,34 +136,40 @@ test('after a switch to another library, renamed layers, properties and modes ke
   const b = testEngine(documentOf(layer('9:1', '0:1', '!')))
   b.importAssets(a.publish(), { libraryKey: 'A' })
   const [main, , , , , collection, variable] = a.keys.map((key) => copyOf(b, key).id)
-  const [card] = runForTest(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
-  b.setProps([findByName(b, card!, 'Title').guid, findByName(b, card!, 'Badge').guid], { fillPaints: red })
-  b.setProps([findByName(b, card!, 'Label').guid], { textData: { characters: 'Mine' } })
-  runForTest(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
+  const [card] = runCommandOrThrow(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  b.setProps([requireLayerByName(b, card!, 'Title').guid, requireLayerByName(b, card!, 'Badge').guid], {
+    fillPaints: red,
+  })
+  b.setProps([requireLayerByName(b, card!, 'Label').guid], { textData: { characters: 'Mine' } })
+  runCommandOrThrow(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable })
   const roundOf = (engine: TestEngine) =>
     engine.variableCollections({ includeRemote: true })[0]!.modes[1]!.modeId
-  runForTest(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: roundOf(b) })
+  runCommandOrThrow(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: roundOf(b) })
   const redirects = a.keys.map((fromKey, i) => ({ fromKey, toKey: c.keys[i]!, fromLibraryKey: 'A' }))
   b.applyLibraryUpdate(c.publish(), { libraryKey: 'C', keys: [], redirects })
 
   const { engine } = c
   const blue = c.variants['Small Blue']
-  engine.setProps([findByName(engine, c.card, 'Title').guid], { name: 'Heading' })
-  engine.setProps([findByName(engine, blue, 'Badge').guid], { name: 'Mark' })
-  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: c.set, prop: 'Words', name: 'Caption' })
-  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', {
+  engine.setProps([requireLayerByName(engine, c.card, 'Title').guid], { name: 'Heading' })
+  engine.setProps([requireLayerByName(engine, blue, 'Badge').guid], { name: 'Mark' })
+  runCommandOrThrow(engine, 'EDIT_COMPONENT_PROPERTY', { ref: c.set, prop: 'Words', name: 'Caption' })
+  runCommandOrThrow(engine, 'EDIT_COMPONENT_PROPERTY', {
     ref: c.set,
     prop: 'Tone',
     oldValue: 'Blue',
     newValue: 'Sky',
   })
   const [theme] = engine.variableCollections()
-  runForTest(engine, 'RENAME_VARIABLE_MODE', { collection: theme!.id, mode: roundOf(engine), name: 'Soft' })
+  runCommandOrThrow(engine, 'RENAME_VARIABLE_MODE', {
+    collection: theme!.id,
+    mode: roundOf(engine),
+    name: 'Soft',
+  })
   c.change(32)
   b.updateAssets(c.publish(), { libraryKey: 'C', keys: c.keys })
   for (const name of ['Heading', 'Mark'])
-    expect(findByName(b, card!, name).fillPaints, name).toMatchObject(red)
-  expect(findByName(b, card!, 'Label').textData!.characters).toBe('Mine')
+    expect(requireLayerByName(b, card!, name).fillPaints, name).toMatchObject(red)
+  expect(requireLayerByName(b, card!, 'Label').textData!.characters).toBe('Mine')
   expect(b.readNode('9:1')!.cornerRadius).toBe(32)
 })
 
@@ -172,25 +178,25 @@ test('instances keep their look when the library deletes their variant or turns 
   const b = testEngine()
   b.importAssets(a.publish(), { libraryKey: 'A' })
   const update = () => b.updateAssets(a.publish(), { libraryKey: 'A', keys: a.keys })
-  const [button] = runForTest(b, 'INSERT_INSTANCE', { main: copyOf(b, a.keys[1]!).id })
-  const inside = (name: string) => findByName(b, button!, name)
+  const [button] = runCommandOrThrow(b, 'INSERT_INSTANCE', { main: copyOf(b, a.keys[1]!).id })
+  const inside = (name: string) => requireLayerByName(b, button!, name)
   b.setProps([inside('Badge').guid], { fillPaints: red })
   b.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
   const blue = a.variants['Small Blue']
-  const parts = ['Badge', 'Label'].map((name) => findByName(a.engine, blue, name).guid)
-  const [group] = runForTest(a.engine, 'FRAME_SELECTION', { refs: parts })
-  runForTest(a.engine, 'CREATE_COMPONENT', { refs: [group] })
+  const parts = ['Badge', 'Label'].map((name) => requireLayerByName(a.engine, blue, name).guid)
+  const [group] = runCommandOrThrow(a.engine, 'FRAME_SELECTION', { refs: parts })
+  runCommandOrThrow(a.engine, 'CREATE_COMPONENT', { refs: [group] })
   update()
   const look = () => [inside('Badge').fillPaints![0]!.color!.g, inside('Label').textData!.characters]
   expect(look()).toEqual([0, 'Mine'])
   expect(b.readNode(inside('Badge').parentIndex!.guid as string)!.type).toBe('INSTANCE')
 
-  runForTest(a.engine, 'DELETE', { refs: [blue] })
+  runCommandOrThrow(a.engine, 'DELETE', { refs: [blue] })
   update()
   expect(look()).toEqual([0, 'Mine'])
   expect(b.componentInfo(button!)!.main).toMatchObject({ name: 'Button', set: copyOf(b, a.keys[1]!).id })
   // the restored component isn't part of a set, as the set belongs to the library
-  runForTest(b, 'RESTORE_COMPONENT', { ref: button })
+  runCommandOrThrow(b, 'RESTORE_COMPONENT', { ref: button })
   expect(b.readNode(b.componentInfo(button!)!.main!.ref)!.parentIndex!.guid).toBe('0:1')
   expect(look()).toEqual([0, 'Mine'])
 })
@@ -223,7 +229,7 @@ test('an update marks exactly the designs with a status that look different afte
   const [, , , , style, , variable] = a.keys.map((key) => copyOf(b, key).id)
   const [small, large] = ['Small Blue', 'Large Red'].map((name) => {
     const { name: full } = a.engine.readNode(a.variants[name as 'Small Blue'])!
-    return findByName(b, copyOf(b, a.keys[1]!).id, full!).guid
+    return requireLayerByName(b, copyOf(b, a.keys[1]!).id, full!).guid
   })
   const frames = [0, 1, 2, 3, 4, 5].map((i) => {
     const guid = b.newGuid()
@@ -231,15 +237,15 @@ test('an update marks exactly the designs with a status that look different afte
     return guid
   })
   const [, smalls, larges, styled, rounded, nested] = frames as [string, ...string[]]
-  runForTest(b, 'INSERT_INSTANCE', { main: small, parent: smalls })
-  runForTest(b, 'INSERT_INSTANCE', { main: large, parent: larges })
-  runForTest(b, 'APPLY_STYLE', { refs: [styled], style })
-  runForTest(b, 'BIND_VARIABLE', { refs: [rounded], target: 'CORNER_RADIUS', variable })
+  runCommandOrThrow(b, 'INSERT_INSTANCE', { main: small, parent: smalls })
+  runCommandOrThrow(b, 'INSERT_INSTANCE', { main: large, parent: larges })
+  runCommandOrThrow(b, 'APPLY_STYLE', { refs: [styled], style })
+  runCommandOrThrow(b, 'BIND_VARIABLE', { refs: [rounded], target: 'CORNER_RADIUS', variable })
   // shows the library's button through a component of this file
-  const [own] = runForTest(b, 'CREATE_COMPONENT', {
-    refs: [runForTest(b, 'INSERT_INSTANCE', { main: large })[0]],
+  const [own] = runCommandOrThrow(b, 'CREATE_COMPONENT', {
+    refs: [runCommandOrThrow(b, 'INSERT_INSTANCE', { main: large })[0]],
   })
-  runForTest(b, 'INSERT_INSTANCE', { main: own, parent: nested })
+  runCommandOrThrow(b, 'INSERT_INSTANCE', { main: own, parent: nested })
   const changed = () => frames.filter((ref) => statusOf(b.it.doc.node(ref)!.rec) === 'CHANGED')
   const now = Math.floor(Date.now() / 1000)
   const mark = (lastUpdateUnixTimestamp: number, by: 'user' | 'peer') => {
@@ -249,7 +255,7 @@ test('an update marks exactly the designs with a status that look different afte
   }
   mark(now + 100, 'user')
   // a new mode that no design uses yet changes nothing
-  runForTest(a.engine, 'ADD_VARIABLE_MODE', {
+  runCommandOrThrow(a.engine, 'ADD_VARIABLE_MODE', {
     collection: a.engine.variableCollections()[0]!.id,
     name: 'Square',
   })
@@ -268,13 +274,13 @@ test('an update marks exactly the designs with a status that look different afte
 test('a component that wasn’t imported stays missing, even if an own component has the same id', () => {
   const { card, engine, publish } = libraryFile(0)
   const [payload] = publish().filter(({ key }) => key === keyOf(engine, card))
-  const { ref } = engine.componentInfo(findByName(engine, card, 'Button').guid)!.main!
+  const { ref } = engine.componentInfo(requireLayerByName(engine, card, 'Button').guid)!.main!
   const user = testEngine(documentOf(layer(ref, '0:1', '!', { type: 'SYMBOL', name: 'Mine' })), 7)
   const { assets } = user.importAssets([payload], { libraryKey: LIBRARY })
-  const [instance] = runForTest(user, 'INSERT_INSTANCE', { main: assets[0]!.id, parent: '0:1' })
-  expect(user.componentInfo(findByName(user, assets[0]!.id as string, 'Button').guid)?.main ?? null).toBe(
-    null,
-  )
+  const [instance] = runCommandOrThrow(user, 'INSERT_INSTANCE', { main: assets[0]!.id, parent: '0:1' })
+  expect(
+    user.componentInfo(requireLayerByName(user, assets[0]!.id as string, 'Button').guid)?.main ?? null,
+  ).toBe(null)
   expect(user.readNode(instance!)).toMatchObject({ type: 'INSTANCE' })
 })
 
@@ -307,19 +313,21 @@ test('a content hash depends on an asset’s content, not on its position or the
   expect(Object.fromEntries(JSON.parse(answer))).toEqual(before)
 
   engine.setProps([card, set, star], { transform: { m00: 1, m01: 0, m02: 50, m10: 0, m11: 1, m12: 70 } })
-  engine.moveNodes([findByName(engine, card, 'Title').guid], card, 0)
+  engine.moveNodes([requireLayerByName(engine, card, 'Title').guid], card, 0)
   expect(hashes()).toEqual(before)
   const changed = () => Object.entries(hashes()).flatMap(([id, hash]) => (hash === before[id] ? [] : [id]))
   // the hash of the card doesn't depend on the size of the button that it shows
-  engine.setProps([findByName(engine, variants['Small Blue'], 'Badge').guid], { size: { x: 50, y: 16 } })
-  engine.setProps([card, findByName(engine, card, 'Button').guid], { locked: true })
+  engine.setProps([requireLayerByName(engine, variants['Small Blue'], 'Badge').guid], {
+    size: { x: 50, y: 16 },
+  })
+  engine.setProps([card, requireLayerByName(engine, card, 'Button').guid], { locked: true })
   engine.undo()
   expect(changed()).toEqual([set, variants['Small Blue']])
   // writing the default value is still an override, as the component has another value
-  engine.setProps([findByName(engine, card, 'Label').guid], { opacity: 1 })
+  engine.setProps([requireLayerByName(engine, card, 'Label').guid], { opacity: 1 })
   expect(changed()).toContain(card)
   // overriding a layer inside the icon is a change too, whichever icon a property selects
-  engine.setProps([findByName(engine, variants['Large Red'], 'Shape').guid], { opacity: 0.5 })
+  engine.setProps([requireLayerByName(engine, variants['Large Red'], 'Shape').guid], { opacity: 0.5 })
   expect(changed()).toContain(variants['Large Red'])
 }, 120_000)
 
@@ -421,7 +429,7 @@ test('pasted instances use a published component as a library copy, but a pasted
   const { engine, cards, star, keys, publish: publishAll } = libraryFile(0)
   engine.setFileKey('A')
   publishAll()
-  engine.setProps([findByName(engine, cards[0]!, 'Badge').guid], { fillPaints: red })
+  engine.setProps([requireLayerByName(engine, cards[0]!, 'Badge').guid], { fillPaints: red })
   const user = testEngine()
   const paste = (ref: string) => {
     engine.setSelection([ref])
@@ -430,7 +438,7 @@ test('pasted instances use a published component as a library copy, but a pasted
     return user.getSelection().refs[0]!
   }
   for (let i = 0; i < 2; i++)
-    expect(findByName(user, paste(cards[0]!), 'Badge').fillPaints).toMatchObject(red)
+    expect(requireLayerByName(user, paste(cards[0]!), 'Badge').fillPaints).toMatchObject(red)
   expect(copyOf(user, keys[0]!)).toMatchObject({ libraryKey: 'A', usageCount: 2 })
   expect(user.localAssets()).toEqual([])
 
@@ -442,10 +450,10 @@ test('a copied instance keeps the override of a library layer whose key equals t
   const library = testEngine(COMPONENTS_DOCUMENT)
   const user = testEngine(documentOf(layer('2:2', '0:1', '!', { type: 'FRAME' })))
   const [copy] = user.importAssets(publish(library, keyOf(library, '2:1')), { libraryKey: LIBRARY }).assets
-  const [button] = runForTest(user, 'INSERT_INSTANCE', { main: copy!.id, parent: '2:2' })
+  const [button] = runCommandOrThrow(user, 'INSERT_INSTANCE', { main: copy!.id, parent: '2:2' })
   user.setProps([`I${button};2:2`], { fillPaints: red })
-  runForTest(user, 'DUPLICATE', { refs: ['2:2'] })
-  expect(findByName(user, user.getSelection().refs[0]!, 'Icon').fillPaints).toMatchObject(red)
+  runCommandOrThrow(user, 'DUPLICATE', { refs: ['2:2'] })
+  expect(requireLayerByName(user, user.getSelection().refs[0]!, 'Icon').fillPaints).toMatchObject(red)
 })
 
 test('updating single instances adds no second collection, and existing duplicates are joined', () => {
@@ -471,13 +479,13 @@ test('updating single instances adds no second collection, and existing duplicat
     b.it.doc.putRecord({ ...variable!.rec, guid: otherVariable, variableSetID: { guid: otherSet } })
   })
   const double = `${otherVariable.sessionID}:${otherVariable.localID}`
-  runForTest(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable: double })
+  runCommandOrThrow(b, 'BIND_VARIABLE', { refs: ['9:1'], target: 'CORNER_RADIUS', variable: double })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([2, 2])
   b.updateAssets(a.publish(), { libraryKey: 'A', keys: [card!] })
   expect([collections(), variables()].map(({ length }) => length)).toEqual([1, 1])
   // choosing a mode for the remaining collection changes the layer that used the second one
   const { id: collection, modes } = b.variableCollections({ includeRemote: true })[0]!
-  runForTest(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
+  runCommandOrThrow(b, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: modes[1]!.modeId })
   expect(b.readNode('9:1')!.cornerRadius).toBe(16)
 })
 
@@ -515,13 +523,13 @@ test('a button keeps its text when the library deletes the text property, and re
   )
   kit.setFileKey(LIBRARY)
   const key = keyOf(kit, '1:1')
-  runForTest(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:2'], type: 'TEXT', bind: ['1:2'] })
+  runCommandOrThrow(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:2'], type: 'TEXT', bind: ['1:2'] })
   const prop = kit.componentInfo('1:1')!.properties[0]!.id
   const other = testEngine(undefined, 9)
   const main = other.importAssets(publish(kit, key), { libraryKey: LIBRARY }).assets[0]!.id
-  const [plain, own] = [0, 1].map(() => runForTest(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!)
-  runForTest(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop, value: 'Save' })
-  const words = (ref: string) => findByName(other, ref, 'Label').textData!
+  const [plain, own] = [0, 1].map(() => runCommandOrThrow(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!)
+  runCommandOrThrow(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop, value: 'Save' })
+  const words = (ref: string) => requireLayerByName(other, ref, 'Label').textData!
 
   const styleOverrideTable = [{ styleID: 1, fillPaints: red }]
   const colored = { characters: 'Go on', characterStyleIDs: [1, 1, 0, 0, 0], styleOverrideTable }
@@ -529,7 +537,7 @@ test('a button keeps its text when the library deletes the text property, and re
   other.updateAssets(publish(kit, key), { libraryKey: LIBRARY })
   expect(words(plain!)).toMatchObject({ characterStyleIDs: colored.characterStyleIDs })
 
-  runForTest(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop })
+  runCommandOrThrow(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop })
   other.updateAssets(publish(kit, key), { libraryKey: LIBRARY })
   expect([plain, own].map((ref) => words(ref!).characters)).toEqual(['Go on', 'Save'])
 })
@@ -540,12 +548,14 @@ test('overrides in a nested button survive when the library detaches that button
   const key = keyOf(kit.engine, kit.card)
   const copies = other.importAssets(kit.publish(), { libraryKey: LIBRARY }).assets
   const main = copies.find((each) => each.key === key)!.id
-  const [put] = runForTest(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
-  const label = () => findByName(other, put!, 'Label')
+  const [put] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const label = () => requireLayerByName(other, put!, 'Label')
   other.setProps([label().guid], { opacity: 0.25 })
-  runForTest(kit.engine, 'DETACH_INSTANCE', { refs: [findByName(kit.engine, kit.card, 'Button').guid] })
+  runCommandOrThrow(kit.engine, 'DETACH_INSTANCE', {
+    refs: [requireLayerByName(kit.engine, kit.card, 'Button').guid],
+  })
   other.updateAssets(kit.publish(), { libraryKey: LIBRARY })
-  expect(findByName(other, put!, 'Button').type).toBe('FRAME')
+  expect(requireLayerByName(other, put!, 'Button').type).toBe('FRAME')
   expect(label().opacity).toBe(0.25)
 })
 
@@ -558,20 +568,20 @@ test('layers in a nested slot survive when the library detaches the panel with t
       layer('1:3', '0:1', '"', { ...frame, name: 'Card' }),
     ),
   )
-  runForTest(library, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(library, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
-  runForTest(library, 'CREATE_COMPONENT', { refs: ['1:3'] })
-  const [panel] = runForTest(library, 'INSERT_INSTANCE', { main: '1:1', parent: '1:3', x: 0, y: 0 })
+  runCommandOrThrow(library, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(library, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  runCommandOrThrow(library, 'CREATE_COMPONENT', { refs: ['1:3'] })
+  const [panel] = runCommandOrThrow(library, 'INSERT_INSTANCE', { main: '1:1', parent: '1:3', x: 0, y: 0 })
   const keys = ['1:1', '1:3'].map((id) => keyOf(library, id))
   const other = testEngine(documentOf(layer('3:1', '0:1', '!', { name: 'Own' })), 9)
   other.importAssets(publish(library, ...keys), { libraryKey: LIBRARY })
-  const [put] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[1]!).id, x: 0, y: 0 })
-  other.moveNodes(['3:1'], findByName(other, put!, 'Place').guid, 0)
+  const [put] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[1]!).id, x: 0, y: 0 })
+  other.moveNodes(['3:1'], requireLayerByName(other, put!, 'Place').guid, 0)
   const names = () => other.readNodes([put!], { subtree: true }).map(({ name }) => name)
   expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
-  runForTest(library, 'DETACH_INSTANCE', { refs: [panel] })
+  runCommandOrThrow(library, 'DETACH_INSTANCE', { refs: [panel] })
   other.updateAssets(publish(library, ...keys), { libraryKey: LIBRARY })
-  expect(findByName(other, put!, 'Panel').type).toBe('FRAME')
+  expect(requireLayerByName(other, put!, 'Panel').type).toBe('FRAME')
   expect(names()).toEqual(['Card', 'Panel', 'Place', 'Own'])
 })
 
@@ -593,12 +603,12 @@ test('a button keeps its text when the library adds variants and turns its label
   const { assets } = other.importAssets(publish(kit, fromKey, card), { libraryKey: LIBRARY })
   const [button, put] = [fromKey, card].map((key) => {
     const main = assets.find((each) => each.key === key)!.id
-    return runForTest(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+    return runCommandOrThrow(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }) as [string, string]
-  other.setProps([findByName(other, button, 'Label').guid], { textData: { characters: 'Save' } })
+  other.setProps([requireLayerByName(other, button, 'Label').guid], { textData: { characters: 'Save' } })
 
-  runForTest(kit, 'ADD_VARIANT', { refs: ['1:1'] })
-  runForTest(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  runCommandOrThrow(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+  runCommandOrThrow(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
   const toKey = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
   other.updateAssets([...publish(kit, toKey), ...former], {
     libraryKey: LIBRARY,
@@ -622,24 +632,30 @@ test.each([
       layer('1:3', '1:2', '!', { type: 'TEXT', name: 'Label', textData: { characters: 'Go' } }),
     ),
   )
-  runForTest(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runCommandOrThrow(kit, 'ADD_COMPONENT_PROPERTY', {
+    refs: ['1:1'],
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
   const fromKey = keyOf(kit, '1:1')
   const keys = [fromKey]
-  const makePart = () => keys.push(keyOf(kit, runForTest(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })[0]!))
+  const makePart = () =>
+    keys.push(keyOf(kit, runCommandOrThrow(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })[0]!))
   if (isPart) makePart()
   const other = testEngine(undefined, 9)
   other.importAssets(publish(kit, ...keys), { libraryKey: LIBRARY })
-  const [own] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[0]!).id, x: 0, y: 0 })
-  runForTest(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Words', value: 'Save' })
-  runForTest(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Words' })
+  const [own] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, keys[0]!).id, x: 0, y: 0 })
+  runCommandOrThrow(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Words', value: 'Save' })
+  runCommandOrThrow(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Words' })
   if (!isPart) makePart()
   if (isSet) {
-    runForTest(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+    runCommandOrThrow(kit, 'ADD_VARIANT', { refs: ['1:1'] })
     keys[0] = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
   }
   const redirects = isSet ? [{ fromKey, toKey: keys[0]!, fromLibraryKey: LIBRARY }] : []
   other.updateAssets(publish(kit, ...keys), { libraryKey: LIBRARY, redirects })
-  expect(findByName(other, own!, 'Label').textData!.characters).toBe('Save')
+  expect(requireLayerByName(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
 test('a button keeps its text when the library adds a text property and turns the text’s frame into a component', () => {
@@ -653,12 +669,17 @@ test('a button keeps its text when the library adds a text property and turns th
   const key = keyOf(kit, '1:1')
   const other = testEngine(undefined, 9)
   other.importAssets(publish(kit, key), { libraryKey: LIBRARY })
-  const [own] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, key).id, x: 0, y: 0 })
-  other.setProps([findByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
-  runForTest(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const [part] = runForTest(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const [own] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, key).id, x: 0, y: 0 })
+  other.setProps([requireLayerByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
+  runCommandOrThrow(kit, 'ADD_COMPONENT_PROPERTY', {
+    refs: ['1:1'],
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  const [part] = runCommandOrThrow(kit, 'CREATE_COMPONENT', { refs: ['1:2'] })
   other.updateAssets(publish(kit, key, keyOf(kit, part!)), { libraryKey: LIBRARY })
-  expect(findByName(other, own!, 'Label').textData!.characters).toBe('Save')
+  expect(requireLayerByName(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
 test('a button keeps a property’s value when the library deletes the property and adds variants', () => {
@@ -669,17 +690,22 @@ test('a button keeps a property’s value when the library deletes the property 
     ),
   )
   const fromKey = keyOf(kit, '1:1')
-  runForTest(kit, 'ADD_COMPONENT_PROPERTY', { refs: ['1:1'], type: 'BOOL', name: 'Dotted', bind: ['1:2'] })
+  runCommandOrThrow(kit, 'ADD_COMPONENT_PROPERTY', {
+    refs: ['1:1'],
+    type: 'BOOL',
+    name: 'Dotted',
+    bind: ['1:2'],
+  })
   const other = testEngine(undefined, 9)
   other.importAssets(publish(kit, fromKey), { libraryKey: LIBRARY })
-  const [own] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, fromKey).id, x: 0, y: 0 })
-  runForTest(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Dotted', value: true })
-  runForTest(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Dotted' })
-  runForTest(kit, 'ADD_VARIANT', { refs: ['1:1'] })
+  const [own] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, fromKey).id, x: 0, y: 0 })
+  runCommandOrThrow(other, 'SET_COMPONENT_PROPERTY', { refs: [own!], prop: 'Dotted', value: true })
+  runCommandOrThrow(kit, 'DELETE_COMPONENT_PROPERTY', { refs: ['1:1'], prop: 'Dotted' })
+  runCommandOrThrow(kit, 'ADD_VARIANT', { refs: ['1:1'] })
   const toKey = keyOf(kit, kit.readNode('1:1')!.parentIndex!.guid as string)
   const redirects = [{ fromKey, toKey, fromLibraryKey: LIBRARY }]
   other.updateAssets(publish(kit, toKey), { libraryKey: LIBRARY, redirects })
-  expect(findByName(other, own!, 'Dot').visible).not.toBe(false)
+  expect(requireLayerByName(other, own!, 'Dot').visible).not.toBe(false)
 })
 
 test('overridden text survives when the library turns two nested parts of a button into components', () => {
@@ -694,11 +720,11 @@ test('overridden text survives when the library turns two nested parts of a butt
   const key = keyOf(kit, '1:1')
   const other = testEngine(undefined, 9)
   other.importAssets(publish(kit, key), { libraryKey: LIBRARY })
-  const [own] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, key).id, x: 0, y: 0 })
-  other.setProps([findByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
-  const made = ['1:2', '1:3'].flatMap((ref) => runForTest(kit, 'CREATE_COMPONENT', { refs: [ref] }))
+  const [own] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, key).id, x: 0, y: 0 })
+  other.setProps([requireLayerByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
+  const made = ['1:2', '1:3'].flatMap((ref) => runCommandOrThrow(kit, 'CREATE_COMPONENT', { refs: [ref] }))
   other.updateAssets(publish(kit, key, ...made.map((id) => keyOf(kit, id))), { libraryKey: LIBRARY })
-  expect(findByName(other, own!, 'Label').textData!.characters).toBe('Save')
+  expect(requireLayerByName(other, own!, 'Label').textData!.characters).toBe('Save')
 })
 
 test('a nested button’s text survives when the library detaches the button and changes more', () => {
@@ -721,16 +747,16 @@ test('a nested button’s text survives when the library detaches the button and
   ]) {
     const other = testEngine(undefined, 9)
     other.importAssets(publish(kit, button, card), { libraryKey: LIBRARY })
-    const [own] = runForTest(other, 'INSERT_INSTANCE', { main: copyOf(other, card).id, x: 0, y: 0 })
-    other.setProps([findByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
-    for (const [name, ref] of steps) runForTest(kit, name, { refs: [ref] })
+    const [own] = runCommandOrThrow(other, 'INSERT_INSTANCE', { main: copyOf(other, card).id, x: 0, y: 0 })
+    other.setProps([requireLayerByName(other, own!, 'Label').guid], { textData: { characters: 'Save' } })
+    for (const [name, ref] of steps) runCommandOrThrow(kit, name, { refs: [ref] })
     const set = kit.readNode('2:1')!.parentIndex!.guid as string
     const toKey = set === '0:1' ? card : keyOf(kit, set)
     other.updateAssets(publish(kit, button, toKey), {
       libraryKey: LIBRARY,
       redirects: toKey === card ? [] : [{ fromKey: card, toKey, fromLibraryKey: LIBRARY }],
     })
-    expect(findByName(other, own!, 'Label').textData!.characters).toBe('Save')
+    expect(requireLayerByName(other, own!, 'Label').textData!.characters).toBe('Save')
     for (const _ of steps) kit.undo()
   }
 })

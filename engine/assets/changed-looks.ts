@@ -1,19 +1,19 @@
 import { deepEqual } from '../../src/shared/document/index.ts'
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { parseValuesByMode, toCollectionRecord } from '../../src/shared/variables/records.ts'
-import { containingComponent, variantsIn } from '../components/main-components.ts'
+import { closestComponent, variantsIn } from '../components/main-components.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { describeContent } from './content-hash.ts'
+import { serializeContent } from './content-hash.ts'
 
-type AssetLook = ReadonlyMap<string, unknown>
+type AssetSnapshot = ReadonlyMap<string, unknown>
 
 /**
  * Returns what determines the look of an asset, in parts: the content, and default values from its component set. For
  * variables and collections, each mode is a part, so that a new mode, which no design uses yet, changes nothing.
  */
-function assetLookOf(asset: DocNode): AssetLook {
+function snapshotAsset(asset: DocNode): AssetSnapshot {
   const { rec, parent } = asset
   if (rec.type === 'VARIABLE') return parseValuesByMode(rec.variableDataValues)
   if (rec.type === 'VARIABLE_SET') {
@@ -21,40 +21,41 @@ function assetLookOf(asset: DocNode): AssetLook {
     return new Map([['', defaultMode], ...modes.map(({ id, parentMode = '' }) => [id, parentMode] as const)])
   }
   return new Map<string, unknown>([
-    ['content', describeContent(asset)],
+    ['content', serializeContent(asset)],
     ['properties', isComponentSet(parent) ? parent!.rec.componentPropDefs : undefined],
   ])
 }
 
-const isLookChanged = (before: AssetLook, now: AssetLook) =>
+const isSnapshotChanged = (before: AssetSnapshot, now: AssetSnapshot) =>
   [...before].some(([part, value]) => !deepEqual(value, now.get(part)))
 
 /** Finds the layers that look different after assets were updated, anywhere in the document. */
-export class LookComparison {
-  readonly #before = new Map<DocNode, AssetLook>()
+export class AssetChangeTracker {
+  readonly #before = new Map<DocNode, AssetSnapshot>()
 
   constructor(private readonly doc: Doc) {}
 
   /** Remembers the current look of an asset before it changes. For a component set, remembers each variant. */
-  rememberLook(asset: DocNode) {
+  snapshotBeforeUpdate(asset: DocNode) {
     const shelf = assetRegistryOf(this.doc)
     // most library assets aren't used, so skip them
     for (const each of isComponentSet(asset) ? variantsIn(asset) : [asset])
-      if (!this.#before.has(each) && shelf.usersOf(each.key).length) this.#before.set(each, assetLookOf(each))
+      if (!this.#before.has(each) && shelf.nodesUsing(each.key).length)
+        this.#before.set(each, snapshotAsset(each))
   }
 
   /** Returns the layers that show a changed asset, directly or through other assets. */
-  findChangedLayers(): Set<DocNode> {
+  findAffectedLayers(): Set<DocNode> {
     const shelf = assetRegistryOf(this.doc)
     const found = new Set<DocNode>()
     const assets = new Set<DocNode>()
     for (const [asset, before] of this.#before)
-      if (asset.page && isLookChanged(before, assetLookOf(asset))) assets.add(asset)
+      if (asset.page && isSnapshotChanged(before, snapshotAsset(asset))) assets.add(asset)
     for (const asset of assets)
-      for (const user of shelf.usersOf(asset.key)) {
+      for (const user of shelf.nodesUsing(asset.key)) {
         found.add(user)
         // components, styles and variables pass the change on to their own users
-        assets.add(containingComponent(user) ?? user)
+        assets.add(closestComponent(user) ?? user)
       }
     return found
   }

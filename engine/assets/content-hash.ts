@@ -37,7 +37,7 @@ export const NON_CONTENT_FIELDS = new Set([
  * Returns an asset's layers, the asset first, then its children from back to front. For a collection, the variables
  * aren't included.
  */
-export function assetLayersOf(root: DocNode): DocNode[] {
+export function listSubtreeNodes(root: DocNode): DocNode[] {
   const found: DocNode[] = []
   const visit = (node: DocNode) => {
     found.push(node)
@@ -59,7 +59,7 @@ export function listPaintSources(doc: Doc, layers: readonly DocNode[]): DocNode[
     for (const source of directPaintSources(doc, layer.rec)) {
       if (known.has(source)) continue
       found.add(source)
-      for (const each of assetLayersOf(source)) {
+      for (const each of listSubtreeNodes(source)) {
         known.add(each)
         open.push(each)
       }
@@ -100,29 +100,29 @@ export function contentHashOf(root: DocNode): string {
   const isAsItWas = ({ source, rev }: CachedHash['painted'][number]) =>
     source.rev === rev && root.doc.node(source.guid) === source
   if (known?.stamp === stamp && known.painted.every(isAsItWas)) return known.hash
-  const sources = listPaintSources(root.doc, assetLayersOf(root))
-  const hash = sha1Hex(describeContent(root, sources))
+  const sources = listPaintSources(root.doc, listSubtreeNodes(root))
+  const hash = sha1Hex(serializeContent(root, sources))
   cachedHashes.set(root, { stamp, hash, painted: sources.map((source) => ({ source, rev: source.rev })) })
   return hash
 }
 
-export function describeContent(root: DocNode, painted: readonly DocNode[] = []): string {
-  const tops = new Set([root, ...painted])
-  const layers = [...tops].flatMap(assetLayersOf)
+export function serializeContent(root: DocNode, paintSources: readonly DocNode[] = []): string {
+  const tops = new Set([root, ...paintSources])
+  const layers = [...tops].flatMap(listSubtreeNodes)
   const places = new Map(layers.map((layer, i) => [layer.key, i]))
-  const writer = new ContentDescriber(root.doc, places)
+  const writer = new ContentSerializer(root.doc, places)
   return layers
     .map((layer) => {
       const isTop = tops.has(layer)
       const parent = isTop ? '' : places.get(layer.parent!.key)
-      const place = isTop ? describeSize(layer) : describePosition(layer)
+      const place = isTop ? serializeSize(layer) : serializePosition(layer)
       return `${parent}|${writer.node(layer.rec, isTop ? ROOT_POSITION_FIELDS : LAYER_POSITION_FIELDS)}${place}`
     })
     .join('\n')
 }
 
 /** Returns the size as text, without sides that layout computes: those depend on the device's fonts. */
-function describeSize({ rec, parent }: DocNode): string {
+function serializeSize({ rec, parent }: DocNode): string {
   const { size } = rec
   // an instance's own size is in its overrides
   if (!size || rec.type === 'INSTANCE') return ''
@@ -132,19 +132,19 @@ function describeSize({ rec, parent }: DocNode): string {
 }
 
 /** Returns the size and position as text, without positions that auto layout computes. */
-function describePosition(layer: DocNode): string {
+function serializePosition(layer: DocNode): string {
   const { rec, parent } = layer
   const flows = isAutoLayoutMode(parent?.rec.stackMode) && rec.stackPositioning !== 'ABSOLUTE'
   const { m00 = 1, m01 = 0, m02 = 0, m10 = 0, m11 = 1, m12 = 0 } = rec.transform ?? {}
   const place = flows ? [m00, m01, m10, m11] : [m00, m01, m02, m10, m11, m12]
-  return `${describeSize(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
+  return `${serializeSize(layer)}at:${place.map((number) => Math.fround(number) + 0).join()};`
 }
 
 /**
  * Returns the fields whose recorded values are overruled by a style, variable or property. They may be outdated, so
  * they aren't part of the content.
  */
-function overruledFieldsOf(rec: Readonly<NodeChange>): Set<string> {
+function fieldsDefinedElsewhere(rec: Readonly<NodeChange>): Set<string> {
   const stale = new Set<string>()
   for (const slot of STYLE_SLOTS)
     if (styleIdOf(rec, slot)) for (const field of FIELDS_BY_STYLE_SLOT[slot]) stale.add(field)
@@ -165,7 +165,7 @@ const ROOT_POSITION_FIELDS: ReadonlySet<string> = new Set([...LAYER_POSITION_FIE
 const NOTHING: ReadonlySet<string> = new Set()
 
 /** Returns the fields that are set in a value, in an order that doesn't depend on how the object was created. */
-function orderedFieldsOf(type: string, value: object) {
+function listPresentFields(type: string, value: object) {
   const { byName } = MODEL.definition(type)
   const fields = []
   for (const name in value) {
@@ -175,26 +175,26 @@ function orderedFieldsOf(type: string, value: object) {
   return fields.sort((a, b) => a.value - b.value || (a.name < b.name ? -1 : 1))
 }
 
-class ContentDescriber {
+class ContentSerializer {
   constructor(
     readonly doc: Doc,
     readonly places: ReadonlyMap<string, number>,
   ) {}
 
-  node(rec: Readonly<NodeChange>, without: ReadonlySet<string>): string {
-    const stale = overruledFieldsOf(rec)
+  node(rec: Readonly<NodeChange>, excludedFields: ReadonlySet<string>): string {
+    const stale = fieldsDefinedElsewhere(rec)
     let text = ''
-    for (const { name, type, isArray } of orderedFieldsOf('NodeChange', rec)) {
+    for (const { name, type, isArray } of listPresentFields('NodeChange', rec)) {
       if (name === 'symbolData' && stale.has(name)) {
-        text += this.describeOverrides(rec)
+        text += this.serializeOverrides(rec)
         continue
       }
       if (name === 'textData' && stale.has(name)) {
-        text += this.describeTextRuns(rec)
+        text += this.serializeTextRuns(rec)
         continue
       }
       const value = rec[name as keyof NodeChange]
-      if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || without.has(name)) continue
+      if (NON_CONTENT_FIELDS.has(name) || stale.has(name) || excludedFields.has(name)) continue
       // in an instance's override, even a default value matters
       if (!rec.guidPath && isEquivalentToAbsent(name, value)) continue
       text += `${name}:${this.value('NodeChange', name, type!, !!isArray, value)};`
@@ -203,7 +203,7 @@ class ContentDescriber {
   }
 
   /** Describes an instance's overrides if a property selects its component. The component itself is left out. */
-  describeOverrides({ symbolData }: Readonly<NodeChange>): string {
+  serializeOverrides({ symbolData }: Readonly<NodeChange>): string {
     const { symbolID: _, ...rest } = symbolData!
     if (!rest.symbolOverrides?.length) return ''
     return `symbolData:${this.value('NodeChange', 'symbolData', 'SymbolData', false, rest)};`
@@ -213,26 +213,27 @@ class ContentDescriber {
    * Describes the formatting of single characters if a property or variable decides the text. The text itself is left
    * out.
    */
-  describeTextRuns({ textData }: Readonly<NodeChange>): string {
+  serializeTextRuns({ textData }: Readonly<NodeChange>): string {
     const { characterStyleIDs, styleOverrideTable } = textData!
     if (!styleOverrideTable?.length) return ''
     const runs = { characterStyleIDs, styleOverrideTable }
     return `textData:${this.value('NodeChange', 'textData', 'TextData', false, runs)};`
   }
 
-  value(owner: string, name: string, type: string, isArray: boolean, value: unknown): string {
+  value(ownerType: string, fieldName: string, type: string, isArray: boolean, value: unknown): string {
     if (value instanceof Uint8Array) return hex(value)
     if (isArray)
-      return `[${(value as unknown[]).map((item) => this.value(owner, name, type, false, item)).join()}]`
-    if (MODEL.isBlobField(owner, name)) return hex(this.doc.blob(value as number) ?? new Uint8Array())
-    if (type === 'GUID') return this.describeReference(value as GUID)
+      return `[${(value as unknown[]).map((item) => this.value(ownerType, fieldName, type, false, item)).join()}]`
+    if (MODEL.isBlobField(ownerType, fieldName))
+      return hex(this.doc.blob(value as number) ?? new Uint8Array())
+    if (type === 'GUID') return this.serializeReference(value as GUID)
     // round to the precision of files, and turn -0 into 0
     if (type === 'float') return String(Math.fround(value as number) + 0)
     if (typeof value !== 'object') return JSON.stringify(typeof value === 'bigint' ? String(value) : value)
     if (type === 'NodeChange') return `{${this.node(value as NodeChange, NOTHING)}}`
     const record = value as Record<string, unknown>
     let text = '{'
-    for (const field of orderedFieldsOf(type, record)) {
+    for (const field of listPresentFields(type, record)) {
       const part = record[field.name]
       // skip a colour or value that a variable overrules
       if (record[`${field.name}Var`]) continue
@@ -242,7 +243,7 @@ class ContentDescriber {
   }
 
   /** Describes a reference: by index for the asset's own layers, by key for other assets, and by id otherwise. */
-  describeReference(guid: GUID): string {
+  serializeReference(guid: GUID): string {
     const id = guidKey(guid)
     const place = this.places.get(id)
     if (place !== undefined) return `#${place}`

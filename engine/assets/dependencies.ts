@@ -1,6 +1,6 @@
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { isStyleNode } from '../../src/shared/styles/styles.ts'
-import { containingComponent, propertyOwnerOf } from '../components/main-components.ts'
+import { closestComponent, propertyOwnerOf } from '../components/main-components.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { assetReferencesOf } from '../variables/asset-references.ts'
@@ -11,8 +11,8 @@ import { directPaintSources } from './content-hash.ts'
  * Returns the asset that a reference points to: the component set for a variant, or the variable, collection or style
  * itself. Null for anything that isn't an asset.
  */
-export function assetBehindRef(doc: Doc, id: string): DocNode | null {
-  const node = doc.node(id)
+export function findReferencedAsset(doc: Doc, nodeId: string): DocNode | null {
+  const node = doc.node(nodeId)
   if (!node) return null
   const { type } = node.rec
   if (type === 'SYMBOL') return propertyOwnerOf(node)
@@ -31,7 +31,7 @@ export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNod
   const own = new Set(nodes)
   const follow = (refs: readonly string[]) => {
     for (const ref of refs) {
-      const asset = assetBehindRef(doc, ref)
+      const asset = findReferencedAsset(doc, ref)
       // a variant may be among the nodes without its set
       if (!asset || found.has(asset) || own.has(asset) || own.has(doc.node(ref)!)) continue
       found.add(asset)
@@ -64,7 +64,7 @@ export function listReferencedAssets(doc: Doc, nodes: Iterable<DocNode>): DocNod
  * Returns all assets that nodes need, with the layers inside them, and the brushes and pattern layers that fills and
  * strokes use.
  */
-export function listNeededNodes(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
+export function listDependencyNodes(doc: Doc, nodes: readonly DocNode[]): DocNode[] {
   const all: DocNode[] = []
   const known = new Set(nodes)
   const add = (node: DocNode) => {
@@ -76,7 +76,7 @@ export function listNeededNodes(doc: Doc, nodes: readonly DocNode[]): DocNode[] 
     const first = all.length
     for (const root of listReferencedAssets(doc, fresh)) {
       // a component that is among the copied nodes comes as a layer
-      if (!known.has(containingComponent(root) ?? root)) add(root)
+      if (!known.has(closestComponent(root) ?? root)) add(root)
     }
     for (const node of [...fresh, ...all.slice(first)])
       for (const source of directPaintSources(doc, node.rec)) if (!containsAny(source, known)) add(source)

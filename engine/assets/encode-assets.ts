@@ -9,13 +9,13 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import type { CallTable } from '../calls/run-call.ts'
-import { encodeNodes } from '../doc/message.ts'
+import { createMessageFromNodes } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { assetLayersOf, contentHashOf, listPaintSources } from './content-hash.ts'
-import { assetBehindRef, listReferencedAssets } from './dependencies.ts'
-import { describeAsset, ensureAssetsHaveKeys, listOwnAssets } from './own-assets.ts'
+import { contentHashOf, listPaintSources, listSubtreeNodes } from './content-hash.ts'
+import { findReferencedAsset, listReferencedAssets } from './dependencies.ts'
+import { describeAsset, ensureAssetsHaveKeys, listLocalAssets } from './own-assets.ts'
 
 /** Fields about the asset's state in this file, which mean nothing in another document. */
 const LOCAL_STATE_FIELDS = [
@@ -32,10 +32,10 @@ const LOCAL_STATE_FIELDS = [
  * meant.
  */
 function encodeAsset(root: DocNode): Message {
-  const own = assetLayersOf(root)
+  const own = listSubtreeNodes(root)
   const sources = listPaintSources(root.doc, own)
-  const layers = [...own, ...sources.flatMap(assetLayersOf)]
-  const message = encodeNodes(root.doc, layers, { sessionID: 0 })
+  const layers = [...own, ...sources.flatMap(listSubtreeNodes)]
+  const message = createMessageFromNodes(root.doc, layers, { sessionID: 0 })
   const inside = new Set(layers.map(({ key }) => key))
   const [first, ...rest] = message.nodeChanges!
   const nodeChanges: NodeChange[] = [
@@ -61,12 +61,16 @@ function encodeAsset(root: DocNode): Message {
   return { ...message, nodeChanges: [...nodeChanges, ...stubs.values()] }
 }
 
-function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs: Map<string, NodeChange>) {
-  if (!node || own.has(node.key) || stubs.has(node.key)) return
-  const asset = assetBehindRef(node.doc, node.key)
+function addPlaceholderFor(
+  node: DocNode | null,
+  includedIds: ReadonlySet<string>,
+  placeholders: Map<string, NodeChange>,
+) {
+  if (!node || includedIds.has(node.key) || placeholders.has(node.key)) return
+  const asset = findReferencedAsset(node.doc, node.key)
   if (!asset?.rec.key) return
   const { guid, type, name, key, sourceLibraryKey, layerKey } = node.rec
-  stubs.set(node.key, {
+  placeholders.set(node.key, {
     guid,
     phase: 'CREATED',
     type,
@@ -77,19 +81,19 @@ function addPlaceholderFor(node: DocNode | null, own: ReadonlySet<string>, stubs
     // a variant is found through its component set
     ...(asset !== node && { parentIndex: { guid: asset.guid, position: '!' } }),
   })
-  if (asset !== node) addPlaceholderFor(asset, own, stubs)
+  if (asset !== node) addPlaceholderFor(asset, includedIds, placeholders)
 }
 
 /** Encodes the assets with these keys, and all assets that they refer to. The requested ones come first. */
-function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
-  it.settle()
-  const byKey = new Map(listOwnAssets(it.doc).map((node) => [node.rec.key ?? '', node]))
+function encodeAssetsByKey(engine: EngineInstance, keys: readonly string[]) {
+  engine.updateDerivedState()
+  const byKey = new Map(listLocalAssets(engine.doc).map((node) => [node.rec.key ?? '', node]))
   const asked = keys.flatMap((key) => byKey.get(key) ?? [])
-  const roots = [...new Set(asked.map((node) => assetBehindRef(it.doc, node.key) ?? node))]
-  const all = [...new Set([...roots, ...listReferencedAssets(it.doc, roots.flatMap(assetLayersOf))])]
+  const roots = [...new Set(asked.map((node) => findReferencedAsset(engine.doc, node.key) ?? node))]
+  const all = [...new Set([...roots, ...listReferencedAssets(engine.doc, roots.flatMap(listSubtreeNodes))])]
   // give every asset a key, as other files refer to assets by their keys
   ensureAssetsHaveKeys(
-    it,
+    engine,
     all.map(({ key }) => key),
   )
   const images = new Set<string>()
@@ -100,11 +104,13 @@ function encodeAssetsByKey(it: EngineInstance, keys: readonly string[]) {
         if (hash instanceof Uint8Array)
           images.add(Array.from(hash, (byte) => byte.toString(16).padStart(2, '0')).join(''))
       })
-    const collection = root.rec.variableSetID?.guid && it.doc.node(root.rec.variableSetID.guid)
+    const collection = root.rec.variableSetID?.guid && engine.doc.node(root.rec.variableSetID.guid)
     const info = {
       ...describeAsset(root),
       versionHash: contentHashOf(root),
-      dependencies: listReferencedAssets(it.doc, assetLayersOf(root)).flatMap(({ rec }) => rec.key ?? []),
+      dependencies: listReferencedAssets(engine.doc, listSubtreeNodes(root)).flatMap(
+        ({ rec }) => rec.key ?? [],
+      ),
       ...(!roots.includes(root) && { dependencyOnly: true }),
       ...(root.rec.sourceLibraryKey && { sourceLibraryKey: root.rec.sourceLibraryKey }),
       ...(collection && { collectionKey: collection.rec.key ?? '' }),

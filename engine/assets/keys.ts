@@ -35,12 +35,17 @@ export const legacyAssetKey = (fileKey: string | undefined, id: string, name: st
  * Whether another file may know this file's asset with that id under this key. Checks all keys that the file has or
  * had.
  */
-export const canHaveKey = (file: FileKeys, id: string, key: string, names: readonly (string | undefined)[]) =>
+export const isPossibleAssetKey = (
+  file: FileKeys,
+  nodeId: string,
+  key: string,
+  possibleNames: readonly (string | undefined)[],
+) =>
   [file.key, file.address, ...file.others].some(
     (fileKey) =>
       fileKey &&
-      (computeAssetKey(fileKey, id) === key ||
-        names.some((name) => legacyAssetKey(fileKey, id, name) === key)),
+      (computeAssetKey(fileKey, nodeId) === key ||
+        possibleNames.some((name) => legacyAssetKey(fileKey, nodeId, name) === key)),
   )
 
 /**
@@ -49,9 +54,14 @@ export const canHaveKey = (file: FileKeys, id: string, key: string, names: reado
  * `copyOrVersion` is the existing copy, or the asset with its version, so that two versions never mix. The ids are in
  * sessions reserved for library copies, where they can't collide with users' own layers.
  */
-export function libraryLayerId(doc: Doc, copyOrVersion: string, library: string, id: string): GUID {
+export function deriveLibraryLayerId(
+  doc: Doc,
+  copyOrVersion: string,
+  libraryKey: string,
+  sourceId: string,
+): GUID {
   for (let n = 0; ; n++) {
-    const digest = sha1Hex(`${copyOrVersion} ${library} ${id} ${n}`)
+    const digest = sha1Hex(`${copyOrVersion} ${libraryKey} ${sourceId} ${n}`)
     const guid = {
       sessionID: 1 + (Number.parseInt(digest.slice(0, 8), 16) % (RESERVED_SESSION_LIMIT - 1)),
       localID: Number.parseInt(digest.slice(8, 15), 16),

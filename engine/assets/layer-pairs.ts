@@ -2,7 +2,7 @@ import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import { type GUID, guidKey, type NodeChange } from '../../src/shared/schema/index.ts'
 import { layerKeyOf } from '../components/main-components.ts'
 import type { DocNode } from '../doc/node.ts'
-import { assetLayersOf } from './content-hash.ts'
+import { listSubtreeNodes } from './content-hash.ts'
 
 /**
  * Maps the layers of an asset from another file to the corresponding layers of an asset in this document. The root
@@ -14,13 +14,13 @@ export type LayerPairs = Map<NodeChange, DocNode>
  * Pairs the layers of two versions of one asset by their keys. Keys are unique in a component, but not in a component
  * set, as its variants share them.
  */
-export function pairLayersByKey(layers: readonly NodeChange[], own: DocNode): LayerPairs {
-  const childrenOf = groupByParent(layers)
+export function pairLayersByKey(sourceLayers: readonly NodeChange[], targetAsset: DocNode): LayerPairs {
+  const childrenOf = createChildLookup(sourceLayers)
   const pairs: LayerPairs = new Map()
   const pair = (root: NodeChange, home: DocNode) => {
     pairs.set(root, home)
-    const free = (isComponentSet(home) ? home.nodes : assetLayersOf(home).slice(1)).map(
-      (layer) => [libraryKeyOf(layer, own), layer] as const,
+    const free = (isComponentSet(home) ? home.nodes : listSubtreeNodes(home).slice(1)).map(
+      (layer) => [libraryKeyOf(layer, targetAsset), layer] as const,
     )
     const byKey = new Map(free.reverse())
     const visit = (layer: NodeChange) => {
@@ -32,15 +32,15 @@ export function pairLayersByKey(layers: readonly NodeChange[], own: DocNode): La
     }
     childrenOf(root).forEach(visit)
   }
-  pair(layers[0]!, own)
+  pair(sourceLayers[0]!, targetAsset)
   return pairs
 }
 
 /**
  * Pairs the layers of two different assets by name and type. Their keys aren't related, and could be equal by chance.
  */
-export function pairLayersByName(layers: readonly NodeChange[], own: DocNode): LayerPairs {
-  const childrenOf = groupByParent(layers)
+export function pairLayersByName(sourceLayers: readonly NodeChange[], targetAsset: DocNode): LayerPairs {
+  const childrenOf = createChildLookup(sourceLayers)
   const pairs: LayerPairs = new Map()
   const visit = (theirs: NodeChange, node: DocNode) => {
     pairs.set(theirs, node)
@@ -50,7 +50,7 @@ export function pairLayersByName(layers: readonly NodeChange[], own: DocNode): L
       if (at >= 0) visit(child, free.splice(at, 1)[0]!)
     }
   }
-  visit(layers[0]!, own)
+  visit(sourceLayers[0]!, targetAsset)
   return pairs
 }
 
@@ -69,10 +69,10 @@ export const isPairedByName = (copy: DocNode) => isRedirected(copy) && !copy.rec
 export const libraryKeyOf = ({ rec }: DocNode, copy: DocNode): string =>
   (isRedirected(copy) && rec.publishID) || layerKeyOf(rec)
 
-export const pairLayers = (layers: readonly NodeChange[], own: DocNode): LayerPairs =>
-  (isPairedByName(own) ? pairLayersByName : pairLayersByKey)(layers, own)
+export const pairLayers = (sourceLayers: readonly NodeChange[], targetAsset: DocNode): LayerPairs =>
+  (isPairedByName(targetAsset) ? pairLayersByName : pairLayersByKey)(sourceLayers, targetAsset)
 
-function groupByParent(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
+function createChildLookup(layers: readonly NodeChange[]): (parent: NodeChange) => NodeChange[] {
   const lists = new Map<string, NodeChange[]>()
   for (const layer of layers.slice(1)) {
     const parent = guidKey(layer.parentIndex!.guid)
@@ -85,7 +85,7 @@ export const pairedIds = (pairs: LayerPairs): Map<string, GUID> =>
   new Map([...pairs].map(([theirs, own]) => [guidKey(theirs.guid!), own.guid]))
 
 /** New ids for the layers, properties and modes of an asset from another file, by their ids there. */
-export interface RenamedIds {
+export interface IdReplacements {
   keys: Map<string, GUID>
   parts: Map<string, GUID>
 }
@@ -94,17 +94,17 @@ export interface RenamedIds {
  * Notes under which ids an asset's layers, properties and modes exist in the local copy. New ones keep their own id,
  * unless that is taken.
  */
-export function collectRenamedIds(
-  layers: readonly NodeChange[],
+export function collectIdReplacements(
+  sourceLayers: readonly NodeChange[],
   pairs: LayerPairs,
-  { keys, parts }: RenamedIds,
+  { keys, parts }: IdReplacements,
 ) {
-  const root = layers[0]!
+  const root = sourceLayers[0]!
   const own = pairs.get(root)!
   for (const [theirs, { rec }] of pairs)
     if (!keys.has(layerKeyOf(theirs))) keys.set(layerKeyOf(theirs), rec.layerKey ?? rec.guid!)
-  const taken = new Set(assetLayersOf(own).map(({ rec }) => layerKeyOf(rec)))
-  for (const key of layers.map(layerKeyOf))
+  const taken = new Set(listSubtreeNodes(own).map(({ rec }) => layerKeyOf(rec)))
+  for (const key of sourceLayers.map(layerKeyOf))
     if (!keys.has(key) && taken.has(key)) keys.set(key, own.doc.newGuid())
   const ownParts = propertiesAndModesOf(own.rec)
   const parted = propertiesAndModesOf(root)

@@ -10,37 +10,42 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { idText } from '../../src/shared/variables/values.ts'
-import { createLinkAdapter } from '../calls/pasted-links.ts'
+import { createReferenceAdapter } from '../calls/pasted-links.ts'
 import {
   type BoundField,
   keepPassedOnValues,
   keepValuesAsOverrides,
   prepareOverrideTransfer,
 } from '../components/commands/keep-overrides.ts'
-import { redirectOverrides } from '../components/commands/move-out-component.ts'
+import { redirectOverridesIntoComponent } from '../components/commands/move-out-component.ts'
 import { componentDataOf, layerKeyOf } from '../components/main-components.ts'
 import type { Doc } from '../doc/doc.ts'
 import { isKeyOfFile } from '../doc/file-keys.ts'
-import { recordImporter } from '../doc/message.ts'
+import { createRecordImporter } from '../doc/message.ts'
 import { compareSiblings, type DocNode } from '../doc/node.ts'
 import { replaceIds } from '../doc/record-values.ts'
 import type { EngineInstance } from '../instance.ts'
 import { ensureInternalPage } from '../variables/asset-lists.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { assetLayersOf, contentHashOf } from './content-hash.ts'
-import { libraryLayerId } from './keys.ts'
+import { contentHashOf, listSubtreeNodes } from './content-hash.ts'
+import { deriveLibraryLayerId } from './keys.ts'
 import {
-  collectRenamedIds,
+  collectIdReplacements,
+  type IdReplacements,
   isPairedByName,
   isRedirected,
   libraryKeyOf,
   pairedIds,
   pairLayers,
-  type RenamedIds,
 } from './layer-pairs.ts'
-import { listOwnAssets } from './own-assets.ts'
+import { listLocalAssets } from './own-assets.ts'
 import { pasteAssets } from './paste-assets.ts'
-import { convertToLibraryCopy, isHiddenOwnComponent, isStandIn, isStandInFor } from './stand-ins.ts'
+import {
+  convertToLibraryCopy,
+  isHiddenOwnComponent,
+  isUnpublishedAssetCopy,
+  isUnpublishedCopyOfAsset,
+} from './stand-ins.ts'
 
 /** One library asset as it is received for import or update. */
 export interface ReceivedAsset {
@@ -61,7 +66,7 @@ export interface ReceivedAsset {
  * Reads assets from messages, their encoded bytes, or objects that have one of these as `message` or `bytes`. Returns
  * them by key.
  */
-export function readPayloads(payloads: readonly unknown[]): Map<string, ReceivedAsset> {
+export function parseAssetPayloads(payloads: readonly unknown[]): Map<string, ReceivedAsset> {
   const found = new Map<string, ReceivedAsset>()
   for (const each of payloads) {
     const record = each as Record<string, unknown>
@@ -121,7 +126,7 @@ export class LibraryCopies {
   readonly #redirected = new Map<string, DocNode>()
   #own: Map<string | undefined, DocNode> | null = null
   #standIns: readonly DocNode[] | null = null
-  #renamed: RenamedIds | null = null
+  #renamed: IdReplacements | null = null
 
   constructor(
     readonly it: EngineInstance,
@@ -134,15 +139,15 @@ export class LibraryCopies {
   }
 
   /** Finds the latest copy of a library's asset, or the document's own asset with that key. */
-  findCopy(key: string, libraryKey = this.libraryKey): DocNode | null {
+  findCopyOrOwnAsset(assetKey: string, libraryKey = this.libraryKey): DocNode | null {
     const copies = [...assetRegistryOf(this.#doc).copies].filter(
-      ({ rec }) => rec.key === key && rec.sourceLibraryKey === libraryKey,
+      ({ rec }) => rec.key === assetKey && rec.sourceLibraryKey === libraryKey,
     )
     if (copies.length) return copies.sort(compareSiblings).at(-1)!
-    this.#own ??= new Map(listOwnAssets(this.#doc).map((node) => [node.rec.key, node]))
-    const own = this.#redirected.get(key) ?? this.#own.get(key)
+    this.#own ??= new Map(listLocalAssets(this.#doc).map((node) => [node.rec.key, node]))
+    const own = this.#redirected.get(assetKey) ?? this.#own.get(assetKey)
     const isOurs = isKeyOfFile(this.#doc.file, libraryKey)
-    return own && (isOurs || !(isStandIn(own) || isHiddenOwnComponent(own))) ? own : null
+    return own && (isOurs || !(isUnpublishedAssetCopy(own) || isHiddenOwnComponent(own))) ? own : null
   }
 
   /**
@@ -151,8 +156,8 @@ export class LibraryCopies {
    */
   #adoptStandIns({ key, root, versionHash: version }: ReceivedAsset, library: string): DocNode | null {
     if (isKeyOfFile(this.#doc.file, library)) return null
-    this.#standIns ??= listOwnAssets(this.#doc).filter(isStandIn)
-    const earlier = this.#standIns.filter((node) => isStandInFor(node, library, root))
+    this.#standIns ??= listLocalAssets(this.#doc).filter(isUnpublishedAssetCopy)
+    const earlier = this.#standIns.filter((node) => isUnpublishedCopyOfAsset(node, library, root))
     for (const node of earlier) convertToLibraryCopy(this.it.steps.write!, node, library, key)
     // never add a second copy of a collection: modes chosen for the first would have no effect on it
     const isEnough = (node: DocNode) => root.type?.startsWith('VARIABLE') || node.rec.version === version
@@ -165,23 +170,25 @@ export class LibraryCopies {
     this.it.steps.write!.set(copy, { layerKey: undefined, publishID: undefined })
   }
 
-  take(key: string, libraryKey?: string): DocNode | null {
-    const known = this.done.get(key)
+  take(assetKey: string, libraryKey?: string): DocNode | null {
+    const known = this.done.get(assetKey)
     if (known) return known.node
-    const payload = this.payloads.get(key)
-    const held = this.fresh.has(key) ? null : this.findCopy(key, payload?.libraryKey ?? libraryKey)
+    const payload = this.payloads.get(assetKey)
+    const held = this.fresh.has(assetKey)
+      ? null
+      : this.findCopyOrOwnAsset(assetKey, payload?.libraryKey ?? libraryKey)
     if (held) {
-      this.done.set(key, { node: held, created: false })
+      this.done.set(assetKey, { node: held, created: false })
       return held
     }
-    if (!payload) return this.#own?.get(key) ?? null
-    if (this.#open.has(key)) return null
-    this.#open.add(key)
-    const adopted = this.fresh.has(key)
+    if (!payload) return this.#own?.get(assetKey) ?? null
+    if (this.#open.has(assetKey)) return null
+    this.#open.add(assetKey)
+    const adopted = this.fresh.has(assetKey)
       ? null
       : this.#adoptStandIns(payload, payload.libraryKey ?? this.libraryKey)
     const node = adopted ?? this.write(payload, null)
-    this.done.set(key, { node, created: !adopted })
+    this.done.set(assetKey, { node, created: !adopted })
     return node
   }
 
@@ -189,33 +196,33 @@ export class LibraryCopies {
    * Writes an asset's content into new layers, or into those of an existing copy. Layers keep their keys, so that
    * instances' overrides still find them.
    */
-  write(payload: ReceivedAsset, copy: DocNode | null): DocNode {
+  write(payload: ReceivedAsset, existingCopy: DocNode | null): DocNode {
     const { it } = this
     const doc = this.#doc
     const renamed = this.#collectRenamedIds()
-    const old = copy ? assetLayersOf(copy) : []
+    const old = existingCopy ? listSubtreeNodes(existingCopy) : []
     const mains = old.filter(({ type }) => type === 'SYMBOL')
     const keys = mains.map((main) => [...componentDataOf(main, doc).keys.keys()])
-    const pairs = copy ? pairLayers(payload.layers, copy) : new Map<NodeChange, DocNode>()
+    const pairs = existingCopy ? pairLayers(payload.layers, existingCopy) : new Map<NodeChange, DocNode>()
     const guids = pairedIds(pairs)
     const library = payload.libraryKey ?? this.libraryKey
-    const home = copy?.key ?? `${payload.key} ${payload.versionHash}`
+    const home = existingCopy?.key ?? `${payload.key} ${payload.versionHash}`
     for (const { guid } of payload.layers) {
       const id = guidKey(guid!)
-      if (!guids.has(id)) guids.set(id, libraryLayerId(doc, home, library, id))
+      if (!guids.has(id)) guids.set(id, deriveLibraryLayerId(doc, home, library, id))
     }
     // an asset that wasn't received gets an unused id, as its own id may belong to another layer here
     for (const [id, stub] of payload.stubs) guids.set(id, this.#target(payload, stub)?.guid ?? doc.newGuid())
     const internal = ensureInternalPage(it)
     const source = { ...payload.message, pasteFileKey: library }
     pasteAssets(it.steps.write!, payload.painted, source, isKeyOfFile(doc.file, library), guids)
-    const place = copy?.rec.parentIndex ?? {
+    const place = existingCopy?.rec.parentIndex ?? {
       guid: internal.guid,
       position: keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, 1)[0]!,
     }
-    const taken = recordImporter(doc, payload.message)
-    const linked = createLinkAdapter(doc, library, (id) => guids.has(id))
-    const redirected = !!copy && isRedirected(copy)
+    const taken = createRecordImporter(doc, payload.message)
+    const linked = createReferenceAdapter(doc, library, (id) => guids.has(id))
+    const redirected = !!existingCopy && isRedirected(existingCopy)
     const records = payload.layers.map((layer) => {
       const rec = {
         ...replaceIds({ ...linked(taken(layer)), layerKey: layer.layerKey ?? layer.guid }, guids, renamed),
@@ -226,11 +233,11 @@ export class LibraryCopies {
       if (layer === payload.root) {
         rec.parentIndex = place
         rec.sourceLibraryKey = library
-        if (copy?.rec.isSoftDeleted) rec.isSoftDeleted = true
+        if (existingCopy?.rec.isSoftDeleted) rec.isSoftDeleted = true
       }
       return { rec, kept }
     })
-    keepUnboundValues(it, old, records)
+    keepValuesOfRemovedBindings(it, old, records)
     const detached = records.flatMap(({ rec, kept }) => {
       const isDetached = kept?.type === 'INSTANCE' && rec.type !== 'INSTANCE'
       return isDetached ? [{ node: kept, tell: prepareOverrideTransfer(it, kept) }] : []
@@ -240,15 +247,15 @@ export class LibraryCopies {
       for (const { rec } of records) written.add(doc.putRecord(rec))
     })
     const root = doc.node(guids.get(guidKey(payload.root.guid!))!)!
-    const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === copy)
+    const lost = old.filter(({ type, parent }) => type === 'SYMBOL' && parent === existingCopy)
     const kept = new Set(
       lost.flatMap((variant) => (written.has(variant) ? [] : this.#deleteOrHideVariant(variant))),
     )
     for (const layer of old.reverse()) if (!written.has(layer) && !kept.has(layer)) doc.removeNode(layer)
-    it.settle()
+    it.updateDerivedState()
     for (const [i, main] of mains.entries()) {
       const left = written.has(main) && componentDataOf(main, doc).keys
-      if (left) redirectOverrides(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
+      if (left) redirectOverridesIntoComponent(it, main, new Set(keys[i]!.filter((key) => !left.has(key))))
     }
     for (const { node, tell } of detached) tell(node)
     it.steps.write!.set(root, { version: payload.versionHash ?? contentHashOf(root) })
@@ -260,8 +267,8 @@ export class LibraryCopies {
    * layers.
    */
   #deleteOrHideVariant(variant: DocNode): DocNode[] {
-    const layers = assetLayersOf(variant)
-    this.it.settle()
+    const layers = listSubtreeNodes(variant)
+    this.it.updateDerivedState()
     this.it.steps.write!.remove(variant)
     if (this.#doc.node(variant.guid)) this.it.steps.write!.set(variant, { key: undefined })
     return layers
@@ -271,12 +278,12 @@ export class LibraryCopies {
    * Returns the ids that layers and properties have in copies switched from another library, which keep their old ids.
    * Other assets refer to them by the new ones.
    */
-  #collectRenamedIds(): RenamedIds {
+  #collectRenamedIds(): IdReplacements {
     if (this.#renamed) return this.#renamed
     this.#renamed = { keys: new Map(), parts: new Map() }
     for (const { key, libraryKey, layers } of this.payloads.values()) {
-      const copy = this.fresh.has(key) ? null : this.findCopy(key, libraryKey)
-      if (copy && isRedirected(copy)) collectRenamedIds(layers, pairLayers(layers, copy), this.#renamed)
+      const copy = this.fresh.has(key) ? null : this.findCopyOrOwnAsset(key, libraryKey)
+      if (copy && isRedirected(copy)) collectIdReplacements(layers, pairLayers(layers, copy), this.#renamed)
     }
     return this.#renamed
   }
@@ -314,14 +321,17 @@ export class LibraryCopies {
  * Returns the layers that a new version of a component no longer contains, with their bindings to properties that it
  * now passes on to a nested instance. Those layers may have moved into that instance.
  */
-function listRemovedLayers(old: readonly DocNode[], renewed: readonly UpdatedLayer[]): UpdatedLayer[] {
-  const kept = new Set(renewed.map((each) => each.kept))
+function listRemovedBoundLayers(
+  oldLayers: readonly DocNode[],
+  updatedLayers: readonly UpdatedLayer[],
+): UpdatedLayer[] {
+  const kept = new Set(updatedLayers.map((each) => each.kept))
   const handedOn = new Set(
-    renewed.flatMap(({ rec }) =>
+    updatedLayers.flatMap(({ rec }) =>
       (rec.componentPropAssignments ?? []).map(({ varValue }) => boundPropertyId({ variableData: varValue })),
     ),
   )
-  return old.flatMap((layer) => {
+  return oldLayers.flatMap((layer) => {
     const entries = layer.rec.parameterConsumptionMap?.entries
     if (!entries || kept.has(layer)) return []
     const left = entries.filter((each) => handedOn.has(boundPropertyId(each as never)))
@@ -339,14 +349,14 @@ interface UpdatedLayer {
  * Keeps the values that instances gave to properties which no longer control a layer of the component. `oldLayers` are
  * the component's layers before the update.
  */
-export function keepUnboundValues(
-  it: EngineInstance,
+export function keepValuesOfRemovedBindings(
+  engine: EngineInstance,
   oldLayers: readonly DocNode[],
   updatedLayers: readonly UpdatedLayer[],
 ) {
   const left = new Map<string, BoundField[]>()
   const nested = new Map<string, DocNode[]>()
-  for (const { rec, kept } of [...updatedLayers, ...listRemovedLayers(oldLayers, updatedLayers)]) {
+  for (const { rec, kept } of [...updatedLayers, ...listRemovedBoundLayers(oldLayers, updatedLayers)]) {
     for (const { defID, varValue } of (rec.type === 'INSTANCE' && kept?.rec.componentPropAssignments) || []) {
       const id = boundPropertyId({ variableData: varValue })
       const now = rec.componentPropAssignments?.find((each) => idText(each.defID) === idText(defID))
@@ -361,6 +371,6 @@ export function keepUnboundValues(
         left.set(id, [...(left.get(id) ?? []), [kept!, field]])
     }
   }
-  for (const [id, bound] of left) keepValuesAsOverrides(it, bound, id)
-  for (const [id, instances] of nested) keepPassedOnValues(it, instances, id)
+  for (const [id, bound] of left) keepValuesAsOverrides(engine, bound, id)
+  for (const [id, instances] of nested) keepPassedOnValues(engine, instances, id)
 }

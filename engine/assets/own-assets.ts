@@ -34,7 +34,7 @@ const listComponents = (doc: Doc): DocNode[] =>
   [...doc.pages, internalPageOf(doc)].flatMap((page) => listComponentsIn(page?.nodes ?? []))
 
 /** Returns the document's own assets, without copies of library assets. */
-export function listOwnAssets(doc: Doc): DocNode[] {
+export function listLocalAssets(doc: Doc): DocNode[] {
   const internal = (internalPageOf(doc)?.nodes ?? []).filter(({ rec }) => !rec.sourceLibraryKey)
   const styles = internal.filter(({ rec }) => isStyleNode(rec)).sort(bySortPosition)
   const shelf = assetRegistryOf(doc)
@@ -96,23 +96,23 @@ function containingFrameOf(node: DocNode): { containingFrame?: Record<string, st
  * Returns a key for an asset. It is computed from the file and the asset's id, so that users who do this at the same
  * time get the same key.
  */
-function createAssetKey({ doc, key }: DocNode, taken: ReadonlySet<string | undefined>): string {
+function createAssetKey({ doc, key }: DocNode, takenKeys: ReadonlySet<string | undefined>): string {
   // another asset may have this key, if it was cut and pasted or comes from a branch
   for (let name = key; doc.file.key; name += '|') {
     const made = computeAssetKey(doc.file.key, name)
-    if (!taken.has(made)) return made
+    if (!takenKeys.has(made)) return made
   }
   const bytes = crypto.getRandomValues(new Uint8Array(20))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-export function ensureAssetsHaveKeys(it: EngineInstance, ids?: readonly string[]) {
-  const asked = ids ? ids.flatMap((id) => it.doc.node(id) ?? []) : listOwnAssets(it.doc)
+export function ensureAssetsHaveKeys(engine: EngineInstance, ids?: readonly string[]) {
+  const asked = ids ? ids.flatMap((id) => engine.doc.node(id) ?? []) : listLocalAssets(engine.doc)
   const lacking = asked.filter((node) => assetKindOf(node) && !node.rec.key)
-  const mayWrite = !it.readOnly || it.canWriteAnnotations
-  if (lacking.length && mayWrite && it.steps.open !== 'gesture') {
-    const taken = new Set(listOwnAssets(it.doc).map(({ rec }) => rec.key))
-    it.writeSystem((write) => {
+  const mayWrite = !engine.readOnly || engine.canWriteAnnotations
+  if (lacking.length && mayWrite && engine.steps.open !== 'gesture') {
+    const taken = new Set(listLocalAssets(engine.doc).map(({ rec }) => rec.key))
+    engine.writeSystem((write) => {
       for (const node of lacking) write.set(node, { key: createAssetKey(node, taken) })
     })
   }
@@ -121,10 +121,10 @@ export function ensureAssetsHaveKeys(it: EngineInstance, ids?: readonly string[]
 
 export const listCalls = {
   localAssets(it, { listOnly = false, hashMains = true, within } = {}) {
-    it.settle()
+    it.updateDerivedState()
     const listed = within
       ? listComponentsIn(within.flatMap((id) => it.doc.node(id) ?? []))
-      : listOwnAssets(it.doc)
+      : listLocalAssets(it.doc)
     return listed.map((node) => {
       const info = describeAsset(node)
       const main = info.kind === 'COMPONENT' || info.kind === 'COMPONENT_SET'
@@ -135,7 +135,7 @@ export const listCalls = {
   ensureAssetKeys: ensureAssetsHaveKeys,
 
   libraryUsage(it) {
-    it.settle()
+    it.updateDerivedState()
     const shelf = assetRegistryOf(it.doc)
     // of several copies of one asset, the latest is last
     return [...shelf.copies].sort(compareSiblings).flatMap((copy) => {
@@ -154,7 +154,7 @@ export const listCalls = {
           ...(rec.styleType && { styleType: rec.styleType }),
           ...(collection && { collectionKey: collection.rec.key ?? '' }),
           ...(node !== copy && { componentSetId: copy.key, componentSetKey: copy.rec.key ?? '' }),
-          usageCount: countUses(node, shelf.usersOf(node.key).length),
+          usageCount: countUses(node, shelf.nodesUsing(node.key).length),
         }
       })
     })
@@ -164,7 +164,7 @@ export const listCalls = {
     if (it.busy) return E_BUSY
     if (it.readOnly) return E_READONLY
     const byKey = new Map(
-      listOwnAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
+      listLocalAssets(it.doc).flatMap((node) => (node.rec.key ? [[node.rec.key, node] as const] : [])),
     )
     it.writeSystem((write) => {
       for (const { key, versionHash: version } of assets) {
@@ -184,7 +184,7 @@ export const listCalls = {
 const countUses = (node: DocNode, directUses: number): number =>
   isComponentSet(node)
     ? variantsIn(node).reduce(
-        (sum, variant) => sum + assetRegistryOf(node.doc).usersOf(variant.key).length,
+        (sum, variant) => sum + assetRegistryOf(node.doc).nodesUsing(variant.key).length,
         directUses,
       )
     : directUses

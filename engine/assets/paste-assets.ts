@@ -5,15 +5,15 @@ import {
   type Message,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { createLinkAdapter } from '../calls/pasted-links.ts'
-import { recordImporter } from '../doc/message.ts'
+import { createReferenceAdapter } from '../calls/pasted-links.ts'
+import { createRecordImporter } from '../doc/message.ts'
 import { replaceIds } from '../doc/record-values.ts'
 import type { Write } from '../steps/write.ts'
 import { internalPageOf } from '../variables/asset-lists.ts'
-import { type ArrivingAsset, ArrivingAssets } from './arriving-assets.ts'
-import { computeAssetKey, libraryLayerId } from './keys.ts'
+import { type PastedAsset, PastedAssets } from './arriving-assets.ts'
+import { computeAssetKey, deriveLibraryLayerId } from './keys.ts'
 import { pairedIds } from './layer-pairs.ts'
-import { convertToLibraryCopy, isStandIn } from './stand-ins.ts'
+import { convertToLibraryCopy, isUnpublishedAssetCopy } from './stand-ins.ts'
 
 /**
  * Adds the assets that pasted layers need. Uses the document's own asset or copy where there is one, and adds the
@@ -28,9 +28,9 @@ export function pasteAssets(
   newIds: Map<string, GUID>,
 ): void {
   const { doc } = write
-  const arrivals = new ArrivingAssets(doc, assets, message, isSameFile)
-  const fresh: ArrivingAsset[] = []
-  const newId = ({ root }: ArrivingAsset) => guidKey(newIds.get(guidKey(root.guid!))!)
+  const arrivals = new PastedAssets(doc, assets, message, isSameFile)
+  const fresh: PastedAsset[] = []
+  const newId = ({ root }: PastedAsset) => guidKey(newIds.get(guidKey(root.guid!))!)
   for (const asset of arrivals.all) {
     const known = arrivals.findExisting(asset)
     if (!known) {
@@ -40,7 +40,7 @@ export function pasteAssets(
         const isOfLibrary = library && root.version
         newIds.set(
           id,
-          isOfLibrary ? libraryLayerId(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
+          isOfLibrary ? deriveLibraryLayerId(doc, `${key} ${root.version}`, library, id) : doc.newGuid(),
         )
       }
       fresh.push(asset)
@@ -49,18 +49,18 @@ export function pasteAssets(
   const marks = new Map(
     fresh.map((asset) => [
       asset,
-      pastedAssetFields(asset, isSameFile, arrivals.findByKey(asset).length > 0 && newId(asset)),
+      pastedAssetFields(asset, isSameFile, arrivals.findAssetsWithSameKey(asset).length > 0 && newId(asset)),
     ]),
   )
   for (const asset of arrivals.all)
     if (asset.library)
-      for (const node of arrivals.findByKey(asset))
-        if (isStandIn(node)) convertToLibraryCopy(write, node, asset.library, asset.key)
+      for (const node of arrivals.findAssetsWithSameKey(asset))
+        if (isUnpublishedAssetCopy(node)) convertToLibraryCopy(write, node, asset.library, asset.key)
   const internal = internalPageOf(doc)
   if (!fresh.length || !internal) return
   const positions = keysBetween(internal.nodes.at(-1)?.rec.parentIndex?.position ?? '', null, fresh.length)
-  const taken = recordImporter(doc, message)
-  const linked = createLinkAdapter(doc, message.pasteFileKey, (id) => newIds.has(id))
+  const taken = createRecordImporter(doc, message)
+  const linked = createReferenceAdapter(doc, message.pasteFileKey, (id) => newIds.has(id))
   doc.batch(() => {
     for (const [i, asset] of fresh.entries())
       for (const layer of asset.layers) {
@@ -83,15 +83,15 @@ export function pasteAssets(
  * version with the same key.
  */
 function pastedAssetFields(
-  { root, key, library }: ArrivingAsset,
+  { root, key, library }: PastedAsset,
   isSameFile: boolean,
-  secondVersionId: string | false,
+  duplicateId: string | false,
 ): Partial<NodeChange> {
   const { sourceLibraryKey, publishedVersion, layerKey } = root
   if (library && sourceLibraryKey) return { layerKey }
   if (library)
     return { key, sourceLibraryKey: library, version: publishedVersion, publishedVersion: undefined }
   const own = { sourceLibraryKey: undefined, publishedVersion: undefined }
-  if (secondVersionId) return { ...own, key: computeAssetKey(key, secondVersionId), componentKey: key }
+  if (duplicateId) return { ...own, key: computeAssetKey(key, duplicateId), componentKey: key }
   return { ...own, key, ...(isSameFile && { publishedVersion }) }
 }

@@ -12,20 +12,20 @@ import { legacyAssetKey } from './keys.ts'
  * Whether a node is a stand-in: a hidden copy of another file's unpublished asset, which came with pasted layers. Its
  * `version` is the hash of the asset's content at the time of copying.
  */
-export const isStandIn = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
+export const isUnpublishedAssetCopy = ({ rec, parent }: DocNode): boolean => isStandInRecord(rec, parent?.rec)
 
 /**
  * Whether a node is this file's own component that was deleted or cut but is kept, hidden, for its instances. If it was
  * pasted into another file, it may have changed there.
  */
 export const isHiddenOwnComponent = (node: DocNode): boolean =>
-  isInstantiable(node.rec) && !!node.rec.isSoftDeleted && !isStandIn(node)
+  isInstantiable(node.rec) && !!node.rec.isSoftDeleted && !isUnpublishedAssetCopy(node)
 
 /**
  * Returns the key that an asset has in the file it comes from. That is `componentKey` if this document has two versions
  * of the asset, as keys must be unique here.
  */
-export const keyInOwnFile = ({
+export const originalAssetKeyOf = ({
   componentKey,
   key,
   sourceLibraryKey,
@@ -37,28 +37,34 @@ export const keyInOwnFile = ({
  */
 export function copiedVersionOf(asset: DocNode): string | undefined {
   if (asset.rec.sourceLibraryKey) return asset.rec.version
-  return (isInstantiable(asset.rec) && isStandIn(asset) && asset.rec.version) || contentHashOf(asset)
+  return (
+    (isInstantiable(asset.rec) && isUnpublishedAssetCopy(asset) && asset.rec.version) || contentHashOf(asset)
+  )
 }
 
 /**
  * Whether a node is a stand-in for this asset of a library, created by this or an earlier version of the application.
  */
-export function isStandInFor(node: DocNode, library: string, { guid, key }: Readonly<NodeChange>): boolean {
-  if (!isStandIn(node)) return false
-  if (keyInOwnFile(node.rec) === key) return true
+export function isUnpublishedCopyOfAsset(
+  node: DocNode,
+  libraryKey: string,
+  { guid, key }: Readonly<NodeChange>,
+): boolean {
+  if (!isUnpublishedAssetCopy(node)) return false
+  if (originalAssetKeyOf(node.rec) === key) return true
   const id = guidKey(guid!)
-  return layerKeyOf(node.rec) === id && legacyAssetKey(library, id, node.rec.name) === node.rec.key
+  return layerKeyOf(node.rec) === id && legacyAssetKey(libraryKey, id, node.rec.name) === node.rec.key
 }
 
 /**
  * Turns a stand-in into a regular copy of a library's asset, now that its file is published as that library. From then
  * on it receives updates.
  */
-export function convertToLibraryCopy(write: Write, standIn: DocNode, library: string, key: string) {
-  write.set(standIn, {
-    key,
+export function convertToLibraryCopy(write: Write, assetCopy: DocNode, libraryKey: string, assetKey: string) {
+  write.set(assetCopy, {
+    key: assetKey,
     componentKey: undefined,
-    sourceLibraryKey: library,
-    version: standIn.rec.version ?? contentHashOf(standIn),
+    sourceLibraryKey: libraryKey,
+    version: assetCopy.rec.version ?? contentHashOf(assetCopy),
   })
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withoutOwnAssetKeys } from '../../src/shared/document/asset-identity.ts'
 import { decodeMessage, encodeMessage, guidKey } from '../../src/shared/schema/index.ts'
-import { buildCards, findByName, runForTest, solidFill } from '../components/fixture.ts'
+import { createTestCards, requireLayerByName, runCommandOrThrow, solidFill } from '../components/fixture.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 import { legacyAssetKey } from './keys.ts'
 
@@ -32,20 +32,20 @@ function kit(key: string) {
     layer('1:7', '1:5', '"', { name: 'Styled' }),
     layer('1:8', '1:5', '#', { name: 'Bound', fillPaints: red }),
   )
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand' })
   engine.setProps([style!], { fillPaints: green, description: key })
-  runForTest(engine, 'APPLY_STYLE', { refs: ['1:7'], style })
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
+  runCommandOrThrow(engine, 'APPLY_STYLE', { refs: ['1:7'], style })
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
   const color = { r: 1, g: 1, b: 1, a: 1 }
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
     collection,
     type: 'COLOR',
     name: 'ground',
     value: color,
   })
-  const [dark] = runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: dark, value: { r: 0, g: 0, b: 0, a: 1 } })
-  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:8'], target: 'fillPaints[0].color', variable })
+  const [dark] = runCommandOrThrow(engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode: dark, value: { r: 0, g: 0, b: 0, a: 1 } })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: ['1:8'], target: 'fillPaints[0].color', variable })
   return { engine, style: style!, collection: collection!, dark: dark! }
 }
 
@@ -53,7 +53,7 @@ function kit(key: string) {
 function carry(from: TestEngine, refs: readonly string[], to: TestEngine, { cut = false } = {}): string[] {
   from.setSelection(refs)
   const bytes = from.encodeSelectionKiwi({ cut })!
-  if (cut) runForTest(from, 'DELETE', { refs })
+  if (cut) runCommandOrThrow(from, 'DELETE', { refs })
   to.setSelection([])
   to.pasteKiwi(bytes)
   return [...to.getSelection().refs]
@@ -71,7 +71,7 @@ function nameAsBefore(engine: TestEngine) {
 const assetsOf = (engine: TestEngine) =>
   engine.localAssets({ listOnly: true }).map(({ id, name }) => [id, name])
 const shown = (engine: TestEngine, screen: string, name: string) =>
-  findByName(engine, screen, name).fillPaints![0]!.color!
+  requireLayerByName(engine, screen, name).fillPaints![0]!.color!
 
 test.each([
   ['unchanged', () => {}],
@@ -97,7 +97,7 @@ test.each([
   const before = assetsOf(a.engine)
   const [back] = carry(b.engine, [screen!], a.engine)
   expect(assetsOf(a.engine)).toEqual(before)
-  runForTest(a.engine, 'SET_VARIABLE_MODE', { page: '0:1', collection: a.collection, mode: a.dark })
+  runCommandOrThrow(a.engine, 'SET_VARIABLE_MODE', { page: '0:1', collection: a.collection, mode: a.dark })
   a.engine.setProps(['1:2'], { fillPaints: blue })
   expect(shown(a.engine, back!, 'Bound').r).toBe(0)
   expect(shown(a.engine, back!, 'Ground').b).toBe(1)
@@ -112,7 +112,7 @@ test('a component that is cut to another file and back is still the main compone
   a.setCurrentPage('0:9')
   const there = carry(a, ['1:1', '1:3'], b, { cut: true })
   expect(assetsOf(a)).toHaveLength(before.length)
-  b.setProps([findByName(b, there[0]!, 'Ground').guid], { fillPaints: blue })
+  b.setProps([requireLayerByName(b, there[0]!, 'Ground').guid], { fillPaints: blue })
   const back = carry(b, there, a, { cut: true })
   expect(back).toEqual(['1:1', '1:3'])
   expect(assetsOf(a).sort()).toEqual(before.sort())
@@ -127,18 +127,22 @@ test('a component that was cut to a library receives that library’s updates', 
   const { engine: b } = kit('B')
   const [variable] = a.variables()
   a.setProps(['1:2'], { strokePaints: red })
-  runForTest(a, 'BIND_VARIABLE', { refs: ['1:2'], target: 'strokePaints[0].color', variable: variable!.id })
+  runCommandOrThrow(a, 'BIND_VARIABLE', {
+    refs: ['1:2'],
+    target: 'strokePaints[0].color',
+    variable: variable!.id,
+  })
   a.ensureAssetKeys()
   a.setCurrentPage('0:9')
   const [there] = carry(a, ['1:1'], b, { cut: true }) as [string]
-  const ground = findByName(b, there, 'Ground').guid
+  const ground = requireLayerByName(b, there, 'Ground').guid
   const publish = () => {
     const { assets } = b.encodeAssetsKiwi(b.ensureAssetKeys().map(({ key }) => key))
     b.markPublished(assets as never)
     return assets
   }
   b.setProps([ground], { fillPaints: blue })
-  const [used] = runForTest(b, 'INSERT_INSTANCE', { main: there, x: 0, y: 0 })
+  const [used] = runCommandOrThrow(b, 'INSERT_INSTANCE', { main: there, x: 0, y: 0 })
   const [drafted] = carry(b, [used!], a)
   expect(shown(a, drafted!, 'Ground').b).toBe(1)
   const { key } = b.ensureAssetKeys([there])[0]!
@@ -146,7 +150,7 @@ test('a component that was cut to a library receives that library’s updates', 
   const main = assets.find((each) => each.key === key)!.id
   // the component uses this file's variable, so no second collection was added
   expect(a.variableModes('0:1').map(({ collectionId }) => collectionId)).toEqual([collection])
-  const [put] = runForTest(a, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  const [put] = runCommandOrThrow(a, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
   const [pasted] = carry(b, [used!], a)
   b.setProps([ground], { fillPaints: green })
   a.updateAssets(publish(), { libraryKey: 'B' })
@@ -179,7 +183,7 @@ test('a deleted asset that is pasted back belongs to its own file again', () => 
   const { assets } = a.encodeAssetsKiwi(a.ensureAssetKeys(['1:1']).map(({ key }) => key))
   a.markPublished(assets as never)
   const [there] = carry(a, ['1:6'], b)
-  runForTest(a, 'DELETE', { refs: ['1:1', '1:3', '1:5'] })
+  runCommandOrThrow(a, 'DELETE', { refs: ['1:1', '1:3', '1:5'] })
   const [back] = carry(b, [there!], a)
   expect(shown(a, back!, 'Ground').r).toBe(1)
   expect(a.libraryUsage()).toEqual([])
@@ -190,14 +194,16 @@ test('a component set that is cut to another file and back keeps its variants', 
   const b = testEngine(documentOf(), 1)
   a.setFileKey('A')
   b.setFileKey('B')
-  const { set, card, variants } = buildCards(a)
+  const { set, card, variants } = createTestCards(a)
   const before = assetsOf(a)
   const there = carry(a, [set], b, { cut: true })
-  b.setProps([findByName(b, there[0]!, 'Size=Small, Tone=Blue').guid], { name: 'Size=Small, Tone=Sky' })
+  b.setProps([requireLayerByName(b, there[0]!, 'Size=Small, Tone=Blue').guid], {
+    name: 'Size=Small, Tone=Sky',
+  })
   expect(carry(b, there, a, { cut: true })).toEqual([set])
   expect(assetsOf(a)).toHaveLength(before.length)
   a.setProps([variants['Small Blue']], { opacity: 0.5 })
-  expect(findByName(a, card, 'Button').opacity).toBe(0.5)
+  expect(requireLayerByName(a, card, 'Button').opacity).toBe(0.5)
 })
 
 test('a library component is painted with its own brushes and patterns', () => {
@@ -221,7 +227,7 @@ test('a library component is painted with its own brushes and patterns', () => {
     const { assets } = a.encodeAssetsKiwi([key])
     b.importAssets(assets, { libraryKey: 'A' })
     b.updateAssets(assets, { libraryKey: 'A' })
-    const { strokeBrush, fillPaints } = findByName(
+    const { strokeBrush, fillPaints } = requireLayerByName(
       b,
       b.libraryUsage().find(({ name }) => name === 'Card')!.id as string,
       'Ground',
@@ -255,7 +261,7 @@ test.each([
   const put = (id: string) => {
     const { assets } = b.importAssets(publish(), { libraryKey: 'A', keys: [keyOf(id)] })
     const main = assets.find(({ key }) => key === keyOf(id))!.id
-    return runForTest(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+    return runCommandOrThrow(b, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }
   a.setProps(['1:2'], { fillPaints: blue })
   // the library changed since then: a new instance shows its new version, and the old one waits for the update
@@ -308,8 +314,10 @@ test('pasting between a branch and its main file adds no assets that both have',
     expect(shown(to, screen!, 'Ground').r).toBe(1)
   }
   // a component that only the branch has is added to the main file
-  const [star] = runForTest(branch, 'CREATE_COMPONENT', { refs: [findByName(branch, '1:5', 'Styled').guid] })
-  const [used] = runForTest(branch, 'INSERT_INSTANCE', { main: star, x: 0, y: 0 })
+  const [star] = runCommandOrThrow(branch, 'CREATE_COMPONENT', {
+    refs: [requireLayerByName(branch, '1:5', 'Styled').guid],
+  })
+  const [used] = runCommandOrThrow(branch, 'INSERT_INSTANCE', { main: star, x: 0, y: 0 })
   for (let i = 0; i < 2; i++) {
     const [screen] = carry(branch, [used!], main.engine)
     expect(main.engine.componentInfo(screen!)!.main!.name).toBe('Styled')
@@ -349,12 +357,12 @@ test('equal assets of two unrelated files stay separate, even if they have the s
     const [a, b] = [50, 60].map((second) => {
       vi.setSystemTime(second * 1000)
       const engine = fileOf(`file ${second}`, layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints: red }))
-      runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-      const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand', from: '1:1' })
+      runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+      const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Brand', from: '1:1' })
       return { engine, style: style! }
     }) as [{ engine: TestEngine; style: string }, { engine: TestEngine; style: string }]
-    const [used] = runForTest(a.engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 }) as [string]
-    runForTest(a.engine, 'APPLY_STYLE', { refs: [used], style: a.style })
+    const [used] = runCommandOrThrow(a.engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 }) as [string]
+    runCommandOrThrow(a.engine, 'APPLY_STYLE', { refs: [used], style: a.style })
     expect(b.style).toBe(a.style)
     const [pasted] = carry(a.engine, [used], b.engine) as [string]
     b.engine.setProps(['1:1'], { cornerRadius: 9 })
@@ -399,11 +407,11 @@ test('links to layers survive pasting into another file and back', () => {
   const b = fileOf('B')
   const [there] = carry(a, ['7:9'], b)
   const links = (engine: TestEngine, screen: string) => [
-    ...['Out', 'In'].map((name) => leadsTo(engine, findByName(engine, screen, name).guid)),
-    findByName(engine, screen, 'Word').textData!.styleOverrideTable![0]!.hyperlink,
+    ...['Out', 'In'].map((name) => leadsTo(engine, requireLayerByName(engine, screen, name).guid)),
+    requireLayerByName(engine, screen, 'Word').textData!.styleOverrideTable![0]!.hyperlink,
   ]
   expect(links(b, there!)).toEqual([undefined, there, { url: 'quorix://file/A?node-id=7-1' }])
-  expect(findByName(b, there!, 'In').annotations).toEqual([{ label: 'a' }])
+  expect(requireLayerByName(b, there!, 'In').annotations).toEqual([{ label: 'a' }])
   const [back] = carry(b, [there!], a)
   expect(links(a, back!)).toEqual(['7:1', back, { guid: '7:1' }])
 
@@ -426,12 +434,12 @@ test('a component that was added with a pasted screen can be restored and edited
   const [a, b] = [kit('A'), kit('B')]
   const [screen] = carry(a.engine, ['1:5'], b.engine) as [string]
   const [other] = carry(a.engine, ['1:5'], b.engine) as [string]
-  const card = findByName(b.engine, screen, 'Card').guid
+  const card = requireLayerByName(b.engine, screen, 'Card').guid
   expect(b.engine.runCommand('GO_TO_MAIN_COMPONENT', { refs: [card] }).error?.code).toBe('main-elsewhere')
-  const [main] = runForTest(b.engine, 'RESTORE_COMPONENT', { ref: card }) as [string]
+  const [main] = runCommandOrThrow(b.engine, 'RESTORE_COMPONENT', { ref: card }) as [string]
   expect(b.engine.readNode(main)!.parentIndex!.guid).toBe('0:1')
   expect(b.engine.runCommand('RESTORE_COMPONENT', { ref: card }).error?.code).toBe('nothing-to-apply')
-  b.engine.setProps([findByName(b.engine, main, 'Ground').guid], { fillPaints: blue })
+  b.engine.setProps([requireLayerByName(b.engine, main, 'Ground').guid], { fillPaints: blue })
   for (const ref of [screen, other]) expect(shown(b.engine, ref, 'Ground').b).toBe(1)
   // pasted back into its own file, the screen shows the changed component as a separate one
   const [back] = carry(b.engine, [screen], a.engine) as [string]

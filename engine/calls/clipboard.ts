@@ -32,11 +32,11 @@ import {
 } from '../../src/shared/schema/index.ts'
 import { readSocialRecord } from '../../src/shared/social/post-data.ts'
 import {
-  areCopiedBeside,
   arrangesChildrenFreely,
   growToContain,
   moveIntoSections,
   offsetToFreeSpace,
+  shouldPlaceCopiesBeside,
 } from '../commands/free-space.ts'
 import { addCopiedMeasurements, measurementsBetween } from '../commands/moved-measurements.ts'
 import type { Doc } from '../doc/doc.ts'
@@ -49,7 +49,7 @@ import {
   storedNodeOf,
   withAncestors,
 } from '../doc/layer-tree.ts'
-import { encodeNodes, recordImporter } from '../doc/message.ts'
+import { createMessageFromNodes, createRecordImporter } from '../doc/message.ts'
 import { compareSiblings, type DocNode, MAX_NESTING } from '../doc/node.ts'
 import { replaceIdsInCopy } from '../doc/record-values.ts'
 import type { PasteOptions } from '../engine.ts'
@@ -58,12 +58,16 @@ import { scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
 import { addToAutoLayout } from '../input/pick-layers.ts'
 import { type EngineInstance, Refused } from '../instance.ts'
 import type { Box, Layer, Matrix, Vector } from '../layer.ts'
-import { removeNeedlessSize, withVisibleSize } from '../layout/keep-instance-sizes.ts'
-import { hasVariableSize, rememberPastedSize, sizeForChildrenOf } from '../layout/store-layout.ts'
-import { makePositionKeys } from '../steps/position-keys.ts'
+import { removeRedundantSize, withVisibleSize } from '../layout/keep-instance-sizes.ts'
+import {
+  constraintReferenceSize,
+  hasSizeBoundToVariable,
+  rememberPastedSize,
+} from '../layout/store-layout.ts'
+import { allocatePositionKeys } from '../steps/position-keys.ts'
 import type { Write } from '../steps/write.ts'
-import { defaultFillAt } from '../text/default-fill.ts'
-import { addLinkUrls, createLinkAdapter } from './pasted-links.ts'
+import { contrastingFillAt } from '../text/default-fill.ts'
+import { addLinkUrls, createReferenceAdapter } from './pasted-links.ts'
 import type { CallTable } from './run-call.ts'
 
 export const clipboardCalls = {
@@ -72,10 +76,10 @@ export const clipboardCalls = {
     return message && encodeMessage(message)
   },
   selectionWords(it) {
-    it.settle()
+    it.updateDerivedState()
     const known = new Map<Layer, readonly string[]>()
     return sortByTreeOrder(it.selected)
-      .flatMap((layer) => textsIn(layer, known))
+      .flatMap((layer) => collectVisibleTexts(layer, known))
       .join('\n')
   },
   paste: (it, message, options) => pasteMessage(it, messageToStoredForm(message), options),
@@ -90,8 +94,8 @@ export const clipboardCalls = {
 } satisfies CallTable
 
 /** Returns the layers with these ids, without those that are inside another one of them. */
-function withoutNestedLayers(it: EngineInstance, refs: readonly string[]): Layer[] {
-  const layers = new Set(it.layers(refs))
+function withoutNestedLayers(engine: EngineInstance, refs: readonly string[]): Layer[] {
+  const layers = new Set(engine.layers(refs))
   const within = (layer: Layer) => {
     for (let around = layer.parent; around; around = around.parent) if (layers.has(around)) return true
     return false
@@ -107,24 +111,27 @@ const sortByTreeOrder = (layers: readonly Layer[]): Layer[] =>
  * share their layers, and are read only once. Creating separate layers for each instance would take longer than the
  * copying itself.
  */
-function textsIn(layer: Layer, textsByShared: Map<Layer, readonly string[]>): readonly string[] {
+function collectVisibleTexts(
+  layer: Layer,
+  textsBySharedLayer: Map<Layer, readonly string[]>,
+): readonly string[] {
   const words = isText(layer.get('type')) && layer.get('textData')?.characters
   const shared = hooks.sharedLayerOf(layer)
   const inside =
-    (shared && textsByShared.get(shared)) ??
+    (shared && textsBySharedLayer.get(shared)) ??
     (shared ?? layer).children
       .filter((child) => child.get('visible'))
-      .flatMap((child) => textsIn(child, textsByShared))
-  if (shared) textsByShared.set(shared, inside)
+      .flatMap((child) => collectVisibleTexts(child, textsBySharedLayer))
+  if (shared) textsBySharedLayer.set(shared, inside)
   return words ? [words, ...inside] : inside
 }
 
 /** Encodes the selected layers, or those in `refs`, with everything in them and their original positions. */
-function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
-  const page = it.page
+function encodeSelection(engine: EngineInstance, cut: boolean, refs?: readonly string[]): Message | null {
+  const page = engine.page
   if (!page) return null
-  it.settle()
-  const layers = sortByTreeOrder(refs ? withoutNestedLayers(it, refs) : it.selected)
+  engine.updateDerivedState()
+  const layers = sortByTreeOrder(refs ? withoutNestedLayers(engine, refs) : engine.selected)
   const [tops, nodes]: DocNode[][] = [[], []]
   const add = (node: DocNode) => {
     nodes.push(node)
@@ -149,17 +156,19 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
   // position on the page instead
   const turned = new Map<DocNode, Matrix>()
   for (const parent of regions.keys()) {
-    const m = parent.type === 'CANVAS' ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
+    const m = parent.type === 'CANVAS' ? IDENTITY_MATRIX : engine.doc.pageMatrix(parent)
     if (m.m00 !== 1 || m.m01 !== 0 || m.m10 !== 0 || m.m11 !== 1) turned.set(parent, m)
   }
-  const { file } = it.doc
-  const assets = hooks.assetsNeededBy(it.doc, nodes) as DocNode[]
+  const { file } = engine.doc
+  const assets = hooks.assetsNeededBy(engine.doc, nodes) as DocNode[]
   const inside = new Set(assets)
-  const copied = encodeNodes(it.doc, [...nodes, ...assets], { sessionID: it.doc.sessionID })
+  const copied = createMessageFromNodes(engine.doc, [...nodes, ...assets], {
+    sessionID: engine.doc.sessionID,
+  })
   // other files read positions from the records, so use the visible positions of layers in groups
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
     const node = nodes[i]
-    return node && each.transform ? { ...each, transform: it.doc.seen(each.transform, node) } : each
+    return node && each.transform ? { ...each, transform: engine.doc.seen(each.transform, node) } : each
   })
   // components and other assets are added as hidden copies, wherever they are in this file
   copied.nodeChanges = copied.nodeChanges!.map((each, i) => {
@@ -168,7 +177,7 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     const change: NodeChange = top
       ? { ...withVisibleSize(top, each), ...hooks.fieldsWithoutParent(top) }
       : each
-    if (top && hasVariableSize(top)) change.size = sizeForChildrenOf(it.doc, top)
+    if (top && hasSizeBoundToVariable(top)) change.size = constraintReferenceSize(engine.doc, top)
     // pinned measurements belong to the page, which isn't copied
     if (!i && measured.length) change.annotationMeasurements = measured
     if (change.publishedVersion && !file.isLibrary) change.publishedVersion = undefined
@@ -192,12 +201,12 @@ function encodeSelection(it: EngineInstance, cut: boolean, refs?: readonly strin
     isCut: cut,
     clipboardSelectionRegions: [...regions].map(([parent, guids]) => {
       const { m02: x, m12: y } =
-        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY_MATRIX : it.doc.pageMatrix(parent)
+        parent.type === 'CANVAS' || turned.has(parent) ? IDENTITY_MATRIX : engine.doc.pageMatrix(parent)
       return {
         parent: parent.guid,
         nodes: guids,
         enclosingFrameOffset: { x, y },
-        ...(isPartlyOutside(it.doc, guids, parent) && { pasteIsPartiallyOutsideEnclosingFrame: true }),
+        ...(isPartlyOutside(engine.doc, guids, parent) && { pasteIsPartiallyOutsideEnclosingFrame: true }),
       }
     }),
   }
@@ -213,13 +222,13 @@ interface CopiedLayer {
 
 /** Adds copied layers to the document, with new ids. Returns the number of top-level layers. */
 function pasteMessage(
-  it: EngineInstance,
+  engine: EngineInstance,
   message: Message,
   { inPlace = false, pointed, into }: PasteOptions = {},
 ): number {
-  if (message.type === 'STYLE' || it.readOnly || it.steps.open === 'gesture' || !it.page) return 0
+  if (message.type === 'STYLE' || engine.readOnly || engine.steps.open === 'gesture' || !engine.page) return 0
   const { pasteFileKey } = message
-  const same = isKeyOfFile(it.doc.file, pasteFileKey)
+  const same = isKeyOfFile(engine.doc.file, pasteFileKey)
   const copied = (message.nodeChanges ?? []).flatMap((change): CopiedLayer | [] =>
     change.guid && change.phase !== 'REMOVED'
       ? { change, key: keyOf(change.guid), around: change.parentIndex ? keyOf(change.parentIndex.guid) : '' }
@@ -268,19 +277,22 @@ function pasteMessage(
   if (!tops.length) return 0
 
   const putIn = (write: Write) => {
-    const { doc } = it
+    const { doc } = engine
     const sources = same ? tops.flatMap((key) => doc.node(key) ?? []) : []
-    const last = lastPaste.get(it)
+    const last = lastPaste.get(engine)
     const again = last && last.id === message.pasteID ? last.keys.flatMap((key) => doc.node(key) ?? []) : []
     // on a board, posts are always pasted next to each other and never into a selected post
     const isPost = (key: string) => readSocialRecord(byKey.get(key)?.change.pluginData, 'post') !== null
-    const board = it.board.length > 0 && tops.every(isPost) ? it.page : null
+    const board = engine.board.length > 0 && tops.every(isPost) ? engine.page : null
     const changes = tops.map((key) => byKey.get(key)!.change)
-    const covered = inPlace ? [] : findCoveredScreen(it, changes, message)
+    const covered = inPlace ? [] : findCoveredScreen(engine, changes, message)
     const { parent, index } =
-      frontOfContainer(it, into ?? board?.key) ?? findPasteTarget(it, [...sources, ...again, ...covered])
-    refuseInvalidNesting(it, sources, parent)
-    const others = same ? findComponentReplacements(it, layers, tops, parent) : new Map<string, NodeChange>()
+      findTargetInContainer(engine, into ?? board?.key) ??
+      findPasteTarget(engine, [...sources, ...again, ...covered])
+    refuseInvalidNesting(engine, sources, parent)
+    const others = same
+      ? findComponentReplacements(engine, layers, tops, parent)
+      : new Map<string, NodeChange>()
     const isOther = ({ key }: CopiedLayer) => others.has(key)
     const pasted = others.size ? layers.filter(({ around }) => !lies(byKey.get(around), isOther)) : layers
     const guids = new Map<string, GUID>()
@@ -304,9 +316,9 @@ function pasteMessage(
       hooks.pasteAssets(write, assets, message, same, inAssets)
       for (const [key, guid] of inAssets) if (!guids.has(key)) guids.set(key, guid)
     }
-    const places = makePositionKeys(doc, parent.nodes, index, tops.length)
-    const taken = recordImporter(doc, message)
-    const linked = createLinkAdapter(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
+    const places = allocatePositionKeys(doc, parent.nodes, index, tops.length)
+    const taken = createRecordImporter(doc, message)
+    const linked = createReferenceAdapter(doc, pasteFileKey, (id) => guids.has(id) || instances.has(id))
     const made: DocNode[] = []
     const copies = new Map<DocNode, NodeChange>()
     // reversed, so that the first entry wins if a layer is listed twice
@@ -339,7 +351,7 @@ function pasteMessage(
       if (parent.page) addCopiedMeasurements(write, parent.page, measured)
     }
     // components from another file exist here only now, so check for circular nesting after adding them
-    if (!same) refuseInvalidNesting(it, nodes, parent)
+    if (!same) refuseInvalidNesting(engine, nodes, parent)
     const space = parent.type === 'CANVAS' ? null : invert(doc.pageMatrix(parent))
     const onPage = new Map<DocNode, Matrix>(
       nodes.map((node, i) => {
@@ -350,13 +362,13 @@ function pasteMessage(
     // a component that was cut is restored itself, so it isn't an original next to which copies are placed
     const pastedTops = new Set(nodes)
     const originals = sources.filter((node) => !pastedTops.has(node))
-    const beside = inPlace ? null : visibleOriginalsBox(it, parent, nodes, [again, covered, originals])
+    const beside = inPlace ? null : findBoxToPasteBeside(engine, parent, nodes, [again, covered, originals])
     const by = inPlace
       ? { x: 0, y: 0 }
       : beside
         ? offsetBetween(beside, combinedBoxOf(onPage))
         : offsetIntoView(
-            it,
+            engine,
             onPage,
             parent,
             same || wasPartlyOutsideSameFrame(message, parent, doc.pageMatrix(parent)),
@@ -368,33 +380,35 @@ function pasteMessage(
     if (inPlace && pointed)
       // insert in reverse order, as each layer is put before those that are already at that point
       for (const [node, matrix] of [...onPage].reverse())
-        addToAutoLayout(it, write, node, transformPoint(matrix, 0, 0))
+        addToAutoLayout(engine, write, node, transformPoint(matrix, 0, 0))
     else if (inPlace)
       for (const [node, matrix] of onPage)
-        addToAutoLayout(it, write, node, transformPoint(matrix, node.size.x / 2, node.size.y / 2))
-    else if (beside) moveToFreePosition(it, parent, nodes)
+        addToAutoLayout(engine, write, node, transformPoint(matrix, node.size.x / 2, node.size.y / 2))
+    else if (beside) moveToFreeSpaceAndReveal(engine, parent, nodes)
     // layers that are moved to the middle of the view go in front of everything, so that nothing covers them
     else if ((by.x || by.y) && parent.type === 'CANVAS')
       write.moveNodes(nodes, parent, Number.POSITIVE_INFINITY, { keepLocal: true })
-    else if (same && parent === it.page && !it.selection.length && !into && !board)
+    else if (same && parent === engine.page && !engine.selection.length && !into && !board)
       moveIntoSections(write, parent, nodes)
-    for (const node of nodes) removeNeedlessSize(write, node)
+    for (const node of nodes) removeRedundantSize(write, node)
     // text from other applications has no colour; choose one that is visible on the background
     if (message.pasteID == null)
       for (const node of nodes)
         if (node.type === 'TEXT' && !node.rec.fillPaints)
-          write.set(node, { fillPaints: defaultFillAt(it, transformPoint(doc.pageMatrix(node), 0, 0), node) })
+          write.set(node, {
+            fillPaints: contrastingFillAt(engine, transformPoint(doc.pageMatrix(node), 0, 0), node),
+          })
     const keys = nodes.map((node) => node.key)
-    if (message.pasteID != null) lastPaste.set(it, { id: message.pasteID, keys })
-    if (parent.page === it.page) it.select(keys)
+    if (message.pasteID != null) lastPaste.set(engine, { id: message.pasteID, keys })
+    if (parent.page === engine.page) engine.select(keys)
     return nodes.length
   }
-  it.leaveMode()
+  engine.leaveMode()
   try {
-    return it.steps.run('Paste', putIn)
+    return engine.steps.run('Paste', putIn)
   } catch (error) {
     if (!(error instanceof Refused)) throw error
-    it.emit({ type: 'REFUSED', ...error.refusal })
+    engine.emit({ type: 'REFUSED', ...error.refusal })
     return 0
   }
 }
@@ -406,11 +420,11 @@ function pasteMessage(
 function findComponentReplacements(
   { doc }: EngineInstance,
   layers: readonly CopiedLayer[],
-  tops: readonly string[],
+  topLayerIds: readonly string[],
   parent: DocNode,
 ): Map<string, NodeChange> {
   const sets = new Set(layers.flatMap(({ change, key }) => (isComponentSet(change) ? key : [])))
-  const topKeys = new Set(tops)
+  const topKeys = new Set(topLayerIds)
   const found = new Map<string, NodeChange>()
   for (const { change, around } of layers) {
     const { guid, transform } = change
@@ -433,19 +447,19 @@ function findComponentReplacements(
 const lastPaste = new WeakMap<EngineInstance, { id: number; keys: readonly string[] }>()
 
 /** Returns the front of the container with this id. Null if it doesn't exist any more or can't contain layers. */
-function frontOfContainer(
-  it: EngineInstance,
-  into: string | undefined,
+function findTargetInContainer(
+  engine: EngineInstance,
+  containerId: string | undefined,
 ): { parent: DocNode; index: number } | null {
-  const layer = into ? it.doc.layer(into) : null
-  const parent = layer?.holder ? hooks.getOrCreateSlotContent(it, layer) : it.doc.node(into)
+  const layer = containerId ? engine.doc.layer(containerId) : null
+  const parent = layer?.holder ? hooks.getOrCreateSlotContent(engine, layer) : engine.doc.node(containerId)
   return parent?.page && canContainPasted(parent) ? { parent, index: parent.nodes.length } : null
 }
 
-function refuseInvalidNesting(it: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
+function refuseInvalidNesting(engine: EngineInstance, nodes: readonly DocNode[], parent: DocNode) {
   const barred = hooks.nestingProblem(nodes, parent)
-  if (barred === 'circular') it.refuse({ code: barred, name: parent.get('name') })
-  if (barred === 'too-deep') it.refuse({ code: barred, n: MAX_NESTING })
+  if (barred === 'circular') engine.refuse({ code: barred, name: parent.get('name') })
+  if (barred === 'too-deep') engine.refuse({ code: barred, n: MAX_NESTING })
 }
 
 /**
@@ -454,25 +468,25 @@ function refuseInvalidNesting(it: EngineInstance, nodes: readonly DocNode[], par
  * selected after it was copied or pasted, and must not receive a copy of itself.
  */
 function findPasteTarget(
-  it: EngineInstance,
+  engine: EngineInstance,
   copiesAndOriginals: readonly DocNode[],
 ): { parent: DocNode; index: number } {
-  const [first] = it.selected
-  const slot = first?.holder && it.selection.length === 1 && hooks.getOrCreateSlotContent(it, first)
+  const [first] = engine.selected
+  const slot = first?.holder && engine.selection.length === 1 && hooks.getOrCreateSlotContent(engine, first)
   if (slot) return { parent: slot, index: slot.nodes.length }
-  const inSlot = frontOfSelectionInSlot(it)
+  const inSlot = prepareTargetInSlot(engine)
   if (inSlot) return inSlot
   const node = first && storedNodeOf(first)
   if (
     node &&
     !copiesAndOriginals.includes(node) &&
-    it.selection.length === 1 &&
+    engine.selection.length === 1 &&
     !isSizedByContent(node) &&
     canContainPasted(node)
   )
     return { parent: node, index: node.nodes.length }
-  const parent = node?.parent && canContainPasted(node.parent) ? node.parent : it.page!
-  const selected = new Set(it.selected.map(storedNodeOf))
+  const parent = node?.parent && canContainPasted(node.parent) ? node.parent : engine.page!
+  const selected = new Set(engine.selected.map(storedNodeOf))
   const isSelected = (each: DocNode) => selected.has(each)
   return {
     parent,
@@ -482,11 +496,11 @@ function findPasteTarget(
 
 /** Returns the selected screen if the pasted screens would cover it completely. They are then placed next to it. */
 function findCoveredScreen(
-  it: EngineInstance,
+  engine: EngineInstance,
   copies: readonly NodeChange[],
   { pastePageId, clipboardSelectionRegions: regions = [] }: Message,
 ): DocNode[] {
-  const screen = it.selection.length === 1 && it.selected[0] && storedNodeOf(it.selected[0])
+  const screen = engine.selection.length === 1 && engine.selected[0] && storedNodeOf(engine.selected[0])
   if (!screen || !isTopDesign(screen) || !isPlainFrame(screen) || !pastePageId) return []
   // an auto layout that grows with its content has room for them
   if (hugsContent(screen.rec as SizingNode, 'x') || hugsContent(screen.rec as SizingNode, 'y')) return []
@@ -498,9 +512,9 @@ function findCoveredScreen(
 }
 
 /** Returns the position in front of a selected layer that a component put into a slot. */
-function frontOfSelectionInSlot(it: EngineInstance): { parent: DocNode; index: number } | null {
-  const before = it.selected
-  const after = hooks.copySlotLayersForEditing(it, before)
+function prepareTargetInSlot(engine: EngineInstance): { parent: DocNode; index: number } | null {
+  const before = engine.selected
+  const after = hooks.copySlotLayersForEditing(engine, before)
   const moved = new Set(after.filter((layer, i) => layer !== before[i] && !layer.holder))
   const parent = [...moved][0]?.node.parent
   if (!parent || !canContainPasted(parent)) return null
@@ -517,15 +531,15 @@ const canContainPasted = (parent: DocNode) =>
  * would be visible.
  */
 function offsetIntoView(
-  it: EngineInstance,
+  engine: EngineInstance,
   layers: ReadonlyMap<DocNode, Matrix>,
   parent: DocNode,
-  same: boolean,
+  allowPartlyVisible: boolean,
 ): Vector {
   const box = combinedBoxOf(layers)
-  const view = visiblePartOfPage(it)
+  const view = visiblePartOfPage(engine)
   const room = parent.type === 'CANVAS' ? view : boundingBoxOnPage(parent)
-  const shows = same ? boxesOverlap : showsAsMuchAsFits
+  const shows = allowPartlyVisible ? boxesOverlap : showsAsMuchAsFits
   if (shows(room, box) && (parent.type === 'CANVAS' || boxesOverlap(view, box))) return { x: 0, y: 0 }
   return {
     x: Math.round(room.x + room.width / 2 - box.x - box.width / 2),
@@ -572,15 +586,15 @@ const offsetBetween = (to: Vector, from: Vector): Vector => ({ x: to.x - from.x,
  * Returns the box next to which screens or variants are pasted: that of the previous copies, or else of the originals,
  * if any of them is in view. Null for layers that aren't arranged side by side.
  */
-function visibleOriginalsBox(
-  it: EngineInstance,
+function findBoxToPasteBeside(
+  engine: EngineInstance,
   parent: DocNode,
   nodes: readonly DocNode[],
-  own: readonly (readonly DocNode[])[],
+  candidateGroups: readonly (readonly DocNode[])[],
 ): Box | null {
-  if (!areCopiedBeside(parent, nodes)) return null
-  const view = visiblePartOfPage(it)
-  for (const layers of own) {
+  if (!shouldPlaceCopiesBeside(parent, nodes)) return null
+  const view = visiblePartOfPage(engine)
+  for (const layers of candidateGroups) {
     const boxes = layers.flatMap((layer) => {
       const shown = childContaining(parent, layer)
       return shown ? boundingBoxOnPage(shown) : []
@@ -606,12 +620,12 @@ function childContaining(parent: DocNode, layer: DocNode): DocNode | null {
 }
 
 /** Moves copies that cover their originals to the next free position. */
-function moveToFreePosition(it: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
-  const step = offsetToFreeSpace(it, parent, nodes)!
+function moveToFreeSpaceAndReveal(engine: EngineInstance, parent: DocNode, nodes: readonly DocNode[]) {
+  const step = offsetToFreeSpace(engine, parent, nodes)!
   for (const node of nodes)
-    it.steps.write!.set(node, { transform: translateMatrix(node.transform, step.x, step.y) })
-  growToContain(it.steps.write!, parent, nodes)
-  scrollIntoView(it, nodes.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
+    engine.steps.write!.set(node, { transform: translateMatrix(node.transform, step.x, step.y) })
+  growToContain(engine.steps.write!, parent, nodes)
+  scrollIntoView(engine, nodes.map((node) => boundingBoxOnPage(node)).reduce(extendBox))
 }
 
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`

@@ -8,7 +8,7 @@ import type { Layer } from '../layer.ts'
  * page decodes them, both by this table. Each slot is a number, a flag, or the number of an enumeration value.
  */
 type Names = Readonly<Record<string | number, string | number>>
-type Slot =
+type FieldColumn =
   | { kind: 'number' | 'flag'; field: string }
   | { kind: 'name'; field: string; names: Names; missing?: string }
   | { kind: 'part'; field: string; part: string }
@@ -21,19 +21,19 @@ type Slot =
       write(row: NodeRecord, value: number): void
     }
 
-const number = (field: string): Slot => ({ kind: 'number', field })
-const flag = (field: string): Slot => ({ kind: 'flag', field })
-const name = (field: string, names: unknown): Slot => ({ kind: 'name', field, names: names as Names })
-const fieldParts = (field: string, ...names: string[]): Slot[] =>
+const number = (field: string): FieldColumn => ({ kind: 'number', field })
+const flag = (field: string): FieldColumn => ({ kind: 'flag', field })
+const name = (field: string, names: unknown): FieldColumn => ({ kind: 'name', field, names: names as Names })
+const fieldParts = (field: string, ...names: string[]): FieldColumn[] =>
   names.map((part) => ({ kind: 'part', field, part }))
-const fieldWithUnit = (field: string): Slot[] => [
+const fieldWithUnit = (field: string): FieldColumn[] => [
   { kind: 'part', field, part: 'value' },
   { kind: 'unit', field, names: codec.NumberUnits as unknown as Names },
 ]
 
 export interface Facet {
   id: number
-  slots: Slot[]
+  slots: FieldColumn[]
 }
 
 export const FACETS: Record<FacetName, Facet> = {
@@ -65,7 +65,7 @@ export const FACETS: Record<FacetName, Facet> = {
     id: 1,
     slots: [
       ...['startingAngle', 'endingAngle', 'innerRadius'].map(
-        (part): Slot => ({
+        (part): FieldColumn => ({
           kind: 'optional',
           field: 'arcData',
           read: (layer) => layer.get('arcData')?.[part as 'innerRadius'],
@@ -74,10 +74,10 @@ export const FACETS: Record<FacetName, Facet> = {
           },
         }),
       ),
-      optionalField('count'),
-      optionalField('starInnerScale'),
+      optionalColumn('count'),
+      optionalColumn('starInnerScale'),
       ...(['x', 'y'] as const).map(
-        (part): Slot => ({
+        (part): FieldColumn => ({
           kind: 'optional',
           field: 'pathTrim',
           read: (layer) => layer.get('pathTrim')?.value?.[part],
@@ -121,7 +121,7 @@ export const FACETS: Record<FacetName, Facet> = {
     slots: [
       name('stackMode', codec.StackMode),
       number('stackSpacing'),
-      optionalField('stackCounterSpacing'),
+      optionalColumn('stackCounterSpacing'),
       number('stackHorizontalPadding'),
       number('stackVerticalPadding'),
       number('stackPaddingRight'),
@@ -134,8 +134,8 @@ export const FACETS: Record<FacetName, Facet> = {
       name('stackWrap', codec.StackWrap),
       flag('stackReverseZIndex'),
       flag('bordersTakeSpace'),
-      ...sizeLimitSlots('minSize'),
-      ...sizeLimitSlots('maxSize'),
+      ...sizeLimitColumns('minSize'),
+      ...sizeLimitColumns('maxSize'),
     ],
   },
   text: {
@@ -158,7 +158,7 @@ export const FACETS: Record<FacetName, Facet> = {
   },
 }
 
-function optionalField(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): Slot {
+function optionalColumn(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'): FieldColumn {
   return {
     kind: 'optional',
     field,
@@ -170,7 +170,7 @@ function optionalField(field: 'count' | 'starInnerScale' | 'stackCounterSpacing'
   }
 }
 
-function sizeLimitSlots(field: 'minSize' | 'maxSize'): Slot[] {
+function sizeLimitColumns(field: 'minSize' | 'maxSize'): FieldColumn[] {
   return (['x', 'y'] as const).map((part) => ({
     kind: 'optional',
     field,
@@ -181,8 +181,13 @@ function sizeLimitSlots(field: 'minSize' | 'maxSize'): Slot[] {
   }))
 }
 
-export function encodeSlots(layer: Layer, slots: readonly Slot[], row: Float64Array, at: number) {
-  for (const slot of slots) {
+export function writeFieldColumns(
+  layer: Layer,
+  columns: readonly FieldColumn[],
+  values: Float64Array,
+  offset: number,
+) {
+  for (const slot of columns) {
     const field = slot.field as 'opacity'
     let value: number
     if (slot.kind === 'optional') value = slot.read(layer) ?? Number.NaN
@@ -199,7 +204,7 @@ export function encodeSlots(layer: Layer, slots: readonly Slot[], row: Float64Ar
       else if (slot.kind === 'flag') value = stored ? 1 : 0
       else value = (stored as number | undefined) ?? 0
     }
-    row[at++] = value
+    values[offset++] = value
   }
 }
 
@@ -207,8 +212,8 @@ export function encodeSlots(layer: Layer, slots: readonly Slot[], row: Float64Ar
  * Decodes one group of fields into a record. Partial objects such as `size` are copied first, as the record may share
  * them.
  */
-export function decodeFacet(facet: FacetName, row: Float64Array, at: number, into: NodeRecord) {
-  const target = into as unknown as Record<string, unknown>
+export function decodeFacet(facet: FacetName, values: Float64Array, offset: number, record: NodeRecord) {
+  const target = record as unknown as Record<string, unknown>
   let own = ''
   const partOf = (field: string) => {
     if (own !== field) target[field] = { ...(target[field] as object) }
@@ -216,7 +221,7 @@ export function decodeFacet(facet: FacetName, row: Float64Array, at: number, int
     return target[field] as Record<string, unknown>
   }
   for (const slot of FACETS[facet].slots) {
-    const value = row[at++]!
+    const value = values[offset++]!
     const { field } = slot
     if (slot.kind === 'number') target[field] = value
     else if (slot.kind === 'flag') target[field] = value !== 0
@@ -225,7 +230,7 @@ export function decodeFacet(facet: FacetName, row: Float64Array, at: number, int
     else if (slot.kind === 'unit') partOf(field).units = slot.names[value] ?? ''
     else if (slot.kind === 'optional') {
       if (Number.isNaN(value)) delete target[field]
-      else slot.write(into, value)
+      else slot.write(record, value)
     }
   }
 }

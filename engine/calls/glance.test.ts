@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
-import { buildCards, findByName } from '../components/fixture.ts'
+import { createTestCards, requireLayerByName } from '../components/fixture.ts'
 import { testEngine } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
 
 test('reading with `glance` returns the overridden values of an instance without tracking its layers', () => {
   const engine = testEngine()
-  const [card] = buildCards(engine).cards as [string]
+  const [card] = createTestCards(engine).cards as [string]
   const noted = () => [...hooks.trackedInnerLayers(engine.it.doc.layer(card)!.node)].length
   const before = noted()
   const titles = () =>
@@ -14,6 +14,6 @@ test('reading with `glance` returns the overridden values of an instance without
       .flatMap(({ textData }) => textData?.characters ?? [])
   expect(titles()).toContain('A card')
   expect(noted()).toBe(before)
-  engine.setProps([findByName(engine, card, 'Title').guid], { textData: { characters: 'Mine' } })
+  engine.setProps([requireLayerByName(engine, card, 'Title').guid], { textData: { characters: 'Mine' } })
   expect(titles()).toContain('Mine')
 })

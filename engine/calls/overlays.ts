@@ -1,4 +1,4 @@
-import { clickableAnnotations, setAnnotationView } from '../chrome/annotations.ts'
+import { annotationHitBoxes, setAnnotationView } from '../chrome/annotations.ts'
 import { visibleMeasurements } from '../chrome/measurements.ts'
 import { interactionRef, sameInteraction } from '../commands/prototype-links.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -24,7 +24,7 @@ export const overlayCalls = {
   setAnnotationView: (it, shown, dev) => setAnnotationView(it, { shown, dev }),
   setAnnotationFilter: (it, category) => setAnnotationView(it, { category }),
   devInfo: (it) => ({
-    hits: { annotations: clickableAnnotations(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
+    hits: { annotations: annotationHitBoxes(it).map(({ ref, index, dot }) => ({ ref, index, dot })) },
     measurements: visibleMeasurements(it).map(({ id, value, text }) => ({ id, value, text })),
   }),
   takeBoardDrop(it) {
@@ -39,10 +39,10 @@ export const overlayCalls = {
 /** Average memory of a node: its record and its entry in the tree. */
 const NODE_BYTES = 900
 
-function documentBytes(it: EngineInstance): number {
-  return it.doc.size * NODE_BYTES + it.doc.blobBytes
+function documentBytes(engine: EngineInstance): number {
+  return engine.doc.size * NODE_BYTES + engine.doc.blobBytes
 }
 
-function canvasKitHeapSize(it: EngineInstance): number {
-  return it.canvas ? (it.kit as unknown as { HEAPU8: Uint8Array }).HEAPU8.length : 0
+function canvasKitHeapSize(engine: EngineInstance): number {
+  return engine.canvas ? (engine.kit as unknown as { HEAPU8: Uint8Array }).HEAPU8.length : 0
 }

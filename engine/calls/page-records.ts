@@ -37,15 +37,15 @@ const UNREPORTED_FIELDS = new Set([
 const CONVERTED_TYPES: ReadonlySet<string> = new Set(['GUID'])
 const plainTypes = new Map<string, boolean>()
 
-function isPlain(type: string): boolean {
-  let plain = plainTypes.get(type)
+function needsNoConversion(typeName: string): boolean {
+  let plain = plainTypes.get(typeName)
   if (plain === undefined) {
-    plain = !MODEL.canContain(type, CONVERTED_TYPES)
-    for (const name of MODEL.reachableDefinitionNames(type))
+    plain = !MODEL.canContain(typeName, CONVERTED_TYPES)
+    for (const name of MODEL.reachableDefinitionNames(typeName))
       for (const field of MODEL.definition(name).fields)
         if (field.type === 'int64' || field.type === 'uint64' || (field.type === 'byte' && field.isArray))
           plain = false
-    plainTypes.set(type, plain)
+    plainTypes.set(typeName, plain)
   }
   return plain
 }
@@ -54,15 +54,15 @@ function isPlain(type: string): boolean {
 const converted = new WeakMap<object, unknown>()
 
 /** Converts a field's value for pages. `isCached`: whether to cache the result. */
-function toEngineFormValue(name: string, value: unknown, isCached = true): unknown {
+function toEngineFieldValue(fieldName: string, value: unknown, cacheResult = true): unknown {
   if (value === null || typeof value !== 'object') return typeof value === 'bigint' ? Number(value) : value
-  const field = fields.get(name)!
+  const field = fields.get(fieldName)!
   const type = field.type!
-  if (isPlain(type)) return value
+  if (needsNoConversion(type)) return value
   let known = converted.get(value)
   if (known === undefined) {
     known = toEngineValue(MODEL, type, field.isArray, value)
-    if (known !== undefined && isCached) converted.set(value, known)
+    if (known !== undefined && cacheResult) converted.set(value, known)
   }
   return known
 }
@@ -89,17 +89,17 @@ export const lastReportedRecord = (layer: Layer): unknown =>
  * Returns a layer's record in the form that pages receive. The object is cached and shared, so nobody may change it.
  * `changed` receives the names of the fields that differ from the last complete record, or `ANY_FIELD`.
  */
-export function recordForPage(
+export function readResolvedRecord(
   layer: Layer,
   fieldNames: readonly string[] | null,
-  childIds: boolean,
-  changed?: Set<string>,
+  includeChildIds: boolean,
+  changedFields?: Set<string>,
 ): NodeRecord {
-  const known = fieldNames ? readFields(layer, fieldNames) : readWholeRecord(layer, changed)
+  const known = fieldNames ? readFields(layer, fieldNames) : readWholeRecord(layer, changedFields)
   const slotHost = !!layer.get('isSlotContent') || (!!layer.holder && !!layer.get('isSlot'))
-  if (!fieldNames && !childIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
+  if (!fieldNames && !includeChildIds && !layer.holder && !slotHost) return known as unknown as NodeRecord
   const result = (fieldNames ? known : { ...known }) as unknown as NodeRecord
-  if (childIds) {
+  if (includeChildIds) {
     // the children of an animation style are its animations
     const children = layer.node.rec.styleType === 'ANIMATION' ? layer.node.motion : layer.children
     result.childIds = children.map((child) => child.id)
@@ -114,11 +114,11 @@ export function recordForPage(
  * sizes are the stored ones, not those computed by layout.
  */
 export function readStoredFields(layer: Layer, fieldNames: readonly string[] | null): NodeRecord {
-  if (!fieldNames) return toEngineForm(layer, storedRecordOf(layer), false) as unknown as NodeRecord
+  if (!fieldNames) return toEngineRecord(layer, storedRecordOf(layer), false) as unknown as NodeRecord
   const result: Record<string, unknown> = { guid: layer.id, type: layer.get('type') }
   for (const name of fieldNames) {
     if (name === 'parentIndex') result[name] = { guid: layer.parent?.id ?? '' }
-    else if (fields.has(name)) result[name] = toEngineFormValue(name, layer.get(name as keyof Fields))
+    else if (fields.has(name)) result[name] = toEngineFieldValue(name, layer.get(name as keyof Fields))
   }
   return result as unknown as NodeRecord
 }
@@ -144,25 +144,25 @@ function readFields(layer: Layer, fieldNames: readonly string[]): Record<string,
         ? layer.laid[name]
         : (record ??= hooks.record(layer))[name as keyof NodeChange]
     if (stored == null) continue
-    const value = toEngineFormValue(name, stored)
+    const value = toEngineFieldValue(name, stored)
     if (value !== undefined) result[name] = value
   }
   if (result.parentIndex && layer.holder) result.parentIndex = withVisibleParent(layer, result.parentIndex)
   return result
 }
 
-function readWholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange {
-  if (!(layer as Partial<DocNode>).rec) return toEngineForm(layer, hooks.record(layer))
+function readWholeRecord(layer: Layer, changedFields?: Set<string>): EngineNodeChange {
+  if (!(layer as Partial<DocNode>).rec) return toEngineRecord(layer, hooks.record(layer))
   const node = layer as DocNode
   const known = node.lastReadResult as CachedRecord | undefined
   if (known?.seen === node.seen) return known.record
   const shown = hooks.record(node)
-  if (known && updateCachedRecord(known, shown, changed)) {
+  if (known && tryUpdateCachedRecord(known, shown, changedFields)) {
     known.seen = node.seen
     return known.record
   }
-  changed?.add(ANY_FIELD)
-  const made = toEngineForm(node, shown)
+  changedFields?.add(ANY_FIELD)
+  const made = toEngineRecord(node, shown)
   node.lastReadResult = {
     seen: node.seen,
     shown,
@@ -172,15 +172,16 @@ function readWholeRecord(layer: Layer, changed?: Set<string>): EngineNodeChange 
   return made
 }
 
-function toEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNodeChange {
-  const names = Object.keys(shown)
+function toEngineRecord(layer: Layer, schemaRecord: NodeChange, cacheValues = true): EngineNodeChange {
+  const names = Object.keys(schemaRecord)
     .filter(
-      (name) => shown[name as keyof NodeChange] != null && !UNREPORTED_FIELDS.has(name) && order.has(name),
+      (name) =>
+        schemaRecord[name as keyof NodeChange] != null && !UNREPORTED_FIELDS.has(name) && order.has(name),
     )
     .sort((a, b) => order.get(a)! - order.get(b)!)
   const record: Record<string, unknown> = {}
   for (const name of names) {
-    const value = toEngineFormValue(name, shown[name as keyof NodeChange], keeps)
+    const value = toEngineFieldValue(name, schemaRecord[name as keyof NodeChange], cacheValues)
     if (value !== undefined) record[name] = value
   }
   record.guid = layer.id
@@ -193,26 +194,30 @@ function toEngineForm(layer: Layer, shown: NodeChange, keeps = true): EngineNode
  * Updates the cached record with the fields that changed. Returns false if a new record must be created instead, for
  * example because a field was removed.
  */
-function updateCachedRecord(answer: CachedRecord, shown: NodeChange, changed?: Set<string>): boolean {
-  const { shown: before } = answer
-  const record: Record<string, unknown> = { ...answer.record }
+function tryUpdateCachedRecord(
+  cached: CachedRecord,
+  currentRecord: NodeChange,
+  changedFields?: Set<string>,
+): boolean {
+  const { shown: before } = cached
+  const record: Record<string, unknown> = { ...cached.record }
   let [count, added] = [0, 0]
-  for (const name in shown) {
+  for (const name in currentRecord) {
     count++
-    const now = readField(shown, name)
+    const now = readField(currentRecord, name)
     if (now === readField(before, name) && (now !== undefined || name in before)) continue
     if (now == null) return false
     if (!(name in record)) {
       if (name in before || UNREPORTED_FIELDS.has(name) || !order.has(name)) return false
       added++
     }
-    writeField(record, name, toEngineFormValue(name, now))
-    changed?.add(name)
+    writeField(record, name, toEngineFieldValue(name, now))
+    changedFields?.add(name)
   }
-  if (count !== answer.fields + added) return false
-  answer.record = record as EngineNodeChange
-  answer.shown = shown
-  answer.fields = count
+  if (count !== cached.fields + added) return false
+  cached.record = record as EngineNodeChange
+  cached.shown = currentRecord
+  cached.fields = count
   return true
 }
 

@@ -13,7 +13,7 @@ import {
 import { computeAssetKey, isOwnFileKey } from '../assets/keys.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type FileKeys, isKeyOfFile } from '../doc/file-keys.ts'
-import { markAsLocalId } from '../doc/record-values.ts'
+import { parseAsLocalGuid } from '../doc/record-values.ts'
 
 /** Types of values that can refer to a layer, an asset or an annotation category of the same file. */
 const REFERRING_TYPES: ReadonlySet<string> = new Set([
@@ -35,19 +35,19 @@ interface LinkDestination {
  * Returns a link or prototype action with a changed destination. If the destination isn't in this file, an action keeps
  * its URL and does nothing.
  */
-function replaceDestination(
-  def: string,
+function mapLinkDestination(
+  typeName: string,
   value: object,
-  change: (lead: LinkDestination) => LinkDestination,
+  mapDestination: (lead: LinkDestination) => LinkDestination,
 ): object | undefined {
-  if (def === 'Hyperlink') {
+  if (typeName === 'Hyperlink') {
     const { guid, url, ...link } = value as Hyperlink
-    const lead = change({ guid, url })
+    const lead = mapDestination({ guid, url })
     return lead.guid || lead.url ? { ...link, ...lead } : undefined
   }
   const { transitionNodeID, connectionURL, ...action } = value as PrototypeAction
   if (action.connectionType === 'URL' || !(transitionNodeID || connectionURL)) return value
-  const { guid, url } = change({ guid: transitionNodeID, url: connectionURL })
+  const { guid, url } = mapDestination({ guid: transitionNodeID, url: connectionURL })
   return { ...action, ...(guid && { transitionNodeID: guid }), ...(url && { connectionURL: url }) }
 }
 
@@ -62,13 +62,13 @@ const parseLayerUrl = (url: string | undefined): (LinkTarget & { kind: 'node' })
  * Links to layers that weren't pasted become links to the original file, where possible. Pasted back into that file,
  * they refer to the layers again.
  */
-export function createLinkAdapter(
+export function createReferenceAdapter(
   doc: Doc,
-  sourceFile: string | undefined,
+  sourceFileKey: string | undefined,
   isPasted: (id: string) => boolean,
 ): (rec: NodeChange) => NodeChange {
-  const isKin = sourceFile ? isKeyOfFile(doc.file, sourceFile) : !doc.file.key
-  const file = isOwnFileKey(sourceFile) ? sourceFile : undefined
+  const isKin = sourceFileKey ? isKeyOfFile(doc.file, sourceFileKey) : !doc.file.key
+  const file = isOwnFileKey(sourceFileKey) ? sourceFileKey : undefined
   const change = ({ guid, url }: LinkDestination, isLink: boolean): LinkDestination => {
     const id = guid && guidKey(guid)
     if (id && isPasted(id)) return { guid }
@@ -80,11 +80,11 @@ export function createLinkAdapter(
     // keep the reference even if the layer was deleted here, as undo can restore it
     const isHere =
       fileKey && isKeyOfFile(doc.file, fileKey) && (doc.node(nodeId) || fileKey === doc.file.address)
-    return isHere ? { guid: markAsLocalId(nodeId!) } : { url: address }
+    return isHere ? { guid: parseAsLocalGuid(nodeId!) } : { url: address }
   }
   const translate = (def: string, value: object): unknown => {
     if (LINK_TYPES.has(def))
-      return replaceDestination(def, value, (lead) => change(lead, def === 'Hyperlink'))
+      return mapLinkDestination(def, value, (lead) => change(lead, def === 'Hyperlink'))
     if (isKin) return value
     if (def === 'Paint' || def === 'NodeChange') {
       // the brush or pattern layer wasn't pasted
@@ -119,7 +119,7 @@ export function addLinkUrls({ address, key }: FileKeys, copied: readonly NodeCha
   return copied.map(
     (rec) =>
       mapNestedValues(MODEL, 'NodeChange', rec, LINK_TYPES, (def, value) =>
-        replaceDestination(def, value, tell),
+        mapLinkDestination(def, value, tell),
       ) as NodeChange,
   )
 }

@@ -14,32 +14,32 @@ import {
   type PageRow,
 } from '../engine.ts'
 import { hooks } from '../hooks.ts'
-import { uncoveredView } from '../input/camera.ts'
+import { uncoveredCanvasBox } from '../input/camera.ts'
 import { visibleLayersAt } from '../input/pick-layers.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { defaultFillAt } from '../text/default-fill.ts'
+import { contrastingFillAt } from '../text/default-fill.ts'
 import { textStats } from '../text/texts.ts'
 import { workCounts } from '../work-counts.ts'
-import { encodeSlots, FACETS } from './field-rows.ts'
-import { lastReportedRecord, readStoredFields, recordForPage } from './page-records.ts'
+import { FACETS, writeFieldColumns } from './field-rows.ts'
+import { lastReportedRecord, readResolvedRecord, readStoredFields } from './page-records.ts'
 import type { CallTable } from './run-call.ts'
 
 /**
  * Returns the layer-panel rows of a changed layer. For an instance, adds rows for its inner layers: all of them if the
  * list may have changed (`isListChanged`), otherwise those that pages have read.
  */
-function changedRowsOf(it: EngineInstance, node: DocNode, isListChanged: boolean): NodeRecord[] {
-  const rows = [recordForPage(node, ROW_FIELDS, true)]
+function readChangedRows(engine: EngineInstance, node: DocNode, hasChildListChanged: boolean): NodeRecord[] {
+  const rows = [readResolvedRecord(node, ROW_FIELDS, true)]
   if (node.type !== 'INSTANCE') return rows
   const add = (layer: Layer) => {
-    rows.push(recordForPage(layer, ROW_FIELDS, true))
+    rows.push(readResolvedRecord(layer, ROW_FIELDS, true))
     for (const child of layer.children) add(child)
   }
-  if (isListChanged) for (const child of node.children) add(child)
+  if (hasChildListChanged) for (const child of node.children) add(child)
   else
-    for (const layer of it.layers([...hooks.trackedInnerLayers(node)]))
-      rows.push(recordForPage(layer, ROW_FIELDS, true))
+    for (const layer of engine.layers([...hooks.trackedInnerLayers(node)]))
+      rows.push(readResolvedRecord(layer, ROW_FIELDS, true))
   return rows
 }
 
@@ -66,8 +66,8 @@ const ROW_FIELDS = [
 
 export const readCalls = {
   readNode(it, ref, options = {}) {
-    const layer = layerWithLayout(it, ref)
-    return layer && recordForPage(layer, options.fields ?? null, !!options.childIds)
+    const layer = layOutAndGetLayer(it, ref)
+    return layer && readResolvedRecord(layer, options.fields ?? null, !!options.childIds)
   },
 
   readNodes(
@@ -93,12 +93,12 @@ export const readCalls = {
       rows.push(
         glance
           ? readStoredFields(layer, fields ?? null)
-          : recordForPage(layer, fields ?? null, childIds, reread?.changed),
+          : readResolvedRecord(layer, fields ?? null, childIds, reread?.changed),
       )
       if (!subtree || (visibleOnly && !layer.get('visible'))) return
       for (const child of layer.children) if (!visibleOnly || child.get('visible')) add(child)
     }
-    it.settle()
+    it.updateDerivedState()
     for (let at = 0; at < refs.length; at++) {
       const layer = it.doc.layer(refs[at] as string)
       if (!layer) continue
@@ -106,7 +106,7 @@ export const readCalls = {
       if (reread && lastReportedRecord(layer) !== reread.known[at]) reread.changed.add(ANY_FIELD)
       if (!rough) {
         it.completeLayoutAround(layer)
-        if (!it.isUpToDate) it.settle()
+        if (!it.isUpToDate) it.updateDerivedState()
         if (subtree && layer.node.type === 'CANVAS') it.layOutPage(layer.node)
       }
       add(layer)
@@ -121,12 +121,12 @@ export const readCalls = {
     const width = asked.reduce((sum, { slots }) => sum + slots.length, 1)
     const rows = new Float64Array(refs.length * width)
     for (const [i, ref] of refs.entries()) {
-      const layer = layerWithLayout(it, ref)
+      const layer = layOutAndGetLayer(it, ref)
       if (!layer) continue
       let at = i * width
       rows[at++] = 1
       for (const { slots } of asked) {
-        encodeSlots(layer, slots, rows, at)
+        writeFieldColumns(layer, slots, rows, at)
         at += slots.length
       }
     }
@@ -147,7 +147,7 @@ export const readCalls = {
 
   getSelection: (it) => ({ pageId: it.pageKey ?? '', refs: [...it.selection] }),
 
-  layerTree: (it, page) => layerTreeRows(it, page),
+  layerTree: (it, page) => readLayerTreeRows(it, page),
   layerChanges(it, page, version): LayerChanges | null {
     const node = it.doc.node(page)
     if (!node) return null
@@ -158,29 +158,29 @@ export const readCalls = {
         version: it.layerLog.version,
         // computed only when read, as some lists load their rows separately
         get nodes() {
-          return layerTreeRows(it, page)
+          return readLayerTreeRows(it, page)
         },
         removed: [],
       }
     return {
       full: false,
       version: it.layerLog.version,
-      nodes: [...delta.changed].flatMap(([each, listed]) => changedRowsOf(it, each, listed)),
+      nodes: [...delta.changed].flatMap(([each, listed]) => readChangedRows(it, each, listed)),
       removed: delta.removed,
     }
   },
   layerRows(it, page, refs) {
-    it.settle()
+    it.updateDerivedState()
     const layers = it.layers(refs).filter((layer) => pageOf(layer)?.key === page)
     return {
       version: it.layerLog.version,
-      nodes: layers.map((layer) => recordForPage(layer, STRUCTURE_FIELDS, true)),
+      nodes: layers.map((layer) => readResolvedRecord(layer, STRUCTURE_FIELDS, true)),
     }
   },
   layerOutline(it, page): LayerOutline | null {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    it.settle()
+    it.updateDerivedState()
     const ids: string[] = []
     const parents: number[] = []
     const kinds: number[] = []
@@ -231,14 +231,14 @@ export const readCalls = {
   },
   screenToWorld: (it, x, y) => it.toPage(x, y),
   getCamera: (it) => ({ ...it.camera }),
-  inkAt: (it, at) => defaultFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
+  inkAt: (it, at) => contrastingFillAt(it, at)[0]!.color as { r: number; g: number; b: number; a: number },
   viewCenter(it) {
-    const { x, y, width, height } = uncoveredView(it)
+    const { x, y, width, height } = uncoveredCanvasBox(it)
     return it.toPage(x + width / 2, y + height / 2)
   },
   viewBox(it) {
     if (!it.viewport.width) return null
-    const { x, y, width, height } = uncoveredView(it)
+    const { x, y, width, height } = uncoveredCanvasBox(it)
     const { zoom } = it.camera
     return { ...it.toPage(x, y), width: width / zoom, height: (height - it.bottomBar) / zoom }
   },
@@ -255,7 +255,7 @@ export const readCalls = {
   pageBox(it, refs) {
     let box: Box | null = null
     for (const ref of refs) {
-      const layer = layerWithLayout(it, ref)
+      const layer = layOutAndGetLayer(it, ref)
       if (layer) box = extendBox(box, boundingBoxOnPage(layer))
     }
     return box
@@ -288,14 +288,14 @@ export const readCalls = {
     ...hooks.countSharedLayers(it.doc),
     ...it.canvas?.stats(),
   }),
-  takeLacking: (it) => it.doc.takeMissingNodes(),
+  takeLacking: (it) => it.doc.takeNewMissingIds(),
   deriveNext(it, ms) {
     const until = performance.now() + ms
     if (it.player?.active) return it.player.prepareNext(until)
     for (const page of it.pagesWithoutLayout()) {
       if (performance.now() >= until) return true
       it.open(page)
-      it.settle()
+      it.updateDerivedState()
     }
     if (it.hasPendingLayout) it.continuePendingLayout(until)
     return it.hasPendingLayout || prepareDerivedFields(it.doc, until)
@@ -306,21 +306,21 @@ export const readCalls = {
 } satisfies CallTable
 
 /** Returns a layer with its layout completed, even if its page was never shown. */
-function layerWithLayout(it: EngineInstance, ref: string): Layer | null {
-  const layer = it.doc.layer(ref)
+function layOutAndGetLayer(engine: EngineInstance, layerId: string): Layer | null {
+  const layer = engine.doc.layer(layerId)
   if (!layer) return null
-  it.completeLayoutAround(layer)
-  it.settle()
+  engine.completeLayoutAround(layer)
+  engine.updateDerivedState()
   return layer
 }
 
-function layerTreeRows(it: EngineInstance, page: string | undefined): NodeRecord[] {
-  const node = page === undefined ? it.page : it.doc.node(page)
+function readLayerTreeRows(engine: EngineInstance, pageId: string | undefined): NodeRecord[] {
+  const node = pageId === undefined ? engine.page : engine.doc.node(pageId)
   if (!node) return []
-  it.layOutPage(node)
+  engine.layOutPage(node)
   const rows: NodeRecord[] = []
   const visit = (layer: Layer) => {
-    rows.push(recordForPage(layer, ROW_FIELDS, true))
+    rows.push(readResolvedRecord(layer, ROW_FIELDS, true))
     for (const child of layer.children) visit(child)
   }
   visit(node)

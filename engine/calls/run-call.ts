@@ -13,16 +13,16 @@ export type CallTable = {
  * Runs a call and returns its result. If its write is refused at the end, raises a `REFUSED` event, so that the user
  * learns the reason, and returns an empty result.
  */
-export function runCallSafely(
+export function runCallCatchingRefusal(
   it: EngineInstance,
   call: () => unknown,
-  emptyResult: (status: Status) => unknown,
+  emptyResultFor: (status: Status) => unknown,
 ): unknown {
   try {
     return call()
   } catch (error) {
     if (!(error instanceof Refused)) throw error
     it.emit({ type: 'REFUSED', ...error.refusal })
-    return emptyResult(E_INVALID)
+    return emptyResultFor(E_INVALID)
   }
 }

@@ -1,6 +1,6 @@
 import type { CommandName } from '../commands/command-ids.ts'
 import { formatRefusal } from '../commands/refusals.ts'
-import { commandState, runCommand } from '../commands/run.ts'
+import { commandStateFlags, runCommand } from '../commands/run.ts'
 import { pageOf } from '../doc/layer-tree.ts'
 import { E_BUSY, E_INVALID, E_READONLY, OK } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
@@ -20,7 +20,7 @@ function pageShowing(it: EngineInstance, refs: readonly string[]): string | null
   return (layer && pageOf(layer)?.key) ?? it.pageKey
 }
 
-function endAside(it: EngineInstance): string[] {
+function endProgramContext(it: EngineInstance): string[] {
   if (!it.isProgramActing || it.steps.open !== 'run') return []
   const refs = [...it.selection]
   it.setProgramContext(null)
@@ -34,11 +34,11 @@ export const stepCalls = {
   txnBeginAmend: (it, label) =>
     it.readOnly && !it.canWriteAnnotations ? E_READONLY : it.steps.txnBeginAmend(label),
   txnCommit(it) {
-    endAside(it)
+    endProgramContext(it)
     return it.steps.txnCommit()
   },
   txnCancel(it) {
-    endAside(it)
+    endProgramContext(it)
     return it.steps.txnCancel()
   },
   beginAside(it, { refs, page }) {
@@ -46,12 +46,12 @@ export const stepCalls = {
     it.setProgramContext({ page: page ?? pageShowing(it, refs), refs })
     return OK
   },
-  endAside,
+  endAside: endProgramContext,
 
   // agents may write even if the user only views the file
   actorBegin(it, actor, options) {
     if (!it.canWriteAnnotations) return E_READONLY
-    const status = it.steps.actorBegin(actor, options)
+    const status = it.steps.beginAgentWrite(actor, options)
     if (status !== OK) return status
     const refs = options.refs ?? []
     const page = options.page ?? pageShowing(it, refs)
@@ -60,17 +60,17 @@ export const stepCalls = {
   },
   actorEnd(it, cancel) {
     if (it.steps.open !== 'actor') return E_INVALID
-    const status = it.steps.actorEnd(cancel)
+    const status = it.steps.endAgentWrite(cancel)
     it.setProgramContext(null)
     return status
   },
-  actorInfo: (it, actor) => it.steps.actorInfo(actor),
+  actorInfo: (it, actor) => it.steps.agentUndoState(actor),
   actorUndo(it, actor, redo) {
     if (!it.canWriteAnnotations) return E_READONLY
     if (it.steps.open) return E_BUSY
     return it.steps.undo(actor, redo) ? OK : E_INVALID
   },
-  actorForget: (it, actor) => it.steps.actorForget(actor),
+  actorForget: (it, actor) => it.steps.clearAgentHistory(actor),
 
   forgetUndoHistory: (it) => it.steps.restoreHistory([], []),
   exportUndoHistory: ({ doc, steps }) =>
@@ -86,7 +86,7 @@ export const stepCalls = {
 
   command: (it, name, args) => runCommand(it, name, args).status,
   runCommand,
-  commandState,
+  commandState: commandStateFlags,
   runDrawCommand: (it, name, args) => runCommand(it, name, args).status,
   runMotionCommand: (it, name, args) => runWithoutSelection(it, name, args).status,
   runMotionCommandCreating(it, name, args) {

@@ -1,21 +1,21 @@
 import { zoomToFit } from '../commands/view.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
-import { clampZoom, handleWheel, keepMiddleWhile, uncoveredView } from '../input/camera.ts'
+import { clampZoom, handleWheel, keepViewCentredDuring, uncoveredCanvasBox } from '../input/camera.ts'
 import { guideAt } from '../input/gestures/guide.ts'
-import { modifierFlags } from '../input/input.ts'
+import { decodeModifiers } from '../input/input.ts'
 import type { CallTable } from './run-call.ts'
 
 export const viewCalls = {
   setViewport(it, width, height, ratio, pixelWidth, pixelHeight) {
     const { width: w, height: h } = it.viewport
-    keepMiddleWhile(it, width !== w || height !== h, () => {
+    keepViewCentredDuring(it, width !== w || height !== h, () => {
       it.viewport = { width, height, ratio, pixelWidth, pixelHeight }
     })
-    it.canvas?.resized()
+    it.canvas?.updateSurfaceSize()
     it.redraw()
   },
   setViewportInsets(it, left, top, right, bottom) {
-    keepMiddleWhile(it, false, () => {
+    keepViewCentredDuring(it, false, () => {
       it.insets = [left, top, right, bottom]
     })
     it.redraw()
@@ -24,7 +24,7 @@ export const viewCalls = {
     it.bottomBar = height
   },
   setRightCard(it, width) {
-    keepMiddleWhile(it, false, () => {
+    keepViewCentredDuring(it, false, () => {
       it.rightCard = width
     })
   },
@@ -48,7 +48,7 @@ export const viewCalls = {
   centerOn(it, x, y, zoom) {
     it.glide = null
     const to = clampZoom(zoom)
-    const free = uncoveredView(it)
+    const free = uncoveredCanvasBox(it)
     it.setCamera({
       x: free.x + free.width / 2 - x * to,
       y: free.y + free.height / 2 - y * to,
@@ -67,7 +67,7 @@ export const viewCalls = {
   },
   pointer(it, type, x, y, button, buttons, modifiers, pressure, clicks, kind, time) {
     return (
-      it.input?.pointer({
+      it.input?.handlePointer({
         type,
         x,
         y,
@@ -78,7 +78,7 @@ export const viewCalls = {
         clicks,
         kind,
         time,
-        ...modifierFlags(modifiers),
+        ...decodeModifiers(modifiers),
       }) ?? 0
     )
   },
@@ -88,12 +88,12 @@ export const viewCalls = {
     handleWheel(it, x, y, dx, dy, deltaMode, flags)
   },
   key: (it, phase, code, key, modifiers, repeat = false) =>
-    it.input?.key({ phase, code, key, repeat, ...modifierFlags(modifiers) }) ?? 0,
-  blur: (it) => it.input?.blur(),
+    it.input?.key({ phase, code, key, repeat, ...decodeModifiers(modifiers) }) ?? 0,
+  blur: (it) => it.input?.handleBlur(),
   startGuide(it, axis, _x, _y, thickness) {
     if (it.readOnly) return E_READONLY
     if (it.steps.open) return E_BUSY
-    it.input?.startGuide(axis, thickness)
+    it.input?.startGuideDrag(axis, thickness)
     return OK
   },
   guideAt(it, x, y) {

@@ -11,7 +11,7 @@ import {
 import { moveIntoSections } from '../commands/free-space.ts'
 import { removeEmptyGroups } from '../commands/structure.ts'
 import { indexesInWriteOrder } from '../commands/write-order.ts'
-import { takeOverRoleOf } from '../components/replace-layer.ts'
+import { transferInteractionsAndBindings } from '../components/replace-layer.ts'
 import {
   canMoveInto,
   canMoveIntoSlot,
@@ -21,16 +21,16 @@ import {
   withoutDescendants,
 } from '../doc/layer-tree.ts'
 import {
-  addSubtree,
   applyMessage,
+  collectSubtree,
+  createMessageFromNodes,
   createsParentCycle,
-  encodeNodes,
   hasInvalidParent,
   loadFromBytes,
   loadMessage,
 } from '../doc/message.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields, InvalidValueError } from '../doc/record-values.ts'
+import { InvalidValueError, toValidFields } from '../doc/record-values.ts'
 import {
   type ChangeKind,
   type DocumentState,
@@ -45,7 +45,11 @@ import {
 import { hooks } from '../hooks.ts'
 import { DEFAULT_VIEW, type EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { applyPositionFields, positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
+import {
+  applyPositionFields,
+  positionFieldsForReplacement,
+  positionFieldsInFrontOf,
+} from '../layout/position-fields.ts'
 import { sortByPaintOrder } from '../scene/page-scenes.ts'
 import { DEV_FIELDS } from '../steps/dev-fields.ts'
 import { forEachPathShape } from '../steps/unused-path-shapes.ts'
@@ -61,9 +65,9 @@ export const writeCalls = {
     try {
       for (const node of message.nodeChanges ?? []) {
         const { phase, clearedFields, guid, ...fields } = node
-        checkFields({ ...fields, guid })
+        toValidFields({ ...fields, guid })
       }
-      return applyMessageAs(it, messageToStoredForm(message), kind)
+      return applyMessageByOrigin(it, messageToStoredForm(message), kind)
     } catch (error) {
       if (error instanceof InvalidValueError) return failWithMessage(it, E_INVALID, error.message)
       throw error
@@ -71,7 +75,7 @@ export const writeCalls = {
   },
   applyChangesKiwi(it, bytes, kind) {
     const message = tryDecodeMessage(it, bytes)
-    return message ? applyMessageAs(it, message, kind) : E_INVALID
+    return message ? applyMessageByOrigin(it, message, kind) : E_INVALID
   },
 
   load: (it, message) => loadDocument(it, messageToStoredForm(message)),
@@ -97,7 +101,9 @@ export const writeCalls = {
   encodePageKiwi(it, page) {
     const node = page === undefined ? it.page : it.doc.node(page)
     if (!node) return null
-    return withoutPrototypeChanges(it, () => encodeMessage(encodeNodes(it.doc, pageWithDependencies(node))))
+    return withoutPrototypeChanges(it, () =>
+      encodeMessage(createMessageFromNodes(it.doc, nodesNeededForPage(node))),
+    )
   },
 
   moveNodes(it, refs, parent, index, options) {
@@ -117,7 +123,9 @@ export const writeCalls = {
     const movable = sortByPaintOrder(it, free)
     const { inPlaceOf, inFrontOf } = options ?? {}
     const [replaced, covered] = [it.doc.node(inPlaceOf), it.doc.node(inFrontOf)]
-    const standing = replaced ? positionFieldsOf([replaced]) : covered && positionFieldsInFrontOf(covered)
+    const standing = replaced
+      ? positionFieldsForReplacement([replaced])
+      : covered && positionFieldsInFrontOf(covered)
     it.steps.run('Move', (write) => {
       const target = (slot ? hooks.getOrCreateSlotContent(it, slot) : asked) as DocNode | null
       if (!target) return
@@ -135,7 +143,7 @@ export const writeCalls = {
       if (standing) for (const node of movable) applyPositionFields(write, node, standing)
       write.moveNodes(movable, target, at, options)
       if (options?.joinSections) moveIntoSections(write, target, movable)
-      if (replaced) takeOverRoleOf(it, replaced, movable[0]!)
+      if (replaced) transferInteractionsAndBindings(it, replaced, movable[0]!)
       removeEmptyGroups(write, left)
     })
     return movable.length
@@ -184,7 +192,7 @@ export const writeCalls = {
       const usual = DEFAULT_VIEW[name as keyof typeof DEFAULT_VIEW]
       view[name] = name === 'pixelPreview' ? (given ?? 0) : usual ? given !== false : !!given
     }
-    it.setView(view as typeof it.view)
+    it.setViewOptions(view as typeof it.view)
   },
 } satisfies CallTable
 
@@ -203,7 +211,7 @@ function writeFieldsToLayers(
   const given: Partial<NodeChange>[] = []
   try {
     for (const { refs, fields } of writes) {
-      const checked = checkFields(fields)
+      const checked = toValidFields(fields)
       for (const ref of refs) {
         const layer = it.doc.layer(ref)
         if (!layer) continue
@@ -286,12 +294,12 @@ const withoutPrototypeChanges = <T>(it: EngineInstance, encode: () => T): T =>
  * Returns a page with everything that it needs to look the same alone. Components from other pages are included without
  * their page.
  */
-function pageWithDependencies(page: DocNode): DocNode[] {
+function nodesNeededForPage(page: DocNode): DocNode[] {
   const { doc } = page
   const kept = new Set<DocNode>(doc.root ? [doc.root] : [])
-  addSubtree(page, kept)
+  collectSubtree(page, kept)
   const needed = hooks.assetsNeededBy(doc, [...kept])
-  if (doc.internalPage) addSubtree(doc.internalPage, kept)
+  if (doc.internalPage) collectSubtree(doc.internalPage, kept)
   for (const node of needed) kept.add(node)
   return [...kept]
 }
@@ -303,9 +311,9 @@ function captureState({ doc }: EngineInstance): DocumentState {
   return { ...doc.captureState(), letters: allStoredGlyphs(doc) }
 }
 
-function loadState(it: EngineInstance, moment: DocumentState, page: string | null) {
-  it.doc.loadState(moment)
-  addStoredGlyphs(it.doc, moment.letters)
+function loadState(it: EngineInstance, state: DocumentState, page: string | null) {
+  it.doc.loadState(state)
+  addStoredGlyphs(it.doc, state.letters)
   it.resetAfterLoad(page)
 }
 
@@ -313,24 +321,24 @@ function loadState(it: EngineInstance, moment: DocumentState, page: string | nul
  * Loads one page of another open document, with the assets that all pages share. Values are shared between both
  * engines, not copied.
  */
-export function loadPageOf(it: EngineInstance, other: EngineInstance, page: string): Status {
-  const source = other.doc.node(page)
+export function loadPageFrom(it: EngineInstance, sourceEngine: EngineInstance, page: string): Status {
+  const source = sourceEngine.doc.node(page)
   if (!source) return E_NOT_FOUND
   if (it.steps.open) return E_BUSY
-  const moment = captureState(other)
+  const moment = captureState(sourceEngine)
   // a page's records are enough if they are in memory; otherwise both engines read from the same opened file
-  const records = moment.opened ? moment.records : pageWithDependencies(source).map(({ rec }) => rec)
+  const records = moment.opened ? moment.records : nodesNeededForPage(source).map(({ rec }) => rec)
   loadState(it, { ...moment, records }, page)
   return OK
 }
 
-function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind): Status {
-  if (kind === 'load') {
+function applyMessageByOrigin(it: EngineInstance, message: Message, origin: ChangeKind): Status {
+  if (origin === 'load') {
     if (it.steps.open) return E_BUSY
     applyMessage(it.doc, message)
     return OK
   }
-  if (kind === 'peer' || kind === 'remote') {
+  if (origin === 'peer' || origin === 'remote') {
     if (it.steps.open) return E_BUSY
     const apply = () => {
       it.steps.meet(message)
@@ -338,33 +346,33 @@ function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind):
     }
     if (it.player) it.player.applyRemoteChange(apply)
     else apply()
-    it.steps.met(message)
+    it.steps.handleRemoteMessage(message)
     it.peerChanged(message)
     it.steps.tidy()
     hooks.joinConcurrentSlotContents(it)
     return OK
   }
-  if (kind === 'system') {
+  if (origin === 'system') {
     if (it.steps.open) return E_BUSY
     if (it.readOnly) return E_READONLY
     it.steps.run('', () => applyMessage(it.doc, message), 'system')
     return OK
   }
   if (it.steps.open === 'gesture') return E_BUSY
-  if (kind === 'user' && it.readOnly) return E_READONLY
-  if (kind === 'user' && createsParentCycle(it.doc, message.nodeChanges ?? []))
+  if (origin === 'user' && it.readOnly) return E_READONLY
+  if (origin === 'user' && createsParentCycle(it.doc, message.nodeChanges ?? []))
     return failWithMessage(it, E_INVALID, 'a layer would lie in itself')
-  if (kind === 'user' && hasInvalidParent(it.doc, message.nodeChanges ?? []))
+  if (origin === 'user' && hasInvalidParent(it.doc, message.nodeChanges ?? []))
     return failWithMessage(it, E_INVALID, 'a layer would lie in one that holds none')
-  if (kind === 'restore') {
+  if (origin === 'restore') {
     it.steps.run('Restore version', () => applyMessage(it.doc, message))
     return OK
   }
   if (changesLibraryCopy(it, message)) return E_READONLY
   it.steps.run('Edit', (write) => {
-    const spared = hideUsedInsteadOfRemoving(write, message)
+    const spared = softDeleteInsteadOfRemoving(write, message)
     const left = parentsOfRemoved(it, spared)
-    applyMessage(it.doc, withRecordedPositions(it, spared), { whole: true })
+    applyMessage(it.doc, withStoredTransforms(it, spared), { whole: true })
     removeEmptyGroups(write, left)
   })
   return OK
@@ -374,7 +382,7 @@ function applyMessageAs(it: EngineInstance, message: Message, kind: ChangeKind):
  * Converts positions of layers in groups. Pages use visible positions, but records are relative to the group's original
  * origin, which differs once the group's content has moved.
  */
-function withRecordedPositions({ doc }: EngineInstance, message: Message): Message {
+function withStoredTransforms({ doc }: EngineInstance, message: Message): Message {
   const nodeChanges = message.nodeChanges?.map((change) => {
     const { guid, transform, parentIndex } = change
     const node = transform ? doc.node(guid) : null
@@ -401,7 +409,7 @@ const changesLibraryCopy = ({ doc }: EngineInstance, { nodeChanges = [] }: Messa
  * Returns the message without the removal of components that are still used. Those are hidden instead, as the Delete
  * command does.
  */
-function hideUsedInsteadOfRemoving(write: Write, message: Message): Message {
+function softDeleteInsteadOfRemoving(write: Write, message: Message): Message {
   const { doc } = write
   const changes = message.nodeChanges ?? []
   const made = new Set(

@@ -1,5 +1,5 @@
 import { type GUID, guidKey } from '../../src/shared/schema/index.ts'
-import { containingComponent } from '../components/main-components.ts'
+import { closestComponent } from '../components/main-components.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
@@ -13,11 +13,12 @@ const NONE: readonly DocNode[] = []
  * Returns a function that finds certain layers below a node, in paint order. It only searches layers that changed since
  * the last call, and skips those that certainly lack the trait.
  */
-function createLayerFinder(is: (node: DocNode) => boolean, trait = 0) {
+function createCachedLayerFinder(matches: (node: DocNode) => boolean, requiredTrait = 0) {
   const known = new WeakMap<DocNode, { rev: number; found: readonly DocNode[] }>()
   return function find(node: DocNode): readonly DocNode[] {
-    const own = (!trait || node.mayHaveTraits(trait)) && is(node) ? [node] : NONE
-    if ((trait && node.isUnopened && !node.mayHideTraits(trait)) || node.nodes.length === 0) return own
+    const own = (!requiredTrait || node.mayHaveTraits(requiredTrait)) && matches(node) ? [node] : NONE
+    if ((requiredTrait && node.isUnopened && !node.mayHideTraits(requiredTrait)) || node.nodes.length === 0)
+      return own
     const before = known.get(node)
     if (before?.rev === node.rev) return before.found
     const found = [...own]
@@ -27,10 +28,10 @@ function createLayerFinder(is: (node: DocNode) => boolean, trait = 0) {
   }
 }
 
-const findAnnotatedLayers = createLayerFinder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
-const findInstances = createLayerFinder(({ type }) => type === 'INSTANCE')
+const findAnnotatedLayers = createCachedLayerFinder(({ rec }) => !!rec.annotations?.length, Trait.NOTED)
+const findInstances = createCachedLayerFinder(({ type }) => type === 'INSTANCE')
 /** Finds instances with their own annotations on layers inside them. */
-const findInstancesWithOwnAnnotations = createLayerFinder(
+const findInstancesWithOwnAnnotations = createCachedLayerFinder(
   ({ rec }) => !!rec.symbolData?.symbolOverrides?.some(({ annotations }) => annotations?.length),
   Trait.NOTED,
 )
@@ -39,10 +40,10 @@ const findInstancesWithOwnAnnotations = createLayerFinder(
  * Returns a function that tells whether instances of a component show annotations, either the component's own or those
  * of nested instances. Null if there are no annotations at all.
  */
-function componentAnnotationCheck(doc: Doc): ((main: GUID | undefined) => boolean) | null {
+function createAnnotatedComponentCheck(doc: Doc): ((main: GUID | undefined) => boolean) | null {
   const known = new Map<string, boolean>()
   const add = (node: DocNode) => {
-    const main = containingComponent(node)
+    const main = closestComponent(node)
     if (main) known.set(main.key, true)
   }
   for (const page of [...doc.pages, ...(doc.internalPage ? [doc.internalPage] : [])]) {
@@ -73,7 +74,7 @@ export function annotatedLayersOf(page: DocNode): readonly Layer[] {
   const before = pages.get(page)
   if (before?.rev === rev) return before.found
   const found: Layer[] = [...findAnnotatedLayers(page)]
-  const shows = componentAnnotationCheck(doc)
+  const shows = createAnnotatedComponentCheck(doc)
   const noting = new Set(findInstancesWithOwnAnnotations(page))
   const inside = (layer: Layer) => {
     if (layer.get('annotations')?.length) found.push(layer)

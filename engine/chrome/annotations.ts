@@ -64,7 +64,7 @@ const MIN_CARD_ZOOM = 0.4
 
 const cachedCards = new WeakMap<Layer, { rev: number; cards: readonly (readonly CardLine[])[] }>()
 
-function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[])[] {
+function annotationCardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[])[] {
   const before = cachedCards.get(layer)
   if (before?.rev === layer.rev) return before.cards
   const record = hooks.record(layer) as EngineNodeChange
@@ -73,7 +73,7 @@ function cardsOf(it: EngineInstance, layer: Layer): readonly (readonly CardLine[
   return cards
 }
 
-function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeChange): CardLine[] {
+function cardLinesOf(it: EngineInstance, note: Annotation, layerRecord: EngineNodeChange): CardLine[] {
   const { label = '', labelV2, properties = [] } = note
   const lines = parseMarkdownLines(labelV2 || htmlToMarkdown(label)).flatMap(
     ({ text, heading, bullet, number }) => {
@@ -83,7 +83,7 @@ function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeCha
   )
   for (const { type } of properties) {
     if (!type) continue
-    const { label, value } = formatAnnotationProperty(type, record)
+    const { label, value } = formatAnnotationProperty(type, layerRecord)
     lines.push({ text: tx('paint', label), strong: false, value })
   }
   const most = Math.floor((CARD.most - 2 * CARD.pad) / CARD.line)
@@ -91,15 +91,15 @@ function cardLinesOf(it: EngineInstance, note: Annotation, record: EngineNodeCha
 }
 
 /** Breaks a text into lines that fit into a card. Words that are too long are shortened. */
-function wrapCardText(it: EngineInstance, text: string, strong: boolean): string[] {
+function wrapCardText(it: EngineInstance, text: string, isBold: boolean): string[] {
   const pen = it.canvas?.pen as CanvasPen | undefined
   const room = CARD.width - 2 * CARD.pad
-  if (!pen || pen.measure(text, CARD.size, strong) <= room) return [text]
+  if (!pen || pen.measure(text, CARD.size, isBold) <= room) return [text]
   const lines: string[] = []
   for (const word of text.split(' ')) {
     const longer = lines.length ? `${lines.at(-1)} ${word}` : word
-    if (lines.length && pen.measure(longer, CARD.size, strong) <= room) lines[lines.length - 1] = longer
-    else lines.push(pen.shortenToWidth(word, room, CARD.size) || word)
+    if (lines.length && pen.measure(longer, CARD.size, isBold) <= room) lines[lines.length - 1] = longer
+    else lines.push(pen.truncateToWidth(word, room, CARD.size) || word)
   }
   return lines
 }
@@ -145,7 +145,7 @@ function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotatio
   const of = [page, it.doc.root?.rev, zoom, selection, view, it.focused, !!it.canvas]
   const before = cachedPositions.get(it)
   if (before?.of.every((each, i) => each === of[i])) return before.notes
-  const notes = computePositions(
+  const notes = computeAnnotationPositions(
     it,
     view,
     annotatedLayersOf(page).filter((layer) => layer.get('visible') && isVisibleInFocus(it, layer)),
@@ -154,7 +154,7 @@ function positionedAnnotations(it: EngineInstance): readonly PositionedAnnotatio
   return notes
 }
 
-function computePositions(
+function computeAnnotationPositions(
   it: EngineInstance,
   view: AnnotationView,
   layers: readonly Layer[],
@@ -184,7 +184,7 @@ function computePositions(
    * something else is there. Null if both are taken.
    */
   const besides = (layer: Layer, y: number, size: { width: number; height: number }): Box | null => {
-    const design = onCanvas(topLevelDesignOf(layer))
+    const design = onCanvas(topLevelLayerIgnoringSections(layer))
     const sides = [design.x + design.width + CARD.gap, design.x - CARD.gap - size.width]
     for (const x of sides) {
       const box = { x, y, ...size }
@@ -200,7 +200,7 @@ function computePositions(
   }
   for (const layer of order) {
     const { x, y, width } = boxes.get(layer)!
-    const texts = cardsOf(it, layer)
+    const texts = annotationCardsOf(it, layer)
     let [below, dots] = [y * zoom, 0]
     layer.get('annotations')!.forEach((note, index) => {
       const id = note.categoryId && guidKey(note.categoryId)
@@ -229,7 +229,7 @@ function computePositions(
 }
 
 /** Returns the top-level design that contains a layer: its ancestor directly on the page or in a section. */
-function topLevelDesignOf(layer: Layer): Layer {
+function topLevelLayerIgnoringSections(layer: Layer): Layer {
   let top = layer
   for (let up = layer.parent; up && up.get('type') !== 'CANVAS'; up = up.parent)
     if (up.get('type') !== 'SECTION') top = up
@@ -244,7 +244,7 @@ function categoryColors(it: EngineInstance): Map<string, string> {
 }
 
 /** Returns the page's annotations with their positions on the canvas. */
-export function clickableAnnotations(it: EngineInstance): AnnotationHit[] {
+export function annotationHitBoxes(it: EngineInstance): AnnotationHit[] {
   const { x, y } = it.camera
   return positionedAnnotations(it).map(({ from: _, box, ...note }) => ({
     ...note,
@@ -269,15 +269,15 @@ export function drawAnnotations(pen: CanvasPen) {
     const [left, right] = [Math.min(x, start), Math.max(x + box.width, start)]
     if (left > viewport.width || y > viewport.height || right < 0 || y + box.height < 0) continue
     if (dot) {
-      pen.circle(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
+      pen.drawCircle(x + DOT / 2, y + DOT / 2, DOT / 2, color, 'handleFill')
       continue
     }
     const paper = CARD_COLORS[it.theme]
     const joint = y + CARD.pad + CARD.line / 2
-    pen.line(start, joint, isLeft ? x + box.width : x, joint, color)
-    pen.circle(start, joint, 3, color)
-    pen.rect({ x, y, width: box.width, height: box.height }, paper.fill, paper.edge, 4)
-    pen.rect({ x, y: y + 4, width: 3, height: box.height - 8 }, color, null, 1)
+    pen.drawLine(start, joint, isLeft ? x + box.width : x, joint, color)
+    pen.drawCircle(start, joint, 3, color)
+    pen.drawRect({ x, y, width: box.width, height: box.height }, paper.fill, paper.edge, 4)
+    pen.drawRect({ x, y: y + 4, width: 3, height: box.height - 8 }, color, null, 1)
     lines.forEach(({ text, strong, value }, i) => {
       const baseline = Math.round(y) + CARD.pad + i * CARD.line + 12
       const inside = x + CARD.pad
@@ -285,7 +285,7 @@ export function drawAnnotations(pen: CanvasPen) {
       if (value === undefined) return
       const after = pen.measure(text, CARD.size) + CARD.pad
       const room = box.width - 2 * CARD.pad - after
-      pen.text(pen.shortenToWidth(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
+      pen.text(pen.truncateToWidth(value, room, CARD.size), inside + after, baseline, paper.text, CARD.size)
     })
   }
 }
@@ -294,8 +294,8 @@ export function drawAnnotations(pen: CanvasPen) {
  * Handles a click on an annotation, which opens it in the page. In Dev Mode, clicking a dot also selects its layer, so
  * that the layer's annotations get cards before others do.
  */
-export function pressAnnotation({ x, y }: PointerInput, it: EngineInstance): Partial<Press> | false {
-  const hit = clickableAnnotations(it).findLast(
+export function handleAnnotationPress({ x, y }: PointerInput, it: EngineInstance): Partial<Press> | false {
+  const hit = annotationHitBoxes(it).findLast(
     ({ box }) => x >= box.x && y >= box.y && x <= box.x + box.width && y <= box.y + box.height,
   )
   return (

@@ -17,36 +17,41 @@ const MIN_BEND = 24
 const MAX_BEND = 160
 const SAMPLES = 24
 
-export const canvasBoxOf = (it: EngineInstance, layer: Layer): Box => {
+export const screenBoxOf = (it: EngineInstance, layer: Layer): Box => {
   const { x, y, width, height } = boundingBoxOnPage(layer)
   const { zoom } = it.camera
   return { ...it.toScreen(x, y), width: width * zoom, height: height * zoom }
 }
 
-export interface BoxSide {
+export interface SideAnchor {
   at: Vector
   /** Direction that points away from the box. */
   out: Vector
 }
 
-export const sidesOf = ({ x, y, width, height }: Box): BoxSide[] => [
+export const sideAnchorsOf = ({ x, y, width, height }: Box): SideAnchor[] => [
   { at: { x: x + width, y: y + height / 2 }, out: { x: 1, y: 0 } },
   { at: { x, y: y + height / 2 }, out: { x: -1, y: 0 } },
   { at: { x: x + width / 2, y: y + height }, out: { x: 0, y: 1 } },
   { at: { x: x + width / 2, y }, out: { x: 0, y: -1 } },
 ]
 
-export function curveBetweenSides(from: BoxSide, to: BoxSide): Curve {
+export function curveBetweenSides(from: SideAnchor, to: SideAnchor): Curve {
   const distance = Math.hypot(to.at.x - from.at.x, to.at.y - from.at.y)
   const bend = Math.min(MAX_BEND, Math.max(MIN_BEND, distance / 2))
-  const beside = ({ at, out }: BoxSide) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
+  const beside = ({ at, out }: SideAnchor) => ({ x: at.x + out.x * bend, y: at.y + out.y * bend })
   return [from.at, beside(from), beside(to), to.at]
 }
 
 /** Returns the curve that connects two boxes, between the sides that face each other. */
 export function curveBetweenBoxes(a: Box, b: Box): Curve {
-  const [right, left, bottom, top] = sidesOf(a) as [BoxSide, BoxSide, BoxSide, BoxSide]
-  const [toRight, toLeft, toBottom, toTop] = sidesOf(b) as [BoxSide, BoxSide, BoxSide, BoxSide]
+  const [right, left, bottom, top] = sideAnchorsOf(a) as [SideAnchor, SideAnchor, SideAnchor, SideAnchor]
+  const [toRight, toLeft, toBottom, toTop] = sideAnchorsOf(b) as [
+    SideAnchor,
+    SideAnchor,
+    SideAnchor,
+    SideAnchor,
+  ]
   if (toLeft.at.x >= right.at.x) return curveBetweenSides(right, toLeft)
   if (toRight.at.x <= left.at.x) return curveBetweenSides(left, toRight)
   if (toTop.at.y >= bottom.at.y) return curveBetweenSides(bottom, toTop)
@@ -73,12 +78,12 @@ export function isNearCurve(curve: Curve, { x, y }: Vector): boolean {
 }
 
 /** Draws all curves of one colour with a single path. Creating one path per curve takes longer than drawing them. */
-export function drawCurves(
+export function drawArrows(
   pen: CanvasPen,
   curves: readonly Curve[],
   color: string,
-  width = 2,
-  smooth = true,
+  strokeWidth = 2,
+  isAntialiased = true,
 ) {
   if (!curves.length) return
   const lines = new PathBuilder()
@@ -97,10 +102,10 @@ export function drawCurves(
       .close()
   }
   for (const [path, paint] of [
-    [lines.path(), pen.stroke(color, width)],
+    [lines.path(), pen.stroke(color, strokeWidth)],
     [heads.path(), pen.fill(color)],
   ] as const) {
-    paint.setAntiAlias(smooth)
+    paint.setAntiAlias(isAntialiased)
     fillPath(pen.canvas, path, paint)
     paint.setAntiAlias(true)
   }

@@ -1,22 +1,22 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer } from '../fixture.ts'
-import { Stage, startStage, WIDTH } from '../paint/chance/stage.ts'
+import { prepareTestEngine, TestStage, WIDTH } from '../paint/chance/stage.ts'
 import { hooks } from '../parts.ts'
 
 beforeAll(async () => {
   const { chrome } = hooks
-  await startStage()
+  await prepareTestEngine()
   hooks.chrome = chrome
 })
 
 /** Renders a page with these layers. `panel` is the width covered by a panel on the left. */
 function shown(layers: EngineNodeChange[], panel = 0, hovered: string[] = []): Int32Array {
-  const stage = new Stage()
+  const stage = new TestStage()
   stage.call('setViewportInsets', panel, 0, 0, 0)
   stage.call('load', documentOf(...layers))
   stage.call('setHover', hovered)
-  const pixels = stage.rested()
+  const pixels = stage.pixelsAtRest()
   stage.end()
   return new Int32Array(pixels.buffer)
 }
@@ -78,10 +78,10 @@ test.each<[string, EngineNodeChange, EngineNodeChange[]]>([
     [frame('1:9', '0:2', 0, 0, { type: 'SYMBOL' })],
   ],
 ])('layout guides that are added later show in nested frames: %s', (_, inner, more) => {
-  const stage = new Stage()
+  const stage = new TestStage()
   const around = [frame('1:1', '0:1', 20, 40), frame('1:2', '1:1', 0, 0)]
   stage.call('load', documentOf(...around, inner, ...more))
-  const before = stage.rested()
+  const before = stage.pixelsAtRest()
   stage.call(
     'applyChanges',
     {
@@ -91,9 +91,9 @@ test.each<[string, EngineNodeChange, EngineNodeChange[]]>([
     },
     'user',
   )
-  const after = stage.rested()
+  const after = stage.pixelsAtRest()
   expect(after).not.toEqual(before)
-  expect(after).toEqual(stage.fresh().rested())
+  expect(after).toEqual(stage.openCopy().pixelsAtRest())
   expect(stage.failures).toEqual([])
   stage.end()
 })

@@ -3,7 +3,7 @@ import { PointerType } from '../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { CanvasInput } from '../input/input.ts'
 import { annotatedLayersOf } from './annotated-layers.ts'
-import { clickableAnnotations } from './annotations.ts'
+import { annotationHitBoxes } from './annotations.ts'
 
 const [SCREEN, CARD, OTHER, BUTTON, LABEL, USE] = ['1:1', '1:2', '1:3', '1:4', '1:5', '1:6'] as const
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
@@ -130,8 +130,7 @@ test('an annotation on a layer inside an instance belongs to that instance only'
 })
 
 test('an annotation card is next to the design, on the left if the right side is taken', () => {
-  const cards = () =>
-    clickableAnnotations(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
+  const cards = () => annotationHitBoxes(engine.it).map(({ ref, dot, box }) => [ref, dot, box.x > 200, box.y])
   engine.setProps([CARD], { annotations: [{ label: 'Red' }] })
   engine.setAnnotationView(true, true)
   // right of the screen that contains the card, at the height of the card

@@ -10,7 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 import type { CanvasPen, PositionedText } from './pen.ts'
-import { drawStatus, type PositionedStatus, positionStatus, statusLabelOf } from './status-marks.ts'
+import { drawStatus, type PositionedStatus, positionStatusAfterName, statusLabelOf } from './status-marks.ts'
 
 /** Layers that are narrower on the canvas show no name. In CSS pixels. */
 const MIN_WIDTH = 16
@@ -43,16 +43,16 @@ const isVisibleInSections = (layer: DocNode): boolean =>
  * Returns the names above top-level frames and on sections that may be visible in a part of the canvas, from back to
  * front.
  */
-function visibleFrameNames(it: EngineInstance, canvasPart: Box = it.seen): FrameName[] {
+function visibleFrameNames(it: EngineInstance, screenArea: Box = it.seen): FrameName[] {
   const page = it.shownPage
   if (!page || it.focused) return []
   const found: FrameName[] = []
   const { zoom } = it.camera
   const { width, height } = it.viewport
   const seen = {
-    ...it.toPage(canvasPart.x, canvasPart.y),
-    width: canvasPart.width / zoom,
-    height: (canvasPart.height + NAME_MARGIN) / zoom,
+    ...it.toPage(screenArea.x, screenArea.y),
+    width: screenArea.width / zoom,
+    height: (screenArea.height + NAME_MARGIN) / zoom,
   }
   const scene = pageSceneOf(it, page)
   // posts on a board have no names, as the names of the board's grids are in the same place
@@ -95,7 +95,7 @@ export function layerWithNameAt(it: EngineInstance, x: number, y: number): Layer
  */
 const selectionSets = new WeakMap<readonly string[], ReadonlySet<string>>()
 
-function selectionSetOf(refs: readonly string[]): ReadonlySet<string> {
+function cachedSelectionSet(refs: readonly string[]): ReadonlySet<string> {
   const known = selectionSets.get(refs) ?? new Set(refs)
   selectionSets.set(refs, known)
   return known
@@ -138,17 +138,17 @@ function statusButtonBox(it: EngineInstance, { layer, box, section }: FrameName)
   }
 }
 
-function drawStatusButton(pen: CanvasPen, box: Box, color: string) {
+function drawStatusButtonIcon(pen: CanvasPen, box: Box, color: string) {
   const middle = box.y + STATUS_BUTTON_SIZE / 2
   for (const side of [-1, 1]) {
     const x = box.x + STATUS_BUTTON_SIZE / 2 + side * 3
-    pen.line(x, middle - 4, x + side * 4, middle, color, 1.25)
-    pen.line(x, middle + 4, x + side * 4, middle, color, 1.25)
+    pen.drawLine(x, middle - 4, x + side * 4, middle, color, 1.25)
+    pen.drawLine(x, middle + 4, x + side * 4, middle, color, 1.25)
   }
 }
 
 /** Returns the position of a design's status mark, and the width that remains for its name. */
-function positionedStatusOf(
+function positionStatusOfFrame(
   pen: CanvasPen,
   { layer, box, section }: FrameName,
 ): { placed: PositionedStatus; room: number } | null {
@@ -157,12 +157,12 @@ function positionedStatusOf(
   const { sectionPill, titleSize } = canvasChromeMetrics
   const [size, pad] = section ? [sectionPill.fontSize, sectionPill.padX] : [titleSize, 0]
   const within = { ...box, x: box.x + pad, width: box.width - 2 * pad }
-  const placed = positionStatus(pen, mark, pen.measure(clippedNameOf(layer), size), within)
+  const placed = positionStatusAfterName(pen, mark, pen.measure(clippedNameOf(layer), size), within)
   return { placed, room: placed.status.x - within.x - 6 }
 }
 
 /** Handles a click on a design's status, on its mark for changes, or on the button for a first status. */
-export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press | null {
+export function handleStatusPress({ x, y }: PointerInput, it: EngineInstance): Press | null {
   const pen = it.canvas?.pen as CanvasPen | undefined
   if (!pen || it.tool !== 'MOVE') return null
   const isIn = (box: Box | null | undefined) =>
@@ -173,7 +173,7 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
       drag: () => null,
       click: () => it.emit({ type: 'DEV_STATUS', ref, action, ...box }),
     })
-    const placed = positionedStatusOf(pen, title)?.placed
+    const placed = positionStatusOfFrame(pen, title)?.placed
     if (placed && isIn(placed.status)) return press('status', placed.status)
     if (placed?.changed && isIn(placed.changed)) return press('changed', placed.changed)
     const button = statusButtonBox(it, title)
@@ -184,17 +184,17 @@ export function pressStatus({ x, y }: PointerInput, it: EngineInstance): Press |
 
 export function drawFrameNames(pen: CanvasPen) {
   const it = pen.instance
-  const selected = selectionSetOf(it.shownSelection)
+  const selected = cachedSelectionSet(it.shownSelection)
   const page = isPageLight(it)
   const { seen } = it
   const { sectionPill, titleSize, titleBaseline } = canvasChromeMetrics
   const fresh: UndrawnName[] = []
   for (const title of visibleFrameNames(it)) {
     const { layer, box, section } = title
-    const mark = positionedStatusOf(pen, title)
+    const mark = positionStatusOfFrame(pen, title)
     if (section) {
       const room = mark?.room ?? box.width - 2 * sectionPill.padX
-      const text = pen.shortenToWidth(clippedNameOf(layer), room, sectionPill.fontSize)
+      const text = pen.truncateToWidth(clippedNameOf(layer), room, sectionPill.fontSize)
       if (!text) continue
       const last = mark?.placed.changed ?? mark?.placed.status
       const end = last
@@ -202,7 +202,7 @@ export function drawFrameNames(pen: CanvasPen) {
         : pen.measure(text, sectionPill.fontSize) + sectionPill.padX
       const width = end + sectionPill.padX
       const isSelected = selected.has(layer.key)
-      pen.rect({ ...box, width }, isSelected ? 'selection' : 'sizeBadgeText', null, 5)
+      pen.drawRect({ ...box, width }, isSelected ? 'selection' : 'sizeBadgeText', null, 5)
       pen.text(
         text,
         box.x + sectionPill.padX,
@@ -216,7 +216,7 @@ export function drawFrameNames(pen: CanvasPen) {
     const text = clippedNameOf(layer)
     // if the frame starts under a panel, its whole name may be covered
     if (box.x < seen.x && box.x + pen.measure(text, titleSize) + titleSize < seen.x) continue
-    const colors = (isSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
+    const colors = (isParentSectionLight(layer) ?? page) ? ON_LIGHT : ON_DARK
     const component = isInstantiable(layer) || isInstance(layer)
     const marked = selected.has(layer.key) || it.hover === layer.key
     const color = component ? colors.component : marked ? colors.selected : colors.other
@@ -224,10 +224,10 @@ export function drawFrameNames(pen: CanvasPen) {
     const button = statusButtonBox(it, title)
     const width = mark?.room ?? box.width - (button ? STATUS_BUTTON_SIZE + 4 : 0)
     if (mark) drawStatus(pen, mark.placed, place.y)
-    if (button) drawStatusButton(pen, button, color)
-    if (!pen.drawLabelIfFast(place, width, color, titleSize)) fresh.push({ place, width, color })
+    if (button) drawStatusButtonIcon(pen, button, color)
+    if (!pen.drawTruncatedTextIfFast(place, width, color, titleSize)) fresh.push({ place, width, color })
   }
-  if (fresh.length) drawNewNames(pen, fresh)
+  if (fresh.length) drawNamesWithinTimeBudget(pen, fresh)
 }
 
 interface UndrawnName {
@@ -240,7 +240,7 @@ interface UndrawnName {
  * Draws names for the first time, starting in the middle of the view. If the time runs out, the rest follows in the
  * next frames.
  */
-function drawNewNames(pen: CanvasPen, names: UndrawnName[]) {
+function drawNamesWithinTimeBudget(pen: CanvasPen, names: UndrawnName[]) {
   const { seen, canvas } = pen.instance
   const until = performance.now() + NEW_NAMES_MS
   const [x, y] = [seen.x + seen.width / 2, seen.y + seen.height / 2]
@@ -262,7 +262,7 @@ export function isPageLight(it: EngineInstance): boolean {
 }
 
 /** Whether the section that contains a frame has a light background; null if the page shows through. */
-function isSectionLight({ parent }: DocNode): boolean | null {
+function isParentSectionLight({ parent }: DocNode): boolean | null {
   if (parent?.type !== 'SECTION') return null
   const paint = parent.get('fillPaints').findLast(({ visible }) => visible !== false)
   return paint?.color && (paint.opacity ?? 1) > 0.5 ? isBright(paint.color) : null

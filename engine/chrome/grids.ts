@@ -47,8 +47,8 @@ export function drawRulerGuides(pen: CanvasPen) {
     const chosen =
       it.guide && guide.guid?.localID === it.guide.localID && guide.guid.sessionID === it.guide.sessionID
     const color = chosen ? 'selection' : 'snapGuide'
-    if (guide.axis === 'Y') pen.line(0, at.y, width, at.y, color)
-    else pen.line(at.x, 0, at.x, height, color)
+    if (guide.axis === 'Y') pen.drawLine(0, at.y, width, at.y, color)
+    else pen.drawLine(at.x, 0, at.x, height, color)
   }
 }
 
@@ -73,12 +73,12 @@ const MIN_CACHED_CHILDREN = 8
  * Whether a layer certainly contains no layout guides or slices. Most don't, and drawing guides then skips their
  * children.
  */
-function containsNoGuides(layer: DocNode, now: number, isVisited = true): boolean {
+function containsNoGuides(layer: DocNode, now: number, shouldCache = true): boolean {
   // don't decode a large document only to check this
   if (layer.isUnopened) return false
   const { nodes } = layer
   if (nodes.length === 0) return true
-  const isKept = isVisited || nodes.length >= MIN_CACHED_CHILDREN
+  const isKept = shouldCache || nodes.length >= MIN_CACHED_CHILDREN
   const last = isKept ? searched.get(layer) : null
   if (last?.look === layer.look && (last.hasNone || now - last.time < SEARCH_AGAIN_MS)) return last.hasNone
   const hasNone = nodes.every((child) => !hasGuides(child) && containsNoGuides(child, now, false))
@@ -90,7 +90,7 @@ function containsNoGuides(layer: DocNode, now: number, isVisited = true): boolea
  * Draws the layout guides of frames (columns, rows and grids) and the outlines of slices, which are otherwise
  * invisible.
  */
-export function drawLayoutGuides(pen: CanvasPen) {
+export function drawLayoutGuidesAndSlices(pen: CanvasPen) {
   const it = pen.instance
   const page = it.shownPage
   const { layoutGuides, showSlices } = it.view
@@ -115,7 +115,7 @@ export function drawLayoutGuides(pen: CanvasPen) {
     const { type } = layer
     if (showSlices && type === 'SLICE') drawSlice(pen, layer)
     if (layoutGuides && TYPES_WITH_GUIDES.has(type) && layer.get('layoutGrids')?.length)
-      drawGuidesOf(pen, layer)
+      drawLayoutGuidesOf(pen, layer)
     return isReadable(layer) && !containsNoGuides(layer, now) && layer.nodes.some(mayShow) ? 'into' : 'over'
   })
 }
@@ -133,10 +133,10 @@ function drawSlice(pen: CanvasPen, layer: Layer) {
     return pen.instance.toScreen(at.x, at.y)
   })
   for (const [i, corner] of corners.entries())
-    pen.dashedLine(corner, corners[(i + 1) % 4]!, isPageLight(pen.instance) ? '#00000080' : '#ffffff80')
+    pen.drawDashedLine(corner, corners[(i + 1) % 4]!, isPageLight(pen.instance) ? '#00000080' : '#ffffff80')
 }
 
-function drawGuidesOf(pen: CanvasPen, layer: Layer) {
+function drawLayoutGuidesOf(pen: CanvasPen, layer: Layer) {
   const it = pen.instance
   const { x: width, y: height } = layer.laid.size
   const matrix = it.doc.pageMatrix(layer)
@@ -169,7 +169,7 @@ function drawGuidesOf(pen: CanvasPen, layer: Layer) {
       }
     } else {
       const down = grid.axis === 'Y'
-      for (const { from, size } of guideStripesOf(grid, down ? height : width))
+      for (const { from, size } of columnsOrRowsOf(grid, down ? height : width))
         if (down) canvas.drawRect4f(0, from, width, from + size, paint)
         else canvas.drawRect4f(from, 0, from + size, height, paint)
     }
@@ -178,7 +178,7 @@ function drawGuidesOf(pen: CanvasPen, layer: Layer) {
 }
 
 /** Returns the position and size of a layout guide's columns or rows along one side of a frame. */
-export function guideStripesOf(grid: LayoutGrid, length: number): { from: number; size: number }[] {
+export function columnsOrRowsOf(grid: LayoutGrid, length: number): { from: number; size: number }[] {
   const count = Math.min(grid.numSections ?? 5, 1000)
   const gutter = grid.gutterSize ?? 0
   const offset = grid.offset ?? 0

@@ -17,16 +17,16 @@ import {
 } from '../input/selection-box.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
-import { drawAnnotations, pressAnnotation } from './annotations.ts'
+import { outlineOf } from '../look/outline.ts'
+import { drawAnnotations, handleAnnotationPress } from './annotations.ts'
 import { formatLength } from './format-length.ts'
-import { drawFrameNames, pressStatus } from './frame-names.ts'
-import { drawLayoutGuides, drawPixelGrid, drawRulerGuides } from './grids.ts'
-import { drawMeasurements, pressMeasurement } from './measurements.ts'
+import { drawFrameNames, handleStatusPress } from './frame-names.ts'
+import { drawLayoutGuidesAndSlices, drawPixelGrid, drawRulerGuides } from './grids.ts'
+import { drawMeasurements, handleMeasurementPress } from './measurements.ts'
 import { drawOtherUsers } from './other-users.ts'
 import type { CanvasPen } from './pen.ts'
-import { drawLinks, hoverLinks, linksNextFrame, pressLinks } from './prototype-arrows.ts'
-import { drawSafeAreas } from './safe-areas.ts'
+import { cursorOverLinks, drawPrototypeLinks, handleLinkPress, linksNextFrame } from './prototype-arrows.ts'
+import { shadeOutsideSafeAreas } from './safe-areas.ts'
 import { drawScrollbars, scrollbarsNextFrame } from './scrollbars.ts'
 
 const { sizeBadge, handle: HANDLE, radiusHandle } = canvasChromeMetrics
@@ -36,40 +36,40 @@ const TEXT_HANDLE = 6
 /** Installs everything that is drawn over the document, sorted from back to front. */
 export function installChrome(hooks: Hooks) {
   const layers: [string, number, (pen: CanvasPen) => void][] = [
-    ['layout guides', 10, drawLayoutGuides],
+    ['layout guides', 10, drawLayoutGuidesAndSlices],
     ['pixel grid', 20, drawPixelGrid],
     ['ruler guides', 30, drawRulerGuides],
     ['titles', 40, drawFrameNames],
-    ['hover', 50, drawHover],
+    ['hover', 50, drawHoverOutlines],
     ['selection', 60, drawSelection],
-    ['distances', 70, drawDistances],
-    ['safe areas', 75, drawSafeAreas],
-    ['gesture', 80, (pen) => pen.instance.input?.draw(pen)],
+    ['distances', 70, drawDistancesToHovered],
+    ['safe areas', 75, shadeOutsideSafeAreas],
+    ['gesture', 80, (pen) => pen.instance.input?.drawGesture(pen)],
     ['people', 90, drawOtherUsers],
   ]
   for (const [name, order, draw] of layers)
     hooks.chrome.push({ name, order, draw: draw as ChromeLayer['draw'] })
   hooks.chrome.push(
-    { name: 'statuses', order: 45, draw() {}, press: pressStatus },
+    { name: 'statuses', order: 45, draw() {}, press: handleStatusPress },
     {
       name: 'links',
       order: 65,
-      draw: drawLinks as ChromeLayer['draw'],
-      press: pressLinks as ChromeLayer['press'],
-      hover: hoverLinks as ChromeLayer['hover'],
+      draw: drawPrototypeLinks as ChromeLayer['draw'],
+      press: handleLinkPress as ChromeLayer['press'],
+      hover: cursorOverLinks as ChromeLayer['hover'],
       nextFrame: linksNextFrame,
     },
     {
       name: 'annotations',
       order: 84,
       draw: drawAnnotations as ChromeLayer['draw'],
-      press: pressAnnotation as ChromeLayer['press'],
+      press: handleAnnotationPress as ChromeLayer['press'],
     },
     {
       name: 'measurements',
       order: 85,
       draw: drawMeasurements as ChromeLayer['draw'],
-      press: pressMeasurement as ChromeLayer['press'],
+      press: handleMeasurementPress as ChromeLayer['press'],
     },
   )
   hooks.chrome.push({
@@ -81,15 +81,16 @@ export function installChrome(hooks: Hooks) {
   hooks.chrome.sort((a, b) => a.order - b.order)
 }
 
-function outlineColor(layer: Layer): string {
+function outlineColorNameOf(layer: Layer): string {
   for (let up: Layer | null = layer; up; up = up.parent)
     if (up.holder || isInstantiable(up.node) || isInstance(up.node)) return 'component'
   return 'selection'
 }
 
-function drawHover(pen: CanvasPen) {
+function drawHoverOutlines(pen: CanvasPen) {
   const it = pen.instance
-  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || distanceTargetOf(it)) return
+  if (!it.view.highlightOnHover || it.input?.gesture || it.mode || !it.hover || hoveredDistanceTarget(it))
+    return
   for (const ref of [it.hover, ...it.moreHighlighted]) {
     const layer = it.shownSelection.includes(ref) ? null : it.doc.layer(ref)
     if (layer) drawHoverOutline(pen, layer)
@@ -97,12 +98,12 @@ function drawHover(pen: CanvasPen) {
 }
 
 function drawHoverOutline(pen: CanvasPen, layer: Layer) {
-  const color = outlineColor(layer) === 'component' ? 'component' : 'hover'
-  const shape = SHAPE_TYPES.has(layer.get('type')) ? outline(layer).line : null
+  const color = outlineColorNameOf(layer) === 'component' ? 'component' : 'hover'
+  const shape = SHAPE_TYPES.has(layer.get('type')) ? outlineOf(layer).line : null
   const matrix = pen.instance.doc.pageMatrix(layer)
   if (shape && shape.verbs.length > 0 && shape.verbs.length <= MAX_PATH_SEGMENTS)
     pen.shape(matrix, shape, color, canvasChromeMetrics.hoverStroke)
-  else pen.outline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
+  else pen.drawBoxOutline(matrix, layer.laid.size, color, canvasChromeMetrics.hoverStroke)
 }
 
 /** Types of layers that are highlighted along their shape instead of their box. */
@@ -127,15 +128,17 @@ function drawSelection(pen: CanvasPen) {
   if (!box || it.mode) return
   const gesture = it.input?.gesture
   const dragging = gesture != null && !(gesture instanceof PanView)
-  const color = box.layers.every((layer) => outlineColor(layer) === 'component') ? 'component' : 'selection'
+  const color = box.layers.every((layer) => outlineColorNameOf(layer) === 'component')
+    ? 'component'
+    : 'selection'
   if (box.layers.length > 1 && box.layers.length <= MAX_OUTLINED_LAYERS)
-    for (const layer of box.layers) pen.outline(it.doc.pageMatrix(layer), layer.laid.size, color)
-  pen.outline(box.matrix, box.size, color)
+    for (const layer of box.layers) pen.drawBoxOutline(it.doc.pageMatrix(layer), layer.laid.size, color)
+  pen.drawBoxOutline(box.matrix, box.size, color)
   if (it.view.hideCanvasUI && dragging && !gesture.sizes) return
   if (isDegenerate(box.matrix)) {
     // the box has no area, so it has no handles; a dot shows where it is
     const at = cornerOnScreen(it, box, 0, 0)
-    pen.circle(at.x, at.y, 2, color, color)
+    pen.drawCircle(at.x, at.y, 2, color, color)
   } else if (!it.readOnly && !dragging && !box.layers.some((layer) => layer.get('locked') || layer.holder)) {
     const { angle, height } = sizeOnScreen(it, box)
     if (isSingleLineText(box, height)) drawTextHandles(pen, box, angle, color)
@@ -147,16 +150,16 @@ function drawSelection(pen: CanvasPen) {
         }
     if (it.hover === box.layers[0]!.id)
       for (const { at } of radiusHandles(it, box))
-        pen.circle(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
+        pen.drawCircle(at.x, at.y, radiusHandle.size / 2, 'radiusHandleFill', 'radiusHandleStroke')
   }
   if (it.turningPoint) {
     const { x, y } = it.toScreen(it.turningPoint.x, it.turningPoint.y)
-    pen.circle(x, y, 4, 'handleFill', 'handleStroke')
-    pen.line(x - 8, y, x + 8, y, 'handleStroke')
-    pen.line(x, y - 8, x, y + 8, 'handleStroke')
+    pen.drawCircle(x, y, 4, 'handleFill', 'handleStroke')
+    pen.drawLine(x - 8, y, x + 8, y, 'handleStroke')
+    pen.drawLine(x, y - 8, x, y + 8, 'handleStroke')
   }
   // hide the size label while distances are shown, as both need the space
-  if (it.view.showDimensions && !distanceTargetOf(it) && !pageShowsDistances(it))
+  if (it.view.showDimensions && !hoveredDistanceTarget(it) && !pageShowsDistances(it))
     drawSizeLabel(pen, box, color)
 }
 
@@ -176,14 +179,14 @@ function drawHandle(
   y: number,
   angle: number,
   color: string,
-  side: number = HANDLE,
+  size: number = HANDLE,
 ) {
-  const box = { x: x - side / 2, y: y - side / 2, width: side, height: side }
+  const box = { x: x - size / 2, y: y - size / 2, width: size, height: size }
   if (Math.abs(angle % 90) < 0.01)
-    return pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
+    return pen.drawRect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
   pen.canvas.save()
   pen.canvas.rotate(angle, x, y)
-  pen.rect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
+  pen.drawRect(box, 'handleFill', color === 'component' ? color : 'handleStroke')
   pen.canvas.restore()
 }
 
@@ -211,7 +214,7 @@ function drawSizeLabel(pen: CanvasPen, box: SelectionBox, color: string) {
     width: wide,
     height: sizeBadge.height,
   }
-  pen.rect(badge, color === 'component' ? 'component' : 'sizeBadgeFill', null, sizeBadge.radius)
+  pen.drawRect(badge, color === 'component' ? 'component' : 'sizeBadgeFill', null, sizeBadge.radius)
   pen.text(text, badge.x + sizeBadge.padX, Math.round(badge.y) + 13, 'sizeBadgeText')
 }
 
@@ -222,23 +225,23 @@ const pageShowsDistances = ({ viewer, hover, shownSelection }: EngineInstance): 
 /**
  * Returns the layer under the pointer if its distance to the selection must be shown, which is so while Alt is held.
  */
-function distanceTargetOf(it: EngineInstance): Layer | null {
+function hoveredDistanceTarget(it: EngineInstance): Layer | null {
   const { hover, input, shownSelection, viewer } = it
   // in Dev Mode, the page itself shows these distances, also without Alt
   if (viewer?.inspect || !input?.last?.alt || input.gesture || !shownSelection.length || !hover) return null
   return shownSelection.includes(hover) ? null : it.doc.layer(hover)
 }
 
-function drawDistances(pen: CanvasPen) {
+function drawDistancesToHovered(pen: CanvasPen) {
   const it = pen.instance
-  const target = distanceTargetOf(it)
+  const target = hoveredDistanceTarget(it)
   const box = target && selectionBox(it)
   if (!box) return
   const a = unionBoxes(box.layers.map(boundingBoxOnPage))!
   const b = boundingBoxOnPage(target)
-  pen.outline(it.doc.pageMatrix(target), target.laid.size, 'measure')
+  pen.drawBoxOutline(it.doc.pageMatrix(target), target.laid.size, 'measure')
   for (const { x1, y1, x2, y2, guide } of distanceLines(a, b)) {
-    if (guide) pen.dashedLine(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
+    if (guide) pen.drawDashedLine(it.toScreen(x1, y1), it.toScreen(x2, y2), 'measure')
     else drawDistanceLine(pen, x1, y1, x2, y2)
   }
 }
@@ -248,10 +251,10 @@ function drawDistanceLine(pen: CanvasPen, x1: number, y1: number, x2: number, y2
   if (length < 0.01) return
   const a = pen.instance.toScreen(x1, y1)
   const b = pen.instance.toScreen(x2, y2)
-  pen.line(a.x, a.y, b.x, b.y, 'measure')
+  pen.drawLine(a.x, a.y, b.x, b.y, 'measure')
   const text = formatLength(length)
   const width = pen.measure(text) + 8
   const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 8, width, height: 16 }
-  pen.rect(box, 'measure', null, 3)
+  pen.drawRect(box, 'measure', null, 3)
   pen.text(text, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }

@@ -55,8 +55,8 @@ const GLYPHS: Partial<Record<ActionKind, readonly string[]>> = {
   VIDEO_JUMP: PLAY,
 }
 
-export function drawIcon(pen: CanvasPen, { kind, at }: InteractionIcon, color: string, isOpen: boolean) {
-  pen.circle(at.x, at.y, ICON_RADIUS, color, isOpen ? 'prototypeLabelText' : color)
+export function drawIcon(pen: CanvasPen, { kind, at }: InteractionIcon, color: string, isSelected: boolean) {
+  pen.drawCircle(at.x, at.y, ICON_RADIUS, color, isSelected ? 'prototypeLabelText' : color)
   const lines = new PathBuilder()
   for (const line of GLYPHS[kind] ?? ARROW) {
     const points = line.split(' ').map(Number)

@@ -94,10 +94,10 @@ export function drawDistance(pen: CanvasPen, from: Vector, to: Vector, label: st
   const a = it.toScreen(from.x, from.y)
   const b = it.toScreen(to.x, to.y)
   const [dx, dy] = a.x === b.x ? [3, 0] : [0, 3]
-  pen.line(a.x, a.y, b.x, b.y, 'measure', isSelected ? 2 : 1)
-  for (const end of [a, b]) pen.line(end.x - dx, end.y - dy, end.x + dx, end.y + dy, 'measure')
+  pen.drawLine(a.x, a.y, b.x, b.y, 'measure', isSelected ? 2 : 1)
+  for (const end of [a, b]) pen.drawLine(end.x - dx, end.y - dy, end.x + dx, end.y + dy, 'measure')
   const box = labelBox(pen, from, to, label)
-  pen.rect(box, 'measure', isSelected ? 'measureText' : null, 3)
+  pen.drawRect(box, 'measure', isSelected ? 'measureText' : null, 3)
   pen.text(label, box.x + 4, Math.round(box.y) + 12, 'measureText')
 }
 
@@ -106,7 +106,7 @@ export function drawMeasurements(pen: CanvasPen) {
   if (!annotationViewOf(it).shown) return
   for (const one of visibleMeasurements(it)) {
     if (one.lead)
-      pen.dashedLine(
+      pen.drawDashedLine(
         it.toScreen(one.lead[0].x, one.lead[0].y),
         it.toScreen(one.lead[1].x, one.lead[1].y),
         'measure',
@@ -119,7 +119,7 @@ export function drawMeasurements(pen: CanvasPen) {
  * Handles a press on a measurement's label. A click edits its text in the page, a drag moves the line along the layer's
  * side.
  */
-export function pressMeasurement({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
+export function handleMeasurementPress({ x, y }: PointerInput, it: EngineInstance): Press | boolean {
   const pen = it.canvas?.pen
   if (!pen || !annotationViewOf(it).shown) return false
   for (const one of visibleMeasurements(it).reverse()) {

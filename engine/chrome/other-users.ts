@@ -9,7 +9,7 @@ export function drawOtherUsers(pen: CanvasPen) {
     for (const ref of peer.selection) {
       const layer = it.doc.layer(ref)
       if (layer && pageOf(layer) === it.shownPage && isVisibleInFocus(it, layer))
-        pen.outline(it.doc.pageMatrix(layer), layer.laid.size, peer.color, 1)
+        pen.drawBoxOutline(it.doc.pageMatrix(layer), layer.laid.size, peer.color, 1)
     }
     if (!peer.cursor) continue
     const { x, y } = it.toScreen(peer.cursor.x, peer.cursor.y)
@@ -43,7 +43,7 @@ const toHexColor = (color: ArrayLike<number>) =>
   `#${toHexByte(color[0]!)}${toHexByte(color[1]!)}${toHexByte(color[2]!)}`
 
 /** Shortens a line at its beginning, so that the user sees the characters that are being typed. */
-function shortenAtStart(pen: CanvasPen, line: string): string {
+function truncateStartToFit(pen: CanvasPen, line: string): string {
   const letters = Array.from(line)
   const from = (start: number) => (start ? `…${letters.slice(start).join('')}` : line)
   let [low, high] = [0, letters.length]
@@ -69,11 +69,13 @@ function drawChatBubble(
     .split('\n')
     .slice(-2)
     .map((line, i, { length }) =>
-      isOwnChat && i === length - 1 ? shortenAtStart(pen, line) : pen.shortenToWidth(line, MAX_LINE_WIDTH),
+      isOwnChat && i === length - 1
+        ? truncateStartToFit(pen, line)
+        : pen.truncateToWidth(line, MAX_LINE_WIDTH),
     )
   const width = Math.max(24, ...lines.map((line) => pen.measure(line, 11))) + 16
   const alpha = toHexByte(opacity)
-  pen.rect({ x, y, width, height: lines.length * LINE_HEIGHT + 8 }, color + alpha, null, 12)
+  pen.drawRect({ x, y, width, height: lines.length * LINE_HEIGHT + 8 }, color + alpha, null, 12)
   lines.forEach((line, i) =>
     pen.text(line, x + 8, Math.round(y) + 16 + i * LINE_HEIGHT, `#ffffff${alpha}`, 11),
   )

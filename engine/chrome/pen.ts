@@ -8,7 +8,7 @@ import type { Box, Matrix, Vector } from '../layer.ts'
 import { fillPath } from '../look/shape.ts'
 import { outlineOfRun } from '../look/text.ts'
 import type { WritablePixels } from '../paint/memory-drawing.ts'
-import { drawWithEvenWeight } from '../text/even-weight.ts'
+import { drawWithColorShader } from '../text/even-weight.ts'
 import { specForLabel } from '../text/text-spec.ts'
 import type { TextLayout } from '../text/text-types.ts'
 import { layOutLabel, typefacesOf } from '../text/texts.ts'
@@ -95,13 +95,13 @@ export class CanvasPen implements ChromePen {
     return (Math.round(at * this.ratio - half) + half) / this.ratio
   }
 
-  line(x1: number, y1: number, x2: number, y2: number, color: string, width = 1) {
+  drawLine(x1: number, y1: number, x2: number, y2: number, color: string, width = 1) {
     if (x1 === x2) x1 = x2 = this.alignToPixels(x1, width)
     if (y1 === y2) y1 = y2 = this.alignToPixels(y1, width)
     this.canvas.drawLine(x1, y1, x2, y2, this.stroke(color, width))
   }
 
-  dashedLine(from: Vector, to: Vector, color: string) {
+  drawDashedLine(from: Vector, to: Vector, color: string) {
     const paint = this.stroke(color)
     const effect = this.kit.PathEffect.MakeDash([3, 3], 0)
     paint.setPathEffect(effect)
@@ -112,7 +112,7 @@ export class CanvasPen implements ChromePen {
     effect.delete()
   }
 
-  outline(matrix: Matrix, { x, y }: Vector, color: string, width = 1) {
+  drawBoxOutline(matrix: Matrix, { x, y }: Vector, color: string, width = 1) {
     const corner = (px: number, py: number) => {
       const page = transformPoint(matrix, px, py)
       return this.instance.toScreen(page.x, page.y)
@@ -146,7 +146,7 @@ export class CanvasPen implements ChromePen {
     fillPath(this.canvas, transformPath(path, onScreen), this.stroke(color, width))
   }
 
-  rect(box: Box, fill: string | null, stroke: string | null = null, radius = 0) {
+  drawRect(box: Box, fill: string | null, stroke: string | null = null, radius = 0) {
     const r = this.ratio
     const left = Math.round(box.x * r) / r
     const top = Math.round(box.y * r) / r
@@ -161,18 +161,18 @@ export class CanvasPen implements ChromePen {
     if (stroke) draw(0.5, this.stroke(stroke))
   }
 
-  circle(x: number, y: number, radius: number, fill: string, stroke?: string) {
+  drawCircle(x: number, y: number, radius: number, fill: string, stroke?: string) {
     this.canvas.drawCircle(x, y, radius, this.fill(fill))
     if (stroke) this.canvas.drawCircle(x, y, radius - 0.5, this.stroke(stroke))
   }
 
   /** Draws a text. (x, y) is the start of its baseline. */
-  text(text: string, x: number, y: number, color: string, size = 11, strong = false) {
-    const layout = this.#layout(text, size, strong)
+  text(text: string, x: number, y: number, color: string, size = 11, isBold = false) {
+    const layout = this.#layout(text, size, isBold)
     const faces = typefacesOf(this.kit)
     const paint = this.fill(color)
     const baseline = layout.lines[0]?.baseline ?? size
-    drawWithEvenWeight(this.kit, paint, () => {
+    drawWithColorShader(this.kit, paint, () => {
       for (const run of layout.runs) {
         const { ids, positions, instance, size } = run
         if (!ids.length) continue
@@ -189,11 +189,11 @@ export class CanvasPen implements ChromePen {
    * Draws a label only if that is fast, and returns whether it did. Drawing a label for the first time takes a hundred
    * times as long.
    */
-  drawLabelIfFast(place: PositionedText, width: number, color: string, size = 11): boolean {
+  drawTruncatedTextIfFast(place: PositionedText, maxWidth: number, color: string, size = 11): boolean {
     // fast case: if the whole name fits, only its cached image is drawn
-    if (this.stamps?.drawIfCached(this, place, color, size, width)) return true
-    if (!this.#isFastToDraw(place.text, width, size)) return false
-    this.label(place, width, color, size)
+    if (this.stamps?.drawIfCached(this, place, color, size, maxWidth)) return true
+    if (!this.#isFastToDraw(place.text, maxWidth, size)) return false
+    this.label(place, maxWidth, color, size)
     return true
   }
 
@@ -206,9 +206,9 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Draws a text that stays the same over many frames, shortened to a width that may change. */
-  label({ text, x, y }: PositionedText, width: number, color: string, size = 11) {
+  label({ text, x, y }: PositionedText, maxWidth: number, color: string, size = 11) {
     const { stamps } = this
-    const cut = stamps && this.#cutToWidth(text, width, size)
+    const cut = stamps && this.#cutToWidth(text, maxWidth, size)
     // a shortened text is drawn with a part of the whole text's image
     if (cut?.end === text.length && stamps!.draw(this, { text, x, y }, color, size)) return
     if (cut?.end === 0) return
@@ -216,7 +216,7 @@ export class CanvasPen implements ChromePen {
       stamps!.draw(this, { text: '…', x: x + cut.x, y }, color, size)
       return
     }
-    const short = this.shortenToWidth(text, width, size)
+    const short = this.truncateToWidth(text, maxWidth, size)
     if (short) this.text(short, x, y, color, size)
   }
 
@@ -225,9 +225,9 @@ export class CanvasPen implements ChromePen {
   }
 
   /** Shortens a text with "…" to a width. Returns an empty text if not even one character fits. */
-  shortenToWidth(text: string, width: number, size = 11): string {
-    const cut = this.#cutToWidth(text, width, size)
-    if (!cut) return this.#shortenByTrial(text, width, size)
+  truncateToWidth(text: string, maxWidth: number, size = 11): string {
+    const cut = this.#cutToWidth(text, maxWidth, size)
+    if (!cut) return this.#shortenByTrial(text, maxWidth, size)
     if (cut.end === text.length) return text
     return cut.end ? `${text.slice(0, cut.end).trimEnd()}…` : ''
   }

@@ -52,7 +52,7 @@ export class PointerImages {
 
   #make(pen: CanvasPen, given: string, color: string): Surface | null {
     const { kit, canvas, ratio } = pen
-    const name = pen.shortenToWidth(given, MAX_NAME_WIDTH)
+    const name = pen.truncateToWidth(given, MAX_NAME_WIDTH)
     const chip = name ? pen.measure(name, 11) + 16 : 0
     const width = Math.ceil((Math.max(14, chip + 12) + 2 * IMAGE_MARGIN) * ratio)
     const sheet = this.surfaces.createSurface(width, Math.ceil((38 + 2 * IMAGE_MARGIN) * ratio), true)
@@ -64,7 +64,7 @@ export class PointerImages {
     pen.begin(into, ratio)
     drawPointer(pen, color)
     if (name) {
-      pen.rect({ x: 12, y: 16, width: chip, height: 22 }, color, null, 4)
+      pen.drawRect({ x: 12, y: 16, width: chip, height: 22 }, color, null, 4)
       pen.text(name, 20, 31, '#ffffff', 11)
     }
     pen.begin(canvas, ratio)

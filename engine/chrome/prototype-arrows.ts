@@ -13,14 +13,14 @@ import { DragPrototypeLink } from '../input/gestures/prototype-link.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import {
-  type BoxSide,
   type Curve,
-  canvasBoxOf,
   curveBetweenBoxes,
-  drawCurves,
+  drawArrows,
   isNearCurve,
   pointOn,
-  sidesOf,
+  type SideAnchor,
+  screenBoxOf,
+  sideAnchorsOf,
 } from './arrow-curves.ts'
 import { createIcon, drawIcon, ICON_RADIUS, type InteractionIcon } from './interaction-icons.ts'
 import type { CanvasPen } from './pen.ts'
@@ -108,15 +108,15 @@ function visibleArrowsAndIcons(it: EngineInstance): { links: Arrow[]; signs: Int
         const target = transitionNodeID && it.doc.node(guidKey(transitionNodeID))
         if (!target || target.page !== page || target === layer) continue
         isDrawn = true
-        place ??= canvasBoxOf(it, layer)
-        const curve = curveBetweenBoxes(place, canvasBoxOf(it, target))
+        place ??= screenBoxOf(it, layer)
+        const curve = curveBetweenBoxes(place, screenBoxOf(it, target))
         if (!isCurveVisible(it, curve)) continue
         const color = navigationType === 'SWAP_STATE' ? 'prototypeNoodleChangeTo' : 'prototypeNoodle'
         const ref = { ...interactionRef(layer, index), action, actions: actions.length }
         found.push({ layer, ref, interaction, curve, color })
       }
       if (isDrawn) continue
-      place ??= canvasBoxOf(it, layer)
+      place ??= screenBoxOf(it, layer)
       // the icon would cover a layer this small
       if (Math.min(place.width, place.height) < ICON_RADIUS) continue
       const sign = createIcon(layer, interactionRef(layer, index), actions[0], place, unled++)
@@ -150,11 +150,11 @@ function layersWithHandles(it: EngineInstance): Layer[] {
 
 const linkHandles = (it: EngineInstance) =>
   layersWithHandles(it).flatMap((layer) => {
-    const box = canvasBoxOf(it, layer)
+    const box = screenBoxOf(it, layer)
     if (Math.min(box.width, box.height) >= MIN_SIDE_FOR_HANDLES)
-      return sidesOf(box).map((side) => ({ ...side, layer, stem: 0 }))
+      return sideAnchorsOf(box).map((side) => ({ ...side, layer, stem: 0 }))
     if (!it.shownSelection.includes(layer.id)) return []
-    const [{ at, out }] = sidesOf(box) as [BoxSide]
+    const [{ at, out }] = sideAnchorsOf(box) as [SideAnchor]
     return [{ at: { x: at.x + SINGLE_HANDLE_DISTANCE, y: at.y }, out, layer, stem: SINGLE_HANDLE_DISTANCE }]
   })
 
@@ -166,10 +166,10 @@ const MAX_SMOOTH_ARROWS = 40
 const REST_MS = 150
 const frames = new WeakMap<EngineInstance, { at: number; smooth: boolean }>()
 
-function drawsSmoothEdges({ instance: it, room }: CanvasPen, count: number): boolean {
+function shouldAntialiasArrows({ instance: it, room }: CanvasPen, arrowCount: number): boolean {
   const at = performance.now()
   const last = frames.get(it)
-  const smooth = !room || count <= MAX_SMOOTH_ARROWS || !last || at - last.at >= REST_MS
+  const smooth = !room || arrowCount <= MAX_SMOOTH_ARROWS || !last || at - last.at >= REST_MS
   frames.set(it, { at, smooth })
   return smooth
 }
@@ -186,7 +186,7 @@ export function linksNextFrame(it: EngineInstance): number | null {
 const isHighlighted = ({ link }: EngineInstance, ref: LinkRef) =>
   sameInteraction(link, ref) && !(link && 'action' in link && link.action !== ref.action)
 
-export function drawLinks(pen: CanvasPen) {
+export function drawPrototypeLinks(pen: CanvasPen) {
   const it = pen.instance
   if (!showsLinks(it)) return
   const quiet: Curve[] = []
@@ -202,11 +202,11 @@ export function drawLinks(pen: CanvasPen) {
     else if (!refs.length || refs.includes(layer.id)) strong[color].push(curve)
     else quiet.push(curve)
   }
-  const smooth = drawsSmoothEdges(pen, all.length)
-  drawCurves(pen, quiet, 'prototypeNoodleQuiet', 2, smooth)
-  drawCurves(pen, strong.prototypeNoodle, 'prototypeNoodle', 2, smooth)
-  drawCurves(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo', 2, smooth)
-  drawCurves(pen, open, 'prototypeNoodle', 3)
+  const smooth = shouldAntialiasArrows(pen, all.length)
+  drawArrows(pen, quiet, 'prototypeNoodleQuiet', 2, smooth)
+  drawArrows(pen, strong.prototypeNoodle, 'prototypeNoodle', 2, smooth)
+  drawArrows(pen, strong.prototypeNoodleChangeTo, 'prototypeNoodleChangeTo', 2, smooth)
+  drawArrows(pen, open, 'prototypeNoodle', 3)
   for (const sign of signs) {
     const isQuiet = refs.length > 0 && !refs.includes(sign.layer.id)
     drawIcon(
@@ -222,11 +222,11 @@ export function drawLinks(pen: CanvasPen) {
     const { x, y } = pointOn(curve, 0.5)
     // the cast is safe: interactions in schema and engine form differ only in the type of their ids
     const text = t(triggerShortLabel(interaction as EnginePrototypeInteraction))
-    drawRoundedLabel(pen, text, x - (pen.measure(text) + 2 * FLOW_LABEL.pad) / 2, y - FLOW_LABEL.height / 2)
+    drawFlowLabel(pen, text, x - (pen.measure(text) + 2 * FLOW_LABEL.pad) / 2, y - FLOW_LABEL.height / 2)
   }
   for (const { at, stem } of linkHandles(it)) {
-    if (stem) pen.line(at.x - stem, at.y, at.x, at.y, 'prototypeNoodle')
-    pen.circle(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
+    if (stem) pen.drawLine(at.x - stem, at.y, at.x, at.y, 'prototypeNoodle')
+    pen.drawCircle(at.x, at.y, HANDLE, 'handleFill', 'prototypeNoodle')
   }
 }
 
@@ -237,24 +237,24 @@ function drawFlowNames(pen: CanvasPen) {
   for (const layer of page ? layersWithInteractions(page) : NONE) {
     const name = layer.holder ? undefined : layer.get('prototypeStartingPoint')?.name
     if (!name) continue
-    const { x, y, width, height } = canvasBoxOf(it, layer)
+    const { x, y, width, height } = screenBoxOf(it, layer)
     if (x > it.viewport.width || x + width < 0 || y - FLOW_LABEL.above > it.viewport.height || y + height < 0)
       continue
-    drawRoundedLabel(pen, name, x, y - FLOW_LABEL.above)
+    drawFlowLabel(pen, name, x, y - FLOW_LABEL.above)
   }
 }
 
-function drawRoundedLabel(pen: CanvasPen, name: string, x: number, y: number) {
-  const text = pen.shortenToWidth(name, FLOW_LABEL.most)
+function drawFlowLabel(pen: CanvasPen, name: string, x: number, y: number) {
+  const text = pen.truncateToWidth(name, FLOW_LABEL.most)
   const width = pen.measure(text) + 2 * FLOW_LABEL.pad
-  pen.rect({ x, y, width, height: FLOW_LABEL.height }, 'prototypeNoodle', null, FLOW_LABEL.height / 2)
+  pen.drawRect({ x, y, width, height: FLOW_LABEL.height }, 'prototypeNoodle', null, FLOW_LABEL.height / 2)
   pen.text(text, x + FLOW_LABEL.pad, Math.round(y) + 13, 'prototypeLabelText')
 }
 
 const handleAt = (it: EngineInstance, { x, y }: PointerInput) =>
   linkHandles(it).find(({ at }) => Math.hypot(at.x - x, at.y - y) <= HANDLE_DISTANCE)
 
-function findUnderPointer(it: EngineInstance, p: PointerInput) {
+function findArrowAndIconAt(it: EngineInstance, p: PointerInput) {
   const { links: all, signs } = visibleArrowsAndIcons(it)
   return {
     sign: signs.findLast(({ at }) => Math.hypot(at.x - p.x, at.y - p.y) <= ICON_RADIUS),
@@ -262,19 +262,19 @@ function findUnderPointer(it: EngineInstance, p: PointerInput) {
   }
 }
 
-export function hoverLinks(p: PointerInput, it: EngineInstance) {
+export function cursorOverLinks(p: PointerInput, it: EngineInstance) {
   if (!showsLinks(it)) return null
-  const { sign, link } = findUnderPointer(it, p)
+  const { sign, link } = findArrowAndIconAt(it, p)
   return sign || link || handleAt(it, p) ? { kind: 'DEFAULT' } : null
 }
 
 /** Selects a layer and opens one of its interactions in the panel, next to this position on the canvas. */
-function openInteraction(
+function selectInteraction(
   it: EngineInstance,
   layer: Layer,
   ref: InteractionRef,
   { x, y }: Vector,
-  height = 0,
+  labelSize = 0,
 ) {
   it.selectAsUser([layer.id])
   it.link = ref
@@ -282,7 +282,7 @@ function openInteraction(
     type: 'PROTOTYPE_CONNECTION_SELECTED',
     node: layer.id,
     index: ref.index,
-    label: { x: x - height / 2, y: y - height / 2, width: height, height },
+    label: { x: x - labelSize / 2, y: y - labelSize / 2, width: labelSize, height: labelSize },
   })
 }
 
@@ -290,10 +290,10 @@ function openInteraction(
  * Handles a press on a handle, which creates an interaction, or on an arrow, which selects it. Dragging the end of an
  * arrow changes its destination.
  */
-export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
+export function handleLinkPress(p: PointerInput, it: EngineInstance): Press | null {
   if (!showsLinks(it) || it.tool !== 'MOVE') return null
   const mayWrite = !it.readOnly && it.steps.open === null
-  const { sign, link } = findUnderPointer(it, p)
+  const { sign, link } = findArrowAndIconAt(it, p)
   const isEnd = !!link && Math.hypot(link.curve[3].x - p.x, link.curve[3].y - p.y) <= DRAGGABLE_END
   const handle = mayWrite ? handleAt(it, p) : null
   // an arrow may end at a handle of its destination; the handle has priority only if its layer is selected
@@ -303,7 +303,7 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
       // the handles may cover a small layer completely, so a click on them selects it
       click: ({ shift }) => it.selectAsUser([...(shift ? it.selection : []), handle.layer.id]),
     }
-  if (sign) return { click: () => openInteraction(it, sign.layer, sign.ref, sign.at, 2 * ICON_RADIUS) }
+  if (sign) return { click: () => selectInteraction(it, sign.layer, sign.ref, sign.at, 2 * ICON_RADIUS) }
   if (!link) {
     it.link = null
     return null
@@ -315,7 +315,7 @@ export function pressLinks(p: PointerInput, it: EngineInstance): Press | null {
       isEnd && {
         drag: () => new DragPrototypeLink(it, layer, ref, { at: curve[0], out: startDirectionOf(curve) }),
       }),
-    click: () => openInteraction(it, layer, ref, pointOn(curve, 0.5)),
+    click: () => selectInteraction(it, layer, ref, pointOn(curve, 0.5)),
   }
 }
 

@@ -4,7 +4,7 @@ import type { Layer } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
 
 /** Draws coloured bands over social media posts, where the platform shows its own controls. */
-export function drawSafeAreas(pen: CanvasPen) {
+export function shadeOutsideSafeAreas(pen: CanvasPen) {
   const it = pen.instance
   for (const { id, insets, color } of it.safeAreas) {
     const layer = it.doc.layer(id)
@@ -25,7 +25,7 @@ export function drawSafeAreas(pen: CanvasPen) {
     const corner = it.toScreen(m.m02, m.m12)
     const { zoom } = it.camera
     if (m.m00 === 1 && m.m11 === 1 && !m.m01 && !m.m10) {
-      if (!isPostVisible(it, layer, corner)) continue
+      if (!isLayerOnScreen(it, layer, corner)) continue
       // a board can have hundreds of these; on whole device pixels their edges need no antialiasing
       const whole = (at: number) => Math.round(at * pen.ratio) / pen.ratio
       bands({ x: (at) => whole(corner.x + at * zoom), y: (at) => whole(corner.y + at * zoom) })
@@ -43,7 +43,7 @@ interface CoordinateConverter {
   y(at: number): number
 }
 
-function isPostVisible(
+function isLayerOnScreen(
   { viewport, camera }: EngineInstance,
   { laid }: Layer,
   { x, y }: { x: number; y: number },

@@ -1,6 +1,6 @@
 import { pageContentBox } from '../commands/view.ts'
 import type { Gesture, PointerInput } from '../core-interfaces.ts'
-import { uncoveredView } from '../input/camera.ts'
+import { uncoveredCanvasBox } from '../input/camera.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box } from '../layer.ts'
 import type { CanvasPen } from './pen.ts'
@@ -34,10 +34,10 @@ function remainingVisibleMs(it: EngineInstance): number {
 }
 
 /** Returns a scrollbar for each axis on which some content is outside the view. */
-function scrollbars(it: EngineInstance): Scrollbar[] {
+function computeScrollbars(it: EngineInstance): Scrollbar[] {
   const content = pageContentBox(it)
   if (!content) return []
-  const free = uncoveredView(it, 0)
+  const free = uncoveredCanvasBox(it, 0)
   const at = it.toScreen(content.x, content.y)
   const { zoom } = it.camera
   const bars: Scrollbar[] = []
@@ -66,9 +66,9 @@ function scrollbars(it: EngineInstance): Scrollbar[] {
 
 /** Returns the scrollbar under the pointer, if scrollbars are visible. */
 export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar | null {
-  if (!remainingVisibleMs(it) && !isNearEdge(it, x, y)) return null
+  if (!remainingVisibleMs(it) && !isNearRightOrBottomEdge(it, x, y)) return null
   const reach = MARGIN
-  for (const bar of scrollbars(it)) {
+  for (const bar of computeScrollbars(it)) {
     const { thumb } = bar
     if (
       x >= thumb.x - reach &&
@@ -81,8 +81,8 @@ export function scrollbarAt(it: EngineInstance, x: number, y: number): Scrollbar
   return null
 }
 
-export function isNearEdge(it: EngineInstance, x: number, y: number): boolean {
-  const free = uncoveredView(it, 0)
+export function isNearRightOrBottomEdge(it: EngineInstance, x: number, y: number): boolean {
+  const free = uncoveredCanvasBox(it, 0)
   const right = free.x + free.width - x
   const bottom = free.y + free.height - y
   return right >= 0 && bottom >= 0 && Math.min(right, bottom) <= EDGE_DISTANCE
@@ -98,13 +98,18 @@ export function drawScrollbars(pen: CanvasPen) {
   }
   const p = it.input?.last
   const held = it.input?.gesture instanceof ScrollbarDrag ? it.input.gesture : null
-  if (!held && !remainingVisibleMs(it) && !(p && isNearEdge(it, p.x, p.y))) return
+  if (!held && !remainingVisibleMs(it) && !(p && isNearRightOrBottomEdge(it, p.x, p.y))) return
   const under = held?.bar.axis ?? (p && scrollbarAt(it, p.x, p.y)?.axis)
-  for (const { axis, thumb } of scrollbars(it)) {
+  for (const { axis, thumb } of computeScrollbars(it)) {
     const { x, y, width, height } = thumb
     const rim = { x: x - 1, y: y - 1, width: width + 2, height: height + 2 }
-    pen.rect(rim, null, 'canvasScrollbarRim', THICKNESS / 2 + 1)
-    pen.rect(thumb, axis === under ? 'canvasScrollbarFillHover' : 'canvasScrollbarFill', null, THICKNESS / 2)
+    pen.drawRect(rim, null, 'canvasScrollbarRim', THICKNESS / 2 + 1)
+    pen.drawRect(
+      thumb,
+      axis === under ? 'canvasScrollbarFillHover' : 'canvasScrollbarFill',
+      null,
+      THICKNESS / 2,
+    )
   }
 }
 
@@ -130,5 +135,5 @@ export class ScrollbarDrag implements Gesture {
     this.it.setCamera({ x: axis === 'x' ? x - by : x, y: axis === 'y' ? y - by : y, zoom })
   }
 
-  release() {}
+  finish() {}
 }

@@ -40,7 +40,7 @@ export interface PositionedStatus {
  * Finds the position of a status mark after a name with the width `nameWidth`, within the box above the design. If
  * there isn't enough room, the mark's label is left out first, then the name is shortened.
  */
-export function positionStatus(
+export function positionStatusAfterName(
   pen: Pick<CanvasPen, 'measure'>,
   mark: StatusLabel,
   nameWidth: number,
@@ -69,10 +69,10 @@ export function drawStatus(
   color = mark.color,
 ) {
   const middle = status.y + status.height / 2
-  pen.rect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, color, null, 2)
+  pen.drawRect({ x: status.x, y: middle - DOT / 2, width: DOT, height: DOT }, color, null, 2)
   if (labelled) pen.text(t(mark.label), status.x + DOT + 4, baseline, color)
   if (!changed) return
-  pen.rect(changed, '#ffa629', null, 3)
-  pen.line(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)
-  pen.circle(changed.x + 6, changed.y + 9.5, 0.9, '#ffffff')
+  pen.drawRect(changed, '#ffa629', null, 3)
+  pen.drawLine(changed.x + 6, changed.y + 3, changed.x + 6, changed.y + 7, '#ffffff', 1.5)
+  pen.drawCircle(changed.x + 6, changed.y + 9.5, 0.9, '#ffffff')
 }

@@ -24,7 +24,7 @@ test('each name is rendered into an image only once, even if there are thousands
   let refused = 0
   const frame = (from: number, to: number) => {
     text.mockClear()
-    stamps.freeUnused()
+    stamps.freeUnusedIfFull()
     refused = 0
     for (let i = from; i < to; i++)
       if (!stamps.draw(pen as unknown as CanvasPen, { text: `${i}`, x: 0, y: 0 }, '', 11)) refused++

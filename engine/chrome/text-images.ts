@@ -46,7 +46,7 @@ export class TextImages {
   constructor(readonly surfaces: Surfaces) {}
 
   /** Frees the images of texts that the last frame didn't show, if very many are cached. Runs before each frame. */
-  freeUnused() {
+  freeUnusedIfFull() {
     if (this.#count < MAX_TEXT_IMAGES) return
     for (const stamps of this.#kept.values())
       for (const [text, stamp] of stamps) {
@@ -64,7 +64,7 @@ export class TextImages {
    * Draws a text, creating its image if needed. `width`: draws only this much of it. Returns false if no image can be
    * used, for example because too many are cached.
    */
-  draw(pen: CanvasPen, place: PositionedText, color: string, size: number, width?: number): boolean {
+  draw(pen: CanvasPen, place: PositionedText, color: string, size: number, visibleWidth?: number): boolean {
     const { text } = place
     const { ratio, room } = pen
     const stamps = this.#imagesOfSize(size, ratio)
@@ -75,7 +75,7 @@ export class TextImages {
       if (stamp) this.#count++
     }
     if (!stamp || !room) return false
-    this.#drawImage(pen, room, stamp, place, color, width)
+    this.#drawImage(pen, room, stamp, place, color, visibleWidth)
     return true
   }
 

@@ -25,11 +25,11 @@ import { type Command, hooks } from '../hooks.ts'
 import { canStoreScaled, captureRecords, resizeGroup, scaleLayer } from '../input/scale.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Vector } from '../layer.ts'
-import { moveInFlow } from '../layout/arrow-keys.ts'
+import { moveInAutoLayout } from '../layout/arrow-keys.ts'
 import { isVisibleInFlow } from '../layout/edit-in-layout.ts'
 import { isPositionedByAutoLayout } from '../layout/position-fields.ts'
 import { setKit } from '../look/kit.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import { defineLayerCommand } from './command.ts'
 
 /** Returns the layers that a command may move. Leaves out layers inside instances and in copies of library assets. */
@@ -52,7 +52,7 @@ export function requireMovableLayers(it: EngineInstance, refs: readonly string[]
  * then follows these sides, with "left" being the side that is on the left for the user. Returns the identity matrix
  * for layers in upright or different frames.
  */
-function sharedFrameDirections(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
+function sharedParentAxes(it: EngineInstance, nodes: readonly DocNode[]): Matrix {
   const { parent } = nodes[0]!
   if (!parent || parent.type === 'CANVAS' || nodes.some((node) => node.parent !== parent))
     return IDENTITY_MATRIX
@@ -74,9 +74,9 @@ function unitVector(x: number, y: number): Vector {
  * Moves a layer by a distance on the page, or along the directions in `directions`. Layers positioned by auto layout
  * stay.
  */
-function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, directions = IDENTITY_MATRIX) {
+function translateOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, axes = IDENTITY_MATRIX) {
   if ((!dx && !dy) || isPositionedByAutoLayout(node)) return
-  const onPage = transformPoint(directions, dx, dy)
+  const onPage = transformPoint(axes, dx, dy)
   const parent = node.parent!
   // animation may scale the parent to nothing, so that page distances can't be converted; the layer then moves in the
   // parent's own coordinates
@@ -89,11 +89,11 @@ function moveOnPage(it: EngineInstance, node: DocNode, dx: number, dy: number, d
  * Returns the visible box of a layer, measured along the directions in `directions`. For a boolean operation, that is
  * the box of the resulting shape.
  */
-function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix): Box {
-  const place = multiply(invert(directions), it.doc.pageMatrix(node))
+function boundsAlongAxes(it: EngineInstance, node: DocNode, axes: Matrix): Box {
+  const place = multiply(invert(axes), it.doc.pageMatrix(node))
   if (node.type === 'BOOLEAN_OPERATION' && it.kit) {
     setKit(it.kit)
-    const b = pathBounds(transformPath(outline(node).fill, place))
+    const b = pathBounds(transformPath(outlineOf(node).fill, place))
     if (b) return { x: b.x0, y: b.y0, width: b.x1 - b.x0, height: b.y1 - b.y0 }
   }
   return boundsOfLayer(place, node.laid.size)
@@ -103,7 +103,7 @@ function visibleBoxAlong(it: EngineInstance, node: DocNode, directions: Matrix):
  * Creates an alignment command. `fraction` is 0 for the left or upper edge, 0.5 for the centre, and 1 for the right or
  * lower edge.
  */
-function alignCommand(axis: 'x' | 'y', fraction: number): Command {
+function createAlignCommand(axis: 'x' | 'y', fraction: number): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return defineLayerCommand(
     'Align',
@@ -111,9 +111,9 @@ function alignCommand(axis: 'x' | 'y', fraction: number): Command {
     (it, { toParent }, refs) => {
       const nodes = requireMovableLayers(it, refs)
       const together = nodes.length > 1 && !toParent
-      const common = together ? sharedFrameDirections(it, nodes) : IDENTITY_MATRIX
+      const common = together ? sharedParentAxes(it, nodes) : IDENTITY_MATRIX
       const target = together
-        ? nodes.map((node) => visibleBoxAlong(it, node, common)).reduce(extendBox)
+        ? nodes.map((node) => boundsAlongAxes(it, node, common)).reduce(extendBox)
         : null
       // auto layout decides the position along its direction; across it, each child can have its own alignment
       const isAcross = ({ parent }: DocNode) => (parent!.get('stackMode') === 'VERTICAL' ? 'x' : 'y') === axis
@@ -128,11 +128,11 @@ function alignCommand(axis: 'x' | 'y', fraction: number): Command {
           })
           continue
         }
-        const lean = target ? common : sharedFrameDirections(it, [node])
-        const frame = target ?? visibleBoxAlong(it, node.parent!, lean)
-        const box = visibleBoxAlong(it, node, lean)
+        const lean = target ? common : sharedParentAxes(it, [node])
+        const frame = target ?? boundsAlongAxes(it, node.parent!, lean)
+        const box = boundsAlongAxes(it, node, lean)
         const by = frame[axis] + (frame[side] - box[side]) * fraction - box[axis]
-        moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+        translateOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       }
     },
   )
@@ -144,7 +144,7 @@ interface LayerWithBox {
   lean: Matrix
 }
 
-function layersSortedAlong(
+function requireLayersSortedAlong(
   it: EngineInstance,
   refs: readonly string[],
   axis: 'x' | 'y',
@@ -153,8 +153,8 @@ function layersSortedAlong(
   const nodes = requireMovableLayers(it, refs)
   if (nodes.length < minCount || nodes.every(isPositionedByAutoLayout))
     it.refuse({ code: 'nothing-to-apply' })
-  const lean = sharedFrameDirections(it, nodes)
-  const placed = nodes.map((node) => ({ node, lean, box: visibleBoxAlong(it, node, lean) }))
+  const lean = sharedParentAxes(it, nodes)
+  const placed = nodes.map((node) => ({ node, lean, box: boundsAlongAxes(it, node, lean) }))
   return placed.sort((a, b) => a.box[axis] - b.box[axis])
 }
 
@@ -168,7 +168,7 @@ function moveLanesTo(
   for (const [i, { start, items }] of lanes.entries()) {
     const by = starts[i]! - start
     for (const { node, lean } of items)
-      moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+      translateOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
   }
 }
 
@@ -176,13 +176,13 @@ function moveLanesTo(
  * Creates a command that distributes layers: with equal gaps between them if `edge` is null, otherwise with equal
  * distances between the same point of each layer (0 start, 0.5 centre, 1 end).
  */
-function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
+function createDistributeCommand(axis: 'x' | 'y', anchorFraction: number | null): Command {
   return defineLayerCommand('Distribute', {}, (it, _args, refs) => {
-    const lanes = groupIntoLanes(layersSortedAlong(it, refs, axis, 3), axis)
+    const lanes = groupIntoLanes(requireLayersSortedAlong(it, refs, axis, 3), axis)
     const [first, last] = [lanes[0]!, lanes.at(-1)!]
     const steps = lanes.length - 1
     if (!steps) return
-    if (edge === null) {
+    if (anchorFraction === null) {
       const sum = lanes.reduce((total, { start, end }) => total + end - start, 0)
       const gap = (last.end - first.start - sum) / steps
       let at = first.start
@@ -193,21 +193,21 @@ function distributeCommand(axis: 'x' | 'y', edge: number | null): Command {
       })
       return moveLanesTo(it, axis, lanes, starts)
     }
-    const place = ({ start, end }: Lane<LayerWithBox>) => start + (end - start) * edge
+    const place = ({ start, end }: Lane<LayerWithBox>) => start + (end - start) * anchorFraction
     const step = (place(last) - place(first)) / steps
     const starts = lanes.map((lane, i) => lane.start + place(first) + step * i - place(lane))
     moveLanesTo(it, axis, lanes, starts)
   })
 }
 
-function packCommand(axis: 'x' | 'y'): Command {
+function createPackCommand(axis: 'x' | 'y'): Command {
   const side = axis === 'x' ? 'width' : 'height'
   return defineLayerCommand('Pack', {}, (it, _args, refs) => {
-    const placed = layersSortedAlong(it, refs, axis, 2)
+    const placed = requireLayersSortedAlong(it, refs, axis, 2)
     let at = placed[0]!.box[axis]
     for (const { node, box, lean } of placed) {
       const by = at - box[axis]
-      moveOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
+      translateOnPage(it, node, axis === 'x' ? by : 0, axis === 'y' ? by : 0, lean)
       at += box[side]
     }
   })
@@ -220,7 +220,7 @@ const median = (values: number[]) => values.sort((a, b) => a - b)[values.length 
  * are the median of the existing ones.
  */
 function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
-  const placed = layersSortedAlong(it, refs, 'y', 2)
+  const placed = requireLayersSortedAlong(it, refs, 'y', 2)
   const rows: LayerWithBox[][] = []
   let low = Number.NEGATIVE_INFINITY
   for (const each of placed) {
@@ -246,7 +246,7 @@ function tidyUp(it: EngineInstance, _args: unknown, refs: readonly string[]) {
     const share = bestRowAlignment(row)
     let x = left
     for (const { node, box, lean } of row) {
-      moveOnPage(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
+      translateOnPage(it, node, x - box.x, y + (height - box.height) * share - box.y, lean)
       x += box.width + gapX
     }
     y += height + gapY
@@ -267,10 +267,10 @@ function bestRowAlignment(row: readonly LayerWithBox[]): number {
 const top = (row: LayerWithBox[]) => minOf(row.map(({ box }) => box.y))
 const bottom = (row: LayerWithBox[]) => maxOf(row.map(({ box }) => box.y + box.height))
 
-function flipCommand(axis: 'x' | 'y'): Command {
+function createFlipCommand(axis: 'x' | 'y'): Command {
   return defineLayerCommand('Flip', {}, (it, _args, refs) => {
     for (const nodes of groupByParent(requireMovableLayers(it, refs)).values()) {
-      const lean = sharedFrameDirections(it, nodes)
+      const lean = sharedParentAxes(it, nodes)
       const straight = invert(lean)
       const placeOf = (node: DocNode) => multiply(straight, it.doc.pageMatrix(node))
       const boxes = nodes.map((node) => boundsOfLayer(placeOf(node), node.laid.size))
@@ -293,7 +293,7 @@ function flipCommand(axis: 'x' | 'y'): Command {
  * Creates a command that moves layers forward or backward among their siblings: one position, or all the way (`toEnd`).
  * Selected siblings keep their order.
  */
-function reorderCommand(forward: boolean, toEnd: boolean): Command {
+function createReorderCommand(forward: boolean, toEnd: boolean): Command {
   return defineLayerCommand('Reorder', {}, (it, _args, refs) => {
     const write = it.steps.write!
     for (const [parent, set] of groupByParent(requireMovableLayers(it, refs))) {
@@ -321,7 +321,7 @@ function reorderCommand(forward: boolean, toEnd: boolean): Command {
   })
 }
 
-function toggleCommand(field: 'locked' | 'visible'): Command {
+function createToggleCommand(field: 'locked' | 'visible'): Command {
   const usual = field === 'visible'
   const run = (it: EngineInstance, _args: unknown, refs: readonly string[]) => {
     const layers = it.layers(refs)
@@ -350,22 +350,22 @@ const NUDGE_ARGS = {
 
 /** Commands that position layers as the user sees them. On animated layers they change keyframes. */
 const POSITION_COMMANDS: Record<string, Command> = {
-  ALIGN_LEFT: alignCommand('x', 0),
-  ALIGN_HORIZONTAL_CENTER: alignCommand('x', 0.5),
-  ALIGN_RIGHT: alignCommand('x', 1),
-  ALIGN_TOP: alignCommand('y', 0),
-  ALIGN_VERTICAL_CENTER: alignCommand('y', 0.5),
-  ALIGN_BOTTOM: alignCommand('y', 1),
-  DISTRIBUTE_HORIZONTAL: distributeCommand('x', null),
-  DISTRIBUTE_VERTICAL: distributeCommand('y', null),
-  DISTRIBUTE_LEFT: distributeCommand('x', 0),
-  DISTRIBUTE_HORIZONTAL_CENTERS: distributeCommand('x', 0.5),
-  DISTRIBUTE_RIGHT: distributeCommand('x', 1),
-  DISTRIBUTE_TOP: distributeCommand('y', 0),
-  DISTRIBUTE_VERTICAL_CENTERS: distributeCommand('y', 0.5),
-  DISTRIBUTE_BOTTOM: distributeCommand('y', 1),
-  PACK_HORIZONTAL: packCommand('x'),
-  PACK_VERTICAL: packCommand('y'),
+  ALIGN_LEFT: createAlignCommand('x', 0),
+  ALIGN_HORIZONTAL_CENTER: createAlignCommand('x', 0.5),
+  ALIGN_RIGHT: createAlignCommand('x', 1),
+  ALIGN_TOP: createAlignCommand('y', 0),
+  ALIGN_VERTICAL_CENTER: createAlignCommand('y', 0.5),
+  ALIGN_BOTTOM: createAlignCommand('y', 1),
+  DISTRIBUTE_HORIZONTAL: createDistributeCommand('x', null),
+  DISTRIBUTE_VERTICAL: createDistributeCommand('y', null),
+  DISTRIBUTE_LEFT: createDistributeCommand('x', 0),
+  DISTRIBUTE_HORIZONTAL_CENTERS: createDistributeCommand('x', 0.5),
+  DISTRIBUTE_RIGHT: createDistributeCommand('x', 1),
+  DISTRIBUTE_TOP: createDistributeCommand('y', 0),
+  DISTRIBUTE_VERTICAL_CENTERS: createDistributeCommand('y', 0.5),
+  DISTRIBUTE_BOTTOM: createDistributeCommand('y', 1),
+  PACK_HORIZONTAL: createPackCommand('x'),
+  PACK_VERTICAL: createPackCommand('y'),
   TIDY_UP: defineLayerCommand('Tidy up', {}, tidyUp),
   NUDGE: defineLayerCommand('Move', NUDGE_ARGS, (it, { dx = 0, dy = 0, resize }, refs) => {
     const flowing = new Map<DocNode, DocNode[]>()
@@ -377,12 +377,12 @@ const POSITION_COMMANDS: Record<string, Command> = {
         const size = { x: Math.max(1, x + dx), y: y === 0 ? 0 : Math.max(1, y + dy) }
         it.steps.write!.setVisibleFields(node, hooks.resizeFields(node, size, { x: dx !== 0, y: dy !== 0 }))
       } else if (!isAutoLayoutMode(parent.get('stackMode')) || !isVisibleInFlow(node))
-        moveOnPage(it, node, dx, dy)
+        translateOnPage(it, node, dx, dy)
       else if (flowing.has(parent)) flowing.get(parent)!.push(node)
       else flowing.set(parent, [node])
     }
     for (const [parent, nodes] of flowing)
-      moveInFlow(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
+      moveInAutoLayout(it.steps.write!, parent, nodes, Math.sign(dx), Math.sign(dy))
   }),
 }
 
@@ -425,12 +425,12 @@ export const arrangeCommands: Record<string, Command> = {
       }
     },
   ),
-  FLIP_HORIZONTAL: flipCommand('x'),
-  FLIP_VERTICAL: flipCommand('y'),
-  BRING_FORWARD: reorderCommand(true, false),
-  SEND_BACKWARD: reorderCommand(false, false),
-  BRING_TO_FRONT: reorderCommand(true, true),
-  SEND_TO_BACK: reorderCommand(false, true),
-  TOGGLE_LOCK: toggleCommand('locked'),
-  TOGGLE_VISIBLE: toggleCommand('visible'),
+  FLIP_HORIZONTAL: createFlipCommand('x'),
+  FLIP_VERTICAL: createFlipCommand('y'),
+  BRING_FORWARD: createReorderCommand(true, false),
+  SEND_BACKWARD: createReorderCommand(false, false),
+  BRING_TO_FRONT: createReorderCommand(true, true),
+  SEND_TO_BACK: createReorderCommand(false, true),
+  TOGGLE_LOCK: createToggleCommand('locked'),
+  TOGGLE_VISIBLE: createToggleCommand('visible'),
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
-import { buildCards, findByName, runForTest, solidFill } from '../components/fixture.ts'
+import { createTestCards, requireLayerByName, runCommandOrThrow, solidFill } from '../components/fixture.ts'
 import { OK } from '../engine.ts'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
 
@@ -71,15 +71,15 @@ test('converting the colour profile keeps the look of all colours, in one undo s
 
 test('converting colours adds no overrides to instances, and converts existing ones', () => {
   const engine = testEngine()
-  const { cards } = buildCards(engine)
-  const inner = findByName(engine, cards[0]!, 'Title').guid
+  const { cards } = createTestCards(engine)
+  const inner = requireLayerByName(engine, cards[0]!, 'Title').guid
   engine.setProps([inner], { fillPaints: solidFill(1, 0, 0) })
   const changes = () =>
     cards.map((card) => engine.it.doc.node(card)!.rec.symbolData?.symbolOverrides?.length ?? 0)
   const before = changes()
-  runForTest(engine, 'CONVERT_COLORS', { to: 'DISPLAY_P3' })
+  runCommandOrThrow(engine, 'CONVERT_COLORS', { to: 'DISPLAY_P3' })
   expect(changes()).toEqual(before)
-  const shown = (card: string) => rounded(findByName(engine, card, 'Title').fillPaints?.[0]?.color)
+  const shown = (card: string) => rounded(requireLayerByName(engine, card, 'Title').fillPaints?.[0]?.color)
   expect(shown(cards[0]!)).toEqual(rounded({ ...RED_P3, a: 1 }))
   expect(shown(cards[1]!)).toEqual(rounded({ r: 30 / 255, g: 30 / 255, b: 30 / 255, a: 1 }))
 })

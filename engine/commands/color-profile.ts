@@ -29,7 +29,7 @@ function convertColor(color: Color, to: Profile): Color {
  * Converts all stored colours to another profile. Works on the records and not on the visible layers, so that instances
  * get no new overrides. Copies of library assets are converted too, as they use this document's profile.
  */
-function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
+function convertDocumentColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
   const { root } = doc
   if (!root || (root.get('documentColorProfile') === 'DISPLAY_P3') === (to === 'DISPLAY_P3')) return
   const hook = (_def: string, value: object) => convertColor(value as Color, to)
@@ -50,7 +50,7 @@ function convertColors({ doc }: EngineInstance, { to }: { to: Profile }): void {
 
 export const colorProfileCommands: Record<string, Command> = {
   CONVERT_COLORS: {
-    ...defineCommand('Convert color profile', { to: oneOf('SRGB', 'DISPLAY_P3') }, convertColors),
+    ...defineCommand('Convert color profile', { to: oneOf('SRGB', 'DISPLAY_P3') }, convertDocumentColors),
     copies: true,
   },
 }

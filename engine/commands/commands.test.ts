@@ -9,7 +9,7 @@ import { CameraAnimation, endViewResize } from '../input/camera.ts'
 import { DrawLayer } from '../input/gestures/draw.ts'
 import { MoveLayers } from '../input/gestures/move.ts'
 import { ResizeLayers } from '../input/gestures/resize.ts'
-import { layerForClick, pickLayers } from '../input/pick-layers.ts'
+import { layerForClick, pickTopmostLayer } from '../input/pick-layers.ts'
 import { type ResizeHandle, selectionBox } from '../input/selection-box.ts'
 
 const at = (x: number, y: number, angle = 0) => {
@@ -96,7 +96,7 @@ test('neighbouring layers stay next to each other, in order, when they are reord
   const drag = (engine: TestEngine) => {
     const moving = new MoveLayers(engine.it, point(50), refs)
     moving.move(point(480))
-    moving.release()
+    moving.finish()
     engine.it.steps.commit()
   }
   const cases: [way: string, order: string, put: (engine: TestEngine) => unknown][] = [
@@ -123,7 +123,7 @@ test('dragging a layer within its row keeps it there, and a row keeps its positi
     for (const p of way) moving.move(p)
     // the row keeps its size and position while its layer is being dragged
     const during = boxes(engine, ['1:1'])
-    moving.release()
+    moving.finish()
     engine.it.steps.commit()
     return [...during, ...boxes(engine, ['1:1', '1:2', '1:3'])]
   }
@@ -160,7 +160,7 @@ test('a copy dragged out of a row keeps the visible width of a card that fills t
   const point = (y: number) => ({ x: 60, y, page: { x: 60, y }, alt: true }) as PointerInput
   const moving = new MoveLayers(engine.it, point(50), ['1:2'])
   for (const y of [60, 500]) moving.move(point(y))
-  moving.release()
+  moving.finish()
   engine.it.steps.commit()
   const [copy] = engine.getSelection().refs
   expect(boxes(engine, [copy!, '1:2'])).toEqual([
@@ -180,7 +180,7 @@ test('dragging a card over its neighbour swaps them, and puts it inside only whi
       ({ x, y: 50, page: { x, y: 50 }, alt: false, primary }) as PointerInput
     const moving = new MoveLayers(engine.it, point(50, pressed), ['1:2'])
     moving.move(point(170, held))
-    moving.release()
+    moving.finish()
     engine.it.steps.commit()
     return ['1:1', '1:3'].map((ref) => engine.readNode(ref, { childIds: true })!.childIds)
   }
@@ -200,7 +200,7 @@ test('a group or boolean operation grows while a layer is dragged over its edge,
     const drag = (to: PointerInput) => {
       const moving = new MoveLayers(engine.it, point(50, 50), ['1:2'])
       moving.move(to)
-      moving.release()
+      moving.finish()
       engine.it.steps.commit()
       return engine.readNode('1:2')!.parentIndex!.guid
     }
@@ -223,7 +223,7 @@ test('while a layer inside a card is selected, one click selects the next card a
       layer('1:6', '1:4', '!'),
     ),
   )
-  const click = () => layerForClick(engine.it, pickLayers(engine.it, { x: 150, y: 50 })!)?.id
+  const click = () => layerForClick(engine.it, pickTopmostLayer(engine.it, { x: 150, y: 50 })!)?.id
   expect(click()).toBe('1:2')
   engine.setSelection(['1:5'])
   expect(click()).toBe('1:4')
@@ -703,7 +703,7 @@ test('new shapes look like the one whose properties were set as default', () => 
   const engine = testEngine(scene())
   const draw = (tool: 'ELLIPSE' | 'FRAME') => {
     const press = { x: 900, y: 900, page: { x: 900, y: 900 } } as PointerInput
-    new DrawLayer(engine.it, press, tool).click()
+    new DrawLayer(engine.it, press, tool).drawAtDefaultSize()
     engine.it.steps.commit()
     return engine.readNode(engine.getSelection().refs[0]!)!
   }
@@ -762,7 +762,7 @@ test('a frame drawn from another frame’s edge is put inside it only if it over
   const draw = (from: [number, number], to: [number, number]) => {
     const drawing = new DrawLayer(engine.it, point(...from), 'FRAME')
     drawing.move(point(...to))
-    drawing.release()
+    drawing.finish()
     engine.it.steps.commit()
     const [ref] = engine.getSelection().refs
     return [engine.readNode(ref!)!.parentIndex!.guid, ...boxes(engine, [ref!])[0]!]

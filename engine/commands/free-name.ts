@@ -2,13 +2,14 @@ import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 
 /** Returns a name for a new layer, such as "Rectangle 3", with a number higher than all others on the page. */
-export const nextLayerName = (it: EngineInstance, prefix: string): string => layerNameGenerator(it, prefix)()
+export const nextLayerName = (it: EngineInstance, prefix: string): string =>
+  createLayerNameGenerator(it, prefix)()
 
 /**
  * Returns a function that gives the next free name at each call, for creating many layers. The page is searched only
  * once.
  */
-export function layerNameGenerator(it: EngineInstance, prefix: string): () => string {
+export function createLayerNameGenerator(it: EngineInstance, prefix: string): () => string {
   let last: number | null = null
   return () => {
     last = (last ?? highestNumberInNames(it, prefix)) + 1
@@ -17,8 +18,8 @@ export function layerNameGenerator(it: EngineInstance, prefix: string): () => st
 }
 
 /** Returns the highest number in names of this kind on the page, or 0. Avoids decoding the nodes of a large file. */
-function highestNumberInNames({ doc, page }: EngineInstance, kind: string): number {
-  const prefix = `${kind} `
+function highestNumberInNames({ doc, page }: EngineInstance, baseName: string): number {
+  const prefix = `${baseName} `
   let most = 0
   const ask = (node: DocNode | null) => {
     const name = node?.page === page ? node?.rec.name : undefined

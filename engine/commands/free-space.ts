@@ -31,7 +31,7 @@ export const arrangesChildrenFreely = (parent: DocNode) =>
  * Whether copies of these layers must be placed next to the originals: frames on a page or section, and variants. Other
  * layers are copied in place.
  */
-export const areCopiedBeside = (parent: DocNode, layers: readonly DocNode[]) =>
+export const shouldPlaceCopiesBeside = (parent: DocNode, layers: readonly DocNode[]) =>
   canContainDesigns(parent.type)
     ? layers.every(isDesign)
     : isSetWithoutAutoLayout(parent) && layers.every(({ type }) => type === 'SYMBOL')
@@ -45,8 +45,9 @@ export function offsetToFreeSpace(
   parent: DocNode,
   layers: readonly DocNode[],
 ): Vector | null {
-  if (!areCopiedBeside(parent, layers)) return null
-  if (parent.type === 'CANVAS') return { x: distanceToFreeSpace(it, parent, boundsInParent(layers)), y: 0 }
+  if (!shouldPlaceCopiesBeside(parent, layers)) return null
+  if (parent.type === 'CANVAS')
+    return { x: horizontalOffsetToFreeSpace(it, parent, boundsInParent(layers)), y: 0 }
   if (parent.type === 'SECTION')
     return {
       x: distanceToFreeGap(boundsInParent(layers), parent.nodes.map(boxInParent), 'x', COPY_GAP),
@@ -63,7 +64,7 @@ export function offsetToFreeSpace(
  * Returns how far a box must be moved to the right until it covers neither its old position nor other layers of the
  * page.
  */
-export function distanceToFreeSpace(it: EngineInstance, page: DocNode, box: Box): number {
+export function horizontalOffsetToFreeSpace(it: EngineInstance, page: DocNode, box: Box): number {
   const scene = pageSceneOf(it, page)
   const others: Box[] = []
   const { x, y, width, height } = box
@@ -76,7 +77,7 @@ export function distanceToFreeSpace(it: EngineInstance, page: DocNode, box: Box)
 
 /** Enlarges a component set to contain new variants, or a section to contain frames that were added on its right. */
 export function growToContain(write: Write, container: DocNode, added: readonly DocNode[]) {
-  if (container.type === 'SECTION') return widenSection(write, container, added)
+  if (container.type === 'SECTION') return widenSectionsToContain(write, container, added)
   if (!isSetWithoutAutoLayout(container)) return
   const { x, y, width, height } = boundsInParent(added)
   const size = {
@@ -115,12 +116,12 @@ export function moveIntoSections(write: Write, page: DocNode, layers: readonly D
  * Widens a section to contain its layers, with the same margin on the right as on the left. Does the same for sections
  * around it.
  */
-function widenSection(write: Write, section: DocNode, layers: readonly DocNode[]) {
+function widenSectionsToContain(write: Write, section: DocNode, layers: readonly DocNode[]) {
   const { x, width } = boundsInParent(layers)
   if (x + width <= section.size.x) return
   const room = Math.max(0, boundsInParent(section.nodes).x)
   write.set(section, { size: { x: x + width + room, y: section.size.y } }, true)
-  if (section.parent?.type === 'SECTION') widenSection(write, section.parent, [section])
+  if (section.parent?.type === 'SECTION') widenSectionsToContain(write, section.parent, [section])
 }
 
 export const isSetWithoutAutoLayout = (node: DocNode) =>

@@ -2,7 +2,7 @@ import { extendBox } from '../../src/shared/geometry/matrix.ts'
 import { boundingBoxOnPage, storedNodeOf } from '../doc/layer-tree.ts'
 import { E_INVALID, E_READONLY } from '../engine.ts'
 import type { Command } from '../hooks.ts'
-import { isWhereViewMovedItself, scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
+import { isCameraAutoPositioned, scrollIntoView, visiblePartOfPage } from '../input/camera.ts'
 import { type EngineInstance, FailedWithStatus } from '../instance.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 import { NEW_TEXT, TextEdit, TYPED } from '../text/edit/text-edit.ts'
@@ -17,7 +17,7 @@ function undoOrRedo(it: EngineInstance, isRedo: boolean) {
   if (it.readOnly && !(isRedo ? canRedo : canUndo)) throw new FailedWithStatus(E_READONLY)
   const { mode } = it
   const wasEmpty = isViewEmpty(it)
-  if (!(mode instanceof TextEdit ? mode.undo(isRedo) : it.steps.undo(0, isRedo)))
+  if (!(mode instanceof TextEdit ? mode.undoOrRedo(isRedo) : it.steps.undo(0, isRedo)))
     throw new FailedWithStatus(E_INVALID)
   // a new text and its first characters are separate steps, but the text alone would be invisible; undo or redo both
   // together
@@ -33,11 +33,15 @@ const isViewEmpty = (it: EngineInstance) =>
  * Scrolls to the undone change if the view would otherwise show an empty part of the page. After undoing something that
  * the user created in an empty area, the view stays, as the user probably wants to continue there.
  */
-function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasEmpty: boolean) {
+function scrollToUndoneChange(it: EngineInstance, isRedo: boolean, wasViewEmpty: boolean) {
   const { selected } = it
   if (selected.length === 0) return
   const edits = it.steps.history(!isRedo).at(-1)?.edits.unpack()
-  if (wasEmpty || isWhereViewMovedItself(it) || selected.some((layer) => edits?.has(storedNodeOf(layer).key)))
+  if (
+    wasViewEmpty ||
+    isCameraAutoPositioned(it) ||
+    selected.some((layer) => edits?.has(storedNodeOf(layer).key))
+  )
     scrollIntoView(it, selected.map((layer) => boundingBoxOnPage(layer)).reduce(extendBox))
 }
 

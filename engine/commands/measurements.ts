@@ -60,7 +60,7 @@ function requirePageOfMeasurement(
  * Converts arguments to the position of a measurement's line: either relative to the layer's side (`inner`), or at a
  * distance outside it (`outer`).
  */
-function positionFields({
+function toMeasurementFields({
   inner,
   outer,
   freeText,
@@ -79,7 +79,7 @@ function positionFields({
  * Stores a page's measurements without those whose layers were deleted. They are only removed at the next change, so
  * that undo can restore layers together with their measurements.
  */
-function writeMeasurements(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
+function storeValidMeasurements(it: EngineInstance, page: DocNode, list: AnnotationMeasurement[]) {
   const isThere = (id: GUID | undefined) => it.doc.node(id)?.page === page
   const kept = list.filter(({ fromNode, toNode }) => isThere(fromNode) && isThere(toNode))
   it.steps.write!.set(page, { annotationMeasurements: kept.length ? kept : undefined })
@@ -90,7 +90,7 @@ export function deleteSelectedMeasurement(it: EngineInstance): boolean {
   const page = it.shownPage
   const list = page?.rec.annotationMeasurements
   if (!it.measurement || !list?.some((one) => idOf(one) === it.measurement)) return false
-  writeMeasurements(
+  storeValidMeasurements(
     it,
     page!,
     list.filter((one) => idOf(one) !== it.measurement),
@@ -113,9 +113,9 @@ export const measurementCommands: Record<string, Command> = {
       if (from === to && toSameSide) it.refuse({ code: 'wrong-arguments', name: 'to' })
       const id = it.doc.newGuid()
       const made = { id, fromNode: from.node.guid, ...endFieldsFor(to), fromNodeSide: side, toSameSide }
-      writeMeasurements(it, page, [
+      storeValidMeasurements(it, page, [
         ...(page.rec.annotationMeasurements ?? []),
-        { ...made, ...positionFields(args) },
+        { ...made, ...toMeasurementFields(args) },
       ])
       return [guidKey(id)]
     }),
@@ -123,9 +123,9 @@ export const measurementCommands: Record<string, Command> = {
   MEASUREMENT_UPDATE: allowInDevMode(
     defineCommand('Change measurement', { ...MEASUREMENT_ARGS, ...POSITION_ARGS }, (it, args) => {
       const page = requirePageOfMeasurement(it, args)
-      const fields = positionFields(args)
+      const fields = toMeasurementFields(args)
       const list = page.rec.annotationMeasurements!
-      writeMeasurements(
+      storeValidMeasurements(
         it,
         page,
         list.map((one) => (idOf(one) === args.id ? { ...one, ...fields } : one)),
@@ -135,7 +135,7 @@ export const measurementCommands: Record<string, Command> = {
   MEASUREMENT_DELETE: allowInDevMode(
     defineCommand('Delete measurement', MEASUREMENT_ARGS, (it, args) => {
       const page = requirePageOfMeasurement(it, args)
-      writeMeasurements(
+      storeValidMeasurements(
         it,
         page,
         page.rec.annotationMeasurements!.filter((one) => idOf(one) !== args.id),

@@ -11,31 +11,31 @@ const measurementFields = (list: readonly AnnotationMeasurement[]): Partial<Node
 })
 
 /** Returns the page's measurements between layers that are both in `ids`. */
-export const measurementsBetween = (page: DocNode, ids: ReadonlySet<string>): AnnotationMeasurement[] =>
+export const measurementsBetween = (page: DocNode, layerIds: ReadonlySet<string>): AnnotationMeasurement[] =>
   (page.rec.annotationMeasurements ?? []).filter(({ fromNode, toNode }) =>
-    [fromNode, toNode].every((end) => end && ids.has(guidKey(end))),
+    [fromNode, toNode].every((end) => end && layerIds.has(guidKey(end))),
   )
 
 /** Adds measurements to a page whose layers were copied there, with new ids. */
 export function addCopiedMeasurements(
   write: Write,
   page: DocNode,
-  measured: readonly AnnotationMeasurement[],
+  copiedMeasurements: readonly AnnotationMeasurement[],
 ) {
   const isThere = ({ fromNode, toNode }: AnnotationMeasurement) =>
     [fromNode, toNode].every((end) => write.doc.node(end)?.page === page)
-  const own = measured.filter(isThere)
+  const own = copiedMeasurements.filter(isThere)
   const others = (page.rec.annotationMeasurements ?? []).filter(
-    (one) => isThere(one) && !measured.includes(one),
+    (one) => isThere(one) && !copiedMeasurements.includes(one),
   )
   write.set(page, measurementFields([...others, ...own.map((one) => ({ ...one, id: write.doc.newGuid() }))]))
 }
 
 /** Moves measurements to another page after both of their layers were moved there. Runs when an undo step ends. */
-export function moveMeasurementsWithLayers(write: Write, written: ChangeLog) {
+export function moveMeasurementsWithLayers(write: Write, changes: ChangeLog) {
   const { doc } = write
   const left = new Set<DocNode>()
-  written.forEach(({ created, removed, before }, { page }) => {
+  changes.forEach(({ created, removed, before }, { page }) => {
     if (created || removed || !before.parentIndex) return
     const from = doc.node(before.parentIndex.guid)?.page
     // the former parent may have been deleted since, so check all pages

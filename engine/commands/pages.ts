@@ -6,7 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import { defineCommand } from './command.ts'
 import { addCopiedMeasurements } from './moved-measurements.ts'
 
-function requirePage(it: EngineInstance, id: string | undefined): DocNode {
+function requireVisiblePage(it: EngineInstance, id: string | undefined): DocNode {
   const page = id === undefined ? it.page : it.doc.node(id)
   // hidden pages contain the file's variables, styles and components, so commands don't apply to them
   if (!page || !it.doc.pages.includes(page)) it.refuse({ code: 'not-found' })
@@ -48,7 +48,7 @@ export const pageCommands: Record<string, Command> = {
     'Delete page',
     PAGE_ARGS,
     (it, args) => {
-      const page = requirePage(it, args.page)
+      const page = requireVisiblePage(it, args.page)
       const pages = it.doc.pages
       if (pages.length < 2) it.refuse({ code: 'last-page' })
       const at = pages.indexOf(page)
@@ -61,7 +61,7 @@ export const pageCommands: Record<string, Command> = {
     'Duplicate page',
     PAGE_ARGS,
     (it, args) => {
-      const page = requirePage(it, args.page)
+      const page = requireVisiblePage(it, args.page)
       const write = it.steps.write!
       const [copy] = write.copy([page], it.doc.root!, indexAfterPage(it, page))
       write.set(copy!, { name: `${page.get('name')} copy` })

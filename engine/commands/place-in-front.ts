@@ -10,7 +10,7 @@ import { clipsChildren, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { NodeChange } from '../layer.ts'
-import { positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
+import { positionFieldsForReplacement, positionFieldsInFrontOf } from '../layout/position-fields.ts'
 
 /**
  * Where a new layer that replaces or wraps others is inserted. `standing` holds the fields for its position in auto
@@ -37,18 +37,18 @@ export function insertPositionInFront(it: EngineInstance, nodes: readonly DocNod
   const front = nodes.at(-1)!
   const before = nodes.every(({ parent }) => parent === front.parent)
     ? front
-    : outermostWithoutClipping(front, nodes)
+    : ancestorToInsertInFrontOf(front, nodes)
   const parent = before.parent!
-  const standing = before === front ? positionFieldsOf(nodes) : positionFieldsInFrontOf(before)
+  const standing = before === front ? positionFieldsForReplacement(nodes) : positionFieldsInFrontOf(before)
   return { parent, index: parent.nodes.indexOf(before) + 1, standing }
 }
 
-function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): DocNode {
+function ancestorToInsertInFrontOf(front: DocNode, nodes: readonly DocNode[]): DocNode {
   let before = front
   for (const up of withAncestors(front.parent)) {
     const others = nodes.filter((node) => !withAncestors(node).includes(up))
     if (!others.length) break
-    if (others.some((node) => wouldAlterLayer(up, node))) before = up
+    if (others.some((node) => wouldInsertionAlterLook(up, node))) before = up
   }
   // an instance can only contain the content of its slots, and a component set only variants
   while (!canContainLayers(before.parent!.type) || isComponentSet(before.parent)) before = before.parent!
@@ -59,14 +59,14 @@ function outermostWithoutClipping(front: DocNode, nodes: readonly DocNode[]): Do
  * Whether a layer would be clipped, moved or merged into a shape if it were put into another layer at its current
  * position.
  */
-function wouldAlterLayer(holder: DocNode, node: DocNode): boolean {
-  const joins = isSizedByContent(holder) && !isGroup(holder)
-  if (joins || holder.nodes.some((each) => each.get('mask'))) return true
-  if (!clipsChildren(holder) && !isAutoLayoutMode(holder.get('stackMode'))) return false
-  const { doc } = holder
-  const within = multiply(invert(doc.pageMatrix(holder)), doc.pageMatrix(node))
+function wouldInsertionAlterLook(container: DocNode, node: DocNode): boolean {
+  const joins = isSizedByContent(container) && !isGroup(container)
+  if (joins || container.nodes.some((each) => each.get('mask'))) return true
+  if (!clipsChildren(container) && !isAutoLayoutMode(container.get('stackMode'))) return false
+  const { doc } = container
+  const within = multiply(invert(doc.pageMatrix(container)), doc.pageMatrix(node))
   const { x, y, width, height } = transformedBounds(within, 0, 0, node.laid.size.x, node.laid.size.y)
-  const { size } = holder.laid
+  const { size } = container.laid
   return (
     x < -OVERHANG_TOLERANCE ||
     y < -OVERHANG_TOLERANCE ||

@@ -80,7 +80,7 @@ export function runCommand(
 /** Whether a layer isn't on any page, because another user has deleted one of its ancestors. */
 const isOnNoPage = ({ holder, node }: Layer): boolean => (holder ? isOnNoPage(holder) : !node.page)
 
-export function commandState(it: EngineInstance, name: CommandName): number {
+export function commandStateFlags(it: EngineInstance, name: CommandName): number {
   const command = hooks.commands[name]
   if (!command || (command.label !== undefined && !mayRunCommand(it, command))) return 0
   const refs = it.selection

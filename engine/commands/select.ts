@@ -10,14 +10,14 @@ import { defineCommand } from './command.ts'
 const isSelectable = (layer: Layer) => layer.get('visible') && !layer.get('locked')
 
 /** Returns the visible, unlocked siblings of the selected layers, or the page's top-level layers. */
-function selectableSiblings(it: EngineInstance): Layer[] {
+function selectableSiblingsOfSelection(it: EngineInstance): Layer[] {
   const parents = new Set(it.selected.map((layer) => layer.parent).filter((parent) => parent !== null))
   if (!parents.size && it.page) parents.add(it.page)
   return [...parents].flatMap((parent) => parent.children.filter(isSelectable))
 }
 
 /** Returns the next selectable sibling for each child of a layer. After the last one follows the first. */
-function nextSiblings(parent: Layer, step: number): Map<string, string> {
+function nextSiblingIds(parent: Layer, step: number): Map<string, string> {
   const row = step > 0 ? parent.children.toReversed() : parent.children
   const found = new Map<string, string>()
   let next = row.findLast(isSelectable)?.id
@@ -33,7 +33,7 @@ function selectSibling(it: EngineInstance, step: number) {
   const next = it.selected.flatMap(({ id, parent }) => {
     if (!parent) return []
     let row = rows.get(parent.id)
-    if (!row) rows.set(parent.id, (row = nextSiblings(parent, step)))
+    if (!row) rows.set(parent.id, (row = nextSiblingIds(parent, step)))
     return row.get(id) ?? []
   })
   // if all siblings are selected, the next selection would be the same; select only the first or last one, so that the
@@ -47,7 +47,7 @@ function selectSibling(it: EngineInstance, step: number) {
  * Describes the path from a layer's screen or variant to the layer by types and names, to find matching layers in other
  * screens. Empty for a screen itself.
  */
-function namePathInScreen(layer: Layer): string {
+function pathInTopLevelFrame(layer: Layer): string {
   const steps: string[] = []
   for (const up of withAncestors(layer)) {
     const holder = up.parent
@@ -64,12 +64,14 @@ const selectionCommand = (run: (it: EngineInstance) => void): Command =>
 /** Commands that only change the selection. */
 export const selectCommands: Record<string, Command> = {
   SELECT_ALL: defineCommand(undefined, {}, (it) =>
-    it.selectAsUser(selectableSiblings(it).map((layer) => layer.id)),
+    it.selectAsUser(selectableSiblingsOfSelection(it).map((layer) => layer.id)),
   ),
   SELECT_NONE: selectionCommand((it) => it.selectAsUser([])),
   SELECT_INVERSE: defineCommand(undefined, {}, (it) => {
     const selected = new Set(it.selection)
-    it.selectAsUser(selectableSiblings(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])))
+    it.selectAsUser(
+      selectableSiblingsOfSelection(it).flatMap((layer) => (selected.has(layer.id) ? [] : [layer.id])),
+    )
   }),
   SELECT_CHILDREN: selectionCommand((it) => {
     const children = it.selected.flatMap((layer) => layer.children.filter(isSelectable))
@@ -84,12 +86,12 @@ export const selectCommands: Record<string, Command> = {
   SELECT_NEXT_SIBLING: selectionCommand((it) => selectSibling(it, 1)),
   SELECT_PREV_SIBLING: selectionCommand((it) => selectSibling(it, -1)),
   SELECT_MATCHING: selectionCommand((it) => {
-    const wanted = new Set(it.selected.map(namePathInScreen).filter(Boolean))
+    const wanted = new Set(it.selected.map(pathInTopLevelFrame).filter(Boolean))
     const found: string[] = []
     const visit = (layers: readonly Layer[]) => {
       // skip the contents of hidden or locked screens
       for (const layer of layers.filter(isSelectable)) {
-        if (wanted.has(namePathInScreen(layer))) found.push(layer.id)
+        if (wanted.has(pathInTopLevelFrame(layer))) found.push(layer.id)
         visit(layer.children)
       }
     }

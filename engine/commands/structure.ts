@@ -20,9 +20,9 @@ import {
 import { guidKey } from '../../src/shared/schema/index.ts'
 import {
   boundingBoxOnPage,
-  endEmptied,
   groupByParent,
   isPositionedByComponent,
+  removeEmptyParentGroups,
   transformInParent,
   withoutDescendants,
 } from '../doc/layer-tree.ts'
@@ -33,14 +33,14 @@ import { copyInFrontOfOriginals, hasOwnName, latestCopies, nameOfCopy } from '..
 import type { EngineInstance } from '../instance.ts'
 import type { Box, NodeChange } from '../layer.ts'
 import { removeSelectedTracks } from '../layout/grid-track-labels.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import {
   clearFlowFields,
   commonConstraintsOf,
   filledSidesOf,
   filledSidesThatHug,
   fixSideLengths,
-  letNewFrameFill,
+  makeFrameFillSides,
   positionFieldsAfterUngrouping,
   removeAutoLayout,
 } from '../layout/position-fields.ts'
@@ -100,13 +100,13 @@ export function wrapInContainer(
   const left = new Set(nodes.map((node) => node.parent!))
   write.moveNodes(nodes, container, 0)
   for (const node of nodes) clearFlowFields(write, node)
-  if (nodes.length === 1 && container.type !== 'SECTION') makeContainerMask(write, nodes[0]!, container)
+  if (nodes.length === 1 && container.type !== 'SECTION') transferMaskToContainer(write, nodes[0]!, container)
   removeEmptyGroups(write, left)
   return container
 }
 
 /** Turns the container of a wrapped mask into the mask, as the masked layers are now next to the container. */
-function makeContainerMask(write: Write, node: DocNode, container: DocNode) {
+function transferMaskToContainer(write: Write, node: DocNode, container: DocNode) {
   if (!node.get('mask')) return
   write.set(container, { mask: true, maskType: node.rec.maskType })
   write.set(node, { mask: undefined, maskType: undefined })
@@ -123,7 +123,7 @@ export function wrapInFrame(
 ): DocNode {
   const filling = filledSidesOf(layers)
   const frame = wrapInContainer(it, layers, fields)
-  letNewFrameFill(it.steps.write!, frame, filling)
+  makeFrameFillSides(it.steps.write!, frame, filling)
   return frame
 }
 
@@ -139,13 +139,13 @@ const canUnwrap = (node: DocNode) => !isInstance(node) && !isInstantiable(node)
 const canUngroup = (node: DocNode | null) => !!node?.nodes.length && canUnwrap(node)
 
 /** Replaces a container by its children, which keep their positions and size. */
-function replaceByChildren(it: EngineInstance, container: DocNode): DocNode[] {
+function ungroupContainer(it: EngineInstance, container: DocNode): DocNode[] {
   const write = it.steps.write!
   const parent = container.parent!
   // in auto layout the children keep their order; elsewhere they keep their paint order, which a container can reverse
   const isPlaced = isAutoLayoutMode(parent.get('stackMode'))
   const children = [...container.nodes]
-  const inTurn = isPlaced ? children : paintOrder(container, children)
+  const inTurn = isPlaced ? children : childrenInPaintOrder(container, children)
   const at = parent.nodes.indexOf(container)
   const filled = isPlaced ? [] : filledSidesThatHug(children)
   const standings = positionFieldsAfterUngrouping(container)
@@ -157,7 +157,7 @@ function replaceByChildren(it: EngineInstance, container: DocNode): DocNode[] {
 }
 
 /** Deletes the prototype arrow that the user clicked last. Returns false if there is none. */
-function deleteSelectedLink(it: EngineInstance): boolean {
+function deleteSelectedPrototypeLink(it: EngineInstance): boolean {
   const { link } = it
   if (!link || !('action' in link)) return false
   const layer = it.doc.layer(link.node)
@@ -184,7 +184,7 @@ function deleteSelection(
       removeGuide(it, guidKey(it.guide))
       return
     }
-    if (removeSelectedTracks(it) || deleteSelectedLink(it)) return
+    if (removeSelectedTracks(it) || deleteSelectedPrototypeLink(it)) return
   }
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: 'nothing-selected' })
@@ -204,11 +204,11 @@ function deleteSelection(
 }
 
 export const removeEmptyGroups = (write: Write, parents: Iterable<DocNode>) =>
-  endEmptied(parents, (group) => write.remove(group))
+  removeEmptyParentGroups(parents, (group) => write.remove(group))
 
 const DUPLICATE_ARGS = { keepsSize: optional(flag('a section or set around stays as large as it is')) }
 
-function duplicate(
+function duplicateLayers(
   it: EngineInstance,
   { keepsSize }: ArgumentValues<typeof DUPLICATE_ARGS>,
   refs: readonly string[],
@@ -219,7 +219,7 @@ function duplicate(
     own.map(({ id }) => id),
   )
   const write = it.steps.write!
-  const again = moveSinceLastCopy(it, nodes)
+  const again = transformSinceLastCopy(it, nodes)
   const sets = [...groupByParent(nodes)].filter(([parent]) => arrangesChildrenFreely(parent))
   const steps = new Map(
     again ? [] : sets.map(([parent, set]) => [parent, offsetToFreeSpace(it, parent, set)]),
@@ -257,7 +257,7 @@ function duplicate(
  * Returns how the user moved or rotated the last copies relative to their originals, if exactly these copies are
  * duplicated again. The next copies then repeat that step, with the same centre of rotation.
  */
-function moveSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
+function transformSinceLastCopy(it: EngineInstance, nodes: readonly DocNode[]): Matrix | null {
   const last = latestCopies.get(it)
   const source = it.doc.node(last?.sources[0])
   if (!source || last!.copies.length !== nodes.length || nodes.some(({ key }, i) => key !== last!.copies[i]))
@@ -280,7 +280,7 @@ export const structureCommands: Record<string, Command> = {
     dev: ({ measurement }) => measurement !== null,
     enabled: (it, refs) => refs.length > 0 || !!it.guide || it.measurement !== null,
   },
-  DUPLICATE: defineLayerCommand('Duplicate', DUPLICATE_ARGS, duplicate),
+  DUPLICATE: defineLayerCommand('Duplicate', DUPLICATE_ARGS, duplicateLayers),
   GROUP: defineLayerCommand('Group', {}, (it, _args, refs) => {
     const group = wrapInContainer(it, requireMovableLayers(it, refs), {
       ...GROUP_FIELDS,
@@ -311,7 +311,7 @@ export const structureCommands: Record<string, Command> = {
     (it, _args, refs) => {
       const nodes = requireMovableLayers(it, refs).filter(canUngroup)
       if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-      it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
+      it.select(nodes.flatMap((node) => ungroupContainer(it, node)).map((node) => node.key))
     },
     (it, refs) => refs.some((ref) => canUngroup(it.doc.node(ref))),
   ),
@@ -320,7 +320,7 @@ export const structureCommands: Record<string, Command> = {
       (node) => (node.type === 'SECTION' || node.type === 'FRAME') && canUnwrap(node),
     )
     if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
-    it.select(nodes.flatMap((node) => replaceByChildren(it, node)).map((node) => node.key))
+    it.select(nodes.flatMap((node) => ungroupContainer(it, node)).map((node) => node.key))
   }),
   CONVERT_TO_SECTION: defineLayerCommand('Convert to section', {}, (it, _args, refs) => {
     const nodes = requireMovableLayers(it, refs).filter(

@@ -5,11 +5,11 @@ import { guidKey } from '../../src/shared/schema/index.ts'
 import { boundingBoxOnPage, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
-import { CameraAnimation, cameraShowing, clampZoom, uncoveredView } from '../input/camera.ts'
+import { CameraAnimation, cameraToFit, clampZoom, uncoveredCanvasBox } from '../input/camera.ts'
 import { selectionBox } from '../input/selection-box.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { paintedBoxOf } from '../look/painted-bounds.ts'
+import { ownPaintedBoxOf } from '../look/painted-bounds.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 import { defineCommand } from './command.ts'
 
@@ -31,7 +31,7 @@ function moveCameraTo(it: EngineInstance, to: { x: number; y: number; zoom: numb
  */
 function boxToZoomTo(it: EngineInstance, layer: Layer): Box {
   if (layer.get('type') !== 'TEXT_PATH') return boundingBoxOnPage(layer)
-  const { x, y, width, height } = paintedBoxOf(layer, [])
+  const { x, y, width, height } = ownPaintedBoxOf(layer, [])
   return transformedBounds(it.doc.pageMatrix(layer), x, y, width, height)
 }
 
@@ -62,7 +62,7 @@ const targetCameraOf = (it: EngineInstance) => it.glide?.to ?? it.camera
 
 function zoomTo(it: EngineInstance, zoom: number, animate: unknown) {
   const to = clampZoom(zoom)
-  const free = uncoveredView(it)
+  const free = uncoveredCanvasBox(it)
   let middle = { x: free.x + free.width / 2, y: free.y + free.height / 2 }
   const box = it.view.keyboardZoomsIntoSelection ? selectionBox(it) : null
   if (box) {
@@ -90,7 +90,7 @@ function framesInReadingOrder(it: EngineInstance): DocNode[] {
   return [...list].sort((a, b) => a.transform.m12 - b.transform.m12 || a.transform.m02 - b.transform.m02)
 }
 
-function zoomToNeighbourFrame(it: EngineInstance, step: number, animate: unknown) {
+function selectAndZoomToNeighbour(it: EngineInstance, step: number, animate: unknown) {
   const list = framesInReadingOrder(it)
   if (!list.length) return
   const selected = it.selected[0]
@@ -98,7 +98,7 @@ function zoomToNeighbourFrame(it: EngineInstance, step: number, animate: unknown
   const at = list.findIndex((node) => around.includes(node))
   const next = list[(at + step + list.length) % list.length] ?? list[0]!
   it.select([next.key])
-  moveCameraTo(it, cameraShowing(it, boundingBoxOnPage(next), 1), animate)
+  moveCameraTo(it, cameraToFit(it, boundingBoxOnPage(next), 1), animate)
 }
 
 export function zoomToFit(it: EngineInstance, animate?: unknown) {
@@ -109,7 +109,7 @@ export function zoomToFit(it: EngineInstance, animate?: unknown) {
     const [x, y, width, height] = frame
     box = extendBox(box, { x, y, width, height })
   }
-  if (box) moveCameraTo(it, cameraShowing(it, box, 1, it.boardCard), animate)
+  if (box) moveCameraTo(it, cameraToFit(it, box, 1, it.boardCard), animate)
   else zoomTo(it, 1, animate)
   it.zoomToFitCamera = it.camera
 }
@@ -126,14 +126,14 @@ export const viewCommands: Record<string, Command> = {
       let box: Box | null = null
       for (const layer of it.layers(refs)) box = extendBox(box, boxToZoomTo(it, layer))
       // leave room for the bar at the top while one design is shown alone
-      if (box) moveCameraTo(it, cameraShowing(it, box, most, it.focused ? it.boardCard : 0), animate)
+      if (box) moveCameraTo(it, cameraToFit(it, box, most, it.focused ? it.boardCard : 0), animate)
     },
   ),
   ZOOM_TO_NEXT_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
-    zoomToNeighbourFrame(it, 1, animate),
+    selectAndZoomToNeighbour(it, 1, animate),
   ),
   ZOOM_TO_PREVIOUS_FRAME: defineCommand(undefined, ANIMATE_ARGS, (it, { animate }) =>
-    zoomToNeighbourFrame(it, -1, animate),
+    selectAndZoomToNeighbour(it, -1, animate),
   ),
   SHOW_ROTATION_ORIGIN: defineCommand(undefined, {}, (it) => {
     const box = selectionBox(it)
@@ -154,10 +154,10 @@ export function removeGuide(it: EngineInstance, id: string | null): boolean {
   return true
 }
 
-const removeGuidesCommand = (keep: (axis: string) => boolean) =>
+const createRemoveGuidesCommand = (keepsAxis: (axis: string) => boolean) =>
   defineCommand('Remove guides', {}, (it) => {
     const page = it.page
-    const left = (page?.rec.guides ?? []).filter((guide) => keep(guide.axis ?? 'X'))
+    const left = (page?.rec.guides ?? []).filter((guide) => keepsAxis(guide.axis ?? 'X'))
     if (page) it.steps.write!.set(page, { guides: left.length ? left : undefined })
   })
 
@@ -169,6 +169,6 @@ export const guideCommands: Record<string, Command> = {
       if (!removeGuide(it, guide ?? (it.guide && guidKey(it.guide)))) it.refuse({ code: 'not-found' })
     },
   ),
-  REMOVE_HORIZONTAL_GUIDES: removeGuidesCommand((axis) => axis !== 'Y'),
-  REMOVE_VERTICAL_GUIDES: removeGuidesCommand((axis) => axis === 'Y'),
+  REMOVE_HORIZONTAL_GUIDES: createRemoveGuidesCommand((axis) => axis !== 'Y'),
+  REMOVE_VERTICAL_GUIDES: createRemoveGuidesCommand((axis) => axis === 'Y'),
 }

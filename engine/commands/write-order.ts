@@ -1,4 +1,4 @@
-import { isInComponent, storedNodeOf } from '../doc/layer-tree.ts'
+import { isInComponentOrInstance, storedNodeOf } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 
@@ -15,7 +15,7 @@ function instanceDepthOf({ holder, node }: Layer): number {
 /** Whether a layer is part of a component, so that instances may show a write to it. */
 function isPartOfComponent(layer: Layer): boolean {
   const top = storedNodeOf(layer)
-  return isInComponent(top.type === 'INSTANCE' ? top.parent! : top)
+  return isInComponentOrInstance(top.type === 'INSTANCE' ? top.parent! : top)
 }
 
 /**
@@ -30,7 +30,7 @@ export function* indexesInWriteOrder(it: EngineInstance, layers: readonly Layer[
   const order = [...layers.keys()]
   if (follow) order.sort((a, b) => depths[a]! - depths[b]!)
   for (const [n, i] of order.entries()) {
-    if (follow && n && depths[i]! > depths[order[n - 1]!]!) it.settle()
+    if (follow && n && depths[i]! > depths[order[n - 1]!]!) it.updateDerivedState()
     yield i
   }
 }

@@ -6,24 +6,24 @@ import { FIELDS_BY_PROPERTY } from '../../src/shared/variables/fields.ts'
 import { chosenModes, toCollectionRecord, variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { Doc } from '../doc/doc.ts'
 import { changedFieldGroups, FieldEffect, fieldEffectOf } from '../doc/field-groups.ts'
-import { isInComponent } from '../doc/layer-tree.ts'
+import { isInComponentOrInstance } from '../doc/layer-tree.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { ChangeLog, NodeChangeLog, VisibleArea } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
-import { rememberVariableSize } from '../layout/store-layout.ts'
+import { rememberSizeBoundToVariable } from '../layout/store-layout.ts'
 import { internalPageOf } from '../variables/asset-lists.ts'
 import { assetReferencesOf, propertyReference } from '../variables/asset-references.ts'
 import { type AssetRegistry, assetRegistryOf } from '../variables/asset-registry.ts'
 import {
+  closestComponent,
   componentsWithStaleMatches,
-  containingComponent,
   discardComponentData,
   propertyOwnerOf,
   variantsIn,
 } from './main-components.ts'
-import { reportInstanceChange, reportSlotContentChanges } from './postponed-updates.ts'
-import { discardInstanceContent, isIndependent } from './visible-values.ts'
+import { markChangedOrPostpone, reportSlotContentChanges } from './postponed-updates.ts'
+import { discardInstanceContent, isSelfContained } from './visible-values.ts'
 
 const ALL_GROUPS = 255
 /**
@@ -66,7 +66,7 @@ function withoutPaintBindings(rec: Readonly<NodeChange>): Readonly<NodeChange> {
 }
 
 /** Returns the field groups of a layer that may change with the value of a variable. */
-function groupsInUser(variable: DocNode, user: DocNode): number {
+function affectedFieldGroups(variable: DocNode, user: DocNode): number {
   const groups = groupsChangedByVariable(variable)
   if (groups !== VARIABLE_GROUPS) return groups
   const needsLayout = assetReferencesOf(withoutPaintBindings(user.rec)).includes(variable.key)
@@ -112,85 +112,87 @@ class AffectedLayers {
   ) {}
 
   /** Reports that a layer looks different, and does the same for all layers that depend on it. */
-  reportLayer(node: DocNode, groups: number) {
+  markAffected(node: DocNode, fieldGroups: number) {
     const told = this.#told.get(node)
-    if (told !== undefined && (told & groups) === groups) return
-    this.#told.set(node, (told ?? 0) | groups)
-    rememberVariableSize(this.doc, node)
+    if (told !== undefined && (told & fieldGroups) === fieldGroups) return
+    this.#told.set(node, (told ?? 0) | fieldGroups)
+    rememberSizeBoundToVariable(this.doc, node)
     discardInstanceContent(node)
-    if (node.rec.type === 'INSTANCE') reportInstanceChange(node, groups, this.view)
+    if (node.rec.type === 'INSTANCE') markChangedOrPostpone(node, fieldGroups, this.view)
     else if (this.onlyColors) this.doc.markRecolored(node)
-    else this.doc.markChanged(node, groups)
-    this.follow(node, groups)
+    else this.doc.markChanged(node, fieldGroups)
+    this.follow(node, fieldGroups)
   }
 
   /** Reports all layers that look different because a node was changed, but not the node itself. */
-  follow(node: DocNode, groups: number) {
+  follow(node: DocNode, fieldGroups: number) {
     const { rec, key } = node
     const { shelf } = this
     if (rec.type === 'VARIABLE') {
-      for (const user of shelf.usersOf(key)) this.reportLayer(user, groupsInUser(node, user))
+      for (const user of shelf.nodesUsing(key)) this.markAffected(user, affectedFieldGroups(node, user))
       return
     }
     if (rec.type === 'VARIABLE_SET') {
-      for (const user of shelf.usersOf(key))
+      for (const user of shelf.nodesUsing(key))
         if (user.rec.type === 'VARIABLE' || user.rec.type === 'VARIABLE_SET')
-          this.reportLayer(user, VARIABLE_GROUPS)
+          this.markAffected(user, VARIABLE_GROUPS)
       // an extended collection has its own values for the variables of the collection that it extends
       const extended = this.doc.node(toCollectionRecord(rec).parent)
-      if (extended) this.reportLayer(extended, VARIABLE_GROUPS)
+      if (extended) this.markAffected(extended, VARIABLE_GROUPS)
       return
     }
     if (rec.type === 'VARIABLE_OVERRIDE') {
       const variable = this.doc.node(rec.overriddenVariableId?.guid)
-      if (variable) this.reportLayer(variable, VARIABLE_GROUPS)
+      if (variable) this.markAffected(variable, VARIABLE_GROUPS)
       return
     }
-    if (isStyleNode(rec)) for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
+    if (isStyleNode(rec)) for (const user of shelf.nodesUsing(key)) this.markAffected(user, fieldGroups)
     // the default value of a property may be bound to a variable
     if (rec.componentPropDefs?.some(({ varValue }) => variableIdOfBinding(varValue)))
-      this.reportBoundLayers(node, groups)
+      this.markPropertyBoundLayers(node, fieldGroups)
     if (isComponentSet(node)) {
-      for (const variant of variantsIn(node)) this.main(variant, groups)
-      for (const user of shelf.usersOf(key)) this.reportLayer(user, groups)
+      for (const variant of variantsIn(node)) this.main(variant, fieldGroups)
+      for (const user of shelf.nodesUsing(key)) this.markAffected(user, fieldGroups)
     }
     // update all components that contain the node, as a component can be stored inside another one
     let instance: DocNode | null = null
     let up: DocNode | null = node
     for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent) {
-      if (up.type === 'SYMBOL') this.main(up, groups)
+      if (up.type === 'SYMBOL') this.main(up, fieldGroups)
       if (up.type === 'INSTANCE' && up !== node) instance ??= up
     }
     // if the node fills a slot, it is also part of what the instance shows
     if (!instance || !node.page) return
     discardInstanceContent(instance)
-    this.reportLayer(instance, groups)
+    this.markAffected(instance, fieldGroups)
   }
 
-  main(main: DocNode, groups: number) {
-    const seen = this.#mains.get(main) ?? 0
-    if ((seen & groups) === groups && this.#mains.has(main)) return
-    this.#mains.set(main, seen | groups)
-    discardComponentData(main, this.doc)
+  main(changedComponent: DocNode, fieldGroups: number) {
+    const seen = this.#mains.get(changedComponent) ?? 0
+    if ((seen & fieldGroups) === fieldGroups && this.#mains.has(changedComponent)) return
+    this.#mains.set(changedComponent, seen | fieldGroups)
+    discardComponentData(changedComponent, this.doc)
     const { components } = this.doc.changes
-    components.add(main)
+    components.add(changedComponent)
     // a new size in the component can change the size of its instances, so they need a new layout
-    const shown = groups & FieldGroup.GEOMETRY ? groups | FieldGroup.LAYOUT : groups
-    for (const user of this.shelf.usersOf(main.key)) {
+    const shown = fieldGroups & FieldGroup.GEOMETRY ? fieldGroups | FieldGroup.LAYOUT : fieldGroups
+    for (const user of this.shelf.nodesUsing(changedComponent.key)) {
       if (user.rec.type === 'INSTANCE') components.add(user)
-      this.reportLayer(user, shown)
+      this.markAffected(user, shown)
       // if the component is the default value of a property, the layers that use the property show it
       if (user.rec.componentPropDefs?.some(({ initialValue }) => initialValue?.guidValue))
-        this.reportBoundLayers(user, shown)
+        this.markPropertyBoundLayers(user, shown)
     }
-    const definer = propertyOwnerOf(main)
-    if (definer === main) return
+    const definer = propertyOwnerOf(changedComponent)
+    if (definer === changedComponent) return
     // an instance that refers to the component set shows its default variant
-    for (const user of this.shelf.usersOf(definer.key)) if (user !== main) this.reportLayer(user, groups)
+    for (const user of this.shelf.nodesUsing(definer.key))
+      if (user !== changedComponent) this.markAffected(user, fieldGroups)
     // a variable may select this variant for an instance that refers to another one
     for (const { id, type } of definer.rec.componentPropDefs ?? [])
       if (id && type === 'VARIANT')
-        for (const user of this.shelf.usersOf(propertyReference(guidKey(id)))) this.reportLayer(user, shown)
+        for (const user of this.shelf.nodesUsing(propertyReference(guidKey(id))))
+          this.markAffected(user, shown)
   }
 
   /**
@@ -206,38 +208,38 @@ class AffectedLayers {
     }
     const visit = (asset: DocNode | null, groups: number) => {
       if (!asset || !isNew(asset, groups)) return
-      for (const user of this.shelf.usersOf(asset.key)) {
+      for (const user of this.shelf.nodesUsing(asset.key)) {
         const { rec } = user
         if (rec.type === 'VARIABLE' || isStyleNode(rec)) visit(user, groups)
         else if (rec.type === 'VARIABLE_OVERRIDE')
           visit(this.doc.node(rec.overriddenVariableId?.guid), groups)
-        else if (isInside(user, top)) this.reportLayer(user, groupsChangedOnLayer(user, groups))
-        const main = containingComponent(user)
+        else if (isInside(user, top)) this.markAffected(user, groupsChangedOnLayer(user, groups))
+        const main = closestComponent(user)
         visit(main, groups)
         visit(main && propertyOwnerOf(main), groups)
         if (isComponentSet(user)) for (const variant of variantsIn(user)) visit(variant, groups)
       }
     }
     for (const id of collections)
-      for (const base of this.shelf.withExtendedCollections(id))
-        for (const user of this.shelf.usersOf(base.id))
+      for (const base of this.shelf.collectionWithParents(id))
+        for (const user of this.shelf.nodesUsing(base.id))
           if (user.rec.type === 'VARIABLE') visit(user, groupsChangedByVariable(user))
   }
 
   /** Reports all layers that show default values of a component's properties, after the properties were changed. */
-  properties(definer: DocNode) {
-    this.reportBoundLayers(definer)
-    if (!isComponentSet(definer)) return
+  properties(propertyOwner: DocNode) {
+    this.markPropertyBoundLayers(propertyOwner)
+    if (!isComponentSet(propertyOwner)) return
     // deleted variants that instances still show use the properties of their former set
     for (const main of internalPageOf(this.doc)?.nodes ?? []) {
       if (!main.rec.isSoftDeleted || !main.rec.variantPropSpecs?.length) continue
       this.main(main, VARIABLE_GROUPS)
-      this.reportBoundLayers(main)
+      this.markPropertyBoundLayers(main)
     }
   }
 
   /** Reports the layers from `node` down that are controlled by properties of their component. */
-  reportBoundLayers(node: DocNode, groups = VARIABLE_GROUPS) {
+  markPropertyBoundLayers(node: DocNode, fieldGroups = VARIABLE_GROUPS) {
     // a node that isn't on any page can be its own ancestor, which would make this recursion endless
     if (!node.page) return
     const { parameterConsumptionMap, componentPropAssignments } = node.rec
@@ -245,28 +247,28 @@ class AffectedLayers {
       parameterConsumptionMap?.entries?.some(({ variableData }) => variableData?.value?.propRefValue) ||
       componentPropAssignments?.some(({ varValue }) => varValue?.value?.propRefValue)
     )
-      this.reportLayer(node, groups)
-    for (const child of node.nodes) this.reportBoundLayers(child, groups)
+      this.markAffected(node, fieldGroups)
+    for (const child of node.nodes) this.markPropertyBoundLayers(child, fieldGroups)
   }
 
   /**
    * Reports the layers of a moved subtree that use variables, because other modes may apply to them at their new
    * position.
    */
-  reportMovedLayers(top: DocNode) {
+  markMovedAssetUsers(top: DocNode) {
     if (!this.shelf.nodesWithModes.size || !top.page) return
     const visit = (node: DocNode) => {
-      if (this.shelf.refs(node).length) this.reportLayer(node, VARIABLE_GROUPS)
+      if (this.shelf.refs(node).length) this.markAffected(node, VARIABLE_GROUPS)
       for (const child of node.nodes) visit(child)
     }
     visit(top)
   }
 }
 
-function isInside(node: DocNode, top: DocNode): boolean {
+function isInside(node: DocNode, ancestor: DocNode): boolean {
   let up: DocNode | null = node
   for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
-    if (up === top) return true
+    if (up === ancestor) return true
     up = up.parent
   }
   return false
@@ -282,7 +284,7 @@ export function updateInstancesOfTexts(doc: Doc, texts: Iterable<DocNode>) {
  * Updates the document's registry after some records were changed, and reports all layers that look different because
  * of that.
  */
-export function onRecordsChanged(doc: Doc, changes: ChangeLog, view: VisibleArea | null) {
+export function propagateRecordChanges(doc: Doc, changes: ChangeLog, view: VisibleArea | null) {
   const shelf = assetRegistryOf(doc)
   const told = doc.changes
   changes.forEach((notes, node) => {
@@ -314,7 +316,7 @@ export function onRecordsChanged(doc: Doc, changes: ChangeLog, view: VisibleArea
     // keys from other components are matched by the names and positions of layers inside components, so changes
     // elsewhere don't matter
     rearranged ||= 'type' in before || 'layerKey' in before
-    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!containingComponent(node))
+    rearranged ||= (moved || 'name' in before) && (!!node.rec.layerKey || !!closestComponent(node))
     const groups =
       created || removed
         ? ALL_GROUPS
@@ -334,15 +336,11 @@ export function onRecordsChanged(doc: Doc, changes: ChangeLog, view: VisibleArea
       const old = (before.parentIndex ?? (removed ? node.rec.parentIndex : undefined))?.guid
       const parent = doc.node(old)
       if (parent) spread.follow(parent, ALL_GROUPS)
-      rearranged ||= !!containingComponent(parent)
-      if (parent?.type === 'INSTANCE') spread.reportLayer(parent, ALL_GROUPS)
-      if (!created && !removed) spread.reportMovedLayers(node)
-      if (
-        !removed &&
-        parent !== node.parent &&
-        containingComponent(parent) !== containingComponent(node.parent)
-      )
-        spread.reportBoundLayers(node)
+      rearranged ||= !!closestComponent(parent)
+      if (parent?.type === 'INSTANCE') spread.markAffected(parent, ALL_GROUPS)
+      if (!created && !removed) spread.markMovedAssetUsers(node)
+      if (!removed && parent !== node.parent && closestComponent(parent) !== closestComponent(node.parent))
+        spread.markPropertyBoundLayers(node)
     }
     if (
       'componentPropDefs' in before ||
@@ -370,14 +368,14 @@ function recomputeInstanceSizes({ doc, nodes }: DocNode) {
  * Whether a change affects no other layer. This is true, for example, of moving a layer that isn't part of a component.
  */
 function affectsNoOtherLayer(node: DocNode, { created, removed, before }: NodeChangeLog): boolean {
-  if (created || removed || !isIndependent(node)) return false
+  if (created || removed || !isSelfContained(node)) return false
   let some = false
   for (const field in before) {
     if (fieldEffectOf(field) & FieldEffect.SHARED) return false
     some = true
   }
   // a change without any field requests that everything about the layer is computed again
-  return some && !isInComponent(node)
+  return some && !isInComponentOrInstance(node)
 }
 
 /**
@@ -401,9 +399,9 @@ const isHiddenFromInstances = (before: object) => changesOnly(OWN_COMPONENT_FIEL
  * Whether all changed fields are in `fields`. Returns false if there are none, because an empty change requests that
  * everything about the layer is computed again.
  */
-function changesOnly(fields: ReadonlySet<string>, before: object): boolean {
+function changesOnly(fields: ReadonlySet<string>, previousValues: object): boolean {
   let some = false
-  for (const field in before) {
+  for (const field in previousValues) {
     if (!fields.has(field)) return false
     some = true
   }

@@ -1,7 +1,11 @@
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { backdropReach } from '../look/painted-bounds.ts'
-import { backdropReachOfOverrides, componentDataOf, findComponent } from './main-components.ts'
+import {
+  backdropReachOfOverrides,
+  componentDataOf,
+  findComponentOrDefaultVariant,
+} from './main-components.ts'
 import { resolvedInstanceOf } from './visible-values.ts'
 
 /**
@@ -15,11 +19,12 @@ export function backdropReachOfInstance(instance: DocNode): number {
   const { doc, main, levels, assigned, scale } = content
   let reach = Math.max(main.backdropReach, backdropReachOfOverrides(levels.flat(), doc))
   const swapIn = (id: string | null) => {
-    const other = findComponent(doc, id)
+    const other = findComponentOrDefaultVariant(doc, id)
     if (other) reach = Math.max(reach, componentDataOf(other, doc).backdropReach)
   }
   for (const { overriddenSymbolID } of levels.flat())
     if (overriddenSymbolID) swapIn(idText(overriddenSymbolID))
-  for (const [id, value] of assigned) if (main.defs.get(id)?.type === 'INSTANCE_SWAP') swapIn(String(value))
+  for (const [id, value] of assigned)
+    if (main.propertyDefs.get(id)?.type === 'INSTANCE_SWAP') swapIn(String(value))
   return reach * scale
 }

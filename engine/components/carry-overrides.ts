@@ -6,7 +6,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { findLayerByPath, InnerLayer } from './inner-layer.ts'
 import { type ComponentData, componentSetOf } from './main-components.ts'
-import { propertyValuesFor } from './properties.ts'
+import { matchPropertyAssignments } from './properties.ts'
 import { contentOf } from './property-values.ts'
 import { findRecoloredIcons, recolorSwappedIcon } from './recolored-icons.ts'
 
@@ -20,7 +20,7 @@ export function changeComponentsKeepingOverrides(
   instances: Iterable<DocNode>,
   change: () => void,
 ) {
-  it.settle()
+  it.updateDerivedState()
   const carried = [...instances].map((top) => ({
     top,
     main: contentOf(top)?.main,
@@ -28,12 +28,12 @@ export function changeComponentsKeepingOverrides(
     recolored: findRecoloredIcons(top),
   }))
   change()
-  it.settle()
+  it.updateDerivedState()
   for (const { top, main, meant, recolored } of carried) {
     const { symbolData, componentPropAssignments } = top.rec
     const entries = new Map<string, NodeChange>()
     for (const entry of symbolData?.symbolOverrides ?? []) {
-      const moved = moveOverrideTo(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
+      const moved = retargetOverride(top, entry, meant.get(pathKey(entry.guidPath?.guids)))
       const key = pathKey(moved.guidPath?.guids)
       const other = entries.get(key)
       // an override made for exactly this layer has priority over one that was matched by name
@@ -42,10 +42,10 @@ export function changeComponentsKeepingOverrides(
     const symbolOverrides = [...entries.values()]
     if (!deepEqual(symbolOverrides, symbolData?.symbolOverrides ?? []))
       it.steps.write!.set(top, { symbolData: { ...symbolData, symbolOverrides } })
-    const values = movePropertyValues(componentPropAssignments, main, contentOf(top)?.main)
+    const values = remapPropertyValues(componentPropAssignments, main, contentOf(top)?.main)
     if (values) it.steps.write!.set(top, { componentPropAssignments: values })
     if (!recolored.length) continue
-    it.settle()
+    it.updateDerivedState()
     for (const each of recolored) recolorSwappedIcon(it.steps.write!, top, each)
   }
 }
@@ -61,10 +61,10 @@ interface OverrideTarget {
 }
 
 /** Finds the layers to which an instance's overrides apply, by path. */
-function overrideTargets(top: DocNode): Map<string, OverrideTarget> {
+function overrideTargets(instance: DocNode): Map<string, OverrideTarget> {
   const found = new Map<string, OverrideTarget>()
-  for (const { guidPath } of top.rec.symbolData?.symbolOverrides ?? []) {
-    const layer = findLayerByPath(top, guidPath?.guids)
+  for (const { guidPath } of instance.rec.symbolData?.symbolOverrides ?? []) {
+    const layer = findLayerByPath(instance, guidPath?.guids)
     if (!layer) continue
     const sources: DocNode[] = []
     for (let up: Layer = layer; up instanceof InnerLayer; up = up.holder) sources.unshift(up.node)
@@ -73,37 +73,41 @@ function overrideTargets(top: DocNode): Map<string, OverrideTarget> {
   return found
 }
 
-function moveOverrideTo(top: DocNode, entry: NodeChange, meant: OverrideTarget | undefined): NodeChange {
-  if (!meant) return entry
+function retargetOverride(
+  instance: DocNode,
+  override: NodeChange,
+  target: OverrideTarget | undefined,
+): NodeChange {
+  if (!target) return override
   const guids = []
-  let layer: Layer | null = top
-  for (const source of meant.sources) {
+  let layer: Layer | null = instance
+  for (const source of target.sources) {
     const main: ComponentData | undefined = contentOf(layer)?.main
     const own = main?.correspondingLayer(source)
-    if (!main || !own) return entry
+    if (!main || !own) return override
     guids.push(parseGuid(main.keyOf(own)))
-    layer = findLayerByPath(top, guids)
-    if (!layer) return entry
+    layer = findLayerByPath(instance, guids)
+    if (!layer) return override
   }
-  const values = movePropertyValues(entry.componentPropAssignments, meant.main, contentOf(layer)?.main)
-  if (!values && pathKey(guids) === pathKey(entry.guidPath?.guids)) return entry
-  return { ...entry, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
+  const values = remapPropertyValues(override.componentPropAssignments, target.main, contentOf(layer)?.main)
+  if (!values && pathKey(guids) === pathKey(override.guidPath?.guids)) return override
+  return { ...override, guidPath: { guids }, ...(values && { componentPropAssignments: values }) }
 }
 
 /**
  * Assigns property values to the properties with the same name and type in another component. Returns null if there are
  * none.
  */
-function movePropertyValues(
+function remapPropertyValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
   from: ComponentData | undefined,
   to: ComponentData | undefined,
 ): ComponentPropAssignment[] | null {
   if (!assignments || !from || !to || componentSetOf(from.node) === componentSetOf(to.node)) return null
   const moved = new Map<ComponentPropAssignment, ComponentPropAssignment>()
-  for (const [id, assignment] of propertyValuesFor(from, assignments)) {
-    const { name, type } = from.defs.get(id)!
-    const def = [...to.defs.values()].find((each) => each.name === name && each.type === type)
+  for (const [id, assignment] of matchPropertyAssignments(from, assignments)) {
+    const { name, type } = from.propertyDefs.get(id)!
+    const def = [...to.propertyDefs.values()].find((each) => each.name === name && each.type === type)
     if (def) moved.set(assignment, { ...assignment, defID: def.id })
   }
   if (!moved.size) return null

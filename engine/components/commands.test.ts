@@ -7,7 +7,7 @@ import { MoveLayers } from '../input/gestures/move.ts'
 import { ResizeLayers } from '../input/gestures/resize.ts'
 import { selectionBox } from '../input/selection-box.ts'
 import { workCounts } from '../work-counts.ts'
-import { buildCards, findByName, runForTest, solidFill } from './fixture.ts'
+import { createTestCards, requireLayerByName, runCommandOrThrow, solidFill } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const red = solidFill(1, 0, 0)
@@ -32,39 +32,44 @@ function scene(): TestEngine {
 test('overrides in a nested instance survive variant changes, swaps and new frames in the component', () => {
   const engine = scene()
   const start = engine.encodeDocumentKiwi()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
-  const [large] = runForTest(engine, 'ADD_VARIANT', { ref: '1:1' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+  const [large] = runCommandOrThrow(engine, 'ADD_VARIANT', { ref: '1:1' })
   const set = engine.readNode(large!)!.parentIndex!.guid as string
   expect(engine.componentInfo(set)).toMatchObject({
     kind: 'COMPONENT_SET',
     properties: [{ type: 'VARIANT', variantOptions: ['Default', 'Variant 2'] }],
   })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: set,
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
 
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
-  const [inner] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 320, y: 20 })
-  const [card] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+  const [inner] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 320, y: 20 })
+  const [card] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
   const button = `I${card};${inner}`
-  expect(findByName(engine, card!, 'Button')).toMatchObject({ guid: button, type: 'INSTANCE' })
+  expect(requireLayerByName(engine, card!, 'Button')).toMatchObject({ guid: button, type: 'INSTANCE' })
 
-  engine.setProps([findByName(engine, button, 'Back').guid], { fillPaints: red })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Stop' })
+  engine.setProps([requireLayerByName(engine, button, 'Back').guid], { fillPaints: red })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Stop' })
   const changed = () => [
-    findByName(engine, button, 'Back').fillPaints![0]!.color!.r,
-    findByName(engine, button, 'Label').textData!.characters,
+    requireLayerByName(engine, button, 'Back').fillPaints![0]!.color!.r,
+    requireLayerByName(engine, button, 'Label').textData!.characters,
   ]
   expect(changed()).toEqual([1, 'Stop'])
 
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Property', value: 'Variant 2' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Property', value: 'Variant 2' })
   expect(engine.componentInfo(button)).toMatchObject({ main: { ref: large }, kind: 'NESTED_INSTANCE' })
   expect(changed()[0]).toBe(1)
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Property', value: 'Default' })
-  runForTest(engine, 'FRAME_SELECTION', { refs: ['1:2'] })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Property', value: 'Default' })
+  runCommandOrThrow(engine, 'FRAME_SELECTION', { refs: ['1:2'] })
   expect(changed()).toEqual([1, 'Stop'])
-  runForTest(engine, 'SWAP_INSTANCE', { ref: button, main: '1:10' })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { ref: button, main: '1:10' })
   expect(engine.readNode(button)!.childIds ?? []).toEqual([])
-  runForTest(engine, 'SWAP_INSTANCE', { ref: button, main: '1:1' })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { ref: button, main: '1:1' })
   expect(changed()).toEqual([1, 'Stop'])
 
   const rows = (ref: string) =>
@@ -79,7 +84,7 @@ test('overrides in a nested instance survive variant changes, swaps and new fram
         visible,
       }))
   const before = rows(card!)
-  runForTest(engine, 'DETACH_INSTANCE', { refs: [button] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [button] })
   expect(engine.readNode(card!)!.type).toBe('FRAME')
   expect(rows(card!)).toEqual(before)
 
@@ -106,19 +111,19 @@ test('a scaled instance looks the same after it is detached', () => {
       .map(({ strokeWeight, cornerRadius, size }) => [strokeWeight, cornerRadius, size])
   const before = shown()
   expect(before.map(([weight]) => weight)).toEqual([8, 8])
-  runForTest(engine, 'DETACH_INSTANCE', { refs: ['1:3'] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: ['1:3'] })
   expect(shown()).toEqual(before)
 })
 
 test('a slot can be filled with ordinary layers, emptied and reset', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
-  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
-  const [button] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-  const slot = findByName(engine, button!, 'More').guid
-  const [star] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:10', parent: slot })
-  const filled = findByName(engine, button!, 'More')
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+  runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const slot = requireLayerByName(engine, button!, 'More').guid
+  const [star] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:10', parent: slot })
+  const filled = requireLayerByName(engine, button!, 'More')
   expect(filled).toMatchObject({ isSlotContent: true, size: { x: 20, y: 20 } })
   expect(filled.transform!.m02).toBe(80)
   expect(engine.readNode(filled.guid, { childIds: true })!.childIds).toHaveLength(2)
@@ -128,108 +133,110 @@ test('a slot can be filled with ordinary layers, emptied and reset', () => {
   // the slot's content frame looks like the slot, and can be overridden on the instance
   expect(engine.setProps([filled.guid], { fillPaints: red })).toBe(OK)
   expect(engine.readNode(filled.guid)!.fillPaints).toMatchObject(red)
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 7 })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [filled.guid], target: 'CORNER_RADIUS', variable })
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 7 })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [filled.guid], target: 'CORNER_RADIUS', variable })
   expect(engine.readNode(filled.guid)!.cornerRadius).toBe(7)
   const property = engine.componentInfo(button!)!.properties.find(({ type }) => type === 'SLOT')!
   expect(property).toMatchObject({ overridden: true, boundLayers: [filled.guid] })
 
   // layers can also be moved into a slot; other parts of an instance don't accept any
-  const [other] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
-  const empty = findByName(engine, other!, 'More').guid
+  const [other] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
+  const empty = requireLayerByName(engine, other!, 'More').guid
   expect(engine.moveNodes(['1:20'], `I${other};1:2`, 0)).toBe(0)
   expect(engine.moveNodes(['1:20'], empty, 0)).toBe(1)
-  expect(findByName(engine, other!, 'Card').parentIndex!.guid).toBe(findByName(engine, other!, 'More').guid)
+  expect(requireLayerByName(engine, other!, 'Card').parentIndex!.guid).toBe(
+    requireLayerByName(engine, other!, 'More').guid,
+  )
   engine.undo()
-  expect(findByName(engine, other!, 'More').guid).toBe(empty)
+  expect(requireLayerByName(engine, other!, 'More').guid).toBe(empty)
   engine.setSelection(['1:20'])
   const copied = engine.encodeSelectionKiwi()!
   engine.setSelection([empty])
   engine.pasteKiwi(copied)
-  expect(findByName(engine, other!, 'Card').guid).toBe(engine.getSelection().refs[0])
+  expect(requireLayerByName(engine, other!, 'Card').guid).toBe(engine.getSelection().refs[0])
 
   // the content frame represents the slot: it can be hidden but not moved out
   expect(engine.moveNodes([filled.guid], '0:1', 0)).toBe(0)
-  runForTest(engine, 'DELETE', { refs: [filled.guid] })
+  runCommandOrThrow(engine, 'DELETE', { refs: [filled.guid] })
   expect([engine.readNode(filled.guid)!.visible, engine.readNode(slot)!.visible]).toEqual([false, false])
 
-  runForTest(engine, 'CLEAR_SLOT', { ref: filled.guid })
+  runCommandOrThrow(engine, 'CLEAR_SLOT', { ref: filled.guid })
   expect(engine.readNode(filled.guid, { childIds: true })!.childIds).toEqual([])
-  runForTest(engine, 'RESET_SLOT', { ref: filled.guid })
-  expect(findByName(engine, button!, 'Dot').derived).toBe(true)
+  runCommandOrThrow(engine, 'RESET_SLOT', { ref: filled.guid })
+  expect(requireLayerByName(engine, button!, 'Dot').derived).toBe(true)
 })
 
 test('layers can be added to an empty slot, and a component created from one is placed on the page', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
-  const [button] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-  expect(engine.slotContent(findByName(engine, button!, 'Back').guid)).toBeNull()
-  const slot = findByName(engine, button!, 'More').guid
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:4'] })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  expect(engine.slotContent(requireLayerByName(engine, button!, 'Back').guid)).toBeNull()
+  const slot = requireLayerByName(engine, button!, 'More').guid
   const content = engine.slotContent(slot)!
   expect(engine.slotContent(slot)).toBe(content)
   const chip = layer('1:30', content, '~', { type: 'FRAME', name: 'Chip', ...at(2, 3) })
   expect(engine.applyChanges({ nodeChanges: [chip] } as never, 'user')).toBe(OK)
 
-  const [main] = runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:30'] })
+  const [main] = runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:30'] })
   expect(engine.readNode(main!)).toMatchObject({ type: 'SYMBOL', parentIndex: { guid: '0:1' } })
-  expect(findByName(engine, button!, 'Chip')).toMatchObject({ type: 'INSTANCE', ...at(2, 3) })
-  runForTest(engine, 'RESET_SLOT', { ref: content })
+  expect(requireLayerByName(engine, button!, 'Chip')).toMatchObject({ type: 'INSTANCE', ...at(2, 3) })
+  runCommandOrThrow(engine, 'RESET_SLOT', { ref: content })
   expect(engine.readNode(main!)).toMatchObject({ type: 'SYMBOL', parentIndex: { guid: '0:1' } })
 })
 
 test('an instance dropped into a row is inserted at the pointer', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
   engine.setProps(['1:20'], { stackMode: 'HORIZONTAL' } as never)
   const drop = (x: number) =>
-    runForTest(engine, 'INSERT_INSTANCE', { main: '1:10', parent: '1:20', x, y: 20 })[0]
+    runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:10', parent: '1:20', x, y: 20 })[0]
   const [first, last, middle] = [drop(310), drop(590), drop(390)]
   expect(engine.readNode('1:20', { childIds: true })!.childIds).toEqual([first, middle, last])
 })
 
 test('pushing overrides applies them to the component without changing the instance’s look', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [one] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-  const [two] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
-  engine.setProps([findByName(engine, one!, 'Back').guid], { fillPaints: red })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [one] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const [two] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 700, y: 0 })
+  engine.setProps([requireLayerByName(engine, one!, 'Back').guid], { fillPaints: red })
   engine.setProps([one!], { cornerRadius: 9 })
   expect(engine.componentInfo(one!)!.canPush).toBe(true)
-  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { ref: one })
+  runCommandOrThrow(engine, 'PUSH_CHANGES_TO_MAIN', { ref: one })
   expect(engine.readNode('1:2')!.fillPaints![0]!.color!.r).toBe(1)
   expect(engine.readNode(two!)!.cornerRadius).toBe(9)
-  expect(findByName(engine, one!, 'Back').fillPaints![0]!.color!.r).toBe(1)
+  expect(requireLayerByName(engine, one!, 'Back').fillPaints![0]!.color!.r).toBe(1)
   expect(engine.componentInfo(one!)).toMatchObject({ canPush: false, overrides: [] })
 })
 
 test('overrides can be reset all together, by kind, or for one layer', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [one] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-  const back = findByName(engine, one!, 'Back').guid
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [one] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const back = requireLayerByName(engine, one!, 'Back').guid
   engine.setProps([back], { fillPaints: red, opacity: 0.5 })
   engine.setProps([one!], { fillPaints: red })
-  runForTest(engine, 'RESET_OVERRIDES', { ref: one, kind: 'FILL' })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { ref: one, kind: 'FILL' })
   expect(engine.undoState().undoLabel).toBe('Reset fill')
   expect(engine.readNode(back)).toMatchObject({ opacity: 0.5, fillPaints: [{ color: { r: 0 } }] })
   expect(engine.readNode(one!)!.fillPaints![0]!.color!.g).toBe(1)
-  runForTest(engine, 'RESET_OVERRIDES', { ref: back })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { ref: back })
   expect(engine.readNode(back)!.opacity ?? 1).toBe(1)
 })
 
 test('resetting a text also resets its automatic name, but not one given by the user', () => {
   const engine = scene()
   engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const type = (name?: string) => {
-    const [one] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-    const label = findByName(engine, one!, 'Go').guid
+    const [one] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+    const label = requireLayerByName(engine, one!, 'Go').guid
     engine.setProps([label], { textData: { characters: 'Pay now' } })
     expect(engine.readNode(label)!.name).toBe('Pay now')
     if (name) engine.setProps([label], { name })
-    runForTest(engine, 'RESET_OVERRIDES', { ref: one, kind: 'TEXT' })
+    runCommandOrThrow(engine, 'RESET_OVERRIDES', { ref: one, kind: 'TEXT' })
     const { name: now, textData } = engine.readNode(label)!
     return [now, textData!.characters]
   }
@@ -240,14 +247,19 @@ test('resetting a text also resets its automatic name, but not one given by the 
 test('an automatically named text is named after the text of its property', () => {
   const engine = scene()
   engine.setProps(['1:3'], { autoRename: true, name: 'Go' })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const [one] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
-  const label = findByName(engine, one!, 'Go').guid
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { refs: [one], prop: 'Words', value: 'Pay now' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  const [one] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  const label = requireLayerByName(engine, one!, 'Go').guid
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { refs: [one], prop: 'Words', value: 'Pay now' })
   expect(engine.readNode(label)!.name).toBe('Pay now')
-  const [copy] = runForTest(engine, 'DUPLICATE', { refs: [one] })
-  runForTest(engine, 'DETACH_INSTANCE', { refs: [copy] })
+  const [copy] = runCommandOrThrow(engine, 'DUPLICATE', { refs: [one] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [copy] })
   expect(engine.readNodes([copy!], { subtree: true }).map(({ name }) => name)).toContain('Pay now')
   engine.setProps([label], { name: 'Call to action' })
   expect(engine.readNode(label)!.name).toBe('Call to action')
@@ -255,33 +267,33 @@ test('an automatically named text is named after the text of its property', () =
 
 test('a deleted component that is still in use is hidden, and can be restored', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [one] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [one] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 500, y: 0 })
   const box = (id: string) => engine.pageBox([id])!
   const beside = (id: string) => box(id).x + box(id).width + 100
-  const [next] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: beside(one!), y: 0 })
-  runForTest(engine, 'DELETE', { refs: ['1:1'] })
-  expect(findByName(engine, one!, 'Label').textData!.characters).toBe('Go')
+  const [next] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: beside(one!), y: 0 })
+  runCommandOrThrow(engine, 'DELETE', { refs: ['1:1'] })
+  expect(requireLayerByName(engine, one!, 'Label').textData!.characters).toBe('Go')
   expect(engine.runCommand('GO_TO_MAIN_COMPONENT', { refs: [one] }).error?.code).toBe('main-elsewhere')
-  runForTest(engine, 'RESTORE_COMPONENT', { ref: one })
+  runCommandOrThrow(engine, 'RESTORE_COMPONENT', { ref: one })
   expect(engine.readNode('1:1')!.parentIndex!.guid).toBe('0:1')
   // the restored component is placed in free space
   expect(box('1:1').x).toBe(beside(next!))
-  runForTest(engine, 'GO_TO_MAIN_COMPONENT', { refs: [one] })
+  runCommandOrThrow(engine, 'GO_TO_MAIN_COMPONENT', { refs: [one] })
   expect(engine.getSelection().refs).toEqual(['1:1'])
-  runForTest(engine, 'RETURN_TO_INSTANCE')
+  runCommandOrThrow(engine, 'RETURN_TO_INSTANCE')
   expect(engine.getSelection().refs).toEqual([one])
 })
 
 test('a component can’t contain itself, at any depth', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
-  runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+  runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
   expect(engine.runCommand('INSERT_INSTANCE', { main: '1:20', parent: '1:1' }).error?.code).toBe('circular')
-  const [loose] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 900 })
+  const [loose] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 900 })
   expect(engine.moveNodes([loose!], '1:1', 0)).toBe(0)
-  const inner = findByName(engine, loose!, 'Button').guid
+  const inner = requireLayerByName(engine, loose!, 'Button').guid
   expect(engine.runCommand('SWAP_INSTANCE', { ref: inner, main: '1:20' }).error?.code).toBe('circular')
   // two users can still create such a cycle together; the inner instance then shows nothing
   engine.applyChanges(
@@ -296,20 +308,20 @@ test('a component can’t contain itself, at any depth', () => {
 
 function cards() {
   const engine = testEngine()
-  const made = buildCards(engine)
+  const made = createTestCards(engine)
   const [first, second] = made.cards as [string, string]
   return {
     ...made,
     engine,
     first,
     second,
-    inside: (name: string, ref = first) => findByName(engine, ref, name),
+    inside: (name: string, ref = first) => requireLayerByName(engine, ref, name),
   }
 }
 
 test('layers that a component put into a slot can be overridden in each instance', () => {
   const { engine, card, dot, star, first, second, inside } = cards()
-  const [own] = runForTest(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
+  const [own] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
   const shown = inside('Dot')
   expect(shown).toMatchObject({ guid: `I${first};${own}`, parentIndex: { guid: inside('More').guid } })
   const box = engine.pageBox([shown.guid])!
@@ -320,7 +332,7 @@ test('layers that a component put into a slot can be overridden in each instance
   expect([first, second, card].map(green)).toEqual([0, 1, 1])
 
   // adding a layer to the slot keeps those that the component had put there
-  runForTest(engine, 'INSERT_INSTANCE', { main: star, parent: inside('More').guid })
+  runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: star, parent: inside('More').guid })
   expect(inside('More')).toMatchObject({
     isSlotContent: true,
     childIds: [expect.anything(), expect.anything()],
@@ -328,7 +340,7 @@ test('layers that a component put into a slot can be overridden in each instance
   expect(green(first)).toBe(0)
   engine.undo()
 
-  runForTest(engine, 'DETACH_INSTANCE', { refs: [first] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [first] })
   expect(inside('Dot').derived).toBeUndefined()
   expect([green(first), engine.pageBox([inside('Dot').guid])]).toEqual([0, box])
   engine.setProps([inside('Dot').guid], { opacity: 0.5 })
@@ -337,9 +349,9 @@ test('layers that a component put into a slot can be overridden in each instance
 
 test('duplicating a component’s layer in a slot puts the copy into the same slot', () => {
   const { engine, card, dot, first, second, inside } = cards()
-  runForTest(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
+  runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: dot, parent: inside('More', card).guid })
   const inSlot = (ref: string) => inside('More', ref).childIds
-  const [copy] = runForTest(engine, 'DUPLICATE', { refs: [inside('Dot').guid] })
+  const [copy] = runCommandOrThrow(engine, 'DUPLICATE', { refs: [inside('Dot').guid] })
   expect(inSlot(first)).toEqual([expect.anything(), copy])
   engine.undo()
   expect(inSlot(first)).toHaveLength(1)
@@ -360,7 +372,7 @@ test('duplicating a component’s layer in a slot puts the copy into the same sl
     ({ x: 0, y: 0, page: { x: from.x + 1 + by, y: from.y + 1 }, alt: true }) as PointerInput
   const drag = new MoveLayers(engine.it, to(0), [shown], true)
   drag.move(to(12))
-  drag.release()
+  drag.finish()
   engine.it.steps.commit()
   const [own, dragged] = inSlot(second)!.map((ref) => engine.pageBox([ref])!)
   expect(dragged).toMatchObject({ x: own!.x + 12, y: own!.y })
@@ -369,7 +381,7 @@ test('duplicating a component’s layer in a slot puts the copy into the same sl
   // drag the copy out of the card, whose slot continues to follow the component
   const away = new MoveLayers(engine.it, to(0), [shown], true)
   away.move(to(5000))
-  away.release()
+  away.finish()
   engine.it.steps.commit()
   expect(engine.readNode(engine.getSelection().refs[0]!)!.parentIndex!.guid).toBe('0:1')
   expect(inSlot(second)).toEqual([shown])
@@ -378,8 +390,8 @@ test('duplicating a component’s layer in a slot puts the copy into the same sl
 
 test('an instance follows changes of a component that a property value selects', () => {
   const { engine, set, dot, inside } = cards()
-  const [button] = runForTest(engine, 'INSERT_INSTANCE', { main: set })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: dot })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: set })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Icon', value: dot })
   expect(inside('Shape', button).type).toBe('ELLIPSE')
   engine.setProps([inside('Shape', dot).guid], { fillPaints: red })
   expect(inside('Shape', button).fillPaints).toMatchObject(red)
@@ -389,26 +401,28 @@ test('commands on several instances apply to all that support them', () => {
   const { engine, first, second, card, inside } = cards()
   const buttons = [inside('Button').guid, inside('Button', second).guid]
   const words = () => [first, second].map((ref) => inside('Label', ref).textData!.characters)
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', {
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', {
     refs: [card, first, ...buttons],
     prop: 'Words',
     value: 'Both',
   })
   expect(words()).toEqual(['Both', 'Both'])
-  runForTest(engine, 'RESET_OVERRIDES', { refs: [first, second] })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { refs: [first, second] })
   expect(words()).toEqual(['Button', 'Button'])
-  const [icon, button] = runForTest(engine, 'DETACH_INSTANCE', { refs: [inside('Star').guid, buttons[0]] })
+  const [icon, button] = runCommandOrThrow(engine, 'DETACH_INSTANCE', {
+    refs: [inside('Star').guid, buttons[0]],
+  })
   expect([icon, button, first].map((ref) => engine.readNode(ref!)!.type)).toEqual(['FRAME', 'FRAME', 'FRAME'])
   expect(inside('Shape').derived).toBeUndefined()
 })
 
 test('swapping a component stores overrides under the new component’s keys', () => {
   const { engine, first, variants, inside } = cards()
-  const other = buildCards(engine).variants['Large Red']
+  const other = createTestCards(engine).variants['Large Red']
   const button = inside('Button').guid
   engine.setProps([inside('Badge').guid], { fillPaints: red })
   engine.setProps([inside('Label').guid], { textData: { characters: 'Mine' } })
-  runForTest(engine, 'SWAP_INSTANCE', { ref: button, main: other })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { ref: button, main: other })
   // delete the first component set, to prove that the overrides no longer depend on it
   engine.applyChanges(
     {
@@ -417,20 +431,24 @@ test('swapping a component stores overrides under the new component’s keys', (
     'user',
   )
   expect([inside('Badge').fillPaints, inside('Label').textData!.characters]).toMatchObject([red, 'Mine'])
-  runForTest(engine, 'RESET_OVERRIDES', { ref: button, prop: 'Words' })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { ref: button, prop: 'Words' })
   expect(inside('Label', first).textData!.characters).toBe('Button')
 })
 
 test('pushing overrides keeps property values on the instance and on nested instances', () => {
   const { engine, card, first, second, inside } = cards()
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', {
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', {
     ref: inside('Button', card).guid,
     prop: 'With icon',
     value: false,
   })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: inside('Button').guid, prop: 'Words', value: 'Mine' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', {
+    ref: inside('Button').guid,
+    prop: 'Words',
+    value: 'Mine',
+  })
   engine.setProps([inside('Button').guid, inside('Badge').guid], { opacity: 0.5 })
-  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { ref: first })
+  runCommandOrThrow(engine, 'PUSH_CHANGES_TO_MAIN', { ref: first })
   const look = (ref: string) => [
     inside('Label', ref).textData!.characters,
     inside('Star', ref).visible,
@@ -445,16 +463,21 @@ test('pushing overrides keeps property values on the instance and on nested inst
 
 test('creating a component from a part of another one doesn’t change existing instances', () => {
   const { engine, card, first, second, inside } = cards()
-  const words = runForTest(engine, 'ADD_COMPONENT_PROPERTY', {
+  const words = runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
     ref: card,
     type: 'TEXT',
     name: 'Heading',
     bind: [inside('Title', card).guid],
   })[0]
-  const [part] = runForTest(engine, 'FRAME_SELECTION', { refs: [inside('Title', card).guid] })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: card, type: 'BOOL', name: 'Headed', bind: [part] })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: first, prop: words, value: 'Mine' })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: 'Headed', value: false })
+  const [part] = runCommandOrThrow(engine, 'FRAME_SELECTION', { refs: [inside('Title', card).guid] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: card,
+    type: 'BOOL',
+    name: 'Headed',
+    bind: [part],
+  })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: first, prop: words, value: 'Mine' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: 'Headed', value: false })
   engine.setProps([inside('Title').guid], { fillPaints: red })
   const look = () => [
     inside('Title').textData!.characters,
@@ -464,13 +487,13 @@ test('creating a component from a part of another one doesn’t change existing 
   ]
   const before = look()
   expect(before).toEqual(['Mine', 0, 'A card', false])
-  runForTest(engine, 'CREATE_COMPONENT', { refs: [part] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: [part] })
   expect(look()).toEqual(before)
   expect(engine.readNode(part!)!.parentIndex!.guid).toBe('0:1')
   expect(engine.readNode(`I${first};${part}`)!.type).toBe('INSTANCE')
   // the property of the card still controls the text in the new component
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: words, value: 'New' })
-  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: card, prop: words, defaultValue: 'All' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: second, prop: words, value: 'New' })
+  runCommandOrThrow(engine, 'EDIT_COMPONENT_PROPERTY', { ref: card, prop: words, defaultValue: 'All' })
   expect([first, second, card].map((ref) => inside('Title', ref).textData!.characters)).toEqual([
     'Mine',
     'New',
@@ -480,10 +503,10 @@ test('creating a component from a part of another one doesn’t change existing 
 
 test('components created from parts of another one are placed in free space', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 200, y: 0 })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:4'] })
-  const [second] = runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:3'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 200, y: 0 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:4'] })
+  const [second] = runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:3'] })
   // the existing layers end at 300 and 600
   expect(['1:4', second!].map((id) => engine.readNode(id)!.transform!.m02)).toEqual([700, 820])
 })
@@ -491,8 +514,8 @@ test('components created from parts of another one are placed in free space', ()
 test('a nested instance can be hidden and swapped in its component, even if properties control both', () => {
   const { engine, variants, dot, first, inside } = cards()
   const icon = inside('Star', variants['Small Blue']).guid
-  runForTest(engine, 'SWAP_INSTANCE', { ref: icon, main: dot })
-  runForTest(engine, 'TOGGLE_VISIBLE', { refs: [icon] })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { ref: icon, main: dot })
+  runCommandOrThrow(engine, 'TOGGLE_VISIBLE', { refs: [icon] })
   expect([engine.readNode(icon), inside('Dot', first)]).toMatchObject([
     { name: 'Dot', visible: false },
     { visible: false },
@@ -503,7 +526,7 @@ test('a layer moved out of its component keeps the values of its properties', ()
   const { engine, set, variants, dot, inside } = cards()
   const defaults = { Words: 'New', Icon: dot, 'With icon': false }
   for (const [prop, defaultValue] of Object.entries(defaults))
-    runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop, defaultValue })
+    runCommandOrThrow(engine, 'EDIT_COMPONENT_PROPERTY', { ref: set, prop, defaultValue })
   const [label, icon] = ['Label', 'Dot'].map((name) => inside(name, variants['Small Blue']).guid)
   engine.moveNodes([label!, icon!], '0:1', 0)
   expect([engine.readNode(label!)!.textData!.characters, engine.readNode(icon!)]).toMatchObject([
@@ -517,10 +540,10 @@ test('a layer moved out of its component keeps the values of its properties', ()
 test('instances keep their look when a property is deleted, or a nested instance is detached', () => {
   const { engine, set, card, second, inside } = cards()
   const button = inside('Button').guid
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'With icon', value: false })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'With icon', value: false })
   engine.setProps([inside('Badge').guid], { opacity: 0.5 })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', {
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', {
     ref: inside('Button', second).guid,
     prop: 'Tone',
     value: 'Red',
@@ -545,48 +568,53 @@ test('instances keep their look when a property is deleted, or a nested instance
   ]
   const before = look()
   expect(before).toEqual(['Mine', false, 0.5, 'Theirs', 60, 0x48])
-  runForTest(engine, 'DETACH_INSTANCE', { refs: [inside('Button', card).guid] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [inside('Button', card).guid] })
   expect(inside('Label').guid.split(';')).toHaveLength(2)
   expect(look()).toEqual(before)
   engine.undo()
   for (const prop of ['Words', 'With icon'])
-    runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: set, prop })
+    runCommandOrThrow(engine, 'DELETE_COMPONENT_PROPERTY', { ref: set, prop })
   expect(look()).toEqual(before)
 })
 
 test('an instance of a deleted variant still belongs to its component set', () => {
   const { engine, set, variants, inside } = cards()
   const button = inside('Button').guid
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
-  runForTest(engine, 'DELETE', { refs: [variants['Small Blue']] })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Words', value: 'Mine' })
+  runCommandOrThrow(engine, 'DELETE', { refs: [variants['Small Blue']] })
   expect(engine.componentInfo(button)).toMatchObject({
     main: { ref: variants['Small Blue'], set, name: 'Button' },
     properties: [{ value: 'Small' }, { value: 'Blue' }, { value: 'Mine' }, {}, {}, {}],
   })
   engine.setProps([set], { name: 'Knob' })
   expect(engine.readNode(button)!.name).toBe('Knob')
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: button, prop: 'Tone', value: 'Red' })
   expect(engine.componentInfo(button)!.main!.ref).toBe(variants['Small Red'])
   engine.undo()
   // the same after the whole component set was deleted
-  for (const variant of Object.values(variants).slice(1)) runForTest(engine, 'DELETE', { refs: [variant] })
-  runForTest(engine, 'DELETE', { refs: [set] })
+  for (const variant of Object.values(variants).slice(1))
+    runCommandOrThrow(engine, 'DELETE', { refs: [variant] })
+  runCommandOrThrow(engine, 'DELETE', { refs: [set] })
   expect([engine.readNode(set), inside('Label').textData!.characters]).toEqual([null, 'Mine'])
 })
 
 test('an instance shows the variant that a variable selects', () => {
   const { engine, variants, inside } = cards()
-  const [collection, mode] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'STRING', value: 'Red' })
+  const [collection, mode] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
+    collection,
+    type: 'STRING',
+    value: 'Red',
+  })
   const button = inside('Button').guid
-  runForTest(engine, 'BIND_VARIABLE', { refs: [button], target: 'componentProperties.Tone', variable })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [button], target: 'componentProperties.Tone', variable })
   const shown = () => engine.readNode(button)!.fillPaints
   engine.setProps([variants['Small Red']], { fillPaints: solidFill(0, 1, 1) })
   expect(shown()).toMatchObject(solidFill(0, 1, 1))
-  runForTest(engine, 'DELETE', { refs: [variants['Small Blue']] })
+  runCommandOrThrow(engine, 'DELETE', { refs: [variants['Small Blue']] })
   expect(shown()).toMatchObject(solidFill(0, 1, 1))
   engine.setProps([variants['Small Green']], { fillPaints: solidFill(1, 1, 0) })
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 'Green' })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 'Green' })
   expect(shown()).toMatchObject(solidFill(1, 1, 0))
 })
 
@@ -597,18 +625,26 @@ test.each([
   ['Yes', 'No'],
 ])('a boolean variable selects the variant "%s" or "%s"', (on, off) => {
   const engine = scene()
-  const refs = runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:10', '1:12'], mode: 'MULTIPLE' })
-  const [set] = runForTest(engine, 'COMBINE_AS_VARIANTS', { refs })
+  const refs = runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:10', '1:12'], mode: 'MULTIPLE' })
+  const [set] = runCommandOrThrow(engine, 'COMBINE_AS_VARIANTS', { refs })
   const { name } = engine.componentInfo(set!)!.properties[0]!
   for (const [at, value] of [on, off].entries())
     engine.setProps([refs[at]!], { name: `${name}=${value}`, fillPaints: solidFill(at, 0, 0) })
-  const [instance] = runForTest(engine, 'INSERT_INSTANCE', { main: refs[0], x: 500, y: 500 })
-  const [collection, mode] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'BOOLEAN', value: true })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [instance], target: `componentProperties.${name}`, variable })
+  const [instance] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: refs[0], x: 500, y: 500 })
+  const [collection, mode] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
+    collection,
+    type: 'BOOLEAN',
+    value: true,
+  })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', {
+    refs: [instance],
+    target: `componentProperties.${name}`,
+    variable,
+  })
   const shown = () => engine.readNode(instance!)!.fillPaints
   expect(shown()).toMatchObject(solidFill(0, 0, 0))
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: false })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: false })
   expect(shown()).toMatchObject(solidFill(1, 0, 0))
 })
 
@@ -630,16 +666,16 @@ test('variant values can’t contain characters that separate them in the varian
   // two properties of a set can't have the same name either
   const same = engine.runCommand('EDIT_COMPONENT_PROPERTY', { ref: set, prop: 'Tone', name: 'Size' })
   expect(same.error?.code).toBe('name-taken')
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'Size' })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', { ref: set, type: 'VARIANT', name: 'Size' })
   expect(engine.readNode(variants['Small Red'])!.name).toBe('Size=Small, Tone=Red, Size 2=Default')
 })
 
 test('a variant property is renamed once all variants use the new name', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [large] = runForTest(engine, 'ADD_VARIANT', { ref: '1:1' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [large] = runCommandOrThrow(engine, 'ADD_VARIANT', { ref: '1:1' })
   const set = engine.readNode(large!)!.parentIndex!.guid as string
-  const [instance] = runForTest(engine, 'INSERT_INSTANCE', { main: large!, x: 900, y: 0 })
+  const [instance] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: large!, x: 900, y: 0 })
   const properties = (ref: string) =>
     engine.componentInfo(ref)!.properties.map(({ name, value }) => [name, value])
   engine.setProps(['1:1'], { name: 'Kind=Quiet' })
@@ -649,7 +685,7 @@ test('a variant property is renamed once all variants use the new name', () => {
   expect(engine.componentInfo(set)!.properties).toMatchObject([
     { name: 'Kind', variantOptions: ['Quiet', 'Loud'] },
   ])
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: instance!, prop: 'Kind', value: 'Quiet' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: instance!, prop: 'Kind', value: 'Quiet' })
   expect(engine.componentInfo(instance!)!.main!.ref).toBe('1:1')
   // undo the instance's new value, then the last variant's new name, which had also renamed the property
   engine.undo()
@@ -659,7 +695,7 @@ test('a variant property is renamed once all variants use the new name', () => {
 
 test('two variant properties can be renamed at once without mixing their values', () => {
   const engine = testEngine()
-  const { set, variants } = buildCards(engine)
+  const { set, variants } = createTestCards(engine)
   const idOf = (property: string) =>
     engine.componentInfo(set)!.properties.find(({ name }) => name === property)!.id
   const before = ['Size', 'Tone'].map(idOf)
@@ -672,8 +708,8 @@ test('two variant properties can be renamed at once without mixing their values'
 
 test('the first variant property of a component replaces the default one', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [id] = runForTest(engine, 'ADD_COMPONENT_PROPERTY', {
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [id] = runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
     ref: '1:1',
     type: 'VARIANT',
     name: 'Size',
@@ -687,28 +723,28 @@ test('an instance can have its own variable bindings, and can remove those of it
   const { engine, card, variants, first, second, inside } = cards()
   const { entries } = inside('Star', variants['Small Blue']).parameterConsumptionMap!
   expect(entries!.map(({ variableField }) => variableField)).toEqual(['VISIBLE', 'OVERRIDDEN_SYMBOL_ID'])
-  const [collection, mode] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [card], target: 'CORNER_RADIUS', variable })
-  runForTest(engine, 'DETACH_VARIABLE', { refs: [first], target: 'CORNER_RADIUS' })
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 9 })
+  const [collection, mode] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [card], target: 'CORNER_RADIUS', variable })
+  runCommandOrThrow(engine, 'DETACH_VARIABLE', { refs: [first], target: 'CORNER_RADIUS' })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 9 })
   expect([first, second].map((ref) => engine.readNode(ref)!.cornerRadius)).toEqual([5, 9])
   // bindings that were reset don't return with the next binding, and an instance's own bindings don't count as
   // overrides
-  runForTest(engine, 'BIND_VARIABLE', { refs: [second], target: 'OPACITY', variable })
-  runForTest(engine, 'RESET_OVERRIDES', { ref: second })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [second], target: 'X_POSITION', variable })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [second], target: 'OPACITY', variable })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { ref: second })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [second], target: 'X_POSITION', variable })
   expect(engine.boundVariables(second).map(({ target }) => target)).toEqual(['CORNER_RADIUS', 'X_POSITION'])
   expect(engine.componentInfo(second)!.overrides).toEqual([])
 })
 
 test('deleting a style that a component uses changes none of its instances', () => {
   const { engine, card } = cards()
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', from: card, apply: true })
-  const [later] = runForTest(engine, 'INSERT_INSTANCE', { main: card })
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', from: card, apply: true })
+  const [later] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: card })
   // change the component, so that the index lists the instance before it
   engine.setProps([card], { effects: [] })
-  runForTest(engine, 'DELETE_STYLE', { style })
+  runCommandOrThrow(engine, 'DELETE_STYLE', { style })
   expect([engine.readNode(style!), engine.componentInfo(later!)!.overrides]).toEqual([null, []])
 })
 
@@ -730,9 +766,9 @@ test('exponentially nested components are cut off before they fill the memory', 
 
 test('a write to several layers succeeds if at least one of them accepts it', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [instance] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 600, y: 0 })
-  const back = findByName(engine, instance!, 'Back').guid
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [instance] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 600, y: 0 })
+  const back = requireLayerByName(engine, instance!, 'Back').guid
   const place = engine.readNode(back)!.transform
   const given = { ...at(7, 7), opacity: 0.5 }
   expect(engine.setProps(['1:20', back], given)).toBe(OK)
@@ -804,30 +840,39 @@ test('a component set without variants can still change its layout', () => {
 
 test('a property has the value that the instance shows, and writing that value changes nothing', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   const [changed, other] = [300, 600].map(
-    (y) => runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y })[0]!,
+    (y) => runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y })[0]!,
   )
   engine.setProps([`I${changed};1:3`], { textData: { characters: 'Stop' } })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
   const words = () =>
     [changed, other].map((ref) => {
       const [property] = engine.componentInfo(ref!)!.properties
-      return [property!.value, property!.overridden, findByName(engine, ref!, 'Label').textData!.characters]
+      return [
+        property!.value,
+        property!.overridden,
+        requireLayerByName(engine, ref!, 'Label').textData!.characters,
+      ]
     })
   expect(words()).toEqual([
     ['Stop', true, 'Stop'],
     ['Go', false, 'Go'],
   ])
 
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Words' })
-  const [word] = runForTest(engine, 'CREATE_VARIABLE', {
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Words' })
+  const [word] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
     collection,
     type: 'STRING',
     name: 'Word',
     value: 'Wait',
   })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', {
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', {
     ref: other,
     prop: 'Words',
     value: { type: 'VARIABLE_ALIAS', id: word },
@@ -835,7 +880,7 @@ test('a property has the value that the instance shows, and writing that value c
   const before = [changed, other].map((ref) => engine.it.doc.node(ref!)!.rec)
   for (const ref of [changed!, other!])
     for (const { id, value } of engine.componentInfo(ref)!.properties)
-      runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref, prop: id, value })
+      runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref, prop: id, value })
   expect([changed, other].map((ref) => engine.it.doc.node(ref!)!.rec)).toEqual(before)
   expect(words()[1]).toEqual(['Wait', true, 'Wait'])
 })
@@ -848,9 +893,9 @@ test('a layer stretched to a slot’s edges keeps its width while it is edited',
       layer('1:3', '0:1', '"'),
     ),
   )
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
-  const [card] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  const [card] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
   engine.setProps([card!], { size: { x: 600, y: 300 } })
   engine.moveNodes(['1:3'], `I${card};1:2`, 0)
   engine.setProps(['1:3'], { horizontalConstraint: 'STRETCH' })
@@ -870,9 +915,9 @@ test('a slot that hugged its content keeps its size when it becomes fixed', () =
       layer('1:4', '0:1', '"'),
     ),
   )
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
-  const [card] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  const [card] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })
   engine.moveNodes(['1:4'], `I${card};1:2`, 0)
   const height = () => engine.readNode(`I${card};1:2`)!.size!.y
   expect(height()).toBe(200)
@@ -888,8 +933,8 @@ test('an instance that filled a list keeps its size outside it, and follows its 
       layer('1:2', '0:1', '"', list),
     ),
   )
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const one = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:2' })[0]!
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const one = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:2' })[0]!
   engine.setProps([one], { stackChildAlignSelf: 'STRETCH' })
   const { rec } = engine.it.doc.node(one)!
   const to = (x: number) => ({ page: { x, y: 20 }, x, y: 20, alt: false }) as PointerInput
@@ -897,10 +942,10 @@ test('an instance that filled a list keeps its size outside it, and follows its 
     const moving = new MoveLayers(engine.it, to(20), [one])
     const widths = way.map((x) => {
       moving.move(to(x))
-      engine.it.settle()
+      engine.it.updateDerivedState()
       return engine.it.doc.node(one)!.laid.size.x
     })
-    moving.release()
+    moving.finish()
     engine.it.steps.commit()
     return widths
   }
@@ -915,15 +960,20 @@ test('an instance that filled a list keeps its size outside it, and follows its 
 
 test('instances still follow their component’s size after their frame was cropped or rounded to pixels', () => {
   const engine = scene()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const [button] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 320.4, y: 20 })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', {
+    main: '1:1',
+    parent: '1:20',
+    x: 320.4,
+    y: 20,
+  })
   const pointer = (x: number) =>
     ({ page: { x, y: 100 }, x, y: 100, ctrl: true, primary: true }) as unknown as PointerInput
   engine.setSelection(['1:20'])
   const crop = new ResizeLayers(engine.it, pointer(600), selectionBox(engine.it)!, { x: 1, y: 0 })
   crop.move(pointer(500))
   engine.it.steps.commit()
-  runForTest(engine, 'ROUND_TO_PIXEL', { refs: [button] })
+  runCommandOrThrow(engine, 'ROUND_TO_PIXEL', { refs: [button] })
   expect(engine.readNode(button!)!.transform!.m02).toBe(20)
 
   engine.setProps(['1:1'], { size: { x: 140, y: 50 } })
@@ -934,8 +984,8 @@ test.each([0, 90, 180, 270])(
   'an instance rotated by %i° keeps the size that its constraints determined',
   (angle) => {
     const engine = scene()
-    runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-    const [button] = runForTest(engine, 'INSERT_INSTANCE', {
+    runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+    const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', {
       main: '1:1',
       parent: '1:20',
       x: 350,
@@ -969,24 +1019,26 @@ test.each(['frame', 'component'])(
   'detaching many instances in a %s lays out their list only once, and handles nested ones',
   (kind) => {
     const engine = scene()
-    runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-    runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
-    const [inner] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
-    const [card] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
+    runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+    runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:20'] })
+    const [inner] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20' })
+    const [card] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:20', x: 900, y: 0 })
     engine.setProps(['1:10'], { stackMode: 'VERTICAL' })
-    if (kind === 'component') runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
+    if (kind === 'component') runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:10'] })
     const list = Array.from(
       { length: 60 },
-      () => runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:10' })[0]!,
+      () => runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:10' })[0]!,
     )
     const before = workCounts.laidLayers
-    runForTest(engine, 'DETACH_INSTANCE', { refs: [inner, card, ...list] })
+    runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [inner, card, ...list] })
     expect(workCounts.laidLayers - before).toBeLessThan(list.length * 20)
     const kinds = ['FRAME', 'FRAME', 'ROUNDED_RECTANGLE']
     expect(
-      [card!, findByName(engine, card!, 'Button').guid, findByName(engine, card!, 'Back').guid].map(
-        (ref) => engine.readNode(ref)!.type,
-      ),
+      [
+        card!,
+        requireLayerByName(engine, card!, 'Button').guid,
+        requireLayerByName(engine, card!, 'Back').guid,
+      ].map((ref) => engine.readNode(ref)!.type),
     ).toEqual(kinds)
   },
 )

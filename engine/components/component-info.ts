@@ -20,11 +20,11 @@ import type { DocNode } from '../doc/node.ts'
 import type { ComponentInfo, ComponentPropertyInfo } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import { layersFrom } from './commands/merge-properties.ts'
-import { canPushInstance, changesOn } from './commands/overrides.ts'
+import { canPushToMainComponent, listOverriddenFields } from './commands/overrides.ts'
 import { InnerLayer } from './inner-layer.ts'
 import type { InstanceContent } from './instance-content.ts'
-import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from './main-components.ts'
-import { propertyValuesFor } from './properties.ts'
+import { closestComponent, componentSetOf, propertyOwnerOf, variantsIn } from './main-components.ts'
+import { matchPropertyAssignments } from './properties.ts'
 import { contentOf, propertyValueOf } from './property-values.ts'
 
 /**
@@ -35,7 +35,8 @@ function componentInfo(layer: Layer): ComponentInfo {
   if (layer instanceof InnerLayer) {
     const around = { source: layer.node.key, holder: layer.holder.id }
     const content = contentOf(layer)
-    if (!content) return { kind: 'INSTANCE_SUBLAYER', properties: [], ...around, overrides: changesOn(layer) }
+    if (!content)
+      return { kind: 'INSTANCE_SUBLAYER', properties: [], ...around, overrides: listOverriddenFields(layer) }
     return { kind: 'NESTED_INSTANCE', ...instanceInfo(layer, content), ...around, canPush: false }
   }
   const node = layer as DocNode
@@ -43,30 +44,30 @@ function componentInfo(layer: Layer): ComponentInfo {
     const content = contentOf(node)
     return {
       kind: 'INSTANCE',
-      ...(content ? instanceInfo(node, content) : { properties: [], overrides: changesOn(node) }),
-      canPush: canPushInstance(node),
+      ...(content ? instanceInfo(node, content) : { properties: [], overrides: listOverriddenFields(node) }),
+      canPush: canPushToMainComponent(node),
     }
   }
   if (isComponentSet(node)) return componentSetInfo(node)
   if (node.type === 'SYMBOL') {
     const set = propertyOwnerOf(node)
     if (set === node)
-      return { kind: 'COMPONENT', main: mainInfo(node), properties: definedProperties(node, [node]) }
+      return { kind: 'COMPONENT', main: mainComponentInfo(node), properties: definedProperties(node, [node]) }
     const error = variantErrorsIn(set).get(node)
     return {
       kind: 'VARIANT',
-      main: mainInfo(node),
+      main: mainComponentInfo(node),
       properties: definedProperties(set, [node]),
       variantProperties: Object.fromEntries(variantValues(node.rec, propertyDefsOf(set))),
       ...(error && { variantError: error }),
     }
   }
-  return { kind: containingComponent(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
+  return { kind: closestComponent(node) ? 'COMPONENT_SUBLAYER' : 'NONE', properties: [] }
 }
 
 const propertyDefsOf = (definer: DocNode) => (definer.rec.componentPropDefs ?? []) as readonly DefLike[]
 
-function mainInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
+function mainComponentInfo(main: DocNode): NonNullable<ComponentInfo['main']> {
   const definer = componentSetOf(main)
   const remote = !!(definer.rec.sourceLibraryKey || main.rec.sourceLibraryKey)
   return {
@@ -135,13 +136,15 @@ function propertyInfo(def: ComponentPropDef): ComponentPropertyInfo {
  * Returns the properties that a component or component set defines, each with the ids of the layers it controls. A
  * nested instance counts as controlled if it passes the value on to a property of its own component.
  */
-function definedProperties(definer: DocNode, components: readonly DocNode[]): ComponentPropertyInfo[] {
+function definedProperties(propertyOwner: DocNode, components: readonly DocNode[]): ComponentPropertyInfo[] {
   const bound = new Map<string, string[]>()
   for (const root of components)
     for (const layer of layersFrom(root)) {
       // ignore values for properties that the nested component no longer has
       const main = layer.rec.componentPropAssignments && contentOf(layer)?.main
-      const given = main ? [...propertyValuesFor(main, layer.rec.componentPropAssignments).values()] : []
+      const given = main
+        ? [...matchPropertyAssignments(main, layer.rec.componentPropAssignments).values()]
+        : []
       for (const variableData of [
         ...(layer.rec.parameterConsumptionMap?.entries ?? []).map((entry) => entry.variableData),
         ...given.map(({ varValue }) => varValue),
@@ -150,8 +153,8 @@ function definedProperties(definer: DocNode, components: readonly DocNode[]): Co
         if (id) bound.set(id, [...(bound.get(id) ?? []), layer.key])
       }
     }
-  const options = variantValuesByProperty(definer)
-  return definitionsWithNamedVariants(definer, options).map((def) => {
+  const options = variantValuesByProperty(propertyOwner)
+  return propertyDefsWithImplicitVariants(propertyOwner, options).map((def) => {
     const info = propertyInfo(def as ComponentPropDef)
     if (info.type === 'VARIANT') return { ...info, variantOptions: options.get(info.name) ?? [] }
     return { ...info, boundLayers: bound.get(info.id) ?? [] }
@@ -159,9 +162,12 @@ function definedProperties(definer: DocNode, components: readonly DocNode[]): Co
 }
 
 /** Returns the defined properties, and also variant properties that only occur in the names of variants. */
-function definitionsWithNamedVariants(definer: DocNode, options: ReadonlyMap<string, unknown>): DefLike[] {
-  const defs = propertyDefsOf(definer)
-  const named = [...options.keys()].filter(
+function propertyDefsWithImplicitVariants(
+  propertyOwner: DocNode,
+  variantOptions: ReadonlyMap<string, unknown>,
+): DefLike[] {
+  const defs = propertyDefsOf(propertyOwner)
+  const named = [...variantOptions.keys()].filter(
     (name) => !defs.some((def) => def.type === 'VARIANT' && def.name === name),
   )
   return sortPropertyDefs([...defs, ...named.map((name): DefLike => ({ name, type: 'VARIANT' }))])
@@ -182,11 +188,12 @@ function instanceInfo(layer: Layer, content: InstanceContent) {
   const definer = componentSetOf(main.node)
   const shown = variantValues(main.node.rec, propertyDefsOf(definer))
   const options = variantValuesByProperty(definer)
-  const { componentPropAssignments } = layer instanceof InnerLayer ? layer.sub.merged.rec : layer.node.rec
+  const { componentPropAssignments } =
+    layer instanceof InnerLayer ? layer.sharedLayer.merged.rec : layer.node.rec
   const slots = propertyDefsOf(definer).some(({ type }) => type === 'SLOT')
     ? slotContentByProperty(layer)
     : new Map<string, string[]>()
-  const properties = definitionsWithNamedVariants(definer, options).map((each): ComponentPropertyInfo => {
+  const properties = propertyDefsWithImplicitVariants(definer, options).map((each): ComponentPropertyInfo => {
     const info = propertyInfo(each as ComponentPropDef)
     const assignment = componentPropAssignments?.find(({ defID }) => idText(defID) === info.id)
     const boundTo = variableIdOfBinding(assignment?.varValue)
@@ -208,10 +215,10 @@ function instanceInfo(layer: Layer, content: InstanceContent) {
     }
   })
   return {
-    main: mainInfo(main.node),
+    main: mainComponentInfo(main.node),
     properties,
     ...(definer !== main.node && { variantProperties: Object.fromEntries(shown) }),
-    overrides: changesOn(layer),
+    overrides: listOverriddenFields(layer),
     exposedInstances: exposedInstancesIn(layer),
   }
 }
@@ -221,7 +228,7 @@ function slotContentByProperty(layer: Layer): Map<string, string[]> {
   const found = new Map<string, string[]>()
   const visit = (each: Layer) => {
     if (each.get('type') === 'INSTANCE') return
-    const rec = each instanceof InnerLayer ? each.sub.merged.rec : null
+    const rec = each instanceof InnerLayer ? each.sharedLayer.merged.rec : null
     const filling = !rec && (each as DocNode).rec.isSlotContent
     const entry = rec?.parameterConsumptionMap?.entries?.find(
       ({ variableField }) => variableField === 'SLOT_CONTENT_ID',
@@ -258,7 +265,7 @@ function exposedInstancesIn(layer: Layer): NonNullable<ComponentInfo['exposedIns
 
 export const componentCalls = {
   componentInfo(it, ref) {
-    it.settle()
+    it.updateDerivedState()
     const layer = it.doc.layer(ref)
     return layer && componentInfo(layer)
   },

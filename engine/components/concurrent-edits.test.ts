@@ -9,7 +9,7 @@ import {
 } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
-import { findByName, runForTest } from './fixture.ts'
+import { requireLayerByName, runCommandOrThrow } from './fixture.ts'
 
 /** The binding of a text layer to the card's property "Text". */
 const BOUND = {
@@ -51,7 +51,7 @@ function createTwoEngines() {
       layer('1:21', '0:1', '$', { name: 'Theirs' }),
     ),
   )
-  runForTest(first, 'CONVERT_TO_SLOT', { refs: ['1:3'] })
+  runCommandOrThrow(first, 'CONVERT_TO_SLOT', { refs: ['1:3'] })
   const bytes = first.encodeDocumentKiwi()
   const store = NodeTable.fromMessage(decodeMessage(bytes))
   const [me, colleague] = [50, 60].map((session) => {
@@ -95,7 +95,7 @@ function createTwoEngines() {
 
 const SLOT = 'I1:10;1:3'
 const inSlot = (engine: TestEngine) =>
-  engine.readNodes(findByName(engine, '1:10', 'More').childIds!).map(({ name }) => name)
+  engine.readNodes(requireLayerByName(engine, '1:10', 'More').childIds!).map(({ name }) => name)
 
 test('undoing several changes of an instance keeps changes that another user has made in the meantime', () => {
   const { me, colleague, meet } = createTwoEngines()
@@ -160,7 +160,7 @@ test('interactions removed from an instance stay removed when another user chang
 
 test('a change isn’t lost if another user deletes and restores the layer at the same time', () => {
   const { me, colleague, meet } = createTwoEngines()
-  runForTest(me, 'DELETE', { refs: ['1:10'] })
+  runCommandOrThrow(me, 'DELETE', { refs: ['1:10'] })
   me.undo()
   colleague.setProps(['I1:10;1:2', '1:10'], { opacity: 0.5 })
   meet()
@@ -169,7 +169,7 @@ test('a change isn’t lost if another user deletes and restores the layer at th
 
 test('engines still work after two users have moved a component into itself', () => {
   const { me, colleague, meet } = createTwoEngines()
-  runForTest(me, 'FRAME_SELECTION', { refs: ['1:20'] })
+  runCommandOrThrow(me, 'FRAME_SELECTION', { refs: ['1:20'] })
   const frame = me.readNode('1:20')!.parentIndex!.guid
   meet()
   me.moveNodes(['1:1'], frame, 0)

@@ -34,14 +34,14 @@ export function rememberSlotContent(content: DocNode, slot: InnerLayer, copies: 
  * Moves the user's layers out of slot content frames that aren't shown, into the frames that are. Called after a change
  * by another user.
  */
-export function joinConcurrentSlotContents(it: EngineInstance) {
+export function mergeConcurrentSlotContents(it: EngineInstance) {
   for (const [key, noted] of createdByDocument.get(it.doc.blobs) ?? []) {
     const content = it.doc.node(key)
     if (!content?.parent || content.parent.rec === noted.instance) continue
     noted.instance = content.parent.rec
-    it.settle()
+    it.updateDerivedState()
     const slot = it.doc.layer(noted.slot)
-    const rival = slot instanceof InnerLayer && slot.sub.instanceSlotContent
+    const rival = slot instanceof InnerLayer && slot.sharedLayer.instanceSlotContent
     if (!rival || slotReplacedBy(content)) continue
     it.writeSystem((write) => {
       // the shown frame has its own copies of the component's layers, so only move layers that the user added or edited
@@ -52,12 +52,12 @@ export function joinConcurrentSlotContents(it: EngineInstance) {
   }
 }
 
-function isUnchangedCopy(node: DocNode, noted: CreatedSlotContent): boolean {
-  const made = noted.copies.get(node.key)
+function isUnchangedCopy(node: DocNode, createdContent: CreatedSlotContent): boolean {
+  const made = createdContent.copies.get(node.key)
   const unplaced = ({ transform, size, parentIndex, ...fields }: NodeChange) => fields
   return (
     !!made &&
     deepEqual(unplaced(made), unplaced(node.rec)) &&
-    node.nodes.every((child) => isUnchangedCopy(child, noted))
+    node.nodes.every((child) => isUnchangedCopy(child, createdContent))
   )
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { PointerInput } from '../core-interfaces.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { MoveLayers } from '../input/gestures/move.ts'
-import { buildCards, findByName, runForTest } from './fixture.ts'
+import { createTestCards, requireLayerByName, runCommandOrThrow } from './fixture.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 const main = { type: 'SYMBOL', size: { x: 100, y: 40 } }
@@ -142,7 +142,7 @@ test('a variant copied by dragging is a variant over its set and an instance els
   drag.move(pointer(1030, 330, false))
   expect(selected()).toEqual(['1:21'])
   drag.move(pointer(1030, 330))
-  drag.release()
+  drag.finish()
   engine.it.steps.commit()
   expect(shown()).toMatchObject({ type: 'INSTANCE', of: '1:21', in: '0:1' })
   expect(mains()).toEqual(before)
@@ -154,16 +154,16 @@ test('a variant copied by dragging is a variant over its set and an instance els
 test('a component that was cut while instances use it is restored by pasting, only once', () => {
   const cards = testEngine()
   cards.setFileKey('own')
-  const { set, variants, card, cards: instances } = buildCards(cards)
+  const { set, variants, card, cards: instances } = createTestCards(cards)
   const [first] = instances as [string]
-  cards.setProps([findByName(cards, first, 'Badge').guid], { opacity: 0.5 })
-  cards.setProps([findByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
-  const [page] = runForTest(cards, 'CREATE_PAGE')
+  cards.setProps([requireLayerByName(cards, first, 'Badge').guid], { opacity: 0.5 })
+  cards.setProps([requireLayerByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  const [page] = runCommandOrThrow(cards, 'CREATE_PAGE')
   const cut = (ref: string) => {
     cards.setCurrentPage(cards.it.doc.node(ref)!.page!.key)
     cards.setSelection([ref])
     const bytes = cards.encodeSelectionKiwi({ cut: true })!
-    runForTest(cards, 'DELETE')
+    runCommandOrThrow(cards, 'DELETE')
     return (onPage: string, ...into: string[]) => {
       cards.setCurrentPage(onPage)
       cards.setSelection(into)
@@ -174,7 +174,7 @@ test('a component that was cut while instances use it is restored by pasting, on
   const count = cards.it.doc.size
   const blue = variants['Small Blue']
   // a layer that was cut from a component and pasted back is still the one that overrides refer to
-  cut(findByName(cards, blue, 'Badge').guid)('0:1', blue)
+  cut(requireLayerByName(cards, blue, 'Badge').guid)('0:1', blue)
   expect(cut(set)(page!)).toMatchObject({ guid: set, parentIndex: { guid: page } })
   expect(cut(blue)(page!)).toMatchObject({ guid: blue, name: 'Button/Small/Blue' })
   const pasteCard = cut(card)
@@ -184,8 +184,8 @@ test('a component that was cut while instances use it is restored by pasting, on
   cards.setProps([card], { cornerRadius: 3 })
   expect(cards.readNode(first)!.cornerRadius).toBe(3)
   expect([
-    findByName(cards, first, 'Badge').opacity,
-    findByName(cards, first, 'Label').textData!.characters,
+    requireLayerByName(cards, first, 'Badge').opacity,
+    requireLayerByName(cards, first, 'Label').textData!.characters,
   ]).toEqual([0.5, 'Mine'])
   expect(pasteCard(page!)).toMatchObject({ type: 'INSTANCE', symbolData: { symbolID: card } })
 })
@@ -193,18 +193,21 @@ test('a component that was cut while instances use it is restored by pasting, on
 test('a layer copied from inside an instance keeps its look and the content of its slots', () => {
   const cards = testEngine()
   cards.setFileKey('own')
-  const [first] = buildCards(cards).cards as [string]
-  cards.setProps([findByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
-  cards.setProps([findByName(cards, first, 'Badge').guid], { opacity: 0.5 })
+  const [first] = createTestCards(cards).cards as [string]
+  cards.setProps([requireLayerByName(cards, first, 'Label').guid], { textData: { characters: 'Mine' } })
+  cards.setProps([requireLayerByName(cards, first, 'Badge').guid], { opacity: 0.5 })
   const [dot] = cards.localAssets().filter(({ name }) => name === 'Dot')
-  runForTest(cards, 'INSERT_INSTANCE', { main: dot!.id, parent: findByName(cards, first, 'More').guid })
+  runCommandOrThrow(cards, 'INSERT_INSTANCE', {
+    main: dot!.id,
+    parent: requireLayerByName(cards, first, 'More').guid,
+  })
   const looks = (engine: TestEngine, ref: string) =>
     engine
       .readNodes([ref], { subtree: true })
       .map(({ name, size, opacity = 1, textData }) => [name, size, opacity, textData?.characters])
   const before = cards.encodeDocumentKiwi()
   for (const name of ['Badge', 'Label', 'More', 'Button']) {
-    const { guid } = findByName(cards, first, name)
+    const { guid } = requireLayerByName(cards, first, name)
     cards.setSelection([guid])
     const bytes = cards.encodeSelectionKiwi()!
     // with the slot selected, the copy would be pasted into it

@@ -1,7 +1,7 @@
 import { STANDING_FIELDS } from '../../src/shared/components/overrides.ts'
 import { isComponentSet } from '../../src/shared/document/layer-kinds.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields } from '../doc/record-values.ts'
+import { toValidFields } from '../doc/record-values.ts'
 import type { NodeChange } from '../layer.ts'
 import { newInstanceFields } from './commands/instances.ts'
 
@@ -14,5 +14,5 @@ const POSITION_FIELDS = [...STANDING_FIELDS, 'transform', 'locked', 'mask', 'mas
 export function instanceFieldsForCopy(main: DocNode, newParent: DocNode | null): Partial<NodeChange> | null {
   if (main.rec.type !== 'SYMBOL' || (newParent === main.parent && isComponentSet(main.parent))) return null
   const place = Object.fromEntries(POSITION_FIELDS.map((field) => [field, main.rec[field]]))
-  return checkFields({ ...place, ...newInstanceFields(main) }) as Partial<NodeChange>
+  return toValidFields({ ...place, ...newInstanceFields(main) }) as Partial<NodeChange>
 }

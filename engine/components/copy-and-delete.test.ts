@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, page, type TestEngine, testEngine } from '../fixture.ts'
-import { findByName, runForTest, solidFill } from './fixture.ts'
+import { requireLayerByName, runCommandOrThrow, solidFill } from './fixture.ts'
 
 const instance = (symbolID: string) => ({ type: 'INSTANCE', symbolData: { symbolID } })
 
@@ -24,13 +24,13 @@ const kit = () =>
   )
 
 test.each<[string, (engine: TestEngine) => unknown]>([
-  ['its frame is deleted', (engine) => runForTest(engine, 'DELETE', { refs: ['1:1'] })],
-  ['its page is deleted', (engine) => runForTest(engine, 'DELETE_PAGE', { page: '0:9' })],
+  ['its frame is deleted', (engine) => runCommandOrThrow(engine, 'DELETE', { refs: ['1:1'] })],
+  ['its page is deleted', (engine) => runCommandOrThrow(engine, 'DELETE_PAGE', { page: '0:9' })],
 ])('instances still show their component, including nested ones, when %s', (_, act) => {
   const engine = kit()
   const start = engine.encodeDocumentKiwi()
   act(engine)
-  expect(findByName(engine, '1:10', 'Ray').fillPaints).toMatchObject(solidFill(1, 0, 0))
+  expect(requireLayerByName(engine, '1:10', 'Ray').fillPaints).toMatchObject(solidFill(1, 0, 0))
   expect(engine.readNode('1:6')).toBeNull()
   engine.undo()
   expect(engine.encodeDocumentKiwi()).toEqual(start)
@@ -38,7 +38,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
 
 test('components and component sets can’t be ungrouped, as this would empty their instances', () => {
   const engine = kit()
-  const [set] = runForTest(engine, 'COMBINE_AS_VARIANTS', { refs: ['1:2'] })
+  const [set] = runCommandOrThrow(engine, 'COMBINE_AS_VARIANTS', { refs: ['1:2'] })
   for (const name of ['UNGROUP', 'REMOVE_KEEP_CONTENTS'] as const)
     expect(engine.runCommand(name, { refs: ['1:4', set] }).error).toEqual({ code: 'nothing-to-apply' })
 })
@@ -50,7 +50,7 @@ test('of a published component that is cut and pasted twice, only one copy keeps
   const { key } = engine.ensureAssetKeys(['1:6'])[0]!
   engine.setSelection(['1:6'])
   const bytes = engine.encodeSelectionKiwi({ cut: true })!
-  runForTest(engine, 'DELETE')
+  runCommandOrThrow(engine, 'DELETE')
   engine.pasteKiwi(bytes)
   engine.pasteKiwi(bytes)
   expect(engine.localAssets().filter((asset) => asset.key === key)).toHaveLength(1)
@@ -63,7 +63,9 @@ test('an instance pasted from another file doesn’t show a component that has t
   there.setProps(['1:3'], { fillPaints: solidFill(0, 1, 0) })
   there.setSelection(['1:10'])
   here.pasteKiwi(there.encodeSelectionKiwi()!)
-  expect(findByName(here, here.getSelection().refs[0]!, 'Ray').fillPaints).toMatchObject(solidFill(0, 1, 0))
+  expect(requireLayerByName(here, here.getSelection().refs[0]!, 'Ray').fillPaints).toMatchObject(
+    solidFill(0, 1, 0),
+  )
 })
 
 test('undoing an agent’s work keeps the components, styles and variables that the user has used since', () => {
@@ -80,23 +82,23 @@ test('undoing an agent’s work keeps the components, styles and variables that 
   add('5:1', '0:1', { type: 'FRAME', name: 'Board' })
   for (const main of ['5:2', '5:4']) add(main, '5:1', { type: 'SYMBOL', name: main })
   add('5:3', '5:2', { type: 'TEXT', name: 'Label', textData: { characters: 'Buy' } })
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Brand' })
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Brand' })
   const [red, unused] = ['Red', 'Blue'].flatMap((name) =>
-    runForTest(engine, 'CREATE_VARIABLE', { collection, name, type: 'COLOR' }),
+    runCommandOrThrow(engine, 'CREATE_VARIABLE', { collection, name, type: 'COLOR' }),
   )
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:1' })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [style], target: 'fillPaints[0].color', variable: red })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:1' })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: [style], target: 'fillPaints[0].color', variable: red })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   engine.actorEnd(false)
 
-  const [button] = runForTest(engine, 'INSERT_INSTANCE', { main: '5:2', x: 500, y: 0 })
-  const [row] = runForTest(engine, 'INSERT_INSTANCE', { main: '1:2', x: 900, y: 0 })
-  engine.setProps([findByName(engine, button!, 'Label').guid!], { textData: { characters: 'Sell' } })
-  runForTest(engine, 'APPLY_STYLE', { refs: ['1:1'], style })
+  const [button] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '5:2', x: 500, y: 0 })
+  const [row] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:2', x: 900, y: 0 })
+  engine.setProps([requireLayerByName(engine, button!, 'Label').guid!], { textData: { characters: 'Sell' } })
+  runCommandOrThrow(engine, 'APPLY_STYLE', { refs: ['1:1'], style })
   engine.actorUndo(4, false)
 
   engine.setProps([button!], { name: 'Moved' })
-  expect(findByName(engine, button!, 'Label').textData).toMatchObject({ characters: 'Sell' })
+  expect(requireLayerByName(engine, button!, 'Label').textData).toMatchObject({ characters: 'Sell' })
   expect(engine.readNode(row!)).toMatchObject({ symbolData: { symbolID: '1:2' } })
   const isThere = (ref: string | undefined) => !!engine.readNode(ref!)
   expect(['5:2', style, red, collection].map(isThere)).toEqual([true, true, true, true])
@@ -106,7 +108,7 @@ test('undoing an agent’s work keeps the components, styles and variables that 
   add('5:6', '0:1', { type: 'SYMBOL' })
   engine.actorEnd(false)
   expect(engine.actorInfo(5).canUndo).toBe(true)
-  runForTest(engine, 'INSERT_INSTANCE', { main: '5:6', x: 500, y: 0 })
+  runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '5:6', x: 500, y: 0 })
   expect(engine.actorInfo(5).canUndo).toBe(false)
 })
 
@@ -126,13 +128,13 @@ test.each([
     )
     engine.actorBegin(4, { label: 'Agent', merge: true, undoTo: 4 })
     if (refs[0] === '1:3') engine.moveNodes(['1:1'], '1:3', 0)
-    const [main] = runForTest(engine, 'CREATE_COMPONENT', { refs })
+    const [main] = runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs })
     engine.actorEnd(false)
     const place = engine.pageBox(['1:1'])
-    const [copy] = runForTest(engine, 'INSERT_INSTANCE', { main, x: 500, y: 0 })
-    engine.setProps([findByName(engine, copy!, 'Label').guid!], { textData: { characters: 'Sell' } })
+    const [copy] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main, x: 500, y: 0 })
+    engine.setProps([requireLayerByName(engine, copy!, 'Label').guid!], { textData: { characters: 'Sell' } })
     engine.actorUndo(4, false)
-    expect(findByName(engine, copy!, 'Label').textData).toMatchObject({ characters: 'Sell' })
+    expect(requireLayerByName(engine, copy!, 'Label').textData).toMatchObject({ characters: 'Sell' })
     expect(engine.pageBox(['1:1'])).toEqual(place)
   },
 )
@@ -150,9 +152,9 @@ test('undo removes a component and a style that only the undone step used', () =
     7,
   )
   engine.txnBegin('Renew the button')
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:2' })
-  runForTest(engine, 'APPLY_STYLE', { refs: ['1:2'], style })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'FILL', name: 'Sale', from: '1:2' })
+  runCommandOrThrow(engine, 'APPLY_STYLE', { refs: ['1:2'], style })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   engine.command('SWAP_INSTANCE', { refs: ['1:3'], main: '1:2' })
   engine.txnCommit()
   const made = () => [
@@ -170,7 +172,7 @@ test('undo removes a component and a style that only the undone step used', () =
 test('undo turns a component back into a frame, even if components inside it are in use', () => {
   const engine = kit()
   const start = engine.encodeDocumentKiwi()
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
   expect(engine.readNode('1:1')!.type).toBe('SYMBOL')
   engine.undo()
   expect(engine.encodeDocumentKiwi()).toEqual(start)
@@ -178,7 +180,7 @@ test('undo turns a component back into a frame, even if components inside it are
 
 test('a selected layer inside an instance stays selected when another user deletes an unrelated component', () => {
   const engine = kit()
-  const { guid } = findByName(engine, '1:10', 'Ray')
+  const { guid } = requireLayerByName(engine, '1:10', 'Ray')
   engine.setSelection([guid])
   engine.applyChanges({ nodeChanges: [{ guid: '1:6', phase: 'REMOVED' }] } as never, 'remote')
   expect(engine.getSelection().refs).toEqual([guid])

@@ -5,8 +5,8 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { toCollectionRecord } from '../../src/shared/variables/records.ts'
 import { assetKeyOf, computeAssetKey } from '../assets/keys.ts'
 import { pairLayersByKey } from '../assets/layer-pairs.ts'
-import { listOwnAssets } from '../assets/own-assets.ts'
-import { keyInOwnFile } from '../assets/stand-ins.ts'
+import { listLocalAssets } from '../assets/own-assets.ts'
+import { originalAssetKeyOf } from '../assets/stand-ins.ts'
 import type { Doc } from '../doc/doc.ts'
 import { isKeyOfFile, type PasteOrigin } from '../doc/file-keys.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -15,8 +15,8 @@ import type { Write } from '../steps/write.ts'
 import { internalPageOf } from '../variables/asset-lists.ts'
 import { assetReferencesOf, layerKeyReference } from '../variables/asset-references.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { componentSetOf, containingComponent, layerKeyOf, propertyOwnerOf } from './main-components.ts'
-import { detachFromSet, updateCopiedComponent } from './variant-membership.ts'
+import { closestComponent, componentSetOf, layerKeyOf, propertyOwnerOf } from './main-components.ts'
+import { detachFromSet, updateVariantMembershipOfCopy } from './variant-membership.ts'
 
 /** Clears the fields that identify a published asset, because a copy is a new asset. */
 const CLEARED_ASSET_FIELDS: Partial<NodeChange> = {
@@ -49,8 +49,8 @@ export function assignKeysToCopies(
     } else if ((rec.key || rec.publishedVersion) && !isSame()) write.set(copy, CLEARED_ASSET_FIELDS)
     const withSet = isComponentSet(copy.parent) && copies.has(copy.parent!)
     if (copy.type === 'SYMBOL' && !withSet)
-      updateCopiedComponent(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
-    const main = containingComponent(copy.parent)
+      updateVariantMembershipOfCopy(write, copy, here ? write.doc.node(rec.parentIndex?.guid) : null)
+    const main = closestComponent(copy.parent)
     const keeps = main
       ? copies.has(main) || (here && keepsLayerKey(source, main, layerKeyOf(rec)))
       : // a cut variant keeps its key, so that it is recognised after it was pasted together with its set
@@ -67,7 +67,7 @@ class UsedAssetKeys {
   constructor(private readonly doc: Doc) {}
 
   isTaken(asset: DocNode, key: string | undefined): boolean {
-    this.#holders ??= groupBy(listOwnAssets(this.doc), assetKeyOf)
+    this.#holders ??= groupBy(listLocalAssets(this.doc), assetKeyOf)
     return !!this.#holders.get(key)?.some((other) => other !== asset && assetKeyOf(other) === key)
   }
 
@@ -86,7 +86,7 @@ function originalAssetKey(doc: Doc, rec: NodeChange, { file }: PasteOrigin): str
   const { oldKey, pasteFileKey } = rec.libraryMoveInfo ?? {}
   return isKeyOfFile(doc.file, pasteFileKey)
     ? oldKey
-    : keyInOwnFile(rec) || (file && computeAssetKey(file, guidKey(rec.guid!)))
+    : originalAssetKeyOf(rec) || (file && computeAssetKey(file, guidKey(rec.guid!)))
 }
 
 /**
@@ -115,7 +115,7 @@ function originFieldsForPaste(
  * Finds components that were cut from this file while instances used them, pasted into another file, and are now pasted
  * back. Returns the hidden layers that were kept for the instances, by the ids of the pasted layers.
  */
-export function findReturningComponents(
+export function findSoftDeletedOriginals(
   doc: Doc,
   layers: readonly NodeChange[],
   sourceFile: PasteOrigin,
@@ -146,7 +146,7 @@ export function findReturningComponents(
  * so that overrides survive switching the variant, and when it returns to the component it was cut from.
  */
 function keepsLayerKey(source: DocNode | null, main: DocNode, key: string): boolean {
-  const from = source && containingComponent(source.parent)
+  const from = source && closestComponent(source.parent)
   if (source && (!from || propertyOwnerOf(from) !== propertyOwnerOf(main))) return false
   return ![...descendantsOf(main)].some(({ rec }) => layerKeyOf(rec) === key)
 }
@@ -155,7 +155,10 @@ function keepsLayerKey(source: DocNode | null, main: DocNode, key: string): bool
  * Hides deleted components that instances still show, instead of deleting them. Returns the outermost of these
  * components. Everything else in `deletedLayers` can be deleted.
  */
-export function hideUsedComponents(write: Write, deletedLayers: readonly DocNode[]): ReadonlySet<DocNode> {
+export function softDeleteUsedComponents(
+  write: Write,
+  deletedLayers: readonly DocNode[],
+): ReadonlySet<DocNode> {
   const internal = internalPageOf(write.doc)
   if (!internal) return NONE
   const { saved, going } = findUsedComponents(write.doc, deletedLayers)
@@ -180,13 +183,13 @@ const NONE: ReadonlySet<DocNode> = new Set()
  */
 function findUsedComponents(
   doc: Doc,
-  tops: readonly DocNode[],
+  deletedLayers: readonly DocNode[],
 ): { saved: Set<DocNode>; going: Set<DocNode> } {
-  const going = new Set(tops.flatMap((top) => [top, ...descendantsOf(top)]))
+  const going = new Set(deletedLayers.flatMap((top) => [top, ...descendantsOf(top)]))
   const mains = [...going].filter(isInstantiable)
   removeUsedFrom(doc, going, mains)
   const saved = new Set(
-    mains.filter((main) => !going.has(main) && (tops.includes(main) || going.has(main.parent!))),
+    mains.filter((main) => !going.has(main) && (deletedLayers.includes(main) || going.has(main.parent!))),
   )
   return { saved, going }
 }
@@ -195,7 +198,7 @@ function findUsedComponents(
  * Removes from `toDelete` the components, variables and styles that remaining layers use, because another user may be
  * working with them.
  */
-export function spareUsedAssets(doc: Doc, toDelete: Set<DocNode>) {
+export function excludeUsedAssets(doc: Doc, toDelete: Set<DocNode>) {
   const assets = [...toDelete].filter(
     (node) => isInstantiable(node) || isVariable(node) || isStyleNode(node.rec),
   )
@@ -226,7 +229,7 @@ function removeUsedFrom(doc: Doc, toDelete: Set<DocNode>, assets: readonly DocNo
     return [asset, ...descendantsOf(asset, isComponentSet(asset) ? undefined : isApart)]
       .flatMap(({ key, rec }) => (rec.layerKey || !isVariant ? [key] : [key, layerKeyReference(key)]))
       .some((ref) =>
-        shelf.usersOf(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
+        shelf.nodesUsing(ref).some((user) => !toDelete.has(user) && user.page && refersTo(user, ref, byMode)),
       )
   }
   // repeat, because an asset that is kept may use others that were already checked

@@ -30,8 +30,8 @@ interface LayerCreator {
  * Converts layers that an instance shows into ordinary layers that look the same. Layers that fill slots of the
  * instance are moved along. Returns the new layers by the component's layers from which they were made.
  */
-export const createDetachedLayers = (write: Write, subs: readonly SharedLayer[], parent: DocNode) =>
-  createLayersWith(subs, parent, animationDelayOf(parent.rec), {
+export const createDetachedLayers = (write: Write, sharedLayers: readonly SharedLayer[], parent: DocNode) =>
+  createLayersWith(sharedLayers, parent, animationDelayOf(parent.rec), {
     create: (home, fields) => write.create(home, fields),
     take(home, nodes) {
       for (const node of [...nodes]) write.move(node, home, Number.POSITIVE_INFINITY, { keepLocal: true })
@@ -59,7 +59,11 @@ export function copyAsIndependentLayers(layer: Layer): DocNode[] {
   const take = (home: DocNode, nodes: readonly DocNode[]) => {
     for (const node of nodes) take(create(home, node.rec), [...node.nodes, ...node.motion])
   }
-  createLayersWith([shown.sub], page!, animationDelayOf(shown.top.rec), { create, take, onSlotEmptied() {} })
+  createLayersWith([shown.sharedLayer], page!, animationDelayOf(shown.top.rec), {
+    create,
+    take,
+    onSlotEmptied() {},
+  })
   return loose
 }
 
@@ -68,10 +72,10 @@ export function copyAsIndependentLayers(layer: Layer): DocNode[] {
  * microseconds. It is added to the new layers' keyframes, because they no longer have an instance that delays them.
  */
 function createLayersWith(
-  subs: readonly SharedLayer[],
+  sharedLayers: readonly SharedLayer[],
   parent: DocNode,
   delayUs: number,
-  maker: LayerCreator,
+  layerCreator: LayerCreator,
 ): Map<DocNode, DocNode> {
   const guids = new Map<string, GUID>()
   const number = (node: DocNode) => {
@@ -80,7 +84,7 @@ function createLayersWith(
   }
   const made = new Map<DocNode, DocNode>()
   const create = (source: DocNode, home: DocNode, fields: Fields, scale = 1) => {
-    const layer = maker.create(home, { ...replaceIds(fields, guids), guid: guids.get(source.key) })
+    const layer = layerCreator.create(home, { ...replaceIds(fields, guids), guid: guids.get(source.key) })
     made.set(source, layer)
     for (const node of source.motion) animate(node, layer, BigInt(delayUs), scale)
     return layer
@@ -93,7 +97,7 @@ function createLayersWith(
     const isClip = node.type === 'ANIMATION_PRESET_INSTANCE'
     if (isClip) fields.timelineOffset = addDelay(fields.timelineOffset, late)
     if (node.type === 'KEYFRAME') fields.keyframeTimeUs = addDelay(fields.keyframeTimeUs, late)
-    const copy = maker.create(home, { ...replaceIds(fields, guids), guid: parent.doc.newGuid() })
+    const copy = layerCreator.create(home, { ...replaceIds(fields, guids), guid: parent.doc.newGuid() })
     // keyframes in a clip are relative to the start of the clip, which is already delayed
     for (const child of node.motion) animate(child, copy, isClip ? 0n : late, scale)
   }
@@ -101,13 +105,13 @@ function createLayersWith(
     number(sub.source)
     const layer = create(sub.source, home, { ...detachedFieldsOf(sub), ...sub.laid }, sub.content.scale)
     if (sub.instanceSlotContent) {
-      maker.take(layer, sub.instanceSlotContent.nodes)
-      maker.onSlotEmptied(sub.instanceSlotContent)
+      layerCreator.take(layer, sub.instanceSlotContent.nodes)
+      layerCreator.onSlotEmptied(sub.instanceSlotContent)
     } else if (!sub.isInstance) for (const child of sub.children) build(child as SharedLayer, layer)
     else
       for (const inner of sub.nestedTree?.allLayersDeep() ?? []) {
         const { instanceSlotContent, componentSlotContent } = inner
-        if (instanceSlotContent) maker.take(layer, [instanceSlotContent])
+        if (instanceSlotContent) layerCreator.take(layer, [instanceSlotContent])
         if (componentSlotContent?.node.parent !== sub.source) continue
         const { guid, parentIndex, layerKey, ...fields } = componentSlotContent.node.rec
         const content = create(componentSlotContent.node, layer, fields)
@@ -115,8 +119,8 @@ function createLayersWith(
       }
   }
   // assign all ids first, because a layer can refer to a later one
-  for (const { source } of subs) number(source)
-  for (const sub of subs) build(sub, parent)
+  for (const { source } of sharedLayers) number(source)
+  for (const sub of sharedLayers) build(sub, parent)
   return made
 }
 
@@ -148,11 +152,11 @@ export function moveAnimationTracks(
 
 const addDelay = (time = 0n, by: bigint) => (time + by > 0n ? time + by : 0n)
 
-function detachedFieldsOf(sub: SharedLayer): Fields {
-  const { merged, visibleFields, content } = sub
+function detachedFieldsOf(sharedLayer: SharedLayer): Fields {
+  const { merged, visibleFields, content } = sharedLayer
   const fields = toDetachedRecord(scaleRecord(merged, content.scale), visibleFields)
-  if (!sub.isInstance) return { ...fields, isSlot: undefined }
-  const inner = sub.expansion.content
+  if (!sharedLayer.isInstance) return { ...fields, isSlot: undefined }
+  const inner = sharedLayer.resolvedInstance.content
   if (!inner) return fields
   return {
     ...fields,
@@ -161,7 +165,7 @@ function detachedFieldsOf(sub: SharedLayer): Fields {
     // a property of the surrounding component can't be used outside it, so store its present value
     componentPropAssignments: merged.rec.componentPropAssignments?.map((each) => {
       const id = idText(each.defID) ?? ''
-      const def = each.varValue?.value?.propRefValue && inner.main.defs.get(id)
+      const def = each.varValue?.value?.propRefValue && inner.main.propertyDefs.get(id)
       return def ? { defID: each.defID, ...toStoredPropertyValue(def, inner.assigned.get(id)) } : each
     }),
     symbolData: {
@@ -180,7 +184,7 @@ function detachedFieldsOf(sub: SharedLayer): Fields {
  */
 export function toDetachedRecord(
   { rec, fixed }: OverriddenRecord,
-  shown: Fields,
+  visibleFields: Fields,
   staysInComponent = false,
 ): Fields {
   const { layerKey, publishID, guid, parentIndex, phase, ...fields } = rec
@@ -188,13 +192,14 @@ export function toDetachedRecord(
   if (entries?.length && !staysInComponent) {
     const live = entries.filter(({ variableData }) => !variableData?.value?.propRefValue)
     for (const entry of entries)
-      if (!live.includes(entry)) copyFields(FIELDS_BY_PROPERTY[entry.variableField!] ?? [], shown, fields)
+      if (!live.includes(entry))
+        copyFields(FIELDS_BY_PROPERTY[entry.variableField!] ?? [], visibleFields, fields)
     fields.parameterConsumptionMap = live.length ? { entries: live } : undefined
   }
-  if (rec.autoRename) copyFields(['name'], shown, fields)
+  if (rec.autoRename) copyFields(['name'], visibleFields, fields)
   // a text style can't be kept if some of its fields were overridden
   if (rec.styleIdForText?.guid && FIELDS_BY_STYLE_SLOT.text.some((field) => fixed?.has(field))) {
-    copyFields(FIELDS_BY_STYLE_SLOT.text, shown, fields)
+    copyFields(FIELDS_BY_STYLE_SLOT.text, visibleFields, fields)
     fields.styleIdForText = undefined
   }
   return fields

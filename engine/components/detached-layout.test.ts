@@ -5,8 +5,8 @@ import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { CommandName } from '../commands/command-ids.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../fixture.ts'
 import type { Layer } from '../layer.ts'
-import { startLookInNode } from '../look/fixture.ts'
-import { runForTest, solidFill } from './fixture.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
+import { runCommandOrThrow, solidFill } from './fixture.ts'
 
 // SEEDS=2000 FROM=1 runs 2000 random cases of each kind. A few of these differ for good reasons, for example because a
 // layer becomes too narrow in between
@@ -15,7 +15,7 @@ const FROM = Number(process.env.FROM ?? 1)
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 type Fields = Partial<EngineNodeChange>
@@ -93,29 +93,35 @@ function buildScene(seed: number, place: (typeof places)[number]): Scene {
     1,
     kit,
   )
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const one = runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', parent: '1:20', x: 100, y: 100 })[0]!
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const one = runCommandOrThrow(engine, 'INSERT_INSTANCE', {
+    main: '1:1',
+    parent: '1:20',
+    x: 100,
+    y: 100,
+  })[0]!
   engine.setProps([one], { name: 'One' })
   if (!isInside && pick([false, false, false, true])) engine.setProps([one], at(60, 30, 0.4))
-  if (pick([false, false, false, true])) runForTest(engine, 'SCALE_LAYERS', { refs: [one], factor: 1.5 })
+  if (pick([false, false, false, true]))
+    runCommandOrThrow(engine, 'SCALE_LAYERS', { refs: [one], factor: 1.5 })
   engine.setProps([one], { horizontalConstraint: pick(ties), verticalConstraint: pick(ties) })
   if (pick([false, false, true])) engine.setProps([one], { stackPositioning: 'ABSOLUTE' })
   for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, one, axis, 'FILL')
   if (!isInside) return { engine, one: () => named(engine, 'One').key, home: '1:20', top: null }
 
   const isSlot = place !== 'in an instance'
-  const card = isSlot ? runForTest(engine, 'FRAME_SELECTION', { refs: ['1:20'] })[0]! : '1:20'
+  const card = isSlot ? runCommandOrThrow(engine, 'FRAME_SELECTION', { refs: ['1:20'] })[0]! : '1:20'
   const stackMode = isSlot && pick(['NONE', 'NONE', 'VERTICAL', 'HORIZONTAL'] as const)
   if (stackMode && stackMode !== 'NONE') {
     engine.setProps([card], { stackMode })
     for (const axis of pick<Axis[]>([[], ['x'], ['y'], ['x', 'y']])) size(engine, '1:20', axis, 'FILL')
   }
-  runForTest(engine, 'CREATE_COMPONENT', { refs: [card] })
-  if (isSlot) runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:20'] })
-  const top = runForTest(engine, 'INSERT_INSTANCE', { main: card, x: 0, y: 1000 })[0]!
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: [card] })
+  if (isSlot) runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:20'] })
+  const top = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: card, x: 0, y: 1000 })[0]!
   if (place !== 'in a slot')
     return { engine, one: () => `I${top};${one}`, home: isSlot ? `I${top};1:20` : top, top }
-  const own = runForTest(engine, 'DUPLICATE', { refs: [`I${top};${one}`] })
+  const own = runCommandOrThrow(engine, 'DUPLICATE', { refs: [`I${top};${one}`] })
   engine.setProps(own, { name: 'Two' })
   return { engine, one: () => named(engine, 'Two').key, home: `I${top};1:20`, top }
 }
@@ -238,7 +244,7 @@ test.each(places)(
     for (let seed = FROM; seed < FROM + SEEDS; seed++) {
       const [asInstance, asFrame] = [buildScene(seed, place), buildScene(seed, place)]
       const { engine, top } = asFrame
-      runForTest(engine, 'DETACH_INSTANCE', { refs: [top ?? asFrame.one()] })
+      runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: [top ?? asFrame.one()] })
       if (place === 'in an instance' || place === 'in a slot as it came') {
         const inner = engine.readNodes([top!], { subtree: true }).find(({ name }) => name === 'One')!.guid
         asFrame.one = () => inner
@@ -266,8 +272,8 @@ test('a longer text in an instance keeps its width when its automatic width is t
     1,
     kit,
   )
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
-  const word = `I${runForTest(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })[0]};1:2`
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:1'] })
+  const word = `I${runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 1000 })[0]};1:2`
   engine.setProps([word], { textData: { characters: 'So many words that they need room' } })
   const { size } = engine.readNode(word)!
   expect(size!.x).toBeGreaterThan(100)

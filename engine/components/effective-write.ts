@@ -20,16 +20,16 @@ const SOURCE_FIELDS = new Set<string>([
 const TOLERANCE = 1e-6
 
 /** Whether two values look the same to the user, ignoring rounding errors. */
-export function looksEqual(a: unknown, b: unknown): boolean {
+export function isApproximatelyEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true
   // layout calculates with higher precision than records have
   if (typeof a === 'number' && typeof b === 'number')
     return Math.abs(a - b) <= TOLERANCE || Math.fround(a) === Math.fround(b)
   if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') return a == null && b == null
   if (Array.isArray(a))
-    return Array.isArray(b) && a.length === b.length && a.every((each, i) => looksEqual(each, b[i]))
+    return Array.isArray(b) && a.length === b.length && a.every((each, i) => isApproximatelyEqual(each, b[i]))
   const [left, right] = [a as Record<string, unknown>, b as Record<string, unknown>]
-  for (const name in left) if (!looksEqual(left[name], right[name])) return false
+  for (const name in left) if (!isApproximatelyEqual(left[name], right[name])) return false
   for (const name in right) if (right[name] != null && left[name] == null) return false
   return true
 }
@@ -40,14 +40,18 @@ export function looksEqual(a: unknown, b: unknown): boolean {
  * then stored as plain ones. Returns null if nothing changes, for example when a panel writes back the paints it has
  * read.
  */
-export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields | null {
+export function reduceToEffectiveChanges(
+  visibleRecord: Rec,
+  storedRecord: Rec,
+  fields: Fields,
+): Fields | null {
   const out: Record<string, unknown> = {}
   const leave = (names: readonly string[]) => {
     for (const name of names)
-      if (!(name in out) && !(name in fields) && shown[name as keyof NodeChange] !== undefined)
-        out[name] = shown[name as keyof NodeChange]
+      if (!(name in out) && !(name in fields) && visibleRecord[name as keyof NodeChange] !== undefined)
+        out[name] = visibleRecord[name as keyof NodeChange]
   }
-  const bindings = stored.parameterConsumptionMap?.entries ?? []
+  const bindings = storedRecord.parameterConsumptionMap?.entries ?? []
   const rebound = 'parameterConsumptionMap' in fields
   for (const field in fields) {
     const name = field as keyof NodeChange
@@ -55,7 +59,7 @@ export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields 
       out[field] = fields[name]
       continue
     }
-    const old = valueOrDefault(shown, name) ?? (LIST_FIELDS.has(field) ? [] : undefined)
+    const old = valueOrDefault(visibleRecord, name) ?? (LIST_FIELDS.has(field) ? [] : undefined)
     const value = LIST_FIELDS.has(field)
       ? removeReplacedBindings(old as Paint[], fields[name] as Paint[])
       : fields[name]
@@ -63,12 +67,13 @@ export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields 
       rebound ||
       STYLE_SLOTS.some((slot) => STYLE_SLOT[slot].field in fields && styleControlsField(slot, field))
     // don't store a default value over an absent field, so that an instance still follows its component
-    const isSame = old === undefined ? isEquivalentToAbsent(name, value) : looksEqual(old, value)
+    const isSame = old === undefined ? isEquivalentToAbsent(name, value) : isApproximatelyEqual(old, value)
     if (freed || !isSame) out[field] = value
   }
   for (const slot of STYLE_SLOTS) {
     const reference = STYLE_SLOT[slot].field
-    const style = styleIdOf(stored, slot) ?? (reference in fields ? styleIdOf(shown, slot) : null)
+    const style =
+      styleIdOf(storedRecord, slot) ?? (reference in fields ? styleIdOf(visibleRecord, slot) : null)
     if (!style || styleIdOf(fields, slot) === style) continue
     const typed = FIELDS_BY_STYLE_SLOT[slot].some((field) => field in out)
     if (!(reference in fields)) {
@@ -90,7 +95,10 @@ export function effectiveWrite(shown: Rec, stored: Rec, fields: Fields): Fields 
         (field) =>
           field in out &&
           (isStyleApplied(fields, field) ||
-            !looksEqual(boundPartOf(variableField!, shown[field]), boundPartOf(variableField!, out[field]))),
+            !isApproximatelyEqual(
+              valuePartOfVariableField(variableField!, visibleRecord[field]),
+              valuePartOfVariableField(variableField!, out[field]),
+            )),
       )
       if (typed) leave(decided)
       return !typed
@@ -115,9 +123,9 @@ const styleControlsField = (slot: (typeof STYLE_SLOTS)[number], field: string) =
  * Returns the part of a field that a variable binding controls, so that changing a height keeps the binding of the
  * width.
  */
-function boundPartOf(bound: string, value: unknown): unknown {
+function valuePartOfVariableField(variableField: string, value: unknown): unknown {
   const record = value as Record<string, never> | undefined
-  switch (bound) {
+  switch (variableField) {
     case 'WIDTH':
       return record?.x
     case 'HEIGHT':
@@ -166,13 +174,13 @@ function removeReplacedBindings<T extends Paint | Effect | LayoutGrid>(
     const old = shown?.[i] as Record<string, unknown> | undefined
     let result = item as Record<string, unknown>
     for (const name in old) {
-      if (!name.endsWith('Var') || !result[name] || !looksEqual(result[name], old[name])) continue
+      if (!name.endsWith('Var') || !result[name] || !isApproximatelyEqual(result[name], old[name])) continue
       const member = name.slice(0, -3)
       const [was, is] =
         member === 'x' || member === 'y'
           ? [(old.offset as never)?.[member], (result.offset as never)?.[member]]
           : [old[member], result[member]]
-      if (looksEqual(was, is)) continue
+      if (isApproximatelyEqual(was, is)) continue
       result = { ...result, [name]: undefined }
     }
     return result as T

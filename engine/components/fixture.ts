@@ -17,7 +17,7 @@ export interface CardsScene {
  * instances of the card. The function doesn't use anything outside its body, so that it can also be sent to a browser
  * page and run there.
  */
-export function buildCards(engine: EngineCalls): CardsScene {
+export function createTestCards(engine: EngineCalls): CardsScene {
   const run = (name: CommandName, args: Record<string, unknown>) => {
     const { status, created, error } = engine.runCommand(name, args)
     if (status) throw new Error(`${name}: ${error?.code ?? status}`)
@@ -110,14 +110,18 @@ export function buildCards(engine: EngineCalls): CardsScene {
 }
 
 /** Runs a command and returns the ids of the created layers. Throws an error if the command is refused. */
-export function runForTest(engine: TestEngine, name: CommandName, args = {}): string[] {
+export function runCommandOrThrow(engine: TestEngine, name: CommandName, args = {}): string[] {
   const { status, created, error } = engine.runCommand(name, args)
   if (status) throw new Error(`${name}: ${error?.code ?? status}`)
   return created
 }
 
 /** Returns the first layer with a name inside another layer, with its visible values. */
-export function findByName(engine: Pick<EngineCalls, 'readNodes'>, ref: string, name: string): NodeRecord {
+export function requireLayerByName(
+  engine: Pick<EngineCalls, 'readNodes'>,
+  ref: string,
+  name: string,
+): NodeRecord {
   const rows = engine.readNodes([ref], { subtree: true, childIds: true })
   const row = rows.find((each) => each.name === name)
   if (!row) throw new Error(`no ${name} in ${rows.map((each) => each.name).join(', ')}`)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { workCounts } from '../work-counts.ts'
-import { findByName, runForTest, solidFill } from './fixture.ts'
+import { requireLayerByName, runCommandOrThrow, solidFill } from './fixture.ts'
 
 const [blue, red, green] = [solidFill(0, 0, 1), solidFill(1, 0, 0), solidFill(0, 1, 0)]
 
@@ -32,7 +32,9 @@ function scene(): TestEngine {
 /** Detaches the nested instance that replaced the frame "Part" in the button. */
 function detachPart(engine: TestEngine) {
   const inButton = engine.readNodes(['1:1'], { subtree: true })
-  runForTest(engine, 'DETACH_INSTANCE', { refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid] })
+  runCommandOrThrow(engine, 'DETACH_INSTANCE', {
+    refs: [inButton.find(({ type }) => type === 'INSTANCE')!.guid],
+  })
 }
 
 const refs = ['I1:7;1:5;1:2', 'I1:6;1:2', 'I1:5;1:2', '1:2']
@@ -42,10 +44,11 @@ test.each<[string, (engine: TestEngine) => unknown]>([
     'colours, each by itself',
     (engine) => engine.setEach(refs.map((ref) => ({ refs: [ref], fields: { fillPaints: red } }))),
   ],
-  ['a style', (engine) => runForTest(engine, 'APPLY_STYLE', { refs, style: '2:1' })],
+  ['a style', (engine) => runCommandOrThrow(engine, 'APPLY_STYLE', { refs, style: '2:1' })],
   [
     'a variable',
-    (engine) => runForTest(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
+    (engine) =>
+      runCommandOrThrow(engine, 'BIND_VARIABLE', { refs, target: 'fillPaints[0].color', variable: '2:3' }),
   ],
 ])('instances changed by %s together with their component still follow it', (_, change) => {
   const engine = scene()
@@ -58,7 +61,7 @@ test.each<[string, (engine: TestEngine) => unknown]>([
 
 test('setting a value that a layer already has creates no override', () => {
   const engine = scene()
-  const label = findByName(engine, '1:6', 'Label').guid
+  const label = requireLayerByName(engine, '1:6', 'Label').guid
   engine.setProps([label], { textDecoration: 'NONE', layoutGrids: [], strokeCap: 'NONE' })
   const other = { textDecoration: 'UNDERLINE', strokeCap: 'ROUND' } as const
   engine.setProps(['1:3'], other)
@@ -68,37 +71,63 @@ test('setting a value that a layer already has creates no override', () => {
 test('overrides are kept when a part of the component becomes a component, even if they are older than the property', () => {
   const engine = scene()
   const [card, button] = ['I1:7;1:5', '1:6']
-  const words = (ref: string) => findByName(engine, ref, 'Label').textData?.characters
-  engine.setProps([findByName(engine, card, 'Label').guid], { textData: { characters: 'Stop' } })
-  engine.setProps([findByName(engine, button, 'Label').guid], { visible: false })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'BOOL', name: 'Seen', bind: ['1:3'] })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  const words = (ref: string) => requireLayerByName(engine, ref, 'Label').textData?.characters
+  engine.setProps([requireLayerByName(engine, card, 'Label').guid], { textData: { characters: 'Stop' } })
+  engine.setProps([requireLayerByName(engine, button, 'Label').guid], { visible: false })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'BOOL',
+    name: 'Seen',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   expect([words('1:2'), words(card), words(button)]).toEqual(['Go', 'Stop', 'Go'])
-  expect(findByName(engine, button, 'Label').visible).toBe(false)
+  expect(requireLayerByName(engine, button, 'Label').visible).toBe(false)
   // the properties still control what wasn't overridden
-  runForTest(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
+  runCommandOrThrow(engine, 'EDIT_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words', defaultValue: 'Begin' })
   expect([words(card), words(button)]).toEqual(['Stop', 'Begin'])
 })
 
 test('a property value with priority over an older text override is kept when a frame becomes a component', () => {
   const engine = scene()
-  engine.setProps([findByName(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
-  const [frame] = runForTest(engine, 'FRAME_SELECTION', { refs: ['1:5'] })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: [frame] })
-  expect(findByName(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
+  engine.setProps([requireLayerByName(engine, 'I1:7;1:5', 'Label').guid], {
+    textData: { characters: 'Stop' },
+  })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [frame] = runCommandOrThrow(engine, 'FRAME_SELECTION', { refs: ['1:5'] })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: [frame] })
+  expect(requireLayerByName(engine, '1:7', 'Label').textData?.characters).toBe('Wait')
 })
 
 test('text pushed to a component replaces its text, even if that is formatted and controlled by a property', () => {
   const engine = scene()
-  engine.setProps([findByName(engine, 'I1:7;1:5', 'Label').guid], { textData: { characters: 'Stop' } })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
+  engine.setProps([requireLayerByName(engine, 'I1:7;1:5', 'Label').guid], {
+    textData: { characters: 'Stop' },
+  })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
   const styled = { characterStyleIDs: [1, 0], styleOverrideTable: [{ styleID: 1, fillPaints: red }] }
-  engine.setProps([findByName(engine, '1:5', 'Label').guid], { textData: { characters: 'Go', ...styled } })
-  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:7'] })
-  expect(['1:4', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)).toEqual([
+  engine.setProps([requireLayerByName(engine, '1:5', 'Label').guid], {
+    textData: { characters: 'Go', ...styled },
+  })
+  runCommandOrThrow(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:7'] })
+  expect(['1:4', '1:7'].map((ref) => requireLayerByName(engine, ref, 'Label').textData?.characters)).toEqual([
     'Stop',
     'Stop',
   ])
@@ -106,12 +135,17 @@ test('text pushed to a component replaces its text, even if that is formatted an
 
 test('a text override that is older than its property can be pushed to the component', () => {
   const engine = scene()
-  const label = findByName(engine, '1:6', 'Label').guid
+  const label = requireLayerByName(engine, '1:6', 'Label').guid
   engine.setProps([label], { textData: { characters: 'Stop' } })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  runForTest(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:6'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'PUSH_CHANGES_TO_MAIN', { refs: ['1:6'] })
   const words = () =>
-    ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
+    ['1:1', '1:6', '1:7'].map((ref) => requireLayerByName(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Stop', 'Stop', 'Stop'])
   engine.setProps(['1:3'], { textData: { characters: 'Go on' } })
   expect(words()).toEqual(['Go on', 'Go on', 'Go on'])
@@ -126,8 +160,13 @@ test('formatted text controlled by a property can be recoloured in an instance, 
     styleOverrideTable: [{ styleID: 1, fillPaints: red }],
   }
   engine.setProps(['1:3'], { textData: styled })
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  const label = findByName(engine, '1:6', 'Label').guid
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  const label = requireLayerByName(engine, '1:6', 'Label').guid
   const shown = (ref = label) => {
     const { characters, styleOverrideTable = [] } = engine.readNode(ref)!.textData!
     return [characters, styleOverrideTable[0]?.fillPaints?.[0]?.color]
@@ -143,49 +182,49 @@ test('formatted text controlled by a property can be recoloured in an instance, 
   })
   engine.setProps(['1:3'], { textData: { characters: 'Begin' } })
   expect(shown()[0]).toBe('Begin')
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Go' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Go' })
   expect(shown()).toEqual(['Go', green[0]!.color])
-  runForTest(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
+  runCommandOrThrow(engine, 'RESET_OVERRIDES', { refs: ['1:6'] })
   expect(shown()).toEqual(shown('1:3'))
 })
 
 test.each<[string, (engine: TestEngine) => unknown]>([
-  ['that becomes a component', (engine) => runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
+  ['that becomes a component', (engine) => runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })],
   [
     'that becomes a component and is detached again',
     (engine) => {
-      runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
       detachPart(engine)
     },
   ],
   [
     'that becomes a component and whose property is deleted',
     (engine) => {
-      runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
-      runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' })
+      runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+      runCommandOrThrow(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' })
     },
   ],
   [
     'whose property is deleted',
-    (engine) => runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
+    (engine) => runCommandOrThrow(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Part' }),
   ],
-  ['whose instance is detached', (engine) => runForTest(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
+  ['whose instance is detached', (engine) => runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: ['1:5'] })],
 ])('layers that an instance added to a slot %s are kept and can be edited', (_, change) => {
   const engine = scene()
   engine.setProps(['1:2'], { stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' })
-  runForTest(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
+  runCommandOrThrow(engine, 'CONVERT_TO_SLOT', { refs: ['1:2'] })
   engine.applyChanges({ nodeChanges: [layer('3:1', '0:1', '~', { name: 'Own' })] } as never, 'user')
   expect(engine.moveNodes(['3:1'], 'I1:7;1:5;1:2', 9)).toBe(1)
   const names = (ref = '1:7') => engine.readNodes([ref], { subtree: true }).map(({ name }) => name)
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
   change(engine)
-  const [copy] = runForTest(engine, 'DUPLICATE', { refs: ['1:7'] })
+  const [copy] = runCommandOrThrow(engine, 'DUPLICATE', { refs: ['1:7'] })
   expect(names(copy)).toEqual(names())
-  runForTest(engine, 'DELETE', { refs: ['1:7'] })
+  runCommandOrThrow(engine, 'DELETE', { refs: ['1:7'] })
   expect(names(copy)).toEqual(expect.arrayContaining(['Label', 'Own']))
   engine.undo()
   expect(names()).toEqual(expect.arrayContaining(['Label', 'Own']))
-  runForTest(engine, 'DUPLICATE', { refs: ['3:1'] })
+  runCommandOrThrow(engine, 'DUPLICATE', { refs: ['3:1'] })
   expect(names().filter((name) => name === 'Own')).toHaveLength(2)
   engine.undo()
   engine.undo()
@@ -194,18 +233,24 @@ test.each<[string, (engine: TestEngine) => unknown]>([
 
 test('property values are kept when their layer moves into a nested component and is detached again', () => {
   const engine = scene()
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
-  runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   // the property is still reported as used
   expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toHaveLength(1)
   detachPart(engine)
-  const words = () => ['1:1', '1:6'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
+  const words = () =>
+    ['1:1', '1:6'].map((ref) => requireLayerByName(engine, ref, 'Label').textData?.characters)
   expect(words()).toEqual(['Go', 'Stop'])
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Wait' })
   expect(words()).toEqual(['Go', 'Wait'])
-  runForTest(engine, 'CREATE_COMPONENT', { refs: [findByName(engine, '1:1', 'Part').guid] })
-  runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words' })
+  runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: [requireLayerByName(engine, '1:1', 'Part').guid] })
+  runCommandOrThrow(engine, 'DELETE_COMPONENT_PROPERTY', { ref: '1:1', prop: 'Words' })
   expect(words()).toEqual(['Go', 'Wait'])
 })
 
@@ -213,23 +258,28 @@ test.each<[string, (engine: TestEngine, part: string) => unknown]>([
   [
     'ends',
     (engine, part) => {
-      runForTest(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
+      runCommandOrThrow(engine, 'DELETE_COMPONENT_PROPERTY', { ref: part, prop: 'Words' })
       // the property of the button is now reported as unused, because nothing is controlled by it any more
       expect(engine.componentInfo('1:1')!.properties[0]!.boundLayers).toEqual([])
     },
   ],
   [
     'is in an instance that is detached',
-    (engine) => runForTest(engine, 'DETACH_INSTANCE', { refs: ['1:5'] }),
+    (engine) => runCommandOrThrow(engine, 'DETACH_INSTANCE', { refs: ['1:5'] }),
   ],
 ])('property values are kept when the nested component’s property that received them %s', (_, change) => {
   const engine = scene()
-  runForTest(engine, 'ADD_COMPONENT_PROPERTY', { ref: '1:1', type: 'TEXT', name: 'Words', bind: ['1:3'] })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
-  runForTest(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
-  const [part] = runForTest(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
+  runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
+    ref: '1:1',
+    type: 'TEXT',
+    name: 'Words',
+    bind: ['1:3'],
+  })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: '1:6', prop: 'Words', value: 'Stop' })
+  runCommandOrThrow(engine, 'SET_COMPONENT_PROPERTY', { ref: 'I1:7;1:5', prop: 'Words', value: 'Wait' })
+  const [part] = runCommandOrThrow(engine, 'CREATE_COMPONENT', { refs: ['1:2'] })
   const words = () =>
-    ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
+    ['1:1', '1:6', '1:7'].map((ref) => requireLayerByName(engine, ref, 'Label').textData?.characters)
   change(engine, part!)
   expect(words()).toEqual(['Go', 'Stop', 'Wait'])
 })
@@ -255,12 +305,12 @@ test('an icon recoloured in one colour keeps it on all paths when swapped for an
       .readNodes(['I3:1;2:2'], { subtree: true })
       .flatMap(({ type, fillPaints }) => (type === 'VECTOR' ? fillPaints![0]!.color : []))
   engine.setProps(['I3:1;2:2;1:10'], { fillPaints: red })
-  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
   const [b, r] = [blue[0]!.color, red[0]!.color]
   expect(colors()).toEqual([r, b, b, b])
-  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:1' })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:1' })
   engine.setProps(['I3:1;2:2;1:10', 'I3:1;2:2;1:11'], { fillPaints: red })
-  runForTest(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
+  runCommandOrThrow(engine, 'SWAP_INSTANCE', { refs: ['I3:1;2:2'], main: '1:2' })
   expect(colors()).toEqual([r, r, r, r])
 })
 
@@ -271,19 +321,19 @@ test.each([
   'text bound to a variable is still translated after it became a property%s, also in instances',
   (_, given) => {
     const engine = scene()
-    const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
-    runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+    const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Languages' })
+    runCommandOrThrow(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
     const { modes } = engine.variableCollections().find(({ id }) => id === collection)!
     const [english, german] = modes.map(({ modeId }) => modeId)
-    const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+    const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
       collection,
       type: 'STRING',
       name: 'Go',
       value: 'Go',
     })
-    runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
-    runForTest(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
-    runForTest(engine, 'ADD_COMPONENT_PROPERTY', {
+    runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Los' })
+    runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: ['1:3'], target: 'TEXT_DATA', variable })
+    runCommandOrThrow(engine, 'ADD_COMPONENT_PROPERTY', {
       ref: '1:1',
       type: 'TEXT',
       name: 'Words',
@@ -291,18 +341,18 @@ test.each([
       ...given,
     })
     const words = () =>
-      ['1:1', '1:6', '1:7'].map((ref) => findByName(engine, ref, 'Label').textData?.characters)
+      ['1:1', '1:6', '1:7'].map((ref) => requireLayerByName(engine, ref, 'Label').textData?.characters)
     expect(words()).toEqual(['Go', 'Go', 'Go'])
-    runForTest(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
+    runCommandOrThrow(engine, 'SET_VARIABLE_MODE', { refs: ['1:6'], collection, mode: german })
     expect(words()).toEqual(['Go', 'Los', 'Go'])
     expect(engine.componentInfo('1:6')!.properties[0]).toMatchObject({ value: 'Los', overridden: false })
-    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    runCommandOrThrow(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
     expect(words()).toEqual(['Los', 'Los', 'Los'])
-    runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
+    runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode: german, value: 'Auf geht’s' })
     expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
-    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
-    runForTest(engine, 'ADD_VARIANT', { ref: '1:1' })
-    runForTest(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
+    runCommandOrThrow(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: english })
+    runCommandOrThrow(engine, 'ADD_VARIANT', { ref: '1:1' })
+    runCommandOrThrow(engine, 'SET_VARIABLE_MODE', { page: '0:1', collection, mode: german })
     expect(words()).toEqual(['Auf geht’s', 'Auf geht’s', 'Auf geht’s'])
     engine.setProps(['1:3'], { textData: { characters: 'Start' } })
     expect(words()).toEqual(['Start', 'Start', 'Start'])
@@ -323,18 +373,18 @@ test('instances update a corner radius without layout, and the weight of a strok
       layer('1:4', '1:3', '!', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } }),
     ),
   )
-  const [collection, mode] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION')
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
-  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'CORNER_RADIUS', variable })
+  const [collection, mode] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION')
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value: 5 })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'CORNER_RADIUS', variable })
   const shown = () => {
     const { cornerRadius, size } = engine.readNode('1:4')!
     return [cornerRadius, size!.x]
   }
   expect(shown()).toEqual([5, 102])
   const before = workCounts.layouts
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 8 })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 8 })
   expect([...shown(), workCounts.layouts - before]).toEqual([8, 102, 0])
-  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'STROKE_WEIGHT', variable })
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 10 })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: ['1:1'], target: 'STROKE_WEIGHT', variable })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 10 })
   expect([...shown(), engine.readNode('1:3')!.size!.x]).toEqual([10, 120, 120])
 })

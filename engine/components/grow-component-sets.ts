@@ -26,7 +26,7 @@ export function growComponentSets(write: Write, changes: ChangeLog): boolean {
     }
   })
   for (const [set, variants] of grown) {
-    moveVariantsAway(write, set, variants)
+    makeRoomForGrownVariants(write, set, variants)
     growToContain(write, set, variantsIn(set))
   }
   return grown.size > 0
@@ -43,7 +43,7 @@ function growthByLayout({ rec, laid }: DocNode) {
  * Moves variants right and down past those that grew. Of several that grew in one column or row, only the largest growth
  * counts.
  */
-function moveVariantsAway(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
+function makeRoomForGrownVariants(write: Write, set: DocNode, grown: ReadonlySet<DocNode>) {
   const variants = variantsIn(set)
   const across = distancesToMove('x', variants, grown)
   const down = distancesToMove('y', variants, grown)

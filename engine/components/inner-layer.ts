@@ -36,7 +36,7 @@ export class InnerLayer implements Layer {
     this.#seen = top.seen
   }
 
-  get sub(): SharedLayer {
+  get sharedLayer(): SharedLayer {
     if (this.#seen !== this.top.seen || this.#sub.ended) {
       this.#seen = this.top.seen
       const body = layerTreeOf(this.holder)
@@ -50,38 +50,42 @@ export class InnerLayer implements Layer {
   }
 
   get node(): DocNode {
-    return this.sub.source
+    return this.sharedLayer.source
   }
   get parent(): Layer {
-    const { parent, content } = this.sub
+    const { parent, content } = this.sharedLayer
     if (!parent?.parent) return this.holder
     if (parent.content !== content) return findSlotContaining(this.holder, this) ?? this.holder
-    return getInnerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
+    return getOrCreateInnerLayer(this.top, this.holder, [...this.path.slice(0, -1), parent.key], parent)
   }
   get rev(): number {
-    return this.sub.rev
+    return this.sharedLayer.rev
   }
   get laid(): LayoutResult {
-    return this.sub.laid
+    return this.sharedLayer.laid
   }
   get whole(): Partial<NodeChange> {
-    return this.sub.visibleFields
+    return this.sharedLayer.visibleFields
   }
   get posed(): AnimationState | null {
-    return this.sub.posed
+    return this.sharedLayer.posed
   }
   get<K extends keyof Fields>(field: K): Fields[K] {
-    return this.sub.get(field)
+    return this.sharedLayer.get(field)
   }
 
   redraw() {
-    this.sub.redraw()
+    this.sharedLayer.redraw()
     if (this.holder instanceof InnerLayer) this.holder.redraw()
   }
 
   get children(): readonly Layer[] {
-    const { sub } = this
-    this.#children ??= toInstanceLayers(sub.children, this.top, sub.isInstance ? this : this.holder)
+    const { sharedLayer } = this
+    this.#children ??= toInstanceLayers(
+      sharedLayer.children,
+      this.top,
+      sharedLayer.isInstance ? this : this.holder,
+    )
     return this.#children
   }
 
@@ -91,13 +95,13 @@ export class InnerLayer implements Layer {
    */
   get record(): NodeChange {
     trackRead(this)
-    const { sub } = this
-    const { parentIndex } = sub.source.rec
-    const record: Record<string, unknown> = { ...sub.visibleFields, ...sub.laid, parentIndex }
-    if (sub.isInstance) {
-      const { content } = sub.expansion
+    const { sharedLayer } = this
+    const { parentIndex } = sharedLayer.source.rec
+    const record: Record<string, unknown> = { ...sharedLayer.visibleFields, ...sharedLayer.laid, parentIndex }
+    if (sharedLayer.isInstance) {
+      const { content } = sharedLayer.resolvedInstance
       record.symbolData = {
-        ...sub.merged.rec.symbolData,
+        ...sharedLayer.merged.rec.symbolData,
         ...(content && {
           symbolID: content.main.node.guid,
           symbolOverrides: content.levels.flat(),
@@ -145,16 +149,17 @@ export const trackedInnerLayers = ({ doc, key }: DocNode): Iterable<string> =>
   trackedByDocument.get(doc)?.of.get(key) ?? []
 
 const layerTreeOf = (holder: DocNode | InnerLayer): SharedLayerTree | null =>
-  holder instanceof InnerLayer ? holder.sub.nestedTree : sharedLayersOf(holder)
+  holder instanceof InnerLayer ? holder.sharedLayer.nestedTree : sharedLayersOf(holder)
 
-export function findSharedLayer(body: SharedLayerTree, key: string): SharedLayer | undefined {
-  const own = body.layersByKey.get(key)
+export function findSharedLayer(layerTree: SharedLayerTree, key: string): SharedLayer | undefined {
+  const own = layerTree.layersByKey.get(key)
   if (own) return own
-  const match = body.content.main.findLayer(key)
+  const match = layerTree.content.main.findLayerByKey(key)
   if (!match) return undefined
-  for (const sub of body.allLayers) if (sub.source === match) return sub
+  for (const sub of layerTree.allLayers) if (sub.source === match) return sub
   // the component may have put the layer into a slot of a nested instance
-  for (const sub of body.allLayersDeep()) if (sub.source === match && sub.content === body.content) return sub
+  for (const sub of layerTree.allLayersDeep())
+    if (sub.source === match && sub.content === layerTree.content) return sub
   return undefined
 }
 
@@ -173,7 +178,7 @@ function findSlotContaining(within: Layer, layer: InnerLayer): Layer | null {
  */
 const innerLayersByInstance = new WeakMap<DocNode, Map<string, InnerLayer>>()
 
-function getInnerLayer(
+function getOrCreateInnerLayer(
   top: DocNode,
   holder: DocNode | InnerLayer,
   path: readonly string[],
@@ -207,22 +212,30 @@ const toInstanceLayers = (
  * Returns the `InnerLayer` for a shared layer. A layer that a component has put into a slot of a nested instance
  * belongs to the instance of that component, not to the nested one.
  */
-function toInnerLayer(sub: SharedLayer, top: DocNode, nearest: DocNode | InnerLayer): InnerLayer {
-  let holder = nearest
-  while (holder instanceof InnerLayer && holder.sub.expansion.content?.main.node !== sub.content.main.node)
+function toInnerLayer(sub: SharedLayer, top: DocNode, nearestInstance: DocNode | InnerLayer): InnerLayer {
+  let holder = nearestInstance
+  while (
+    holder instanceof InnerLayer &&
+    holder.sharedLayer.resolvedInstance.content?.main.node !== sub.content.main.node
+  )
     holder = holder.holder
-  return getInnerLayer(top, holder, [...(holder instanceof InnerLayer ? holder.path : []), sub.key], sub)
+  return getOrCreateInnerLayer(
+    top,
+    holder,
+    [...(holder instanceof InnerLayer ? holder.path : []), sub.key],
+    sub,
+  )
 }
 
 const childrenByInstance = new WeakMap<DocNode, { body: SharedLayerTree | null; layers: readonly Layer[] }>()
 
 /** Returns the layers that an instance shows, from back to front. */
-export function instanceChildren(top: DocNode): readonly Layer[] {
-  const body = sharedLayersOf(top)
-  const kept = childrenByInstance.get(top)
+export function instanceChildren(instance: DocNode): readonly Layer[] {
+  const body = sharedLayersOf(instance)
+  const kept = childrenByInstance.get(instance)
   if (kept && kept.body === body) return kept.layers
-  const layers = body ? toInstanceLayers(body.root.children, top, top) : NO_LAYERS
-  childrenByInstance.set(top, { body, layers })
+  const layers = body ? toInstanceLayers(body.root.children, instance, instance) : NO_LAYERS
+  childrenByInstance.set(instance, { body, layers })
   return layers
 }
 
@@ -242,7 +255,7 @@ export function findInnerLayer(doc: Doc, id: string): Layer | null {
     if (!sub) return null
     const last = i === path.length - 1
     if (!last && !sub.isInstance) continue
-    const layer: InnerLayer = getInnerLayer(top, holder, [...steps, sub.key], sub)
+    const layer: InnerLayer = getOrCreateInnerLayer(top, holder, [...steps, sub.key], sub)
     if (last) return layer
     holder = layer
     steps = [...steps, sub.key]
@@ -251,20 +264,20 @@ export function findInnerLayer(doc: Doc, id: string): Layer | null {
 }
 
 /** Finds the layer inside an instance to which the path of an override leads. */
-export const findLayerByPath = (top: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
+export const findLayerByPath = (instance: DocNode, path: readonly GUID[] | undefined): InnerLayer | null =>
   path?.length
-    ? (findInnerLayer(top.doc, `I${top.key};${path.map(guidKey).join(';')}`) as InnerLayer | null)
+    ? (findInnerLayer(instance.doc, `I${instance.key};${path.map(guidKey).join(';')}`) as InnerLayer | null)
     : null
 
 /** Finds the slot that a frame with an instance's own slot content replaces. Returns null for other layers. */
-export function slotReplacedBy(filling: DocNode): InnerLayer | null {
-  const top = filling.parent
-  if (!filling.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
+export function slotReplacedBy(slotContent: DocNode): InnerLayer | null {
+  const top = slotContent.parent
+  if (!slotContent.rec.isSlotContent || top?.rec.type !== 'INSTANCE') return null
   const find = (layer: Layer): InnerLayer | null => {
-    const subs = (layer instanceof InnerLayer ? layer.sub : sharedLayersOf(top)?.root)?.children ?? []
+    const subs = (layer instanceof InnerLayer ? layer.sharedLayer : sharedLayersOf(top)?.root)?.children ?? []
     for (const [i, child] of layer.children.entries()) {
-      if (child === filling) {
-        const holder = layer instanceof InnerLayer && !layer.sub.isInstance ? layer.holder : layer
+      if (child === slotContent) {
+        const holder = layer instanceof InnerLayer && !layer.sharedLayer.isInstance ? layer.holder : layer
         return toInnerLayer(subs[i] as SharedLayer, top, holder as DocNode | InnerLayer)
       }
       const found = child instanceof InnerLayer && find(child)

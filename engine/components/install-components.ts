@@ -1,4 +1,4 @@
-import { listNeededNodes } from '../assets/dependencies.ts'
+import { listDependencyNodes } from '../assets/dependencies.ts'
 import { payloadCalls } from '../assets/encode-assets.ts'
 import { updateCalls } from '../assets/library-updates.ts'
 import { listCalls } from '../assets/own-assets.ts'
@@ -13,7 +13,7 @@ import { styleCommands } from '../variables/style-commands.ts'
 import { bindingCommands } from '../variables/variable-bindings.ts'
 import { variableCalls } from '../variables/variable-calls.ts'
 import { variableCommands } from '../variables/variable-commands.ts'
-import { onRecordsChanged, updateInstancesOfTexts } from './affected-layers.ts'
+import { propagateRecordChanges, updateInstancesOfTexts } from './affected-layers.ts'
 import { backdropReachOfInstance } from './backdrop-reach.ts'
 import { createCommands } from './commands/create.ts'
 import { detachCommands } from './commands/detach.ts'
@@ -23,30 +23,30 @@ import { changeCommands } from './commands/overrides.ts'
 import { propertyCommands } from './commands/properties.ts'
 import { slotCommands } from './commands/slots.ts'
 import { componentCalls } from './component-info.ts'
-import { joinConcurrentSlotContents } from './concurrent-slots.ts'
+import { mergeConcurrentSlotContents } from './concurrent-slots.ts'
 import { contentMeasurements } from './content-size.ts'
 import { instanceFieldsForCopy } from './copied-components.ts'
 import {
   assignKeysToCopies,
-  findReturningComponents,
-  hideUsedComponents,
-  spareUsedAssets,
+  excludeUsedAssets,
+  findSoftDeletedOriginals,
+  softDeleteUsedComponents,
 } from './copy-and-delete.ts'
 import { copyAsIndependentLayers } from './detached-layers.ts'
 import { growComponentSets } from './grow-component-sets.ts'
 import { findInnerLayer, InnerLayer, instanceChildren, trackedInnerLayers } from './inner-layer.ts'
 import { contentOutsideBox, remeasureOverhang } from './overhang.ts'
-import { reportPostponedInstances } from './postponed-updates.ts'
+import { processPostponedInstances } from './postponed-updates.ts'
 import { previewOverride } from './preview-override.ts'
 import { sharedLayerRegistryOf } from './shared-layer-registry.ts'
 import { SharedLayer } from './shared-layers.ts'
 import { copySlotLayersForEditing, getOrCreateSlotContent, positionSlotContents } from './slot-content.ts'
-import { fieldsOutsideSet, updateMovedComponents } from './variant-membership.ts'
+import { fieldsOutsideSet, updateVariantMembership } from './variant-membership.ts'
 import {
   nestingProblem,
   resolvedFields,
   resolvedInstanceOf,
-  sharedLayerOf,
+  sharedRootOfInstance,
   visibleRecordOf,
 } from './visible-values.ts'
 import { toInstanceRecordFields, writeVisibleFields } from './write-overrides.ts'
@@ -60,15 +60,15 @@ export function installComponents(hooks: Hooks) {
   hooks.instanceChildren = (node) => instanceChildren(node)
   hooks.findInnerLayer = findInnerLayer
   hooks.record = visibleRecordOf
-  hooks.sharedLayerOf = sharedLayerOf
+  hooks.sharedLayerOf = sharedRootOfInstance
   hooks.contentOutsideBox = contentOutsideBox
   hooks.remeasureOverhang = remeasureOverhang
   hooks.backdropReach = backdropReachOfInstance
   hooks.trackedInnerLayers = (node) => trackedInnerLayers(node)
   hooks.onDocumentLoaded = (doc) => void resetAssetRegistry(doc)
   hooks.index = (doc, until) => assetRegistryOf(doc).search(until)
-  hooks.changed = onRecordsChanged
-  hooks.updateSkippedInstances = reportPostponedInstances
+  hooks.changed = propagateRecordChanges
+  hooks.updateSkippedInstances = processPostponedInstances
   hooks.freeSharedLayers = (doc, what) => sharedLayerRegistryOf(doc).freeUnused(what)
   hooks.countSharedLayers = (doc) => ({
     bodies: sharedLayerRegistryOf(doc).layerTrees.size,
@@ -79,18 +79,18 @@ export function installComponents(hooks: Hooks) {
   hooks.preview = previewOverride
   hooks.getOrCreateSlotContent = (it, layer) => getOrCreateSlotContent(it, layer)
   hooks.copySlotLayersForEditing = copySlotLayersForEditing
-  hooks.joinConcurrentSlotContents = (it) => joinConcurrentSlotContents(it)
+  hooks.joinConcurrentSlotContents = (it) => mergeConcurrentSlotContents(it)
   hooks.copyAsIndependentLayers = copyAsIndependentLayers
   hooks.nestingProblem = nestingProblem
   hooks.instanceFieldsForCopy = instanceFieldsForCopy
   hooks.fieldsWithoutParent = fieldsOutsideSet
   hooks.settleCopies = assignKeysToCopies
-  hooks.findReturningComponents = findReturningComponents
-  hooks.beforeStepLayout = updateMovedComponents
+  hooks.findReturningComponents = findSoftDeletedOriginals
+  hooks.beforeStepLayout = updateVariantMembership
   hooks.growComponentSets = growComponentSets
-  hooks.hideUsedComponents = hideUsedComponents
-  hooks.spareUsedAssets = spareUsedAssets
-  hooks.assetsNeededBy = listNeededNodes
+  hooks.hideUsedComponents = softDeleteUsedComponents
+  hooks.spareUsedAssets = excludeUsedAssets
+  hooks.assetsNeededBy = listDependencyNodes
   hooks.assetVersionOf = copiedVersionOf
   hooks.pasteAssets = pasteAssets
   Object.assign(hooks.calls, variableCalls, listCalls, payloadCalls, updateCalls, componentCalls)
@@ -110,9 +110,9 @@ export function installComponents(hooks: Hooks) {
   instanceLayout.contentMeasureOf = (layer) => {
     const content =
       layer instanceof SharedLayer
-        ? layer.expansion.content
+        ? layer.resolvedInstance.content
         : layer instanceof InnerLayer
-          ? layer.sub.expansion.content
+          ? layer.sharedLayer.resolvedInstance.content
           : resolvedInstanceOf(layer as DocNode).content
     return content && contentMeasurements(content)
   }

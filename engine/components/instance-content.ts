@@ -9,11 +9,16 @@ import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_NESTING } from '../doc/node.ts'
 import type { Fields, Vector } from '../layer.ts'
-import { innerModeScope } from '../variables/mode-scope.ts'
-import { type PropertyOwner, resolveShownFields, ShownContext } from '../variables/resolved-fields.ts'
+import { nestedModeScope } from '../variables/mode-scope.ts'
+import { BindingContext, type PropertyOwner, resolveBoundFields } from '../variables/resolved-fields.ts'
 import { applyOverrides, type OverriddenRecord } from './apply-overrides.ts'
-import { type ComponentData, componentDataOf, componentSetOf, findComponent } from './main-components.ts'
-import { propertyValuesFor, resolvePropertyValue, variantSelectedByVariables } from './properties.ts'
+import {
+  type ComponentData,
+  componentDataOf,
+  componentSetOf,
+  findComponentOrDefaultVariant,
+} from './main-components.ts'
+import { matchPropertyAssignments, resolvePropertyValue, variantSelectedByVariables } from './properties.ts'
 import { sharedLayerRegistryOf } from './shared-layer-registry.ts'
 import { SharedLayerTree } from './shared-layers.ts'
 
@@ -37,7 +42,7 @@ export interface NestedInstance {
 const NO_ROOT_FIELDS = Object.fromEntries(INHERITED_ROOT_FIELDS.map((field) => [field, undefined]))
 
 /** Copies the fields that an instance takes from the root of its component. Absent fields are set to undefined. */
-function instanceFieldsFromRoot(rec: Partial<NodeChange>): Partial<NodeChange> {
+function pickInheritedRootFields(rec: Partial<NodeChange>): Partial<NodeChange> {
   // copying an object with all fields and filling it is several times as fast as adding fields one by one
   const fields: Record<string, unknown> = { ...NO_ROOT_FIELDS }
   for (const field of INHERITED_ROOT_FIELDS) {
@@ -54,7 +59,7 @@ function rootRecordOf(node: DocNode): Rec {
   const { name } = componentSetOf(node).rec
   const known = rootRecords.get(node.rec)
   if (known && known.name === name) return known
-  const rec = { ...instanceFieldsFromRoot(node.rec), type: 'SYMBOL', name } as const
+  const rec = { ...pickInheritedRootFields(node.rec), type: 'SYMBOL', name } as const
   rootRecords.set(node.rec, rec)
   return rec
 }
@@ -67,7 +72,7 @@ export class InstanceContent implements PropertyOwner {
   readonly ownFields: Partial<Fields>
   /** The instance's own visible fields, without defaults. */
   readonly ownRecord: Partial<NodeChange>
-  readonly place: ShownContext
+  readonly place: BindingContext
   readonly #bodies = new Map<string, SharedLayerTree>()
   #last: SharedLayerTree | null = null
   readonly #changes = new Map<DocNode, Rec[]>()
@@ -81,7 +86,7 @@ export class InstanceContent implements PropertyOwner {
     readonly main: ComponentData,
     readonly levels: readonly InstanceOverrides[],
     readonly assigned: ReadonlyMap<string, unknown>,
-    place: ShownContext,
+    place: BindingContext,
     readonly scale: number,
     readonly around: readonly DocNode[],
     /**
@@ -93,7 +98,7 @@ export class InstanceContent implements PropertyOwner {
     readonly key = '',
   ) {
     const { node } = main
-    this.place = new ShownContext(place.scope, this)
+    this.place = new BindingContext(place.scope, this)
     let root: OverriddenRecord = { rec: rootRecordOf(node), fixed: null }
     for (const level of levels)
       for (const entry of this.#sortOverridesByLayer(level)) root = applyOverrides(root, entry)
@@ -104,10 +109,10 @@ export class InstanceContent implements PropertyOwner {
     }
     this.root = root
     this.ownRecord = this.resolveFields(root)
-    this.ownFields = instanceFieldsFromRoot(this.ownRecord) as Partial<Fields>
+    this.ownFields = pickInheritedRootFields(this.ownRecord) as Partial<Fields>
   }
 
-  property(id: string, given: boolean, place: ShownContext): unknown {
+  property(id: string, given: boolean, place: BindingContext): unknown {
     return this.assigned.has(id) ? this.assigned.get(id) : this.main.property(id, given, place)
   }
 
@@ -123,13 +128,14 @@ export class InstanceContent implements PropertyOwner {
         !path.length ||
         (path.length === 1 && idText(path[0]) === main.node.key && !main.keys.has(main.node.key))
       ) {
-        root.push(overridesOfRoot(entry))
+        root.push(pickRootOverrides(entry))
         continue
       }
       let i = 0
-      let at = main.findLayer(idText(path[0])!)
+      let at = main.findLayerByKey(idText(path[0])!)
       // older documents also list plain frames in the path
-      while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE') at = main.findLayer(idText(path[++i])!)
+      while (at && i < path.length - 1 && at.rec.type !== 'INSTANCE')
+        at = main.findLayerByKey(idText(path[++i])!)
       if (at) found.push({ at, entry, rest: path.slice(i + 1), exact: main.keys.has(idText(path[i])!) })
     }
     // sort overrides that match a layer's exact key last, as they have priority over those matched by name
@@ -148,7 +154,7 @@ export class InstanceContent implements PropertyOwner {
       else this.#changes.set(at, [entry])
       if (at.rec.type !== 'INSTANCE') continue
       // overrides of a nested instance's own appearance apply to the root of its component
-      const look = { ...overridesOfRoot(entry), guidPath: { guids: [] } }
+      const look = { ...pickRootOverrides(entry), guidPath: { guids: [] } }
       const inside = below.get(at)
       if (inside) inside.push(look)
       else below.set(at, [look])
@@ -162,9 +168,9 @@ export class InstanceContent implements PropertyOwner {
   }
 
   /** Returns a layer of the component with its overrides, applied from the innermost instance to the outermost. */
-  recordWithOverrides(source: DocNode): OverriddenRecord {
-    let merged: OverriddenRecord = { rec: source.rec, fixed: null }
-    for (const entry of this.#changes.get(source) ?? []) merged = applyOverrides(merged, entry)
+  recordWithOverrides(componentLayer: DocNode): OverriddenRecord {
+    let merged: OverriddenRecord = { rec: componentLayer.rec, fixed: null }
+    for (const entry of this.#changes.get(componentLayer) ?? []) merged = applyOverrides(merged, entry)
     return merged
   }
 
@@ -174,8 +180,8 @@ export class InstanceContent implements PropertyOwner {
   }
 
   /** Returns the fields that a layer shows, with variables, styles and property values applied. */
-  resolveFields({ rec, fixed }: OverriddenRecord, place = this.place): Partial<NodeChange> {
-    const patch = resolveShownFields(rec, place, fixed)
+  resolveFields({ rec, fixed }: OverriddenRecord, valueContext = this.place): Partial<NodeChange> {
+    const patch = resolveBoundFields(rec, valueContext, fixed)
     const shown = patch ? { ...rec, ...patch } : rec
     if (this.scale === 1) return shown
     const scaled = scaleLayerFields(shown, this.scale, true)
@@ -199,14 +205,14 @@ export class InstanceContent implements PropertyOwner {
    * Returns the content as it looks during an animation that starts with these delays. Instances with equal delays
    * share it.
    */
-  withAnimationDelays(phase: string): InstanceContent {
-    if (!phase) return this
-    let content = this.#phases.get(phase)
+  withAnimationDelays(delays: string): InstanceContent {
+    if (!delays) return this
+    let content = this.#phases.get(delays)
     if (!content) {
       const { doc, main, levels, assigned, place, scale, around, outer, key } = this
       content = new InstanceContent(doc, main, levels, assigned, place, scale, around, outer, key)
-      content.phase = phase
-      this.#phases.set(phase, content)
+      content.phase = delays
+      this.#phases.set(delays, content)
     }
     return content
   }
@@ -276,7 +282,7 @@ export class InstanceContent implements PropertyOwner {
   }
 }
 
-function overridesOfRoot(entry: Rec): Rec {
+function pickRootOverrides(entry: Rec): Rec {
   const part: Record<string, unknown> = {}
   for (const field in entry) if (isInheritedRootField(field)) part[field] = entry[field as keyof NodeChange]
   return part as Rec
@@ -297,7 +303,7 @@ function isNestedTooDeeply(
   if (length < MAX_SWAPPED_DEPTH) return false
   if (length >= MAX_NESTING || !outer) return true
   const { overriddenSymbolID, symbolData } = outer.source.rec
-  return node !== findComponent(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
+  return node !== findComponentOrDefaultVariant(doc, idText(overriddenSymbolID ?? symbolData?.symbolID))
 }
 
 /**
@@ -307,7 +313,7 @@ function isNestedTooDeeply(
 export function resolveInstance(
   doc: Doc,
   { rec, fixed }: OverriddenRecord,
-  place: ShownContext,
+  valueContext: BindingContext,
   outerMains: readonly DocNode[],
   outer: NestedInstance | null = null,
 ): ResolvedInstance {
@@ -315,16 +321,16 @@ export function resolveInstance(
     (each) => isUninheritedBinding(each) && each.variableData,
   )
   const own = entries?.length
-    ? resolveShownFields(
+    ? resolveBoundFields(
         { parameterConsumptionMap: { entries }, transform: rec.transform, size: rec.size },
-        place,
+        valueContext,
         fixed,
       )
     : null
   const named = own?.overriddenSymbolID ?? rec.overriddenSymbolID ?? rec.symbolData?.symbolID
   if (named && !doc.node(named)) doc.noteMissing(named)
-  let node = findComponent(doc, idText(named))
-  if (node) node = variantSelectedByVariables(node, rec.componentPropAssignments, place)
+  let node = findComponentOrDefaultVariant(doc, idText(named))
+  if (node) node = variantSelectedByVariables(node, rec.componentPropAssignments, valueContext)
   // stop if a component is nested in itself, which only damaged files or concurrent edits can cause
   if (
     !node ||
@@ -335,19 +341,19 @@ export function resolveInstance(
     return { content: null, own }
   const main = componentDataOf(node, doc)
   const assigned = new Map<string, unknown>()
-  for (const [id, assignment] of propertyValuesFor(main, rec.componentPropAssignments)) {
-    const value = resolvePropertyValue(main.defs.get(id)!, assignment, place)
+  for (const [id, assignment] of matchPropertyAssignments(main, rec.componentPropAssignments)) {
+    const value = resolvePropertyValue(main.propertyDefs.get(id)!, assignment, valueContext)
     if (value !== undefined) assigned.set(id, value)
   }
-  const scope = innerModeScope(
-    innerModeScope(place.scope, node.rec.variableModeBySetMap),
+  const scope = nestedModeScope(
+    nestedModeScope(valueContext.scope, node.rec.variableModeBySetMap),
     rec.variableModeBySetMap,
   )
   const scale = rec.symbolData?.uniformScaleFactor ?? 1
   const overrides = rec.symbolData?.symbolOverrides
   const below = outer?.content.overridesInside(outer.source) ?? []
   const levels = overrides?.length ? [overrides, ...below] : below
-  const inside = new ShownContext(scope)
+  const inside = new BindingContext(scope)
   const make = (key?: string) =>
     new InstanceContent(
       doc,
@@ -366,13 +372,14 @@ export function resolveInstance(
     return { content, own: { ...own, parameterConsumptionMap: { entries: bindings } } }
   }
   // content with filled slots can't be shared, as the layers in a slot belong to one instance
-  const fills = [...assigned.keys()].some((id) => main.defs.get(id)?.type === 'SLOT')
+  const fills = [...assigned.keys()].some((id) => main.propertyDefs.get(id)?.type === 'SLOT')
   if (levels.length || fills) return expansion(make())
   // outer components only matter for the key if they could be nested in themselves
   const shown = [main]
   // components selected by property values are part of the key, as the main component isn't notified of their changes
   for (const [id, value] of assigned) {
-    const other = main.defs.get(id)?.type === 'INSTANCE_SWAP' && findComponent(doc, String(value))
+    const other =
+      main.propertyDefs.get(id)?.type === 'INSTANCE_SWAP' && findComponentOrDefaultVariant(doc, String(value))
     if (other) shown.push(componentDataOf(other, doc))
   }
   const circle = outerMains.filter((each) =>
@@ -394,7 +401,7 @@ export function resolveInstance(
  * Returns the content of an instance that isn't inside a component. Most of these have no overrides or values, and so
  * share one cached result per component.
  */
-export function resolveTopInstance(doc: Doc, rec: Rec, place: ShownContext): ResolvedInstance {
+export function resolveTopInstance(doc: Doc, rec: Rec, valueContext: BindingContext): ResolvedInstance {
   const { symbolID, symbolOverrides, uniformScaleFactor } = rec.symbolData ?? {}
   const says =
     symbolOverrides?.length ||
@@ -405,11 +412,11 @@ export function resolveTopInstance(doc: Doc, rec: Rec, place: ShownContext): Res
     rec.variableModeBySetMap
   const node = says ? null : doc.node(symbolID)
   const main = node?.rec.type === 'SYMBOL' ? componentDataOf(node, doc) : null
-  const { scope } = place
+  const { scope } = valueContext
   const last = main?.lastPlainInstance
   if (last?.scope === scope && last.version === scope.shelf.version && !last.expansion.content?.isDiscarded)
     return last.expansion
-  const expansion = resolveInstance(doc, { rec, fixed: null }, place, [])
+  const expansion = resolveInstance(doc, { rec, fixed: null }, valueContext, [])
   if (main) main.lastPlainInstance = { scope, version: scope.shelf.version, expansion }
   return expansion
 }

@@ -5,10 +5,10 @@ import { idText } from '../../src/shared/variables/values.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { backdropReach, backgroundReachOf } from '../look/painted-bounds.ts'
+import { backdropReach, backdropReachOfEffects } from '../look/painted-bounds.ts'
 import { type AssetRegistry, assetRegistryOf } from '../variables/asset-registry.ts'
 import type { ModeScope } from '../variables/mode-scope.ts'
-import type { PropertyOwner, ShownContext } from '../variables/resolved-fields.ts'
+import type { BindingContext, PropertyOwner } from '../variables/resolved-fields.ts'
 import type { InstanceContent, ResolvedInstance } from './instance-content.ts'
 import { defaultPropertyValue } from './properties.ts'
 
@@ -26,7 +26,7 @@ export function layerKeyOf(rec: Readonly<NodeChange>): string {
 }
 
 /** Returns the component that contains a layer, or the layer itself if it is a component. */
-export function containingComponent(node: DocNode | null): DocNode | null {
+export function closestComponent(node: DocNode | null): DocNode | null {
   let up = node
   // simultaneous edits by two users can create a cycle of parents
   for (let depth = 0; up && depth < MAX_ANCESTORS; depth++) {
@@ -37,7 +37,7 @@ export function containingComponent(node: DocNode | null): DocNode | null {
 }
 
 /** Whether a layer is its own ancestor. This happens when two users simultaneously move two layers into each other. */
-function isOwnAncestor(node: DocNode): boolean {
+function isInParentCycle(node: DocNode): boolean {
   if (node.page) return false
   let up = node.parent
   for (let depth = 0; up && up !== node && depth < MAX_ANCESTORS; depth++) up = up.parent
@@ -55,15 +55,15 @@ export function propertyOwnerOf(main: DocNode): DocNode {
  */
 export function componentSetOf(main: DocNode): DocNode {
   const spec = isComponentSet(main.parent) ? null : idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  return (spec && assetRegistryOf(main.doc).propertyDefiner(spec)) || propertyOwnerOf(main)
+  return (spec && assetRegistryOf(main.doc).nodeDefiningProperty(spec)) || propertyOwnerOf(main)
 }
 
 export const variantsIn = (set: DocNode): DocNode[] => set.nodes.filter(({ rec }) => rec.type === 'SYMBOL')
 
 /** Returns the component that an instance with this id shows. For a component set, this is the default variant. */
-export function findComponent(doc: Doc, id: string | null): DocNode | null {
+export function findComponentOrDefaultVariant(doc: Doc, id: string | null): DocNode | null {
   const node = doc.node(id)
-  if (!node || isOwnAncestor(node)) return null
+  if (!node || isInParentCycle(node)) return null
   if (node.rec.type === 'SYMBOL') return node
   if (!isComponentSet(node)) return null
   const best = defaultVariant(
@@ -110,7 +110,7 @@ export class ComponentData implements PropertyOwner {
           visit(node.nodes)
         }
       }
-      if (!isOwnAncestor(this.node)) visit(this.node.nodes)
+      if (!isInParentCycle(this.node)) visit(this.node.nodes)
       const keys = new Map<string, DocNode>()
       const own = (id: string) => layers.has(id) && layerKeyOf(layers.get(id)!.rec) === id
       for (const [id, node] of layers) {
@@ -134,7 +134,7 @@ export class ComponentData implements PropertyOwner {
    * Finds a layer by its key. A key from another component, such as an earlier variant, finds the layer with the same
    * name and type in the same position.
    */
-  findLayer(key: string): DocNode | null {
+  findLayerByKey(key: string): DocNode | null {
     const own = this.keys.get(key)
     if (own) return own
     let match = this.#matches.get(key)
@@ -161,16 +161,18 @@ export class ComponentData implements PropertyOwner {
    * Finds the layer that corresponds to a layer of any other component. Components from two libraries can have equal
    * keys by coincidence, so unrelated layers must also have the same name.
    */
-  correspondingLayer(theirs: DocNode): DocNode | null {
-    const root = containingComponent(theirs.parent)
-    if (root === this.node) return theirs
-    const own = this.keys.get(layerKeyOf(theirs.rec))
+  correspondingLayer(foreignLayer: DocNode): DocNode | null {
+    const root = closestComponent(foreignLayer.parent)
+    if (root === this.node) return foreignLayer
+    const own = this.keys.get(layerKeyOf(foreignLayer.rec))
     const related = root && componentSetOf(root) === componentSetOf(this.node)
-    return own && (related || own.rec.name === theirs.rec.name) ? own : this.#findByNamePath(theirs)
+    return own && (related || own.rec.name === foreignLayer.rec.name)
+      ? own
+      : this.#findByNamePath(foreignLayer)
   }
 
   #findByNamePath(theirs: DocNode): DocNode | null {
-    const root = containingComponent(theirs.parent)
+    const root = closestComponent(theirs.parent)
     if (!root || root === this.node) return null
     const steps: { name: string; place: number }[] = []
     for (let up = theirs; up !== root; up = up.parent!) {
@@ -216,7 +218,7 @@ export class ComponentData implements PropertyOwner {
       const style = shelf.style(id)
       if (style) for (const ref of shelf.refs(style)) visit(ref)
       const target = shelf.doc.node(id)
-      if (!target || isOwnAncestor(target)) return
+      if (!target || isInParentCycle(target)) return
       // an instance can switch to any variant of the set
       for (const main of isComponentSet(target)
         ? variantsIn(target)
@@ -235,7 +237,7 @@ export class ComponentData implements PropertyOwner {
     }
     const definer = propertyOwnerOf(this.node)
     if (definer !== this.node) for (const ref of shelf.refs(definer)) visit(ref)
-    if (!isOwnAncestor(this.node)) tree(this.node)
+    if (!isInParentCycle(this.node)) tree(this.node)
     this.#reach = { collections: [...collections].sort(), holds }
     return this.#reach
   }
@@ -264,7 +266,10 @@ export class ComponentData implements PropertyOwner {
     for (const { rec } of this.keys.values()) {
       const node =
         rec.symbolData &&
-        findComponent(this.shelf.doc, idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID))
+        findComponentOrDefaultVariant(
+          this.shelf.doc,
+          idText(rec.overriddenSymbolID ?? rec.symbolData.symbolID),
+        )
       const inner = node && componentDataOf(node, this.shelf.doc)
       if (inner) count += inner.isTooLarge ? inner.keys.size : inner.#layers
     }
@@ -272,7 +277,7 @@ export class ComponentData implements PropertyOwner {
     return count
   }
 
-  get defs(): ReadonlyMap<string, ComponentPropDef> {
+  get propertyDefs(): ReadonlyMap<string, ComponentPropDef> {
     if (!this.#defs) {
       const { componentPropDefs = [] } = componentSetOf(this.node).rec
       this.#defs = new Map(componentPropDefs.map((def) => [idText(def.id) ?? '', def]))
@@ -284,8 +289,8 @@ export class ComponentData implements PropertyOwner {
    * Returns the default value of a property, which the component itself shows. Returns undefined if `given` is true, as
    * that asks only for values set by an instance.
    */
-  property(id: string, given: boolean, place: ShownContext): unknown {
-    const def = given ? undefined : this.defs.get(id)
+  property(id: string, given: boolean, place: BindingContext): unknown {
+    const def = given ? undefined : this.propertyDefs.get(id)
     return def && defaultPropertyValue(def, place)
   }
 
@@ -309,13 +314,13 @@ function maxBackdropReach(node: DocNode): number {
  * Returns how far outside their boxes the layers inside an instance read the pixels behind them, because of effects set
  * by overrides.
  */
-export function backdropReachOfOverrides(changes: readonly Readonly<NodeChange>[], doc: Doc): number {
+export function backdropReachOfOverrides(overrides: readonly Readonly<NodeChange>[], doc: Doc): number {
   let reach = 0
-  for (const { effects, styleIdForEffect } of changes) {
+  for (const { effects, styleIdForEffect } of overrides) {
     // use the present effects of the style, which may have changed since it was applied
     const style = styleIdForEffect?.guid && assetRegistryOf(doc).style(styleIdForEffect.guid)
     const shown = style ? style.get('effects') : effects
-    if (shown) reach = Math.max(reach, backgroundReachOf(shown))
+    if (shown) reach = Math.max(reach, backdropReachOfEffects(shown))
   }
   return reach
 }

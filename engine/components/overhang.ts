@@ -63,7 +63,7 @@ class OverhangMeasurer {
       const last = this.#last.get(instance)
       if (!content.hasLayoutFor(instance.size)) {
         if (last && isStillValid(last, instance, content)) return last.box
-        if (!mayMeasureNow(instance)) return last?.box ?? null
+        if (!tryReserveMeasurement(instance)) return last?.box ?? null
       }
     }
     return this.#look(instance, content)
@@ -73,7 +73,7 @@ class OverhangMeasurer {
    * Measures an instance whose measurement was postponed. Returns whether the box differs from the one that `measure`
    * returned.
    */
-  remeasure(instance: DocNode): boolean {
+  remeasureAndCompare(instance: DocNode): boolean {
     const { content } = resolvedInstanceOf(instance)
     const last = this.#last.get(instance)?.box ?? null
     return !!content && !deepEqual(this.#look(instance, content), last)
@@ -104,7 +104,9 @@ class OverhangMeasurer {
 function differsFromComponent({ size }: DocNode, content: InstanceContent): boolean {
   const { assigned, levels, main } = content
   const { x, y } = main.node.size
-  return levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || usesOtherModes(content)
+  return (
+    levels.length > 0 || assigned.size > 0 || size.x !== x || size.y !== y || usesOtherVariableModes(content)
+  )
 }
 
 const inOtherModes = new WeakMap<InstanceContent, boolean>()
@@ -113,7 +115,7 @@ const inOtherModes = new WeakMap<InstanceContent, boolean>()
  * Whether an instance uses other variable modes than its component, for example another language. This can change its
  * texts and sizes.
  */
-function usesOtherModes(content: InstanceContent): boolean {
+function usesOtherVariableModes(content: InstanceContent): boolean {
   let answer = inOtherModes.get(content)
   if (answer === undefined) {
     const { main, place } = content
@@ -129,7 +131,7 @@ function usesOtherModes(content: InstanceContent): boolean {
 const isStillValid = ({ content, size }: MeasuredBox, instance: DocNode, now: InstanceContent) =>
   content === now && size.x === instance.size.x && size.y === instance.size.y && !instance.nodes.length
 
-function mayMeasureNow(instance: DocNode): boolean {
+function tryReserveMeasurement(instance: DocNode): boolean {
   const { changes, instancesToMeasure } = instance.doc
   const count = measuredCounts.get(changes) ?? 0
   if (count >= MAX_MEASURED_AT_ONCE) instancesToMeasure.add(instance)
@@ -149,4 +151,4 @@ export const contentOutsideBox = (instance: DocNode, lines: boolean): Box | null
   overhangMeasurer(lines).measure(instance)
 
 export const remeasureOverhang = (instance: DocNode, lines: boolean): boolean =>
-  overhangMeasurer(lines).remeasure(instance)
+  overhangMeasurer(lines).remeasureAndCompare(instance)

@@ -5,7 +5,7 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { VisibleArea } from '../hooks.ts'
-import { containingComponent } from './main-components.ts'
+import { closestComponent } from './main-components.ts'
 
 /**
  * Instances outside the view that still have to be updated. While the user drags something in a component, every
@@ -20,7 +20,7 @@ const OVERHANG_MARGIN = 200
  * Reports that an instance looks different. During a drag (`view` is set), instances outside the view are only reported
  * later.
  */
-export function reportInstanceChange(node: DocNode, fieldGroups: number, view: VisibleArea | null) {
+export function markChangedOrPostpone(node: DocNode, fieldGroups: number, view: VisibleArea | null) {
   const { doc } = node
   if (view && !mayBeInView(node, view)) {
     let own = postponedByDocument.get(doc)
@@ -45,16 +45,16 @@ export function reportSlotContentChanges(instance: DocNode, fieldGroups: number)
 }
 
 /** Reports the postponed instances when the view has moved, or when the drag has ended (`view` is null). */
-export function reportPostponedInstances(doc: Doc, view: VisibleArea | null) {
+export function processPostponedInstances(doc: Doc, view: VisibleArea | null) {
   const own = postponedByDocument.get(doc)
   if (!own || (view && view.page === own.view.page && deepEqual(view.boxes, own.view.boxes))) return
   postponedByDocument.delete(doc)
-  for (const [node, groups] of own.instances) if (node.page) reportInstanceChange(node, groups, view)
+  for (const [node, groups] of own.instances) if (node.page) markChangedOrPostpone(node, groups, view)
 }
 
 function mayBeInView(node: DocNode, { page, boxes }: VisibleArea): boolean {
   // an instance inside a component can be visible in other places, and the undo step has to save its new layout
-  if (containingComponent(node)) return true
+  if (closestComponent(node)) return true
   if (node.page !== page) return false
   // in auto layout, a new size also moves the neighbours, so check the outermost container
   let top = node

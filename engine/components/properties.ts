@@ -11,7 +11,7 @@ import { evaluateExpression } from '../../src/shared/variables/expressions.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { ShownContext } from '../variables/resolved-fields.ts'
+import type { BindingContext } from '../variables/resolved-fields.ts'
 import { type ComponentData, componentSetOf, variantsIn } from './main-components.ts'
 
 /**
@@ -21,10 +21,10 @@ import { type ComponentData, componentSetOf, variantsIn } from './main-component
 export function resolvePropertyValue(
   def: Pick<ComponentPropDef, 'type'>,
   { value, varValue }: ComponentPropAssignment,
-  place: ShownContext,
+  valueContext: BindingContext,
 ): unknown {
   if (varValue && (varValue.dataType === 'ALIAS' || !value)) {
-    const shown = evaluateExpression(varValue, place)
+    const shown = evaluateExpression(varValue, valueContext)
     if (shown !== null) return shown
   }
   return toPlainPropValue(def.type ?? 'TEXT', value)
@@ -34,11 +34,11 @@ export function resolvePropertyValue(
  * Returns the default value of a property. If it is bound to a variable, the plain value is only used when the variable
  * is missing.
  */
-export function defaultPropertyValue(def: ComponentPropDef, place: ShownContext): unknown {
+export function defaultPropertyValue(def: ComponentPropDef, valueContext: BindingContext): unknown {
   const plain = toPlainPropValue(def.type ?? 'TEXT', def.initialValue)
   const { varValue } = def
   return varValue && (plain === undefined || variableIdOfBinding(varValue))
-    ? (evaluateExpression(varValue, place) ?? plain)
+    ? (evaluateExpression(varValue, valueContext) ?? plain)
     : plain
 }
 
@@ -46,24 +46,24 @@ export function defaultPropertyValue(def: ComponentPropDef, place: ShownContext)
  * Returns the property values that an instance sets for a component, by property id. Values that were set for another
  * component apply to the property with the same name and type.
  */
-export function propertyValuesFor(
+export function matchPropertyAssignments(
   main: ComponentData,
   assignments: readonly ComponentPropAssignment[] | undefined,
 ): Map<string, ComponentPropAssignment> {
   const found = new Map<string, ComponentPropAssignment>()
   if (!assignments?.length) return found
-  const { defs, shelf } = main
+  const { propertyDefs, shelf } = main
   const matched: [string, ComponentPropAssignment][] = []
   for (const assignment of assignments) {
     const id = idText(assignment.defID)
     if (!id) continue
-    if (defs.has(id)) {
+    if (propertyDefs.has(id)) {
       found.set(id, assignment)
       continue
     }
     const theirs = shelf.propertyDefinition(id)
     if (!theirs) continue
-    for (const [own, def] of defs)
+    for (const [own, def] of propertyDefs)
       if (def.name === theirs.name && def.type === theirs.type) matched.push([own, assignment])
   }
   for (const [id, assignment] of matched) if (!found.has(id)) found.set(id, assignment)
@@ -77,7 +77,7 @@ export function propertyValuesFor(
 export function variantSelectedByVariables(
   node: DocNode,
   assignments: readonly ComponentPropAssignment[] | undefined,
-  place: ShownContext,
+  valueContext: BindingContext,
 ): DocNode {
   const set = assignments?.length ? componentSetOf(node) : null
   if (!assignments || !set || !isComponentSet(set)) return node
@@ -86,11 +86,12 @@ export function variantSelectedByVariables(
   for (const assignment of assignments) {
     const def = defs.find((each) => idText(each.id) === idText(assignment.defID))
     if (def?.type !== 'VARIANT' || !assignment.varValue) continue
-    const value = evaluateExpression(assignment.varValue, place)
+    const value = evaluateExpression(assignment.varValue, valueContext)
     if (value === null) continue
     const variants = variantsIn(set).map(({ rec }) => rec)
     const name = def.name ?? ''
-    const text = typeof value === 'boolean' ? toggleText(value, set, variants, name) : String(value)
+    const text =
+      typeof value === 'boolean' ? variantValueForBoolean(value, set, variants, name) : String(value)
     const best = findVariantWithValue(shown.rec, variants, defs as readonly DefLike[], name, text)
     const found = best && variantsIn(set).find(({ rec }) => rec === best)
     if (found) shown = found
@@ -102,8 +103,13 @@ export function variantSelectedByVariables(
  * Returns the value of a variant property that a boolean selects. If the property has two values that form a toggle,
  * such as "On" and "Off", it is one of them, otherwise "True" or "False".
  */
-function toggleText(isOn: boolean, set: DocNode, variants: readonly DocNode['rec'][], name: string): string {
-  const property = variantProperties(set.rec, variants).find((each) => each.name === name)
+function variantValueForBoolean(
+  isOn: boolean,
+  set: DocNode,
+  variants: readonly DocNode['rec'][],
+  propertyName: string,
+): string {
+  const property = variantProperties(set.rec, variants).find((each) => each.name === propertyName)
   const { on, off } = findToggleValues(property?.values ?? []) ?? { on: 'True', off: 'False' }
   return isOn ? on : off
 }

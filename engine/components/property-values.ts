@@ -23,7 +23,8 @@ import { resolvedInstanceOf } from './visible-values.ts'
  * is missing.
  */
 export function contentOf(layer: Layer): InstanceContent | null {
-  if (layer instanceof InnerLayer) return layer.sub.isInstance ? layer.sub.expansion.content : null
+  if (layer instanceof InnerLayer)
+    return layer.sharedLayer.isInstance ? layer.sharedLayer.resolvedInstance.content : null
   return layer.node.type === 'INSTANCE' ? resolvedInstanceOf(layer as DocNode).content : null
 }
 
@@ -35,15 +36,15 @@ export interface InstanceProperty {
 }
 
 /** Finds a property of an instance by its id, its name, or "Name#id". */
-export function findInstanceProperty(layer: Layer, name: string): InstanceProperty | null {
+export function findInstanceProperty(layer: Layer, idOrName: string): InstanceProperty | null {
   const content = contentOf(layer)
   if (!content) return null
-  const { defs } = content.main
-  const hash = name.lastIndexOf('#')
+  const { propertyDefs } = content.main
+  const hash = idOrName.lastIndexOf('#')
   const found =
-    defs.get(name) ??
-    (hash > 0 ? defs.get(name.slice(hash + 1)) : undefined) ??
-    [...defs.values()].find((def) => def.name === name)
+    propertyDefs.get(idOrName) ??
+    (hash > 0 ? propertyDefs.get(idOrName.slice(hash + 1)) : undefined) ??
+    [...propertyDefs.values()].find((def) => def.name === idOrName)
   if (!found) return null
   const id = idText(found.id)!
   return { id, def: found, value: propertyValueOf(content, found).value }

@@ -11,15 +11,15 @@ import { idText } from '../../src/shared/variables/values.ts'
 export type PropertyValue = { value?: ComponentPropValue; varValue?: VariableData }
 
 /** Returns an instance's property values with one of them replaced, or removed if `value` is null. */
-export function replacePropertyValue(
+export function withPropertyValue(
   assignments: readonly ComponentPropAssignment[] | undefined,
-  id: string,
+  propertyId: string,
   value: PropertyValue | null,
 ): ComponentPropAssignment[] {
   const list = assignments ?? []
-  const at = list.findIndex(({ defID }) => idText(defID) === id)
+  const at = list.findIndex(({ defID }) => idText(defID) === propertyId)
   if (!value) return list.filter((_, i) => i !== at)
-  const assignment = { defID: parseGuid(id), ...value }
+  const assignment = { defID: parseGuid(propertyId), ...value }
   return at < 0 ? [...list, assignment] : list.with(at, assignment)
 }
 
@@ -52,7 +52,7 @@ export function splitPropertyWrites(
     } else if (variableField === 'TEXT_DATA' && fields.textData) {
       const { textData, name, ...others } = rest
       const { characters = '' } = textData!
-      if (characters !== shownText) props.push({ id, value: toTextPropertyValue(characters, variableData) })
+      if (characters !== shownText) props.push({ id, value: textToPropertyValue(characters, variableData) })
       rest = others
       if (name !== undefined && !('textData' in fields && rec.autoRename)) rest = { ...others, name }
     } else if (variableField === 'OVERRIDDEN_SYMBOL_ID' && fields.overriddenSymbolID) {
@@ -64,7 +64,7 @@ export function splitPropertyWrites(
   return { props, rest }
 }
 
-function toTextPropertyValue(characters: string, data: VariableData | undefined): ComponentPropValue {
+function textToPropertyValue(characters: string, data: VariableData | undefined): ComponentPropValue {
   if (data?.resolvedDataType !== 'FLOAT') return { textValue: { characters } }
   const number = Number(characters)
   return { floatValue: Number.isFinite(number) ? number : 0 }

@@ -4,7 +4,7 @@ import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { buildCards } from './fixture.ts'
+import { createTestCards } from './fixture.ts'
 import { createLargeDocument, LARGE_DOCUMENT } from './rows-fixture.ts'
 
 await startTextInNode()
@@ -177,7 +177,7 @@ function editRandomly(engine: TestEngine, next: () => number): string {
  */
 function compareAfterRandomEdits(start: TestEngine, seed: number, steps: number, every: number) {
   const next = random(seed)
-  buildCards(start)
+  createTestCards(start)
   const [engine, colleague] = [reopen(start, 50), reopen(start, 60)]
   for (const each of [engine, colleague]) each.setFileKey('own')
   const done: string[] = []
@@ -222,7 +222,7 @@ test.each([1, 2, 3, 4, 5, 6])(
 test.each([9, 17, 30])('undoing random edits restores the original document (%i)', (seed) => {
   const next = random(seed)
   const start = testEngine()
-  buildCards(start)
+  createTestCards(start)
   const engine = reopen(start, 50)
   engine.setFileKey('own')
   const first = engine.encodeDocumentKiwi()

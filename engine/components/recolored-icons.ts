@@ -42,15 +42,15 @@ const isPainted = (paints: readonly Paint[]) => paints.some(({ visible }) => vis
 /**
  * Finds icons in an instance whose shapes were all overridden with the same colour. The instance can be an icon itself.
  */
-export function findRecoloredIcons(top: DocNode): RecoloredIcon[] {
-  const { symbolData } = top.rec
+export function findRecoloredIcons(instance: DocNode): RecoloredIcon[] {
+  const { symbolData } = instance.rec
   const holders = new Map<string, readonly GUID[]>()
   for (const { guidPath, fillPaints, strokePaints } of symbolData?.symbolOverrides ?? []) {
     const path = guidPath?.guids?.slice(0, -1) ?? []
     if (fillPaints || strokePaints) holders.set(pathKey(path), path)
   }
   return [...holders.values()].flatMap((path) => {
-    const holder = path.length ? findLayerByPath(top, path) : top
+    const holder = path.length ? findLayerByPath(instance, path) : instance
     const main = holder && contentOf(holder)?.main
     const paths = main && iconShapes(main)
     if (!paths) return []
@@ -73,12 +73,12 @@ export function findRecoloredIcons(top: DocNode): RecoloredIcon[] {
  * Applies the colour of a recoloured icon to all shapes of the icon that has replaced it, even if that has more of
  * them.
  */
-export function recolorSwappedIcon(write: Write, top: DocNode, { path, main, colors }: RecoloredIcon) {
-  const holder = path.length ? findLayerByPath(top, path) : top
+export function recolorSwappedIcon(write: Write, instance: DocNode, { path, main, colors }: RecoloredIcon) {
+  const holder = path.length ? findLayerByPath(instance, path) : instance
   const now = holder && contentOf(holder)?.main
   if (!now || now === main) return
   for (const [key, node] of iconShapes(now) ?? []) {
-    const layer = findLayerByPath(top, [...path, parseGuid(key)])
+    const layer = findLayerByPath(instance, [...path, parseGuid(key)])
     const own: Fields = {}
     for (const [field, style] of PAINT_FIELDS)
       if (colors[field] && isPainted(node.get(field)))

@@ -7,8 +7,8 @@ import { replaceIds } from '../doc/record-values.ts'
 import type { EngineInstance } from '../instance.ts'
 import { guidText } from './commands/common.ts'
 import { layersFrom } from './commands/merge-properties.ts'
-import { connectProperty } from './commands/properties.ts'
-import { containingComponent, propertyOwnerOf } from './main-components.ts'
+import { changePropertyBinding } from './commands/properties.ts'
+import { closestComponent, propertyOwnerOf } from './main-components.ts'
 import { propertyValueFromFields } from './property-values.ts'
 import { visibleRecordOf } from './visible-values.ts'
 
@@ -16,23 +16,23 @@ import { visibleRecordOf } from './visible-values.ts'
  * Lets a new layer take over the role of the layer that it replaces: its prototype connections in both directions, and
  * the component properties that control it.
  */
-export function takeOverRoleOf(it: EngineInstance, old: DocNode, replacement: DocNode) {
+export function transferInteractionsAndBindings(it: EngineInstance, old: DocNode, replacement: DocNode) {
   const write = it.steps.write!
   const { prototypeInteractions, prototypeStartingPoint } = old.rec
   if (liveInteractions(prototypeInteractions).length)
     write.setVisibleFields(replacement, { prototypeInteractions })
   if (prototypeStartingPoint) write.set(replacement, { prototypeStartingPoint })
-  redirectConnections(it, old, replacement)
-  const main = containingComponent(old.parent)
-  if (main && containingComponent(replacement.parent) === main)
-    takeOverProperties(it, propertyOwnerOf(main), old, replacement)
+  redirectPrototypeLinks(it, old, replacement)
+  const main = closestComponent(old.parent)
+  if (main && closestComponent(replacement.parent) === main)
+    transferPropertyBindings(it, propertyOwnerOf(main), old, replacement)
 }
 
 /**
  * Redirects prototype connections from the replaced layer to the new one. Connections only exist between layers of one
  * page.
  */
-function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocNode) {
+function redirectPrototypeLinks(it: EngineInstance, old: DocNode, replacement: DocNode) {
   const guids = new Map([[old.key, replacement.guid]])
   const led = <R extends Partial<NodeChange>>(rec: R): R => {
     const { prototypeInteractions } = rec
@@ -52,16 +52,26 @@ function redirectConnections(it: EngineInstance, old: DocNode, replacement: DocN
   }
 }
 
-function takeOverProperties(it: EngineInstance, definer: DocNode, old: DocNode, fresh: DocNode) {
+function transferPropertyBindings(
+  it: EngineInstance,
+  propertyOwner: DocNode,
+  old: DocNode,
+  replacement: DocNode,
+) {
   for (const binding of old.rec.parameterConsumptionMap?.entries ?? []) {
     const id = boundPropertyId(binding as never)
-    const def = id && definer.rec.componentPropDefs?.find((each) => guidText(each.id) === id)
-    if (!def || !canBindToLayer(def as DefLike, fresh.type) || fresh.get('stackMode') === 'GRID') continue
-    const value = def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(fresh), def.type!)
-    connectProperty(it, fresh, binding.variableField!, def)
+    const def = id && propertyOwner.rec.componentPropDefs?.find((each) => guidText(each.id) === id)
+    if (!def || !canBindToLayer(def as DefLike, replacement.type) || replacement.get('stackMode') === 'GRID')
+      continue
+    const value =
+      def.type === 'BOOL' ? undefined : propertyValueFromFields(visibleRecordOf(replacement), def.type!)
+    changePropertyBinding(it, replacement, binding.variableField!, def)
     // make the new layer's value the default of the property, so that the component shows it
     const shown = (each: ComponentPropDef) =>
       guidText(each.id) === id ? { ...each, initialValue: value, varValue: undefined } : each
-    if (value) it.steps.write!.set(definer, { componentPropDefs: definer.rec.componentPropDefs!.map(shown) })
+    if (value)
+      it.steps.write!.set(propertyOwner, {
+        componentPropDefs: propertyOwner.rec.componentPropDefs!.map(shown),
+      })
   }
 }

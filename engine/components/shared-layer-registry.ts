@@ -30,10 +30,10 @@ export class SharedLayerRegistry {
    * Frees what no instance shows any more. 'unused' also frees layers that weren't needed since the previous call, and
    * 'all' frees all. Returns whether any layers were freed since `freeUnused` last returned.
    */
-  freeUnused(what: 'idle' | 'unused' | 'all'): boolean {
-    if (what !== 'idle')
+  freeUnused(scope: 'idle' | 'unused' | 'all'): boolean {
+    if (scope !== 'idle')
       for (const body of this.layerTrees) {
-        if (what === 'all' || !body.isUsed) body.end()
+        if (scope === 'all' || !body.isUsed) body.end()
         body.isUsed = false
       }
     // ending a component's content can add that of nested instances to `idle`; this loop then reaches them, too

@@ -8,9 +8,9 @@ import { type DocNode, defaultValueOf } from '../doc/node.ts'
 import type { AnimationState, Fields, Layer, LayoutResult, Vector } from '../layer.ts'
 import { isSidewaysInContainer } from '../layout/constraints.ts'
 import { type DerivedLayer, layOutInstanceContent } from '../layout/run-layout.ts'
-import { sizeForChildrenOf } from '../layout/store-layout.ts'
-import { innerModeScope } from '../variables/mode-scope.ts'
-import { ShownContext } from '../variables/resolved-fields.ts'
+import { constraintReferenceSize } from '../layout/store-layout.ts'
+import { nestedModeScope } from '../variables/mode-scope.ts'
+import { BindingContext } from '../variables/resolved-fields.ts'
 import { type OverriddenRecord, scaleRecord } from './apply-overrides.ts'
 import { type InstanceContent, type ResolvedInstance, resolveInstance } from './instance-content.ts'
 import { sharedLayerRegistryOf } from './shared-layer-registry.ts'
@@ -120,29 +120,29 @@ export class SharedLayer implements DerivedLayer {
     return `I;${this.key}`
   }
   /** The variable modes that apply to this layer. Layers of a component can select their own. */
-  get place(): ShownContext {
+  get place(): BindingContext {
     if (!this.parent) return this.content.place
     const { place } = this.parent
     const scope = this.isInstance
       ? place.scope
-      : innerModeScope(place.scope, this.merged.rec.variableModeBySetMap)
+      : nestedModeScope(place.scope, this.merged.rec.variableModeBySetMap)
     return scope === place.scope && place.owner === this.content
       ? place
-      : new ShownContext(scope, this.content)
+      : new BindingContext(scope, this.content)
   }
   get space(): Vector {
     if (this.posed?.space) return this.posed.space
     const { instanceSlotContent } = this
-    if (instanceSlotContent) return sizeForChildrenOf(instanceSlotContent.doc, instanceSlotContent)
+    if (instanceSlotContent) return constraintReferenceSize(instanceSlotContent.doc, instanceSlotContent)
     const { doc, scale } = this.componentSlotContent?.content ?? this.content
-    const { x, y } = sizeForChildrenOf(doc, this.componentSlotContent?.node ?? this.source)
+    const { x, y } = constraintReferenceSize(doc, this.componentSlotContent?.node ?? this.source)
     return scale === 1 ? { x, y } : { x: x * scale, y: y * scale }
   }
   get isInstance(): boolean {
     return this.parent !== null && this.source.rec.type === 'INSTANCE'
   }
 
-  get expansion(): ResolvedInstance {
+  get resolvedInstance(): ResolvedInstance {
     if (!this.#expansion) {
       const { content, merged, source } = this
       const scaled = scaleRecord(merged, content.scale)
@@ -175,7 +175,7 @@ export class SharedLayer implements DerivedLayer {
       if (!this.parent) this.#over = content.ownRecord
       else if (!this.isInstance) this.#over = content.resolveFields(this.merged, this.place)
       else {
-        const { content: inner, own } = this.expansion
+        const { content: inner, own } = this.resolvedInstance
         const { rec: scaled } = scaleRecord(this.merged, content.scale)
         // use the size from constraints only if no override has set another one
         const isRecorded = this.merged.rec.size === this.source.rec.size
@@ -212,7 +212,7 @@ export class SharedLayer implements DerivedLayer {
   /** If this layer is a nested instance: the layers that it shows, at its size in this component. */
   get nestedTree(): SharedLayerTree | null {
     const { phase } = this.content
-    const { content } = this.expansion
+    const { content } = this.resolvedInstance
     const shown =
       phase && content
         ? content.withAnimationDelays(`${phase} ${animationDelayOf(this.merged.rec)}`)

@@ -17,9 +17,9 @@ import { setPropertyValue } from './write-overrides.ts'
  */
 export function getOrCreateSlotContent(it: EngineInstance, layer: Layer): DocNode | null {
   if (!(layer instanceof InnerLayer)) return null
-  const { sub } = layer
-  if (!sub.merged.rec.isSlot) return null
-  return sub.instanceSlotContent ?? createSlotContent(it, layer, true)
+  const { sharedLayer } = layer
+  if (!sharedLayer.merged.rec.isSlot) return null
+  return sharedLayer.instanceSlotContent ?? createSlotContent(it, layer, true)
 }
 
 /**
@@ -30,7 +30,7 @@ function findPositionInSlot(layer: Layer): { slot: Layer; way: number[] } | null
   for (let up = layer; up.parent instanceof InnerLayer; up = up.parent) {
     way.unshift(up.parent.children.indexOf(up))
     if (up.parent.get('isSlot')) return { slot: up.parent, way }
-    if (up.parent.sub.isInstance) return null
+    if (up.parent.sharedLayer.isInstance) return null
   }
   return null
 }
@@ -55,10 +55,10 @@ export function copySlotLayersForEditing(it: EngineInstance, layers: readonly La
  * shows.
  */
 export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopies: boolean): DocNode | null {
-  const property = slotPropertyId(slot.sub.merged.rec)
+  const property = slotPropertyId(slot.sharedLayer.merged.rec)
   if (!property) return null
   const write = it.steps.write!
-  const { top, sub } = slot
+  const { top, sharedLayer } = slot
   const content = write.create(top, {
     type: 'FRAME',
     name: slot.get('name'),
@@ -66,10 +66,10 @@ export function createSlotContent(it: EngineInstance, slot: InnerLayer, withCopi
     size: slot.laid.size,
     frameMaskDisabled: slot.get('frameMaskDisabled'),
   })
-  const made = createDetachedLayers(write, withCopies ? (sub.children as SharedLayer[]) : [], content)
+  const made = createDetachedLayers(write, withCopies ? (sharedLayer.children as SharedLayer[]) : [], content)
   rememberSlotContent(content, slot, made.values())
   setPropertyValue(write, slot.holder, property, { value: { guidValue: content.guid } })
-  it.settle()
+  it.updateDerivedState()
   return content
 }
 
@@ -82,13 +82,20 @@ export function positionSlotContents(top: DocNode) {
   if (body) positionSlotContentsIn(body, null, top)
 }
 
-function positionSlotContentsIn(body: SharedLayerTree, at: Matrix | null, top: DocNode) {
-  for (const sub of body.allLayers) {
+function positionSlotContentsIn(
+  layerTree: SharedLayerTree,
+  outerTransform: Matrix | null,
+  instance: DocNode,
+) {
+  for (const sub of layerTree.allLayers) {
     const filling = sub.instanceSlotContent
-    if (filling?.parent === top)
-      top.doc.place(filling, { size: sub.laid.size, transform: transformInInstance(sub, at) })
+    if (filling?.parent === instance)
+      instance.doc.place(filling, {
+        size: sub.laid.size,
+        transform: transformInInstance(sub, outerTransform),
+      })
     if (sub.isInstance && sub.nestedTree)
-      positionSlotContentsIn(sub.nestedTree, transformInInstance(sub, at), top)
+      positionSlotContentsIn(sub.nestedTree, transformInInstance(sub, outerTransform), instance)
   }
 }
 
@@ -96,8 +103,8 @@ function positionSlotContentsIn(body: SharedLayerTree, at: Matrix | null, top: D
  * Returns the transform of a layer relative to the outermost instance. `at` is that of the nested instance that
  * contains it.
  */
-function transformInInstance(sub: SharedLayer, at: Matrix | null): Matrix {
+function transformInInstance(sub: SharedLayer, outerTransform: Matrix | null): Matrix {
   let matrix = sub.laid.transform
   for (let up = sub.parent; up?.parent; up = up.parent) matrix = multiply(up.laid.transform, matrix)
-  return at ? multiply(at, matrix) : matrix
+  return outerTransform ? multiply(outerTransform, matrix) : matrix
 }

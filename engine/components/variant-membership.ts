@@ -15,7 +15,7 @@ import type { ChangeLog } from '../hooks.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { mergeProperties } from './commands/merge-properties.ts'
+import { extractMergedProperties } from './commands/merge-properties.ts'
 import { componentSetOf, variantsIn } from './main-components.ts'
 
 /**
@@ -23,7 +23,7 @@ import { componentSetOf, variantsIn } from './main-components.ts'
  * the set's properties; outside, it has its own. This runs at the end of an undo step, because a component can be
  * dragged across several sets.
  */
-export function updateMovedComponents(write: Write, changes: ChangeLog) {
+export function updateVariantMembership(write: Write, changes: ChangeLog) {
   const moved: [main: DocNode, from: DocNode | null][] = []
   changes.forEach(({ created, removed, before }, main) => {
     if (main.type !== 'SYMBOL' || !before.parentIndex || created || removed) return
@@ -48,9 +48,11 @@ function isVariantOf({ rec }: DocNode, set: DocNode): boolean {
  * Turns a variant that left its set into a separate component. It gets a copy of the set's properties, because its
  * layers and instances use them.
  */
-export function detachFromSet(write: Write, main: DocNode, from: DocNode | null = null, name?: string) {
+export function detachFromSet(write: Write, main: DocNode, formerSet: DocNode | null = null, name?: string) {
   const property = idText(main.rec.variantPropSpecs?.[0]?.propDefId)
-  const set = isComponentSet(from) ? from : property && assetRegistryOf(write.doc).propertyDefiner(property)
+  const set = isComponentSet(formerSet)
+    ? formerSet
+    : property && assetRegistryOf(write.doc).nodeDefiningProperty(property)
   if (!property || !set) return
   write.set(main, {
     name: name ?? nameOutsideSet(main, set),
@@ -80,7 +82,7 @@ export function fieldsOutsideSet(main: DocNode): Partial<NodeChange> | null {
  * Updates a component that was copied without its parent. `originalParent` is the original's parent, if that is in this
  * file.
  */
-export function updateCopiedComponent(write: Write, main: DocNode, originalParent: DocNode | null) {
+export function updateVariantMembershipOfCopy(write: Write, main: DocNode, originalParent: DocNode | null) {
   const set = isComponentSet(main.parent) ? main.parent : null
   const { name, variantPropSpecs, componentPropDefs } = main.rec
   if (variantPropSpecs && componentPropDefs) {
@@ -122,7 +124,7 @@ function makeVariantOf(write: Write, main: DocNode, set: DocNode) {
   const pairs = properties.map(
     (each): VariantValuePair => [each, own.get(each) ?? usual.get(each) ?? 'Default'],
   )
-  const defs = mergeProperties(write, [main], known)
+  const defs = extractMergedProperties(write, [main], known)
   if (defs.length > known.length) write.set(set, { componentPropDefs: defs })
   write.set(main, { name: formatVariantName(pairs), variantPropSpecs: toVariantSpecs(defs, pairs) })
 }

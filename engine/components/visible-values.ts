@@ -5,10 +5,10 @@ import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Fields, Layer } from '../layer.ts'
 import { type ModeScope, modeScopeOf } from '../variables/mode-scope.ts'
-import { hasNoBindings, resolveShownFields, ShownContext } from '../variables/resolved-fields.ts'
+import { BindingContext, hasNoBindingsOrStyles, resolveBoundFields } from '../variables/resolved-fields.ts'
 import { InnerLayer } from './inner-layer.ts'
 import { type ResolvedInstance, resolveInstance, resolveTopInstance } from './instance-content.ts'
-import { componentDataOf, containingComponent } from './main-components.ts'
+import { closestComponent, componentDataOf } from './main-components.ts'
 import { isTooDeepToNest } from './nesting-depth.ts'
 import { SharedLayer, type SharedLayerTree, sizeFromConstraints } from './shared-layers.ts'
 
@@ -47,9 +47,9 @@ const hasSameContent = (a: Readonly<NodeChange>, b: Readonly<NodeChange>) =>
  * Returns the context from which a layer's values are resolved: the variable modes that apply at `modesFrom`, and the
  * properties of the component that contains the layer. Inside a component, properties have their default values.
  */
-export function valueContextOf(node: DocNode, doc: Doc, modesFrom: DocNode | null = node): ShownContext {
-  const main = containingComponent(node)
-  return new ShownContext(modeScopeOf(modesFrom, doc), main && componentDataOf(main, doc))
+export function valueContextOf(node: DocNode, doc: Doc, modesFrom: DocNode | null = node): BindingContext {
+  const main = closestComponent(node)
+  return new BindingContext(modeScopeOf(modesFrom, doc), main && componentDataOf(main, doc))
 }
 
 export function resolvedInstanceOf(node: DocNode): ResolvedInstance {
@@ -59,7 +59,7 @@ export function resolvedInstanceOf(node: DocNode): ResolvedInstance {
   const { doc } = node
   // variable modes that are set on the instance apply to its content, but not to its own bindings
   const place = valueContextOf(node, doc, node.parent)
-  const main = containingComponent(node.parent)
+  const main = closestComponent(node.parent)
   const rec = previewedFields.has(node) ? { ...node.rec, ...previewedFields.get(node) } : node.rec
   const expansion = main
     ? resolveInstance(doc, { rec, fixed: null }, place, [main])
@@ -79,7 +79,7 @@ const TYPES_WITH_DEPENDENTS = new Set(['INSTANCE', 'SYMBOL', 'VARIABLE', 'VARIAB
  * Whether a layer looks exactly as its record says and no other layer depends on it. This is true of most layers. The
  * result is cached, because an edit of thousands of layers asks for each of them several times.
  */
-export function isIndependent(node: DocNode): boolean {
+export function isSelfContained(node: DocNode): boolean {
   const { rec } = node
   if (node.independentRecord === rec) return true
   if (
@@ -87,7 +87,7 @@ export function isIndependent(node: DocNode): boolean {
     rec.isSlotContent ||
     rec.isStateGroup ||
     rec.styleType ||
-    !hasNoBindings(rec)
+    !hasNoBindingsOrStyles(rec)
   )
     return false
   node.independentRecord = rec
@@ -117,7 +117,7 @@ export function resolvedFields(node: DocNode): Partial<Fields> | null {
  * Returns the fields whose visible values differ from the layer's record, without the effect of a running animation.
  */
 export function resolvedFieldsWithoutAnimation(node: DocNode): Partial<Fields> | null {
-  if (isIndependent(node)) return null
+  if (isSelfContained(node)) return null
   const { rec, doc } = node
   if (rec.type === 'INSTANCE') {
     const { content, own } = resolvedInstanceOf(node)
@@ -137,9 +137,9 @@ export function resolvedFieldsWithoutAnimation(node: DocNode): Partial<Fields> |
       if (sub.instanceSlotContent === node) return slotAppearance(sub)
   }
   // most layers have no bindings or styles, so their context isn't needed
-  return hasNoBindings(rec)
+  return hasNoBindingsOrStyles(rec)
     ? null
-    : (resolveShownFields(rec, valueContextOf(node, doc)) as Partial<Fields> | null)
+    : (resolveBoundFields(rec, valueContextOf(node, doc)) as Partial<Fields> | null)
 }
 
 /**
@@ -147,7 +147,7 @@ export function resolvedFieldsWithoutAnimation(node: DocNode): Partial<Fields> |
  * deeply. Returns null if the move is possible.
  */
 export function nestingProblem(nodes: readonly DocNode[], parent: DocNode): 'circular' | 'too-deep' | null {
-  const around = containingComponent(parent)
+  const around = closestComponent(parent)
   if (!around) return null
   let isDeep = false
   const shows = (node: DocNode): boolean => {
@@ -195,7 +195,7 @@ export function visibleRecordOf(layer: Layer): NodeChange {
 
 /** Returns the variable modes that apply to a layer's own fields. */
 export function variableModesOf(layer: Layer): ModeScope {
-  if (layer instanceof InnerLayer) return layer.sub.place.scope
+  if (layer instanceof InnerLayer) return layer.sharedLayer.place.scope
   if (layer instanceof SharedLayer) return layer.place.scope
   return modeScopeOf(layer as DocNode, layer.node.doc)
 }
@@ -204,8 +204,8 @@ export function variableModesOf(layer: Layer): ModeScope {
  * Returns the context from which a layer's values are resolved: its variable modes, and the properties of the component
  * or instance that contains it.
  */
-export function valueContextAt(layer: Layer): ShownContext {
-  if (layer instanceof InnerLayer) return layer.sub.place
+export function valueContextAt(layer: Layer): BindingContext {
+  if (layer instanceof InnerLayer) return layer.sharedLayer.place
   return layer instanceof SharedLayer ? layer.place : valueContextOf(layer as DocNode, layer.node.doc)
 }
 
@@ -213,10 +213,11 @@ export function valueContextAt(layer: Layer): ShownContext {
  * Returns the root of the layers that are painted for an instance. Equal instances share these layers, and therefore
  * also their cached image. Returns null if the layer itself must be painted.
  */
-export function sharedLayerOf(layer: Layer): Layer | null {
+export function sharedRootOfInstance(layer: Layer): Layer | null {
   // an instance that is being animated looks different from equal instances
   if (layer.posed?.fields) return null
   if (layer instanceof SharedLayer) return layer.isInstance ? (layer.nestedTree?.root ?? null) : null
-  if (layer instanceof InnerLayer) return layer.sub.isInstance ? (layer.sub.nestedTree?.root ?? null) : null
+  if (layer instanceof InnerLayer)
+    return layer.sharedLayer.isInstance ? (layer.sharedLayer.nestedTree?.root ?? null) : null
   return layer.node.type === 'INSTANCE' ? (sharedLayersOf(layer as DocNode)?.root ?? null) : null
 }

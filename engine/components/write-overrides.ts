@@ -28,7 +28,7 @@ import {
 import { FIELDS_BY_STYLE_SLOT, STYLE_SLOT, STYLE_SLOTS, styleIdOf } from '../../src/shared/styles/styles.ts'
 import { idText } from '../../src/shared/variables/values.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields } from '../doc/record-values.ts'
+import { toValidFields } from '../doc/record-values.ts'
 import { E_INVALID, OK, type Status } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import {
@@ -37,17 +37,17 @@ import {
   sizeSourceOf,
   sizeToStore,
 } from '../layout/keep-instance-sizes.ts'
-import { storeChildrenBeforeWrite } from '../layout/store-layout.ts'
+import { storeChildLayoutBeforeWrite } from '../layout/store-layout.ts'
 import type { Write } from '../steps/write.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
-import { hasNoBindings } from '../variables/resolved-fields.ts'
-import { effectiveWrite, looksEqual } from './effective-write.ts'
+import { hasNoBindingsOrStyles } from '../variables/resolved-fields.ts'
+import { isApproximatelyEqual, reduceToEffectiveChanges } from './effective-write.ts'
 import { findLayerByPath, InnerLayer, slotReplacedBy } from './inner-layer.ts'
-import { containingComponent, propertyOwnerOf, variantsIn } from './main-components.ts'
-import { propertyValuesFor } from './properties.ts'
+import { closestComponent, propertyOwnerOf, variantsIn } from './main-components.ts'
+import { matchPropertyAssignments } from './properties.ts'
 import { contentOf } from './property-values.ts'
-import { type PropertyValue, replacePropertyValue, splitPropertyWrites } from './property-writes.ts'
-import { isIndependent, visibleRecordOf } from './visible-values.ts'
+import { type PropertyValue, splitPropertyWrites, withPropertyValue } from './property-writes.ts'
+import { isSelfContained, visibleRecordOf } from './visible-values.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -64,21 +64,25 @@ export function writeVisibleFields(
   newFields: Fields,
   keepChildren: boolean,
 ): Status {
-  if (!(layer instanceof InnerLayer) && isIndependent(layer as DocNode)) {
+  if (!(layer instanceof InnerLayer) && isSelfContained(layer as DocNode)) {
     write.set(layer as DocNode, newFields, keepChildren)
     return OK
   }
-  const fields = withVariantValues(write, layer, newFields)
+  const fields = withVariantSpecsFromName(write, layer, newFields)
   const slot = layer instanceof InnerLayer ? null : slotReplacedBy(layer as DocNode)
-  if (slot) return writeSlotContent(write, layer as DocNode, slot, fields)
-  if (!(layer instanceof InnerLayer) && hasNoBindings(layer.node.rec) && layer.node.type !== 'INSTANCE') {
+  if (slot) return writeSlotContentFields(write, layer as DocNode, slot, fields)
+  if (
+    !(layer instanceof InnerLayer) &&
+    hasNoBindingsOrStyles(layer.node.rec) &&
+    layer.node.type !== 'INSTANCE'
+  ) {
     write.set(layer.node, fields, keepChildren)
     return OK
   }
-  let changes = effectiveWrite(
-    visibleRecordBefore(layer, fields),
+  let changes = reduceToEffectiveChanges(
+    visibleRecordForComparison(layer, fields),
     storedFieldsOf(layer),
-    withoutInheritedStyles(layer, fields),
+    withoutUnchangedStyleFields(layer, fields),
   )
   if (!changes) return OK
   if ('prototypeInteractions' in changes && (layer instanceof InnerLayer || layer.node.type === 'INSTANCE')) {
@@ -86,7 +90,7 @@ export function writeVisibleFields(
     const { prototypeInteractions: next } = changes
     changes.prototypeInteractions = createInteractionOverrides(layer.get('prototypeInteractions'), own, next)
   }
-  if (layer instanceof InnerLayer) return writeInnerLayer(write, layer, changes)
+  if (layer instanceof InnerLayer) return writeInnerLayerFields(write, layer, changes)
   const node = layer as DocNode
   changes = keepFontVariable(node, fields, changes)
   updatePropertyDefaults(write, node, changes)
@@ -99,13 +103,13 @@ export function writeVisibleFields(
  * or auto layout and becomes fixed, its former length is returned as NaN. Its new length is then stored even if it's
  * the same as before.
  */
-function visibleRecordBefore(layer: Layer, fields: Fields): NodeChange {
+function visibleRecordForComparison(layer: Layer, fields: Fields): NodeChange {
   const shown = visibleRecordOf(layer)
   const { size } = shown
   if (!size || !fields.size || !affectsOwnSize(fields)) return shown
   const own = layer.get('size')
   const isFreed = (axis: 'x' | 'y') =>
-    !looksEqual(own[axis], size[axis]) &&
+    !isApproximatelyEqual(own[axis], size[axis]) &&
     sizeSourceOf(layer, axis) !== 'SIZE' &&
     sizeSourceOf(layer, axis, fields) === 'SIZE'
   const sideOf = (axis: 'x' | 'y') => (isFreed(axis) ? Number.NaN : size[axis])
@@ -117,7 +121,7 @@ function visibleRecordBefore(layer: Layer, fields: Fields): NodeChange {
  * these defaults, so a new value for the layer is also a new default.
  */
 export function updatePropertyDefaults(write: Write, node: DocNode, fields: Fields) {
-  const main = containingComponent(node.parent)
+  const main = closestComponent(node.parent)
   const definer = main && propertyOwnerOf(main)
   const defs = definer?.rec.componentPropDefs
   const { props } = splitPropertyWrites(node.rec, fields, defs)
@@ -131,13 +135,14 @@ export function updatePropertyDefaults(write: Write, node: DocNode, fields: Fiel
 }
 
 /** Removes styles that an instance already takes from its component, so that they aren't stored as overrides. */
-function withoutInheritedStyles(layer: Layer, fields: Fields): Fields {
+function withoutUnchangedStyleFields(layer: Layer, fields: Fields): Fields {
   if (!(layer instanceof InnerLayer) && layer.node.type !== 'INSTANCE') return fields
   const [shown, own = {}] = [visibleRecordOf(layer), ownOverridesOf(layer)]
   const same = STYLE_SLOTS.flatMap((slot): readonly string[] => {
     const { field } = STYLE_SLOT[slot]
     const isSame = (each: keyof NodeChange) =>
-      !(each in own) && (each === field || !(each in fields) || looksEqual(shown[each], fields[each]))
+      !(each in own) &&
+      (each === field || !(each in fields) || isApproximatelyEqual(shown[each], fields[each]))
     const names = [field, ...FIELDS_BY_STYLE_SLOT[slot]]
     return field in fields && styleIdOf(shown, slot) === styleIdOf(fields, slot) && names.every(isSame)
       ? names
@@ -179,12 +184,12 @@ export function isInheritedInteraction(layer: Layer, interaction: PrototypeInter
 }
 
 /** When a variant is renamed, adds the variant values that its new name contains. */
-function withVariantValues(write: Write, layer: Layer, fields: Fields): Fields {
+function withVariantSpecsFromName(write: Write, layer: Layer, fields: Fields): Fields {
   const set = layer.node.parent
   const pairs =
     fields.name && layer.node.type === 'SYMBOL' && isComponentSet(set) && parseVariantName(fields.name)
   if (!pairs) return fields
-  const specs = toVariantSpecs(definitionsAfterRename(write, set!, layer.node, pairs), pairs)
+  const specs = toVariantSpecs(updateDefinitionsAfterRename(write, set!, layer.node, pairs), pairs)
   return { variantPropSpecs: specs.length === pairs.length ? specs : undefined, ...fields }
 }
 
@@ -192,7 +197,7 @@ function withVariantValues(write: Write, layer: Layer, fields: Fields): Fields {
  * Returns a component set's property definitions after a variant was renamed. If a property no longer occurs in any
  * variant's name and a new one occurs in all of them, the property is renamed.
  */
-function definitionsAfterRename(
+function updateDefinitionsAfterRename(
   write: Write,
   set: DocNode,
   variant: DocNode,
@@ -253,15 +258,20 @@ function splitSlotFields(fields: Fields): { look: Fields; own: Fields } {
  * Writes to the frame with an instance's own slot content. Position and appearance are stored as overrides of the slot,
  * because the frame takes them from there.
  */
-function writeSlotContent(write: Write, filling: DocNode, slot: InnerLayer, fields: Fields): Status {
+function writeSlotContentFields(
+  write: Write,
+  slotContent: DocNode,
+  slot: InnerLayer,
+  fields: Fields,
+): Status {
   const { look, own } = splitSlotFields(fields)
   const status = writeVisibleFields(write, slot, look, false)
-  if (status === OK) write.set(filling, own)
+  if (status === OK) write.set(slotContent, own)
   return status
 }
 
 /** Writes fields unchanged to the record that stores a layer's values or overrides. */
-export function writeUnchecked(write: Write, layer: Layer, fields: Fields) {
+export function writeFieldsDirectly(write: Write, layer: Layer, fields: Fields) {
   if (layer instanceof InnerLayer) return writeOverrides(write, layer, fields)
   const node = layer as DocNode
   const slot = slotReplacedBy(node)
@@ -325,24 +335,24 @@ const toUnscaled = (fields: Fields, scale = 1): Fields =>
  * Writes to a layer inside an instance. Ignores fields that can't be overridden, and returns an error if there are no
  * others.
  */
-function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status {
+function writeInnerLayerFields(write: Write, layer: InnerLayer, newFields: Fields): Status {
   const parent = layer.parent
   const flows = isAutoLayoutMode(parent.get('stackMode')) && layer.get('stackPositioning') !== 'ABSOLUTE'
-  const sized = flows || layer.sub.isInstance
-  const entries = Object.entries(given)
+  const sized = flows || layer.sharedLayer.isInstance
+  const entries = Object.entries(newFields)
   const open = entries.filter(([field]) => !FIXED_FIELDS.has(field) && (field !== 'size' || sized))
   if (open.length === 0 && entries.length > 0) return E_INVALID
-  const size = sizeToStore(layer, given)
+  const size = sizeToStore(layer, newFields)
   const fields = {
-    ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : given),
+    ...(open.length < entries.length ? (Object.fromEntries(open) as Fields) : newFields),
     ...(size && { size }),
   }
-  const known = contentOf(layer.holder)?.main.defs.values()
-  const unscaled = toUnscaled(fields, (contentOf(layer) ?? layer.sub.content).scale)
-  const text = given.textData && layer.get('textData')
+  const known = contentOf(layer.holder)?.main.propertyDefs.values()
+  const unscaled = toUnscaled(fields, (contentOf(layer) ?? layer.sharedLayer.content).scale)
+  const text = newFields.textData && layer.get('textData')
   const defs = [...(known ?? [])]
   const { props, rest: others } = splitPropertyWrites(
-    layer.sub.merged.rec,
+    layer.sharedLayer.merged.rec,
     unscaled,
     defs,
     text?.characters ?? '',
@@ -353,8 +363,8 @@ function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status
     const seen = text && value.textValue && { textValue: { characters: text.characters ?? '' } }
     setPropertyValue(write, layer.holder, id, { value }, seen)
   }
-  const { instanceSlotContent } = layer.sub
-  if (instanceSlotContent) storeChildrenBeforeWrite(write.doc, instanceSlotContent, fields)
+  const { instanceSlotContent } = layer.sharedLayer
+  if (instanceSlotContent) storeChildLayoutBeforeWrite(write.doc, instanceSlotContent, fields)
   else if (affectsChildSizes(fields)) keepNestedSizes(write, layer, fields)
   for (const _ in rest) {
     const { symbolData = {} } = layer.top.rec
@@ -373,7 +383,7 @@ function writeInnerLayer(write: Write, layer: InnerLayer, given: Fields): Status
  * layer, together with the binding, so that the characters still follow the property.
  */
 function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fields): Fields {
-  const { merged } = layer.sub
+  const { merged } = layer.sharedLayer
   const { textData } = fields
   const { characters, characterStyleIDs, lines } = textData!
   const hasLook =
@@ -396,8 +406,8 @@ function textFormattingOverride(layer: InnerLayer, shown: TextData, fields: Fiel
  */
 function keepNestedSizes(write: Write, container: InnerLayer, fields: Fields) {
   for (const child of container.children) {
-    const size = child instanceof InnerLayer && child.sub.isInstance && sizeToStore(child, {}, fields)
-    if (size) writeInnerLayer(write, child, { size })
+    const size = child instanceof InnerLayer && child.sharedLayer.isInstance && sizeToStore(child, {}, fields)
+    if (size) writeInnerLayerFields(write, child, { size })
   }
 }
 
@@ -408,7 +418,7 @@ const overridePathOf = (layer: InnerLayer): readonly GUID[] =>
 /** Adds overrides for a layer to the outermost instance. */
 export function writeOverrides(write: Write, layer: InnerLayer, fields: Fields) {
   const { top } = layer
-  const checked = checkFields(fields as Record<string, unknown>)
+  const checked = toValidFields(fields as Record<string, unknown>)
   write.set(top, { symbolData: withOverride(top.rec.symbolData ?? {}, overridePathOf(layer), checked) })
 }
 
@@ -441,12 +451,12 @@ export function setPropertyValue(
   const known = storedFieldsOf(instance).componentPropAssignments
   // a value that was set for another component's property of the same name also applies here, so replace it
   const main = contentOf(instance)?.main
-  const old = main && propertyValuesFor(main, known).get(propertyId)
+  const old = main && matchPropertyAssignments(main, known).get(propertyId)
   const others = known?.filter((each) => each !== old || idText(each.defID) === propertyId)
-  const list = replacePropertyValue(others, propertyId, newValue)
+  const list = withPropertyValue(others, propertyId, newValue)
   const componentPropAssignments = list.length ? list : undefined
   const before = textBefore && {
-    componentPropAssignments: replacePropertyValue(others, propertyId, { value: textBefore }),
+    componentPropAssignments: withPropertyValue(others, propertyId, { value: textBefore }),
   }
   if (instance instanceof InnerLayer) {
     const { symbolData = {} } = instance.top.rec

@@ -11,11 +11,11 @@ import { hooks } from '../hooks.ts'
 import type { AnimationView, GUID, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
 import { changedGroupsByEffect, FieldEffect, fieldEffectOf } from './field-groups.ts'
 import { type FileKeys, NO_FILE_KEYS } from './file-keys.ts'
-import { isInComponent, withAncestors } from './layer-tree.ts'
+import { isInComponentOrInstance, withAncestors } from './layer-tree.ts'
 import { MarkedNodes, NO_MARKS, type NodesWithBits } from './marked-nodes.ts'
 import { compareSiblings, DocNode, MAX_ANCESTORS, NO_CHILDREN } from './node.ts'
 import type { OpenedFile } from './opened-file.ts'
-import { type ReplacedRecords, Trace } from './trace.ts'
+import { IndexedChangeLog, type ReplacedRecords } from './trace.ts'
 
 /**
  * From this number of moved nodes on, sorting the parents' lists of children once is faster than finding the right
@@ -93,14 +93,14 @@ export class Doc {
   blobs = new BlobPool()
   root: DocNode | null = null
   /** The change log of the open write, with the values from before the write. Null if no write is open. */
-  trace: Trace | null = null
+  trace: IndexedChangeLog | null = null
   /**
    * The records that a call has replaced inside an open write. They are restored if the call fails. Null if no such
    * call runs.
    */
   replacedRecords: ReplacedRecords | null = null
   /** All changes since `EngineInstance.settle` last updated the indexes and caches, with the old values. */
-  recentChanges = new Trace(true)
+  recentChanges = new IndexedChangeLog(true)
   /** Nodes whose changes layout still has to process, with the groups of their changed fields. */
   readonly pendingForLayout = new MarkedNodes()
   /**
@@ -161,7 +161,7 @@ export class Doc {
   readonly #missingNodes = new Map<string, boolean>()
   /** Called when the children of a node from the opened file have been created, before anything can change them. */
   onChildrenCreated: ((parent: DocNode) => void) | null = null
-  changes: DocumentChanges = noChanges()
+  changes: DocumentChanges = createEmptyChanges()
   /** The nodes that changed since the last call of `takeChanges`, with the groups of their changed fields. */
   readonly told = new MarkedNodes()
   /** The serial number of the next node that is created. */
@@ -205,7 +205,7 @@ export class Doc {
   }
 
   /** Returns the ids of missing nodes that were noted since the last call. */
-  takeMissingNodes(): string[] {
+  takeNewMissingIds(): string[] {
     const news = [...this.#missingNodes]
       .filter(([key, fresh]) => fresh && !this.node(key))
       .map(([key]) => key)
@@ -371,9 +371,9 @@ export class Doc {
   // ---------------------------------------------------------------- layout and views
 
   /** Sets the position and size that layout has computed for a node. */
-  place(node: DocNode, laid: Partial<LayoutResult>) {
-    const size = laid.size ?? node.size
-    const transform = laid.transform ?? node.transform
+  place(node: DocNode, result: Partial<LayoutResult>) {
+    const size = result.size ?? node.size
+    const transform = result.transform ?? node.transform
     const same = size.x === node.size.x && size.y === node.size.y
     if (same && areMatricesEqual(transform, node.transform)) return
     node.size = size
@@ -467,14 +467,14 @@ export class Doc {
   takeChanges(): DocumentChanges {
     const changes = this.changes
     changes.groups = this.told.take()
-    this.changes = noChanges()
+    this.changes = createEmptyChanges()
     return changes
   }
 
   // ---------------------------------------------------------------- writing records
 
   /** Starts recording changes in `trace`, the change log of a write. Null stops it. */
-  startChangeLog(trace: Trace | null) {
+  setChangeLog(trace: IndexedChangeLog | null) {
     this.trace = trace
     this.groupOffsetsBefore.clear()
     this.#removed.clear()
@@ -498,10 +498,10 @@ export class Doc {
    * Replaces the whole document by an opened file, without decoding its nodes. Most layers of a large document aren't
    * needed for its first frame.
    */
-  loadOpenedFile(unread: OpenedFile) {
-    this.#clear(unread, unread.nodes.blobs)
-    this.#count = unread.nodes.count
-    this.#buildTree(unread.roots.map((index) => this.#createFromFile(unread, index)))
+  loadOpenedFile(file: OpenedFile) {
+    this.#clear(file, file.nodes.blobs)
+    this.#count = file.nodes.count
+    this.#buildTree(file.roots.map((index) => this.#createFromFile(file, index)))
   }
 
   /**
@@ -564,7 +564,7 @@ export class Doc {
     this.#waitingForParent.clear()
     this.#pages = null
     this.root = null
-    this.startChangeLog(null)
+    this.setChangeLog(null)
     this.recentChanges.clear()
     this.pendingForLayout.clear()
     this.told.clear()
@@ -572,7 +572,7 @@ export class Doc {
     this.groupOffsets.clear()
     this.instancesToMeasure.clear()
     this.#missingNodes.clear()
-    this.changes = noChanges()
+    this.changes = createEmptyChanges()
     for (const set of Object.values(this.stalePaintOrder)) set.clear()
     this.blobs = BlobPool.fromItems(blobs)
   }
@@ -611,7 +611,7 @@ export class Doc {
   }
 
   /** Runs changes that move `movedCount` nodes to other parents or positions, as a batch if that is faster. */
-  runMoves(movedCount: number, change: () => void) {
+  batchIfManyMoves(movedCount: number, change: () => void) {
     // pending layout reads the lists of children during the changes, so they must be sorted at all times
     if (movedCount < SORT_ONCE_FROM || this.pendingTopLayers.size) change()
     else this.batch(change)
@@ -764,7 +764,7 @@ export class Doc {
    */
   storeLayoutResult(node: DocNode, size: Vector | null, transform: Matrix | null) {
     const old = node.rec
-    if (node.over !== null || !old.size || !old.transform || isInComponent(node))
+    if (node.over !== null || !old.size || !old.transform || isInComponentOrInstance(node))
       return this.setFields(node, { ...(size && { size }), ...(transform && { transform }) })
     const rec = { ...old }
     if (size) rec.size = size
@@ -778,7 +778,8 @@ export class Doc {
    */
   storeEditTime(node: DocNode, editInfo: NodeChange['editInfo']) {
     const old = node.rec
-    if (node.over !== null || !this.trace || isInComponent(node)) return this.setFields(node, { editInfo })
+    if (node.over !== null || !this.trace || isInComponentOrInstance(node))
+      return this.setFields(node, { editInfo })
     const notes = this.trace.get(node)
     if (!notes) this.trace.set(node, { before: { editInfo: old.editInfo }, laid: undefined })
     else if (!notes.created && !('editInfo' in notes.before)) notes.before.editInfo = old.editInfo
@@ -850,7 +851,7 @@ export class Doc {
       return
     }
     const list = isInChildList(node.type) ? parent.nodes : parent.motion
-    let at = sortedIndexOf(list, node, list.length)
+    let at = sortedInsertionIndex(list, node, list.length)
     if (list[at] !== node) at = list.indexOf(node)
     if (at >= 0) list.splice(at, 1)
   }
@@ -929,7 +930,7 @@ function addMissingFields(target: object, before: object) {
   for (const field in before) if (!(field in target)) writeField(target, field, readField(before, field))
 }
 
-function noChanges(): DocumentChanges {
+function createEmptyChanges(): DocumentChanges {
   return {
     groups: NO_MARKS,
     parents: new Set(),
@@ -973,14 +974,14 @@ function isSorted(list: readonly DocNode[]): boolean {
 /** Moves a node from the end of its parent's list to its sorted position. The rest of the list must be sorted. */
 function sortLastChild(parent: DocNode, node: DocNode) {
   const list = parent.nodes[parent.nodes.length - 1] === node ? parent.nodes : parent.motion
-  const at = sortedIndexOf(list, node, list.length - 1)
+  const at = sortedInsertionIndex(list, node, list.length - 1)
   if (at === list.length - 1) return
   list.pop()
   list.splice(at, 0, node)
 }
 
 /** Returns the index that a node has, or should get, among the first `movedCount` nodes of a sorted list. */
-function sortedIndexOf(list: readonly DocNode[], node: DocNode, count: number): number {
+function sortedInsertionIndex(list: readonly DocNode[], node: DocNode, count: number): number {
   let low = 0
   let high = count
   while (low < high) {

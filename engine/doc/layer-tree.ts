@@ -77,7 +77,7 @@ export function indexesInParents(nodes: readonly DocNode[]): number[] {
  * Calls `removeGroup` for each of these groups that is empty, then for its parent if that is a group that has become
  * empty, too. `removeGroup` must remove the group.
  */
-export function endEmptied(parents: Iterable<DocNode>, removeGroup: (group: DocNode) => void) {
+export function removeEmptyParentGroups(parents: Iterable<DocNode>, removeGroup: (group: DocNode) => void) {
   for (let group of parents)
     while (group.parent && isSizedByContent(group) && !group.nodes.length) {
       const up: DocNode = group.parent
@@ -156,7 +156,7 @@ export const isPositionedByComponent = (layer: Layer): boolean =>
   !!layer.holder || (!!layer.node.rec.isSlotContent && layer.node.parent?.type === 'INSTANCE')
 
 /** Whether a node is a component or an instance, or is inside one. */
-export function isInComponent(node: DocNode): boolean {
+export function isInComponentOrInstance(node: DocNode): boolean {
   let up: DocNode | null = node
   for (let depth = 0; up && depth < MAX_ANCESTORS; depth++, up = up.parent)
     if (up.type === 'SYMBOL' || up.type === 'INSTANCE') return true

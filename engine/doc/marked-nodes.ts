@@ -116,7 +116,7 @@ const unusedMarks: MarkedNodes[] = []
 /** Returns an empty collection from a pool. The caller gives it back with `returnMarks`. */
 export const borrowMarks = (): MarkedNodes => unusedMarks.pop() ?? new MarkedNodes()
 
-export function returnMarks(...all: readonly MarkedNodes[]) {
+export function returnMarksToPool(...all: readonly MarkedNodes[]) {
   for (const marks of all) {
     marks.clear()
     unusedMarks.push(marks)

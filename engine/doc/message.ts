@@ -57,7 +57,7 @@ const indexesByBytes = new WeakMap<Uint8Array, DocumentIndex>()
  * Indexes the bytes of a document before an engine is ready, so that `loadFromBytes` is faster later. The page can pass
  * an `index` that a worker has built.
  */
-export function prepareDocumentIndex(
+export function cacheDocumentIndex(
   bytes: Uint8Array,
   index = indexesByBytes.get(bytes) ?? indexDocument(bytes),
 ): void {
@@ -184,7 +184,7 @@ export function applyMessage(
     }
   })
   if (!whole) return
-  for (const node of removed) if (!node.parent) removeTree(doc, node)
+  for (const node of removed) if (!node.parent) removeSubtree(doc, node)
 }
 
 /**
@@ -197,7 +197,7 @@ const FIELDS_NOT_COPIED = ['phase', 'clearedFields', 'derivedTextData', 'derived
  * Returns a function that converts a node from another document's message into a record for this document. Its blobs
  * are added to this document.
  */
-export function recordImporter(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
+export function createRecordImporter(doc: Doc, { blobs }: Message): (change: NodeChange) => NodeChange {
   const blobIndex = (index: number) => doc.addBlob(blobs?.[index]?.bytes ?? new Uint8Array())
   return (change) => {
     const rec = { ...change }
@@ -207,9 +207,9 @@ export function recordImporter(doc: Doc, { blobs }: Message): (change: NodeChang
   }
 }
 
-function removeTree(doc: Doc, node: DocNode) {
+function removeSubtree(doc: Doc, node: DocNode) {
   if (doc.node(node.guid) !== node) return
-  for (const child of [...node.nodes, ...node.motion]) removeTree(doc, child)
+  for (const child of [...node.nodes, ...node.motion]) removeSubtree(doc, child)
   doc.removeNode(node)
 }
 
@@ -219,7 +219,7 @@ function removeTree(doc: Doc, node: DocNode) {
  */
 export function nodesInStoredOrder(doc: Doc): DocNode[] {
   const seen = new Set<DocNode>()
-  const visit = (start: DocNode) => addSubtree(start, seen)
+  const visit = (start: DocNode) => collectSubtree(start, seen)
   if (doc.root) visit(doc.root)
   const loose = [...doc.all()].filter((node) => !seen.has(node)).sort((a, b) => compareGuids(a.guid, b.guid))
   for (const node of loose) if (!node.parent) visit(node)
@@ -228,11 +228,11 @@ export function nodesInStoredOrder(doc: Doc): DocNode[] {
 }
 
 /** Adds a node and all its descendants to `seen`. Parents come before their children, and siblings keep their order. */
-export function addSubtree(start: DocNode, seen: Set<DocNode>) {
+export function collectSubtree(start: DocNode, collected: Set<DocNode>) {
   const open = [start]
   for (let node = open.pop(); node; node = open.pop()) {
-    if (seen.has(node)) continue
-    seen.add(node)
+    if (collected.has(node)) continue
+    collected.add(node)
     const children = node.motion.length ? [...node.nodes, ...node.motion].sort(compareSiblings) : node.nodes
     for (let i = children.length - 1; i >= 0; i--) open.push(children[i]!)
   }
@@ -242,7 +242,7 @@ export function addSubtree(start: DocNode, seen: Set<DocNode>) {
  * Returns a message that creates the given nodes, with the blobs to which they refer. `derivedFieldsOf`: includes
  * derived fields, such as glyph outlines.
  */
-export function encodeNodes(
+export function createMessageFromNodes(
   doc: Doc,
   nodes: readonly DocNode[],
   { derived = false, sessionID = 0 } = {},

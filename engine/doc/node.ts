@@ -149,10 +149,10 @@ export class DocNode implements Layer, LayoutResult {
    * here. `effects` says what changed, as bits of `FieldEffect`. `changed` has the changed fields as its keys; without
    * it, only size and transform may differ.
    */
-  take(rec: Readonly<NodeChange>, effects: number, changed?: object) {
+  take(rec: Readonly<NodeChange>, effects: number, changedFields?: object) {
     const { boxed, rec: old } = this
     if (boxed?.of === old) {
-      if (changed) boxed.follow(rec, changed)
+      if (changedFields) boxed.follow(rec, changedFields)
       else boxed.updateSizeAndTransform(rec)
     }
     if (this.independentRecord)
@@ -174,10 +174,10 @@ export class DocNode implements Layer, LayoutResult {
   }
 
   /** Resets the cached values that depend on the layer's appearance, after a change in these groups of fields. */
-  resetAppearanceCaches(groups: number) {
+  resetAppearanceCaches(fieldGroups: number) {
     this.over =
       !this.posed && this.independentRecord && this.independentRecord === this.#rec ? null : undefined
-    if (!(groups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
+    if (!(fieldGroups & ~(FieldGroup.GEOMETRY | FieldGroup.LAYOUT))) return
     this.simplePaintData = undefined
     this.appearanceFlags = 0
   }

@@ -33,10 +33,10 @@ export interface TreeIndex {
 /** Builds the index of a document's tree. Returns null if two nodes have the same id. */
 export function indexTree(nodes: NodeRows): TreeIndex | null {
   const slots = buildIdTable(nodes)
-  return slots && { slots, ...findSubtrees(nodes) }
+  return slots && { slots, ...indexSubtrees(nodes) }
 }
 
-function findSlot(nodes: NodeRows, slots: Uint32Array, sessionID: number, localID: number): number {
+function findHashSlot(nodes: NodeRows, slots: Uint32Array, sessionID: number, localID: number): number {
   const last = slots.length - 1
   const mixed = Math.imul(Math.imul(sessionID, 0x85ebca6b) ^ localID, 0x9e3779b1)
   let slot = (mixed ^ (mixed >>> 15)) & last
@@ -47,14 +47,14 @@ function findSlot(nodes: NodeRows, slots: Uint32Array, sessionID: number, localI
 function buildIdTable(nodes: NodeRows): Uint32Array | null {
   const slots = allocateLargeArray(Uint32Array, 2 ** Math.ceil(Math.log2(nodes.count * 2 + 2)))
   for (let i = 0; i < nodes.count; i++) {
-    const slot = findSlot(nodes, slots, nodes.sessionID(i), nodes.localID(i))
+    const slot = findHashSlot(nodes, slots, nodes.sessionID(i), nodes.localID(i))
     if (slots[slot] !== 0) return null
     slots[slot] = i + 1
   }
   return slots
 }
 
-function findSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
+function indexSubtrees(nodes: NodeRows): Omit<TreeIndex, 'slots'> {
   const { count } = nodes
   const ends = allocateLargeArray(Uint32Array, count)
   const layers = allocateLargeArray(Uint32Array, count)
@@ -112,7 +112,7 @@ export class OpenedFile {
   /** Returns the index of the node with this id, or −1 if the file doesn't contain it. */
   indexOf(sessionID: number, localID: number): number {
     const { slots } = this.index
-    return slots[findSlot(this.nodes, slots, sessionID, localID)]! - 1
+    return slots[findHashSlot(this.nodes, slots, sessionID, localID)]! - 1
   }
 
   /** Returns the index after the last node of a subtree. */
@@ -121,7 +121,7 @@ export class OpenedFile {
   }
 
   /** Returns the number of levels that are nested in a node. */
-  nestedLevels(index: number): number {
+  subtreeHeight(index: number): number {
     const end = this.subtreeEnd(index)
     const ends: number[] = []
     let height = 0

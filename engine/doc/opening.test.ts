@@ -9,7 +9,7 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { loadPageOf } from '../calls/writes.ts'
+import { loadPageFrom } from '../calls/writes.ts'
 import { type DocumentState, E_INVALID, OK } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
@@ -68,7 +68,7 @@ function whole(engine: TestEngine) {
     })
     return { backdrops: backdrops.sort(), order }
   })
-  const users = [...assetRegistryOf(doc).usersOf(main.key)].map((node) => node.key).sort()
+  const users = [...assetRegistryOf(doc).nodesUsing(main.key)].map((node) => node.key).sort()
   const bytes = Buffer.from(engine.encodeDocumentKiwi()).toString('base64')
   return [doc.size, pages, users, bytes].map((part) =>
     createHash('sha1').update(JSON.stringify(part)).digest('hex'),
@@ -133,7 +133,7 @@ test.each([1, 2, 8])('edits of undecoded nodes have the same result as of decode
     }
     // an engine that takes over the document decodes the remaining nodes itself
     const shown = i ? opened(engine.encodeDocumentKiwi()) : testEngine()
-    if (!i) expect(loadPageOf(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
+    if (!i) expect(loadPageFrom(shown.it, engine.it, engine.it.pageKey!)).toBe(OK)
     // so does an engine that loads an earlier state of the document
     const former = then instanceof Uint8Array ? opened(then) : testEngine()
     if (!i) expect(former.loadMoment(then as DocumentState)).toBe(OK)

@@ -23,7 +23,7 @@ const appearanceVersionOf = (node: DocNode | null): number => (node?.page ? node
  * Returns the layer that a pattern repeats or a brush draws with. `redrawSourceUsers` redraws `user` when that layer is
  * changed, removed or created.
  */
-export function getPaintSource(user: Layer, guid: GUID | undefined): DocNode | null {
+export function findAndTrackPaintSource(user: Layer, guid: GUID | undefined): DocNode | null {
   if (!guid) return null
   const { doc } = user.node
   const node = doc.node(guid)
@@ -39,7 +39,7 @@ export function getPaintSource(user: Layer, guid: GUID | undefined): DocNode | n
 /**
  * Marks layers for redrawing if the layer that their pattern or brush uses has changed. Returns true if there are any.
  */
-export function redrawSourceUsers(doc: Doc): boolean {
+export function markSourceUsersForRedraw(doc: Doc): boolean {
   const own = sourcesByDoc.get(doc)
   let any = false
   for (const [key, { guid, node, look, users }] of own ?? []) {

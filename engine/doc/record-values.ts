@@ -34,7 +34,7 @@ const idsOfThisDocument = new WeakSet<GUID>()
  * Returns the id of a node in this document, for a record whose other ids still belong to another file. `replaceIds`
  * leaves this id unchanged.
  */
-export function markAsLocalId(id: string): GUID {
+export function parseAsLocalGuid(id: string): GUID {
   const guid = parseGuid(id)
   idsOfThisDocument.add(guid)
   return guid
@@ -47,14 +47,14 @@ export function markAsLocalId(id: string): GUID {
  */
 export function replaceIds(
   rec: NodeChange,
-  nodes: Guids,
+  nodeIds: Guids,
   { keys, parts, own }: { keys?: Guids; parts?: Guids; own?: boolean } = {},
 ): NodeChange {
   const here = (_def: string, value: Record<string, unknown>, { parent, field }: ValueLocation) => {
     const other = NON_NODE_IDS[parent]?.[field]
     if (other === 'track' || idsOfThisDocument.has(value as unknown as GUID)) return value
     const isKey = parent === 'GUIDPath' || field === 'layerKey'
-    const map = isKey ? keys : other ? parts : nodes
+    const map = isKey ? keys : other ? parts : nodeIds
     return map?.get(`${value.sessionID}:${value.localID}`) ?? value
   }
   return mapNestedValues(MODEL, 'NodeChange', rec, GUIDS, here, own) as NodeChange
@@ -84,7 +84,7 @@ export class InvalidValueError extends Error {}
  * an unknown field or enum value, an invalid GUID, or a number that isn't finite. The store would reject the whole
  * batch of changes because of one such value.
  */
-export function checkFields(fields: Record<string, unknown>): Record<string, unknown> {
+export function toValidFields(fields: Record<string, unknown>): Record<string, unknown> {
   if (fields instanceof CheckedFields) return fields
   const { byName } = MODEL.definition('NodeChange')
   const result = new CheckedFields()
@@ -94,7 +94,7 @@ export function checkFields(fields: Record<string, unknown>): Record<string, unk
     if (!field?.type) throw new InvalidValueError(`no field ${name}`)
     const value = fields[name]
     try {
-      result[name] = value == null ? undefined : checkValue(field.type, field.isArray, value)
+      result[name] = value == null ? undefined : toValidValue(field.type, field.isArray, value)
     } catch (error) {
       throw withFieldPath(name, error)
     }
@@ -121,13 +121,13 @@ class CheckedFields {
 const withFieldPath = (step: string, error: unknown) =>
   error instanceof InvalidValueError ? new InvalidValueError(step + error.message) : error
 
-function checkValue(type: string, isArray: boolean, value: unknown): unknown {
+function toValidValue(type: string, isArray: boolean, value: unknown): unknown {
   if (isArray) {
-    if (type === 'byte') return checkBytes(value)
+    if (type === 'byte') return toValidBytes(value)
     if (!Array.isArray(value)) throw new InvalidValueError(" isn't a list")
     return value.map((item, i) => {
       try {
-        return checkValue(type, false, item)
+        return toValidValue(type, false, item)
       } catch (error) {
         throw withFieldPath(`[${i}]`, error)
       }
@@ -177,7 +177,7 @@ function checkValue(type: string, isArray: boolean, value: unknown): unknown {
     const field = definition.byName.get(name)
     if (!field?.type) throw new InvalidValueError(`: no field ${name}`)
     try {
-      result[name] = checkValue(field.type, field.isArray, record[name])
+      result[name] = toValidValue(field.type, field.isArray, record[name])
     } catch (error) {
       throw withFieldPath(`.${name}`, error)
     }
@@ -209,7 +209,7 @@ function isValidMatrix(value: unknown): value is Matrix {
   )
 }
 
-function checkBytes(value: unknown): Uint8Array {
+function toValidBytes(value: unknown): Uint8Array {
   if (value instanceof Uint8Array) return value
   if (Array.isArray(value)) return Uint8Array.from(value as number[])
   if (typeof value === 'string' && /^([0-9a-f]{2})+$/i.test(value))

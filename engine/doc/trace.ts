@@ -8,7 +8,7 @@ import type { DocNode } from './node.ts'
  * themselves. A node only knows its index in the newest log of a write and in the newest log of recent changes. Older
  * logs can only be iterated.
  */
-export class Trace {
+export class IndexedChangeLog {
   /** Nodes whose list of children changed, including the old parents of layers that were moved. */
   readonly lists = new Set<DocNode>()
   /**

@@ -11,7 +11,7 @@ export function outlineOfEdges(grid: EdgeGrid, edges: readonly number[]): number
   for (let i = 0; i < joined.length; i++) {
     const edge = joined[i]!
     const turns = Number(onLeft[i]! + grid.turns[edge]! !== 0) - Number(onLeft[i] !== 0)
-    if (turns !== 0) border.push(grid.edgeWithTurns(edge, turns))
+    if (turns !== 0) border.push(grid.copyEdgeWithWinding(edge, turns))
   }
   return border
 }
@@ -23,7 +23,10 @@ function mergeEqualEdges(grid: EdgeGrid, edges: readonly number[]): number[] {
   for (const edge of edges) {
     const key = from[edge]! * x.length + to[edge]!
     const known = joined.get(key)
-    joined.set(key, known === undefined ? edge : grid.edgeWithTurns(known, turns[known]! + turns[edge]!))
+    joined.set(
+      key,
+      known === undefined ? edge : grid.copyEdgeWithWinding(known, turns[known]! + turns[edge]!),
+    )
   }
   return [...joined.values()].filter((edge) => turns[edge] !== 0)
 }
@@ -37,7 +40,7 @@ function windingNumbersOnLeft(grid: EdgeGrid, edges: readonly number[]): Int32Ar
   const onLeft = new Int32Array(edges.length)
   const { points, starts, halves, ends } = edgesByPoint(grid, edges)
   const isKnown = new Uint8Array(points.length)
-  const windingBeside = windingNumberFinder(grid, edges)
+  const windingBeside = createWindingNumberFinder(grid, edges)
   const waiting: number[] = []
   /**
    * Sets the winding numbers of all edges at a point, clockwise from the edge `first`. `winding` is that of the region
@@ -129,7 +132,7 @@ function directionOrder(dx: number, dy: number): number {
  * Returns a function that finds the winding number of the region just to the left of a point. The edges are sorted into
  * horizontal strips, so that each point is only compared with those at its height.
  */
-function windingNumberFinder(
+function createWindingNumberFinder(
   { x, y, from, to, turns }: EdgeGrid,
   edges: readonly number[],
 ): (point: number) => number {

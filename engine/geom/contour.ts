@@ -108,7 +108,7 @@ export function contoursOf(path: PathData): Contour[] {
   return contours
 }
 
-export function drawContour(pen: PathBuilder, contour: Contour): void {
+export function appendContour(pen: PathBuilder, contour: Contour): void {
   const { curves, closed } = contour
   const first = curves[0]
   pen.move(first?.x0 ?? contour.x, first?.y0 ?? contour.y)
@@ -120,13 +120,13 @@ export function drawContour(pen: PathBuilder, contour: Contour): void {
   if (closed) pen.close()
 }
 
-export function contourPath(contours: readonly Contour[], evenOdd = false): PathData {
+export function pathFromContours(contours: readonly Contour[], evenOdd = false): PathData {
   const pen = new PathBuilder()
-  for (const c of contours) drawContour(pen, c)
+  for (const c of contours) appendContour(pen, c)
   return pen.path(evenOdd)
 }
 
-export function curveAt(c: Curve, t: number): [x: number, y: number] {
+export function pointOnCurve(c: Curve, t: number): [x: number, y: number] {
   const s = 1 - t
   if (c.straight) return [s * c.x0 + t * c.x3, s * c.y0 + t * c.y3]
   const a = s * s * s
@@ -140,7 +140,7 @@ export function curveAt(c: Curve, t: number): [x: number, y: number] {
  * Returns the direction of a curve at the parameter t, as a unit vector. This also works at an end where the handle is
  * at the same position as the end.
  */
-export function directionAt(c: Curve, t: number): [x: number, y: number] {
+export function unitTangentAt(c: Curve, t: number): [x: number, y: number] {
   const s = 1 - t
   let dx = c.x3 - c.x0
   let dy = c.y3 - c.y0
@@ -148,8 +148,8 @@ export function directionAt(c: Curve, t: number): [x: number, y: number] {
     dx = s * s * (c.x1 - c.x0) + 2 * s * t * (c.x2 - c.x1) + t * t * (c.x3 - c.x2)
     dy = s * s * (c.y1 - c.y0) + 2 * s * t * (c.y2 - c.y1) + t * t * (c.y3 - c.y2)
     if (Math.hypot(dx, dy) < 1e-9) {
-      const [ax, ay] = t < 0.5 ? [c.x0, c.y0] : curveAt(c, Math.max(0, t - 0.01))
-      const [bx, by] = t < 0.5 ? curveAt(c, Math.min(1, t + 0.01)) : [c.x3, c.y3]
+      const [ax, ay] = t < 0.5 ? [c.x0, c.y0] : pointOnCurve(c, Math.max(0, t - 0.01))
+      const [bx, by] = t < 0.5 ? pointOnCurve(c, Math.min(1, t + 0.01)) : [c.x3, c.y3]
       dx = bx - ax
       dy = by - ay
     }
@@ -159,7 +159,7 @@ export function directionAt(c: Curve, t: number): [x: number, y: number] {
 }
 
 export function splitCurve(c: Curve, t: number): [Curve, Curve] {
-  const [x, y] = curveAt(c, t)
+  const [x, y] = pointOnCurve(c, t)
   if (c.straight) return [straightCurve(c.x0, c.y0, x, y), straightCurve(x, y, c.x3, c.y3)]
   const mix = (a: number, b: number) => a + (b - a) * t
   const ax = mix(c.x0, c.x1)
@@ -175,23 +175,23 @@ export function splitCurve(c: Curve, t: number): [Curve, Curve] {
 }
 
 /** Returns the part of a curve between two parameters from 0 to 1. */
-export function curvePart(c: Curve, from: number, to: number): Curve {
-  if (from === 0 && to === 1) return c
+export function curvePart(c: Curve, startT: number, endT: number): Curve {
+  if (startT === 0 && endT === 1) return c
   if (c.straight) {
-    const [x0, y0] = curveAt(c, from)
-    const [x3, y3] = curveAt(c, to)
+    const [x0, y0] = pointOnCurve(c, startT)
+    const [x3, y3] = pointOnCurve(c, endT)
     return straightCurve(x0, y0, x3, y3)
   }
   const { x0, y0, x1, y1, x2, y2, x3, y3 } = c
   return {
-    x0: polarForm(x0, x1, x2, x3, from, from, from),
-    y0: polarForm(y0, y1, y2, y3, from, from, from),
-    x1: polarForm(x0, x1, x2, x3, from, from, to),
-    y1: polarForm(y0, y1, y2, y3, from, from, to),
-    x2: polarForm(x0, x1, x2, x3, from, to, to),
-    y2: polarForm(y0, y1, y2, y3, from, to, to),
-    x3: polarForm(x0, x1, x2, x3, to, to, to),
-    y3: polarForm(y0, y1, y2, y3, to, to, to),
+    x0: evaluateBlossom(x0, x1, x2, x3, startT, startT, startT),
+    y0: evaluateBlossom(y0, y1, y2, y3, startT, startT, startT),
+    x1: evaluateBlossom(x0, x1, x2, x3, startT, startT, endT),
+    y1: evaluateBlossom(y0, y1, y2, y3, startT, startT, endT),
+    x2: evaluateBlossom(x0, x1, x2, x3, startT, endT, endT),
+    y2: evaluateBlossom(y0, y1, y2, y3, startT, endT, endT),
+    x3: evaluateBlossom(x0, x1, x2, x3, endT, endT, endT),
+    y3: evaluateBlossom(y0, y1, y2, y3, endT, endT, endT),
     straight: false,
   }
 }
@@ -200,7 +200,15 @@ export function curvePart(c: Curve, from: number, to: number): Curve {
  * Evaluates the polar form of a cubic curve, for one coordinate. With three equal parameters, the result is a point on
  * the curve; with different ones, it is a handle of a part of the curve.
  */
-function polarForm(p: number, q: number, r: number, s: number, t: number, u: number, v: number): number {
+function evaluateBlossom(
+  p: number,
+  q: number,
+  r: number,
+  s: number,
+  t: number,
+  u: number,
+  v: number,
+): number {
   const first = (1 - t) * p + t * q
   const middle = (1 - t) * q + t * r
   const last = (1 - t) * r + t * s
@@ -236,12 +244,12 @@ const GAUSS = [
 const lengthOf = (x: number, y: number): number => Math.sqrt(x * x + y * y)
 
 /** Returns the length of a curve from its start to the parameter t. */
-export function curveLength(c: Curve, t = 1, depth = 0): number {
+export function curveLength(c: Curve, t = 1, recursionDepth = 0): number {
   if (c.straight) return lengthOf(c.x3 - c.x0, c.y3 - c.y0) * t
-  if (depth < 5 && bendsStrongly(c)) {
+  if (recursionDepth < 5 && bendsStrongly(c)) {
     const [first, second] = splitCurve(c, 0.5)
-    if (t <= 0.5) return curveLength(first, 2 * t, depth + 1)
-    return curveLength(first, 1, depth + 1) + curveLength(second, 2 * t - 1, depth + 1)
+    if (t <= 0.5) return curveLength(first, 2 * t, recursionDepth + 1)
+    return curveLength(first, 1, recursionDepth + 1) + curveLength(second, 2 * t - 1, recursionDepth + 1)
   }
   let sum = 0
   const half = t / 2
@@ -270,10 +278,10 @@ function bendsStrongly({ x0, y0, x1, y1, x2, y2, x3, y3 }: Curve): boolean {
  * Returns the parameter of the point at a certain length from the curve's start. `curveLengthTotal`: the length of the
  * whole curve.
  */
-export function parameterAtLength(c: Curve, length: number, curveLengthTotal = curveLength(c)): number {
-  if (length <= 0 || curveLengthTotal === 0) return 0
-  if (length >= curveLengthTotal) return 1
-  let t = length / curveLengthTotal
+export function parameterAtLength(c: Curve, length: number, totalLength = curveLength(c)): number {
+  if (length <= 0 || totalLength === 0) return 0
+  if (length >= totalLength) return 1
+  let t = length / totalLength
   if (c.straight) return t
   let [lo, hi] = [0, 1]
   for (let i = 0; i < 24; i++) {
@@ -302,7 +310,7 @@ export function signedArea(c: Contour): number {
     // Three sample points are enough to integrate a cubic curve exactly.
     for (const [t, weight] of AREA_NODES) {
       const s = 1 - t
-      const [x, y] = curveAt(k, t)
+      const [x, y] = pointOnCurve(k, t)
       const dx = 3 * (s * s * (k.x1 - k.x0) + 2 * s * t * (k.x2 - k.x1) + t * t * (k.x3 - k.x2))
       const dy = 3 * (s * s * (k.y1 - k.y0) + 2 * s * t * (k.y2 - k.y1) + t * t * (k.y3 - k.y2))
       sum += weight * (x * dy - y * dx)
@@ -358,9 +366,9 @@ export function windsOnce({ curves }: Contour): boolean {
  * Whether a closed contour of straight lines crosses itself. Each line in `ways` is a vector from the end of the
  * previous one.
  */
-function crossesItself(ways: readonly (readonly [number, number])[]): boolean {
+function crossesItself(edgeVectors: readonly (readonly [number, number])[]): boolean {
   let [x, y] = [0, 0]
-  const pieces = ways.map(([dx, dy]) => {
+  const pieces = edgeVectors.map(([dx, dy]) => {
     const from = [x, y] as const
     x += dx
     y += dy

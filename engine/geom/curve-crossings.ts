@@ -38,7 +38,7 @@ export function findCurveCrossings(a: Curve, b: Curve): [onA: number, onB: numbe
     const [p, q, depth] = stack.pop() as [Piece, Piece, number]
     if (!doBoxesOverlap(boxOf(p.c), boxOf(q.c))) continue
     if ((isFlat(p.c) && isFlat(q.c)) || depth > 40) {
-      const at = lineCrossing(p.c, q.c)
+      const at = chordCrossingParameters(p.c, q.c)
       if (!at) continue
       const t = p.from + (p.to - p.from) * at[0]
       const u = q.from + (q.to - q.from) * at[1]
@@ -57,7 +57,7 @@ export function findCurveCrossings(a: Curve, b: Curve): [onA: number, onB: numbe
   return found
 }
 
-function lineCrossing(a: Curve, b: Curve): [number, number] | null {
+function chordCrossingParameters(a: Curve, b: Curve): [number, number] | null {
   const ax = a.x3 - a.x0
   const ay = a.y3 - a.y0
   const bx = b.x3 - b.x0

@@ -8,17 +8,17 @@ import { EdgeIndex } from './edge-index.ts'
 const MOST_ROUNDS = 30
 
 /** Cuts edges where they meet, and returns pieces that only touch at their ends. */
-export function cutAtCrossings(grid: EdgeGrid, edges: readonly number[]): number[] {
+export function splitEdgesAtCrossings(grid: EdgeGrid, edges: readonly number[]): number[] {
   let whole: number[] = []
   let fresh = edges
   for (let round = 0; round < MOST_ROUNDS && fresh.length > 0; round++) {
-    const cuts = findCuts(grid, fresh, whole)
+    const cuts = findCutPoints(grid, fresh, whole)
     const pieces: number[] = []
     const others: number[] = []
     for (const list of [fresh, whole])
       for (const edge of list) {
         const points = cuts.get(edge)
-        if (points) addPieces(pieces, edge, points, grid)
+        if (points) splitEdgeAtPoints(pieces, edge, points, grid)
         else others.push(edge)
       }
     fresh = pieces
@@ -27,7 +27,7 @@ export function cutAtCrossings(grid: EdgeGrid, edges: readonly number[]): number
   return whole.concat(fresh)
 }
 
-function addPieces(pieces: number[], edge: number, points: number[], grid: EdgeGrid) {
+function splitEdgeAtPoints(pieces: number[], edge: number, points: number[], grid: EdgeGrid) {
   const { x, y } = grid
   const [from, to, curve] = [grid.from[edge]!, grid.to[edge]!, grid.curve[edge]!]
   const [start, end, turns] = [grid.start[edge]!, grid.end[edge]!, grid.turns[edge]!]
@@ -48,7 +48,11 @@ function addPieces(pieces: number[], edge: number, points: number[], grid: EdgeG
 /**
  * Returns the points at which each edge must be cut. The edges in `whole` have already been compared with each other.
  */
-function findCuts(grid: EdgeGrid, fresh: readonly number[], whole: readonly number[]): Map<number, number[]> {
+function findCutPoints(
+  grid: EdgeGrid,
+  newEdges: readonly number[],
+  comparedEdges: readonly number[],
+): Map<number, number[]> {
   const { x, y, from, to } = grid
   const cuts = new Map<number, number[]>()
   const cut = (edge: number, point: number) => {
@@ -89,11 +93,11 @@ function findCuts(grid: EdgeGrid, fresh: readonly number[], whole: readonly numb
     cut(one, point)
     cut(other, point)
   }
-  const cells = new EdgeIndex(grid, fresh)
-  for (let i = 0; i < fresh.length; i++) {
-    const edge = fresh[i]!
+  const cells = new EdgeIndex(grid, newEdges)
+  for (let i = 0; i < newEdges.length; i++) {
+    const edge = newEdges[i]!
     cells.forEachNearby(edge, i + 1, (other) => compare(edge, other))
   }
-  for (const edge of whole) cells.forEachNearby(edge, 0, (other) => compare(edge, other))
+  for (const edge of comparedEdges) cells.forEachNearby(edge, 0, (other) => compare(edge, other))
   return cuts
 }

@@ -1,5 +1,5 @@
 import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
-import { type Contour, type Curve, contourPath, contoursOf, directionAt } from './contour.ts'
+import { type Contour, type Curve, contoursOf, pathFromContours, unitTangentAt } from './contour.ts'
 import type { LineStyle } from './path-operations.ts'
 
 /**
@@ -20,12 +20,12 @@ const needsDividing = ({ curves }: Contour) => curves.length > 1.5 * CURVES_PER_
  * Divides a line into shorter lines that cover the same area, apart from the ends of long lines (see
  * `capsOfLongLines`). Each can be computed faster by itself.
  */
-export function divideLine(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
+export function splitLongLines(line: PathData, style: LineStyle): { path: PathData; style: LineStyle }[] {
   const parts: { path: PathData; style: LineStyle }[] = []
   let short: Contour[] = []
   let count = 0
   const endShort = () => {
-    if (short.length) parts.push({ path: contourPath(short), style: { ...style, dash: undefined } })
+    if (short.length) parts.push({ path: pathFromContours(short), style: { ...style, dash: undefined } })
     short = []
     count = 0
   }
@@ -43,7 +43,7 @@ export function divideLine(line: PathData, style: LineStyle): { path: PathData; 
       // include the next part's first curve, because of the corner between both parts
       const next = curves[at + CURVES_PER_PART] ?? (closed ? curves[0] : undefined)
       if (next) part.push(next)
-      const path = contourPath([{ curves: part, closed: false, x: part[0]!.x0, y: part[0]!.y0 }])
+      const path = pathFromContours([{ curves: part, closed: false, x: part[0]!.x0, y: part[0]!.y0 }])
       parts.push({ path, style: { ...style, dash: undefined, cap: 'NONE' } })
     }
   }
@@ -75,7 +75,7 @@ export function capsOfLongLines(line: PathData, { cap, width }: LineStyle): Path
     if (contour.closed || !needsDividing(contour)) return []
     const curves = contour.curves.filter(isLongEnough)
     const [first, last] = [curves[0]!, curves.at(-1)!]
-    const [dx, dy] = directionAt(first, 0)
-    return [end(first.x0, first.y0, [-dx, -dy]), end(last.x3, last.y3, directionAt(last, 1))]
+    const [dx, dy] = unitTangentAt(first, 0)
+    return [end(first.x0, first.y0, [-dx, -dy]), end(last.x3, last.y3, unitTangentAt(last, 1))]
   })
 }

@@ -34,7 +34,7 @@ export class EdgeGrid {
     private readonly step: number,
   ) {}
 
-  pointAt(exactX: number, exactY: number): number {
+  getOrAddPoint(exactX: number, exactY: number): number {
     const x = Math.round((exactX - this.left) / this.step)
     const y = Math.round((exactY - this.top) / this.step)
     const place = this.placeOf(x, y)
@@ -51,25 +51,32 @@ export class EdgeGrid {
 
   /** Returns the point of the grid that is nearest to a position given in steps of the grid. */
   nearestPointTo(x: number, y: number): number {
-    return this.pointAt(this.left + x * this.step, this.top + y * this.step)
+    return this.getOrAddPoint(this.left + x * this.step, this.top + y * this.step)
   }
 
-  addEdge(curve: number, from: number, to: number, start: number, end: number, turns: number): number {
+  addEdge(
+    curveIndex: number,
+    fromPoint: number,
+    toPoint: number,
+    startT: number,
+    endT: number,
+    winding: number,
+  ): number {
     const { x, y } = this
-    const isDown = y[to]! > y[from]! || (y[to] === y[from] && x[to]! > x[from]!)
-    this.curve.push(curve)
-    this.from.push(isDown ? from : to)
-    this.to.push(isDown ? to : from)
-    this.start.push(isDown ? start : end)
-    this.end.push(isDown ? end : start)
-    return this.turns.push(isDown ? turns : -turns) - 1
+    const isDown = y[toPoint]! > y[fromPoint]! || (y[toPoint] === y[fromPoint] && x[toPoint]! > x[fromPoint]!)
+    this.curve.push(curveIndex)
+    this.from.push(isDown ? fromPoint : toPoint)
+    this.to.push(isDown ? toPoint : fromPoint)
+    this.start.push(isDown ? startT : endT)
+    this.end.push(isDown ? endT : startT)
+    return this.turns.push(isDown ? winding : -winding) - 1
   }
 
   /** Returns an edge between the same points with another value in `turns`. */
-  edgeWithTurns(edge: number, turns: number): number {
-    if (turns === this.turns[edge]) return edge
+  copyEdgeWithWinding(edge: number, winding: number): number {
+    if (winding === this.turns[edge]) return edge
     const { curve, from, to, start, end } = this
-    return this.addEdge(curve[edge]!, from[edge]!, to[edge]!, start[edge]!, end[edge]!, turns)
+    return this.addEdge(curve[edge]!, from[edge]!, to[edge]!, start[edge]!, end[edge]!, winding)
   }
 
   private placeOf(x: number, y: number): number {

@@ -1,4 +1,4 @@
-import { type Curve, curveAt, straightCurve } from './contour.ts'
+import { type Curve, pointOnCurve, straightCurve } from './contour.ts'
 import type { Point } from './smooth-curve.ts'
 
 const subtract = (a: Point, b: Point): Point => [a[0] - b[0], a[1] - b[1]]
@@ -56,10 +56,10 @@ function turnAngleAt(points: readonly Point[], i: number): number {
  * handles at the start and at the end.
  */
 export function fitSingleCurve(points: readonly Point[], startDirection: Point, endDirection: Point): Curve {
-  let u = initialParameters(points)
+  let u = chordLengthParameters(points)
   let curve = fitWithParameters(points, u, startDirection, endDirection)
   for (let i = 0; i < 8; i++) {
-    u = improveParameters(points, u, curve)
+    u = refineParameters(points, u, curve)
     curve = fitWithParameters(points, u, startDirection, endDirection)
   }
   return curve
@@ -67,50 +67,52 @@ export function fitSingleCurve(points: readonly Point[], startDirection: Point, 
 
 function fitSection(
   points: Point[],
-  out: Point | null,
-  into: Point | null,
-  error: number,
+  startDirection: Point | null,
+  endDirection: Point | null,
+  maxDeviation: number,
   curves: Curve[],
 ): void {
   const first = points[0]
   const last = points[points.length - 1]
-  const from = out ?? unitVector(subtract(points[1], first))
-  const to = into ?? unitVector(subtract(points[points.length - 2], last))
+  const from = startDirection ?? unitVector(subtract(points[1], first))
+  const to = endDirection ?? unitVector(subtract(points[points.length - 2], last))
   if (points.length === 2) {
     const third = length(subtract(last, first)) / 3
-    if (!out && !into) curves.push(straightCurve(first[0], first[1], last[0], last[1]))
+    if (!startDirection && !endDirection) curves.push(straightCurve(first[0], first[1], last[0], last[1]))
     else curves.push(curveOf(first, from, third, last, to, third))
     return
   }
-  if (!out && !into && isStraight(points, error)) {
+  if (!startDirection && !endDirection && isStraight(points, maxDeviation)) {
     curves.push(straightCurve(first[0], first[1], last[0], last[1]))
     return
   }
-  let u = initialParameters(points)
+  let u = chordLengthParameters(points)
   let curve = fitWithParameters(points, u, from, to)
-  let worst = furthestPoint(points, u, curve)
-  for (let i = 0; i < 4 && worst.distance > error && worst.distance < error * 4; i++) {
-    u = improveParameters(points, u, curve)
+  let worst = findLargestDeviation(points, u, curve)
+  for (let i = 0; i < 4 && worst.distance > maxDeviation && worst.distance < maxDeviation * 4; i++) {
+    u = refineParameters(points, u, curve)
     curve = fitWithParameters(points, u, from, to)
-    worst = furthestPoint(points, u, curve)
+    worst = findLargestDeviation(points, u, curve)
   }
-  if (worst.distance <= error) {
+  if (worst.distance <= maxDeviation) {
     curves.push(curve)
     return
   }
   const split = Math.min(points.length - 2, Math.max(1, worst.index))
   const along = unitVector(subtract(points[split - 1], points[split + 1]))
-  fitSection(points.slice(0, split + 1), from, along, error, curves)
-  fitSection(points.slice(split), [-along[0], -along[1]], to, error, curves)
+  fitSection(points.slice(0, split + 1), from, along, maxDeviation, curves)
+  fitSection(points.slice(split), [-along[0], -along[1]], to, maxDeviation, curves)
 }
 
-function isStraight(points: readonly Point[], error: number): boolean {
+function isStraight(points: readonly Point[], tolerance: number): boolean {
   const first = points[0]
   const chord = subtract(points[points.length - 1], first)
   // If the points form a loop, the first and the last one are the same, and no straight line connects them.
-  if (length(chord) < error) return false
+  if (length(chord) < tolerance) return false
   const way = unitVector(chord)
-  return points.every((p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= error / 4)
+  return points.every(
+    (p) => Math.abs((p[0] - first[0]) * way[1] - (p[1] - first[1]) * way[0]) <= tolerance / 4,
+  )
 }
 
 const curveOf = (a: Point, ta: Point, la: number, b: Point, tb: Point, lb: number): Curve => ({
@@ -125,7 +127,7 @@ const curveOf = (a: Point, ta: Point, la: number, b: Point, tb: Point, lb: numbe
   straight: false,
 })
 
-function initialParameters(points: readonly Point[]): number[] {
+function chordLengthParameters(points: readonly Point[]): number[] {
   const u = [0]
   for (let i = 1; i < points.length; i++) u.push(u[i - 1] + distanceBetween(points[i], points[i - 1]))
   const whole = u[u.length - 1] || 1
@@ -138,14 +140,19 @@ const lengthThrough = (points: readonly Point[]): number =>
 /**
  * Fits a curve to points whose parameters `u` are known. The method of least squares finds the lengths of both handles.
  */
-function fitWithParameters(points: readonly Point[], u: readonly number[], out: Point, into: Point): Curve {
+function fitWithParameters(
+  points: readonly Point[],
+  parameters: readonly number[],
+  startDirection: Point,
+  endDirection: Point,
+): Curve {
   const a = points[0]
   const b = points[points.length - 1]
   let [c00, c01, c11, x0, x1] = [0, 0, 0, 0, 0]
-  const [outX, outY] = out
-  const [intoX, intoY] = into
+  const [outX, outY] = startDirection
+  const [intoX, intoY] = endDirection
   for (let i = 0; i < points.length; i++) {
-    const t = u[i]
+    const t = parameters[i]
     const s = 1 - t
     const [b0, b1, b2, b3] = [s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t]
     const rx = points[i][0] - a[0] * (b0 + b1) - b[0] * (b2 + b3)
@@ -165,13 +172,13 @@ function fitWithParameters(points: readonly Point[], u: readonly number[], out: 
   const [short, long] = la < lb ? [la, lb] : [lb, la]
   if (short < chord * 1e-3 || long > chord * 4 || (long > chord && long > lengthThrough(points)))
     la = lb = chord / 3
-  return curveOf(a, out, la, b, into, lb)
+  return curveOf(a, startDirection, la, b, endDirection, lb)
 }
 
-function furthestPoint(points: readonly Point[], u: readonly number[], curve: Curve) {
+function findLargestDeviation(points: readonly Point[], parameters: readonly number[], curve: Curve) {
   let [distance, index] = [0, Math.floor(points.length / 2)]
   for (let i = 0; i < points.length; i++) {
-    const d = distanceBetween(curveAt(curve, u[i]), points[i])
+    const d = distanceBetween(pointOnCurve(curve, parameters[i]), points[i])
     if (d > distance) {
       distance = d
       index = i
@@ -181,11 +188,11 @@ function furthestPoint(points: readonly Point[], u: readonly number[], curve: Cu
 }
 
 /** Returns better parameters for the points: each is moved towards the point on the curve that is nearest. */
-function improveParameters(points: readonly Point[], u: readonly number[], c: Curve): number[] {
+function refineParameters(points: readonly Point[], parameters: readonly number[], c: Curve): number[] {
   return points.map((p, i) => {
-    const t = u[i]
+    const t = parameters[i]
     const s = 1 - t
-    const [x, y] = curveAt(c, t)
+    const [x, y] = pointOnCurve(c, t)
     const d1: Point = [
       3 * (s * s * (c.x1 - c.x0) + 2 * s * t * (c.x2 - c.x1) + t * t * (c.x3 - c.x2)),
       3 * (s * s * (c.y1 - c.y0) + 2 * s * t * (c.y2 - c.y1) + t * t * (c.y3 - c.y2)),

@@ -3,16 +3,16 @@ import { outlineOfEdges } from './area-outline.ts'
 import {
   type Contour,
   type Curve,
-  contourPath,
   contoursOf,
-  curveAt,
   curveLength,
   curvePart,
+  pathFromContours,
+  pointOnCurve,
   reversedCurve,
   signedArea,
   straightCurve,
 } from './contour.ts'
-import { cutAtCrossings } from './cut-crossing-edges.ts'
+import { splitEdgesAtCrossings } from './cut-crossing-edges.ts'
 import { EdgeGrid, MAX_GRID_STEPS } from './edge-grid.ts'
 
 /*
@@ -30,7 +30,7 @@ const AREAS_PER_STEP = 4
  * deviates by less than `maxDeviation`. Paths that are next to each other in the list are combined first, so this is
  * fastest if they are also close to each other on the page.
  */
-export function uniteOnGrid(paths: readonly PathData[], maxDeviation: number): PathData {
+export function unitePathsOnGrid(paths: readonly PathData[], maxDeviation: number): PathData {
   const all = joinPaths([...paths])
   const box = pathBounds(all)
   if (!box) return all
@@ -40,19 +40,19 @@ export function uniteOnGrid(paths: readonly PathData[], maxDeviation: number): P
   let areas = paths.map((path) => {
     const edges: number[] = []
     for (const curve of closedCurves(path))
-      addCurveEdges(edges, curve, curves.push(curve) - 1, grid, maxDeviation / 2)
-    return edges.length ? outlineOfEdges(grid, cutAtCrossings(grid, edges)) : []
+      flattenCurve(edges, curve, curves.push(curve) - 1, grid, maxDeviation / 2)
+    return edges.length ? outlineOfEdges(grid, splitEdgesAtCrossings(grid, edges)) : []
   })
   while (areas.length > 1) {
     const next: number[][] = []
     for (let i = 0; i < areas.length; i += AREAS_PER_STEP) {
       const near = areas.slice(i, i + AREAS_PER_STEP)
-      next.push(near.length > 1 ? outlineOfEdges(grid, cutAtCrossings(grid, near.flat())) : near[0]!)
+      next.push(near.length > 1 ? outlineOfEdges(grid, splitEdgesAtCrossings(grid, near.flat())) : near[0]!)
     }
     areas = next
   }
-  const contours = connectLoops(areas[0]!, grid).map((loop) => contourOf(loop, grid, curves))
-  return contourPath(contours.filter((contour) => isWideEnough(contour, maxDeviation)))
+  const contours = connectEdgesToLoops(areas[0]!, grid).map((loop) => contourFromLoop(loop, grid, curves))
+  return pathFromContours(contours.filter((contour) => isWideEnough(contour, maxDeviation)))
 }
 
 const closedCurves = (path: PathData): Curve[] =>
@@ -61,20 +61,20 @@ const closedCurves = (path: PathData): Curve[] =>
     return !last || closed ? curves : [...curves, straightCurve(last.x3, last.y3, x, y)]
   })
 
-function addCurveEdges(edges: number[], c: Curve, curve: number, grid: EdgeGrid, error: number) {
+function flattenCurve(edges: number[], c: Curve, curveIndex: number, grid: EdgeGrid, maxDeviation: number) {
   const bend = Math.max(
     (c.x0 - 2 * c.x1 + c.x2) ** 2 + (c.y0 - 2 * c.y1 + c.y2) ** 2,
     (c.x1 - 2 * c.x2 + c.x3) ** 2 + (c.y1 - 2 * c.y2 + c.y3) ** 2,
   )
-  const count = c.straight ? 1 : Math.max(1, Math.ceil(Math.sqrt((0.75 * Math.sqrt(bend)) / error)))
-  let from = grid.pointAt(c.x0, c.y0)
+  const count = c.straight ? 1 : Math.max(1, Math.ceil(Math.sqrt((0.75 * Math.sqrt(bend)) / maxDeviation)))
+  let from = grid.getOrAddPoint(c.x0, c.y0)
   let start = 0
   for (let i = 1; i <= count; i++) {
     const end = i / count
-    const [x, y] = i === count ? [c.x3, c.y3] : curveAt(c, end)
-    const to = grid.pointAt(x, y)
+    const [x, y] = i === count ? [c.x3, c.y3] : pointOnCurve(c, end)
+    const to = grid.getOrAddPoint(x, y)
     if (to === from) continue
-    edges.push(grid.addEdge(curve, from, to, start, end, 1))
+    edges.push(grid.addEdge(curveIndex, from, to, start, end, 1))
     from = to
     start = end
   }
@@ -98,10 +98,10 @@ interface OutlinePiece {
   end: number
 }
 
-function connectLoops(border: readonly number[], grid: EdgeGrid): OutlinePiece[][] {
+function connectEdgesToLoops(outlineEdges: readonly number[], grid: EdgeGrid): OutlinePiece[][] {
   const { x, y } = grid
   const leaving = new Map<number, OutlinePiece[]>()
-  for (const edge of border) {
+  for (const edge of outlineEdges) {
     const [from, to, start, end] = [grid.from[edge]!, grid.to[edge]!, grid.start[edge]!, grid.end[edge]!]
     const curve = grid.curve[edge]!
     const side =
@@ -142,7 +142,7 @@ function connectLoops(border: readonly number[], grid: EdgeGrid): OutlinePiece[]
 }
 
 /** Converts a closed loop of edges into a contour of parts of the original curves. */
-function contourOf(loop: readonly OutlinePiece[], grid: EdgeGrid, curves: readonly Curve[]): Contour {
+function contourFromLoop(loop: readonly OutlinePiece[], grid: EdgeGrid, curves: readonly Curve[]): Contour {
   const goesOn = (a: OutlinePiece, b: OutlinePiece) =>
     a.curve === b.curve && a.end === b.start && a.end > a.start === b.end > b.start
   const begin = loop.findIndex((edge, i) => !goesOn(loop.at(i - 1)!, edge))

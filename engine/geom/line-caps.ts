@@ -1,11 +1,11 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
 import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/stroke-width-profile.ts'
-import { type Contour, contoursOf, drawContour } from './contour.ts'
+import { appendContour, type Contour, contoursOf } from './contour.ts'
 import { curvesBetweenLengths, measureContour, pointAtLength } from './path-length.ts'
-import { areaOfLine, type LineStyle, unitePaths } from './path-operations.ts'
+import { type LineStyle, outlineOfStroke, unitePaths } from './path-operations.ts'
 import { ellipsePath } from './shapes.ts'
-import { areaOfVariableWidthLine } from './variable-width.ts'
+import { outlineOfVariableWidthStroke } from './variable-width.ts'
 
 interface CapPair {
   start: string
@@ -45,7 +45,7 @@ export function lineWithCaps(
   contours.forEach((contour, i) => {
     const cap = caps[i]
     const r = measureContour(contour)
-    if (!cap || r.length === 0) return drawContour(lines, contour)
+    if (!cap || r.length === 0) return appendContour(lines, contour)
     const from = Math.min(lineShorteningFor(cap.start, style.width), r.length / 2)
     const to = r.length - Math.min(lineShorteningFor(cap.end, style.width), r.length / 2)
     const first = pointAtLength(r, 0)
@@ -55,10 +55,10 @@ export function lineWithCaps(
       ...capShape(kit, cap.end, last.x, last.y, last.dx, last.dy, style),
     )
     const curves = curvesBetweenLengths(r, from, to)
-    drawContour(lines, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+    appendContour(lines, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
   })
   const dashCap = style.cap === 'ROUND' || style.cap === 'SQUARE' ? style.cap : 'NONE'
-  const body = areaOfLine(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
+  const body = outlineOfStroke(kit, lines.path(), { ...style, cap: style.dash ? dashCap : 'NONE' }, 4)
   return { path: unitePaths(kit, [body, ...ends]) ?? joinPaths([body, ...ends]), line: null }
 }
 
@@ -74,7 +74,7 @@ export function variableWidthLineWithCaps(
   caps: CapPair,
 ): PathData {
   const r = measureContour(contour)
-  if (contour.closed || r.length === 0) return areaOfVariableWidthLine(contour, style, points)
+  if (contour.closed || r.length === 0) return outlineOfVariableWidthStroke(contour, style, points)
   const capAt = (cap: string, position: 0 | 1) => {
     const { x, y, dx, dy } = pointAtLength(r, position * r.length)
     const out = position ? 1 : -1
@@ -86,7 +86,7 @@ export function variableWidthLineWithCaps(
   }
   const left = [lineShorteningFor(caps.start, style.width), lineShorteningFor(caps.end, style.width)] as const
   const parts = [
-    areaOfVariableWidthLine(contour, style, points, left),
+    outlineOfVariableWidthStroke(contour, style, points, left),
     ...capAt(caps.start, 0),
     ...capAt(caps.end, 1),
   ]
@@ -140,7 +140,7 @@ function capShape(
     case 'ARROW': {
       const arm = (CAP_WIDTH_RATIO * w) / Math.SQRT2
       const arms = shape([-arm, -arm], [0, 0], [-arm, arm]).path()
-      return [areaOfLine(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
+      return [outlineOfStroke(kit, arms, { width: w, join: style.join, miterLimit: 4 }, 4)]
     }
     case 'TRIANGLE':
       return [

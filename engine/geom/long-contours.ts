@@ -1,5 +1,12 @@
 import { joinPaths, PathBuilder, type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
-import { type Contour, type Curve, contourPath, contoursOf, directionAt, straightCurve } from './contour.ts'
+import {
+  type Contour,
+  type Curve,
+  contoursOf,
+  pathFromContours,
+  straightCurve,
+  unitTangentAt,
+} from './contour.ts'
 
 /*
  * CanvasKit needs help to combine and cut contours with thousands of edges, as in coastlines on maps and in traced
@@ -21,8 +28,8 @@ export function divideLongContours(path: PathData): PathData {
   const contours = contoursOf(path)
   const staysWhole = ({ curves }: Contour) => curves.length < MIN_PARTS * EDGES_PER_PART
   if (contours.every(staysWhole)) return path
-  return contourPath(
-    contours.flatMap((contour) => (staysWhole(contour) ? contour : divideContour(contour))),
+  return pathFromContours(
+    contours.flatMap((contour) => (staysWhole(contour) ? contour : splitIntoClosedContours(contour))),
     path.evenOdd,
   )
 }
@@ -34,7 +41,7 @@ const closedContour = (curves: Curve[]): Contour => ({
   y: curves[0]!.y0,
 })
 
-function divideContour({ curves }: Contour): Contour[] {
+function splitIntoClosedContours({ curves }: Contour): Contour[] {
   const parts: Contour[] = []
   const seams: Curve[] = []
   for (let at = 0; at < curves.length; at += EDGES_PER_PART) {
@@ -61,17 +68,17 @@ export function removeSeamPoints(area: PathData, sources: readonly PathData[]): 
     const curves: Curve[] = []
     for (const curve of contour.curves) {
       const last = curves.at(-1)
-      const isOne = last && !own.has(`${curve.x0} ${curve.y0}`) && isSameStraightLine(last, curve)
+      const isOne = last && !own.has(`${curve.x0} ${curve.y0}`) && isStraightContinuation(last, curve)
       if (isOne) curves[curves.length - 1] = straightCurve(last.x0, last.y0, curve.x3, curve.y3)
       else curves.push(curve)
     }
     return { ...contour, curves }
   })
-  return contourPath(contours, area.evenOdd)
+  return pathFromContours(contours, area.evenOdd)
 }
 
 /** Whether two straight edges form a single straight line, apart from rounding errors. */
-function isSameStraightLine(a: Curve, b: Curve): boolean {
+function isStraightContinuation(a: Curve, b: Curve): boolean {
   if (!a.straight || !b.straight) return false
   const [ax, ay, bx, by] = [a.x3 - a.x0, a.y3 - a.y0, b.x3 - b.x0, b.y3 - b.y0]
   return ax * bx + ay * by > 0 && Math.abs(ax * by - ay * bx) < 1e-3 * Math.hypot(ax + bx, ay + by)
@@ -92,7 +99,7 @@ export const hasLongContour = (path: PathData): boolean =>
  * consecutive edges disappear inside another area, unless other edges meet them on the way. The path must have its area
  * on the right of all edges.
  */
-export function addMarks(path: PathData): PathData {
+export function addHelperTriangles(path: PathData): PathData {
   const box = path.verbs.length < 2 * EDGES_PER_PART ? null : pathBounds(path)
   if (!box) return path
   const size = Math.max(box.x1 - box.x0, box.y1 - box.y0) * MARK_SIZE
@@ -100,17 +107,17 @@ export function addMarks(path: PathData): PathData {
   for (const { curves } of contoursOf(path)) {
     if (curves.length < 2 * EDGES_PER_PART) continue
     for (let at = 1; at < curves.length; at += EDGES_PER_PART)
-      addMark(pen, curves.slice(at - 1, at + MARK_CANDIDATES), size)
+      addHelperTriangle(pen, curves.slice(at - 1, at + MARK_CANDIDATES), size)
   }
   return pen.empty ? path : joinPaths([path, pen.path()])
 }
 
-function addMark(pen: PathBuilder, curves: readonly Curve[], size: number) {
+function addHelperTriangle(pen: PathBuilder, curves: readonly Curve[], size: number) {
   let straightest = -2
   let mark = [0, 0, 0, 0]
   for (let i = 1; i < curves.length; i++) {
-    const [ax, ay] = directionAt(curves[i - 1]!, 1)
-    const [bx, by] = directionAt(curves[i]!, 0)
+    const [ax, ay] = unitTangentAt(curves[i - 1]!, 1)
+    const [bx, by] = unitTangentAt(curves[i]!, 0)
     const straightness = ax * bx + ay * by
     if (straightness <= straightest) continue
     straightest = straightness

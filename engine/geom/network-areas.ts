@@ -1,6 +1,6 @@
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import type { PathData } from '../../src/shared/look/path-data.ts'
-import { curveAt, directionAt } from './contour.ts'
+import { pointOnCurve, unitTangentAt } from './contour.ts'
 import { removeSegments } from './network-edits.ts'
 import { type Face, facePath, findFaces, splitSegmentsAtCrossings } from './network-faces.ts'
 import { segmentCurve } from './network-lines.ts'
@@ -56,16 +56,16 @@ function mergeSharedEdges({ vertices, segments }: VectorNetwork): VectorNetwork 
   const middles = new Map<string, Point[]>()
   const doubled = new Set<number>()
   for (const [i, s] of net.segments.entries()) {
-    const [x, y] = curveAt(segmentCurve(net, s), 0.5)
+    const [x, y] = pointOnCurve(segmentCurve(net, s), 0.5)
     const ends = `${Math.min(s.a, s.b)} ${Math.max(s.a, s.b)}`
     const others = middles.get(ends) ?? (s.a === s.b ? [vertices[s.a]] : [])
     if (others.some((other) => arePointsNear(other, { x, y }, 5 * SAME_POINT_DISTANCE))) doubled.add(i)
     middles.set(ends, [...others, { x, y }])
   }
-  return withoutLoosePoints(removeSegments(net, doubled))
+  return withoutIsolatedVertices(removeSegments(net, doubled))
 }
 
-function withoutLoosePoints(net: VectorNetwork): VectorNetwork {
+function withoutIsolatedVertices(net: VectorNetwork): VectorNetwork {
   const used = [...new Set(net.segments.flatMap((s) => [s.a, s.b]))]
   const places = new Map(used.map((vertex, place) => [vertex, place]))
   return {
@@ -80,7 +80,9 @@ export function networkOfArea({ net, faces }: EnclosedAreas, index: number, styl
   const { loops } = faces[index]
   const border = new Set(loops.flat())
   const others = new Set(net.segments.flatMap((_, i) => (border.has(i) ? [] : [i])))
-  return withoutLoosePoints(removeSegments({ ...net, regions: [{ evenOdd: true, style, loops }] }, others))
+  return withoutIsolatedVertices(
+    removeSegments({ ...net, regions: [{ evenOdd: true, style, loops }] }, others),
+  )
 }
 
 /** Returns the index of the innermost area at a point, or −1 if there is none. */
@@ -96,8 +98,8 @@ export function pointInsideArea({ net, paths, faces }: EnclosedAreas, index: num
   for (const side of [0.5, -0.5, 0.05, -0.05])
     for (const segment of faces[index].loops[0]) {
       const c = segmentCurve(net, net.segments[segment])
-      const [x, y] = curveAt(c, 0.5)
-      const [dx, dy] = directionAt(c, 0.5)
+      const [x, y] = pointOnCurve(c, 0.5)
+      const [dx, dy] = unitTangentAt(c, 0.5)
       const p = { x: x - dy * side, y: y + dx * side }
       if (isInsidePath(paths[index], p.x, p.y)) return p
     }

@@ -1,5 +1,5 @@
 import type { Segment, VectorNetwork } from '../../src/shared/look/network.ts'
-import { type Curve, curveAt, directionAt, reversedCurve, splitCurve } from './contour.ts'
+import { type Curve, pointOnCurve, reversedCurve, splitCurve, unitTangentAt } from './contour.ts'
 import { fitSingleCurve } from './fit-curves.ts'
 import { chainOfLoop, segmentCurve, segmentsByVertex, unbranchedLines } from './network-lines.ts'
 import type { Point } from './smooth-curve.ts'
@@ -27,7 +27,7 @@ function setCurve(s: Segment, c: Curve): void {
  */
 export function splitSegment(net: VectorNetwork, index: number, t: number): number {
   const s = net.segments[index]
-  const [x, y] = curveAt(segmentCurve(net, s), t)
+  const [x, y] = pointOnCurve(segmentCurve(net, s), t)
   const vertex = net.vertices.push({ x, y, style: 0 }) - 1
   splitSegmentAtVertex(net, index, t, vertex)
   return vertex
@@ -59,15 +59,15 @@ export function splitSegmentAtVertex(net: VectorNetwork, index: number, t: numbe
 }
 
 /** Removes segments, the vertices that only these segments used, and the regions that they enclosed. */
-export function removeSegments(net: VectorNetwork, gone: ReadonlySet<number>): VectorNetwork {
+export function removeSegments(net: VectorNetwork, segmentIndexes: ReadonlySet<number>): VectorNetwork {
   const map = new Map<number, number>()
   const segments = net.segments.filter((_, i) => {
-    if (gone.has(i)) return false
+    if (segmentIndexes.has(i)) return false
     map.set(i, map.size)
     return true
   })
   const touched = new Set<number>()
-  for (const i of gone) {
+  for (const i of segmentIndexes) {
     touched.add(net.segments[i].a)
     touched.add(net.segments[i].b)
   }
@@ -89,11 +89,11 @@ export function removeSegments(net: VectorNetwork, gone: ReadonlySet<number>): V
   )
 }
 
-function withoutVertices(net: VectorNetwork, gone: ReadonlySet<number>): VectorNetwork {
-  if (gone.size === 0) return net
+function withoutVertices(net: VectorNetwork, vertexIndexes: ReadonlySet<number>): VectorNetwork {
+  if (vertexIndexes.size === 0) return net
   const places = new Map<number, number>()
   const vertices = net.vertices.filter((_, i) => {
-    if (gone.has(i)) return false
+    if (vertexIndexes.has(i)) return false
     places.set(i, places.size)
     return true
   })
@@ -101,16 +101,19 @@ function withoutVertices(net: VectorNetwork, gone: ReadonlySet<number>): VectorN
   return { ...net, vertices, segments: net.segments.map((s) => ({ ...s, a: at(s.a), b: at(s.b) })) }
 }
 
-export function removeVertices(net: VectorNetwork, gone: ReadonlySet<number>): VectorNetwork {
+export function removeVerticesWithSegments(
+  net: VectorNetwork,
+  vertexIndexes: ReadonlySet<number>,
+): VectorNetwork {
   const segments = new Set<number>()
   net.segments.forEach((s, i) => {
-    if (gone.has(s.a) || gone.has(s.b)) segments.add(i)
+    if (vertexIndexes.has(s.a) || vertexIndexes.has(s.b)) segments.add(i)
   })
   const rest = removeSegments(net, segments)
   // Vertices without segments weren't removed with any segment.
   const loose = new Set<number>()
   const touched = new Set(net.segments.flatMap((s) => [s.a, s.b]))
-  const points = [...gone].filter((v) => !touched.has(v)).map((v) => net.vertices[v])
+  const points = [...vertexIndexes].filter((v) => !touched.has(v)).map((v) => net.vertices[v])
   rest.vertices.forEach((v, i) => {
     if (points.includes(v)) loose.add(i)
   })
@@ -137,33 +140,33 @@ export function removeVertexAndJoin(net: VectorNetwork, vertex: number): VectorN
   joined.b = u.a === vertex ? u.b : u.a
   if (joined.a === joined.b) return null
   if (first.straight && second.straight) joined.ax = joined.ay = joined.bx = joined.by = 0
-  else setCurve(joined, joinCurves([first, second]))
+  else setCurve(joined, fitCurveThrough([first, second]))
   for (const region of healed.regions) region.loops = region.loops.map((l) => l.filter((k) => k !== j))
   return removeSegments(healed, new Set([j]))
 }
 
 /** Returns one curve that approximates several consecutive ones. Its directions at both ends are the same. */
-function joinCurves(curves: readonly Curve[]): Curve {
+function fitCurveThrough(curves: readonly Curve[]): Curve {
   const points: Point[] = [[curves[0].x0, curves[0].y0]]
-  for (const c of curves) for (let i = 1; i <= 12; i++) points.push(curveAt(c, i / 12))
+  for (const c of curves) for (let i = 1; i <= 12; i++) points.push(pointOnCurve(c, i / 12))
   const last = curves[curves.length - 1]
-  const [dx, dy] = directionAt(last, 1)
-  return fitSingleCurve(points, directionAt(curves[0], 0), [-dx, -dy])
+  const [dx, dy] = unitTangentAt(last, 1)
+  return fitSingleCurve(points, unitTangentAt(curves[0], 0), [-dx, -dy])
 }
 
 /** Replaces the vertex `gone` by the vertex `keep`. Straight segments between the two are removed. */
-export function mergeVertices(net: VectorNetwork, keep: number, gone: number): VectorNetwork {
+export function mergeVertices(net: VectorNetwork, keptVertex: number, removedVertex: number): VectorNetwork {
   const merged = copyNetwork(net)
   for (const s of merged.segments) {
-    if (s.a === gone) s.a = keep
-    if (s.b === gone) s.b = keep
+    if (s.a === removedVertex) s.a = keptVertex
+    if (s.b === removedVertex) s.b = keptVertex
   }
   const empty = new Set<number>()
   merged.segments.forEach((s, i) => {
     if (s.a === s.b && s.ax === 0 && s.ay === 0 && s.bx === 0 && s.by === 0) empty.add(i)
   })
   for (const region of merged.regions) region.loops = region.loops.map((l) => l.filter((i) => !empty.has(i)))
-  return withoutVertices(removeSegments(merged, empty), new Set([gone]))
+  return withoutVertices(removeSegments(merged, empty), new Set([removedVertex]))
 }
 
 /** Returns the vertices at which a path ends. */
@@ -174,17 +177,17 @@ export const endVertices = (net: VectorNetwork): number[] =>
  * Adds a region for each closed line that has none and contains one of the segments in `among`. Closing a path thereby
  * fills it.
  */
-export function fillClosedLoops(net: VectorNetwork, among: ReadonlySet<number>): void {
+export function fillClosedLoops(net: VectorNetwork, segmentIndexes: ReadonlySet<number>): void {
   const filled = new Set(net.regions.flatMap((r) => r.loops.flat()))
   for (const chain of unbranchedLines(net)) {
     const loop = chain.segments.map((s) => s.index)
-    if (!chain.closed || !loop.some((i) => among.has(i)) || loop.some((i) => filled.has(i))) continue
+    if (!chain.closed || !loop.some((i) => segmentIndexes.has(i)) || loop.some((i) => filled.has(i))) continue
     net.regions.push({ evenOdd: false, style: 0, loops: [loop] })
   }
 }
 
 /** Returns the point on a network that is nearest to (x, y), as a segment and the parameter t on it. */
-export function nearestPointOn(
+export function nearestPointOnNetwork(
   net: VectorNetwork,
   x: number,
   y: number,
@@ -194,7 +197,7 @@ export function nearestPointOn(
     if (s.a >= net.vertices.length || s.b >= net.vertices.length) return
     const curve = segmentCurve(net, s)
     const away = (t: number) => {
-      const [px, py] = curveAt(curve, t)
+      const [px, py] = pointOnCurve(curve, t)
       return Math.hypot(px - x, py - y)
     }
     const steps = curve.straight ? 8 : 24

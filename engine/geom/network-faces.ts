@@ -1,6 +1,6 @@
 import type { VectorNetwork } from '../../src/shared/look/network.ts'
 import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
-import { type Contour, curveAt, drawContour, reversedCurve, signedArea } from './contour.ts'
+import { appendContour, type Contour, pointOnCurve, reversedCurve, signedArea } from './contour.ts'
 import { findCurveCrossings } from './curve-crossings.ts'
 import { copyNetwork, splitSegmentAtVertex } from './network-edits.ts'
 import { chainOfLoop, segmentCurve } from './network-lines.ts'
@@ -21,7 +21,7 @@ export function splitSegmentsAtCrossings(source: VectorNetwork): VectorNetwork {
       for (const [t, u] of findCurveCrossings(segmentCurve(net, a), segmentCurve(net, b))) {
         if (!inner(t) && !inner(u)) continue
         const end = !inner(t) ? (t < 0.5 ? a.a : a.b) : !inner(u) ? (u < 0.5 ? b.a : b.b) : -1
-        const [x, y] = curveAt(segmentCurve(net, a), t)
+        const [x, y] = pointOnCurve(segmentCurve(net, a), t)
         const vertex = end >= 0 ? end : net.vertices.push({ x, y, style: 0 }) - 1
         if (inner(t)) cuts[i].push({ t, vertex })
         if (inner(u)) cuts[j].push({ t: u, vertex })
@@ -64,7 +64,7 @@ export function findFaces(net: VectorNetwork): Face[] {
     for (const h of list) {
       const c = curve(h)
       // Measured a little way along the curve, as several curves can start in the same direction.
-      const [x, y] = curveAt(c, 0.02)
+      const [x, y] = pointOnCurve(c, 0.02)
       angle[h] = Math.atan2(y - c.y0, x - c.x0)
     }
     list.sort((p, q) => angle[p] - angle[q])
@@ -133,7 +133,7 @@ export function facePath(net: VectorNetwork, face: Pick<Face, 'loops'>): PathDat
       const c = segmentCurve(net, net.segments[index])
       return reversed ? reversedCurve(c) : c
     })
-    drawContour(pen, { curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
+    appendContour(pen, { curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
   }
   return pen.path(true)
 }

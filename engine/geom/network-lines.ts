@@ -1,6 +1,6 @@
 import type { Segment, VectorNetwork } from '../../src/shared/look/network.ts'
 import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
-import { type Contour, type Curve, directionAt, drawContour, reversedCurve } from './contour.ts'
+import { appendContour, type Contour, type Curve, reversedCurve, unitTangentAt } from './contour.ts'
 import { roundCorners } from './round-corners.ts'
 
 /**
@@ -112,7 +112,7 @@ export function unbranchedLines(net: VectorNetwork): Chain[] {
 
 function directionFromEnd(net: VectorNetwork, end: number): [number, number] {
   const curve = segmentCurve(net, net.segments[end >> 1])
-  return directionAt(end & 1 ? reversedCurve(curve) : curve, 0)
+  return unitTangentAt(end & 1 ? reversedCurve(curve) : curve, 0)
 }
 
 export interface VertexRadii {
@@ -133,11 +133,11 @@ const chainContour = (net: VectorNetwork, chain: Chain): Contour => {
   }
 }
 
-export function pathOfChain(net: VectorNetwork, chain: Chain, look: VertexRadii): PathData {
+export function pathOfChain(net: VectorNetwork, chain: Chain, vertexRadii: VertexRadii): PathData {
   const pen = new PathBuilder()
-  drawContour(
+  appendContour(
     pen,
-    roundCorners(chainContour(net, chain), (i) => look.radiusOf(chain.vertices[i])),
+    roundCorners(chainContour(net, chain), (i) => vertexRadii.radiusOf(chain.vertices[i])),
   )
   return pen.path()
 }
@@ -152,14 +152,14 @@ const CORNER_SIDE_LENGTH = 0.05
 export function unroundedCorners(
   net: VectorNetwork,
   chain: Chain,
-  look: VertexRadii,
+  vertexRadii: VertexRadii,
 ): { vertex: number; path: PathData }[] {
   const { curves, closed } = chainContour(net, chain)
   return curves.flatMap((curve, i) => {
     const vertex = chain.vertices[i]
-    if ((i === 0 && !closed) || look.radiusOf(vertex) > 0) return []
-    const [ax, ay] = directionAt(curves.at(i - 1)!, 1)
-    const [bx, by] = directionAt(curve, 0)
+    if ((i === 0 && !closed) || vertexRadii.radiusOf(vertex) > 0) return []
+    const [ax, ay] = unitTangentAt(curves.at(i - 1)!, 1)
+    const [bx, by] = unitTangentAt(curve, 0)
     const { x0: x, y0: y } = curve
     return {
       vertex,
@@ -192,16 +192,19 @@ export function chainOfLoop(net: VectorNetwork, loop: readonly number[]): Chain 
 }
 
 /** Returns the filled areas of a vector network, with one path per region. Loops that aren't closed are ignored. */
-export function regionPaths(net: VectorNetwork, look: VertexRadii): { path: PathData; style: number }[] {
+export function regionPaths(
+  net: VectorNetwork,
+  vertexRadii: VertexRadii,
+): { path: PathData; style: number }[] {
   const out: { path: PathData; style: number }[] = []
   for (const region of net.regions) {
     const pen = new PathBuilder()
     for (const loop of region.loops) {
       const chain = chainOfLoop(net, loop)
       if (!chain) continue
-      drawContour(
+      appendContour(
         pen,
-        roundCorners(chainContour(net, chain), (i) => look.radiusOf(chain.vertices[i])),
+        roundCorners(chainContour(net, chain), (i) => vertexRadii.radiusOf(chain.vertices[i])),
       )
     }
     if (!pen.empty) out.push({ path: pen.path(region.evenOdd), style: region.style })

@@ -8,18 +8,18 @@ import {
   pathBounds,
 } from '../../src/shared/look/path-data.ts'
 import { combineNetworks, networkFromPath } from '../vector/network.ts'
-import { contoursOf, curveAt, directionAt, signedArea } from './contour.ts'
+import { contoursOf, pointOnCurve, signedArea, unitTangentAt } from './contour.ts'
 import { fitCurves } from './fit-curves.ts'
 import {
-  nearestPointOn,
+  nearestPointOnNetwork,
   removeSegments,
   removeVertexAndJoin,
-  removeVertices,
+  removeVerticesWithSegments,
   splitSegment,
 } from './network-edits.ts'
 import { findFaces, splitSegmentsAtCrossings } from './network-faces.ts'
 import { regionPaths, unbranchedLines } from './network-lines.ts'
-import { boxPath, ellipsePath, polygonPath, roundedPath } from './shapes.ts'
+import { boxPath, ellipsePath, polygonOrStarPath, roundedPath } from './shapes.ts'
 
 const square = (x: number, y: number, side: number): VectorNetwork =>
   networkFromPath({
@@ -86,7 +86,7 @@ describe('edits', () => {
   it('drop only the regions that lose a segment', () => {
     const two = combineNetworks([{ net: square(0, 0, 10) }, { net: square(50, 0, 10) }])
     expect(removeSegments(two, new Set([1])).regions).toHaveLength(1)
-    const left = removeVertices(two, new Set([0, 1, 2, 3]))
+    const left = removeVerticesWithSegments(two, new Set([0, 1, 2, 3]))
     expect([left.vertices.length, left.segments.length, left.regions[0].loops]).toEqual([
       4,
       4,
@@ -96,7 +96,7 @@ describe('edits', () => {
 
   it('find the nearest point on a curve', () => {
     const net = networkFromPath(ellipsePath(100, 100))
-    const near = nearestPointOn(net, 50, 110)
+    const near = nearestPointOnNetwork(net, 50, 110)
     expect(near?.distance).toBeCloseTo(10, 1)
   })
 })
@@ -132,7 +132,7 @@ describe('areas', () => {
 describe('shapes', () => {
   it('stay within their boxes, with and without round corners', () => {
     expect(pathBounds(ellipsePath(80, 40))).toEqual({ x0: 0, y0: 0, x1: 80, y1: 40 })
-    const triangle = pathBounds(polygonPath(100, 100, 3))
+    const triangle = pathBounds(polygonOrStarPath(100, 100, 3))
     expect(triangle?.y1).toBeCloseTo(75, 3)
     const round = pathBounds(roundedPath(boxPath(100, 100, [0, 0, 0, 0]), 500))
     expect(round).toEqual({ x0: 0, y0: 0, x1: 100, y1: 100 })
@@ -141,8 +141,8 @@ describe('shapes', () => {
   it('keep a continuous direction in smoothed corners', () => {
     const curves = contoursOf(boxPath(200, 200, [40, 40, 40, 40], 0.6))[0].curves
     for (let i = 1; i < curves.length; i++) {
-      const [ax, ay] = directionAt(curves[i - 1], 1)
-      const [bx, by] = directionAt(curves[i], 0)
+      const [ax, ay] = unitTangentAt(curves[i - 1], 1)
+      const [bx, by] = unitTangentAt(curves[i], 0)
       expect(Math.abs(ax * by - ay * bx)).toBeLessThan(1e-3)
     }
   })
@@ -156,7 +156,8 @@ it('fits a drawn circle with few curves', () => {
   const curves = fitCurves(points, 1)
   expect(curves.length).toBeLessThan(9)
   for (const c of curves) {
-    for (const t of [0.25, 0.5, 0.75]) expect(Math.abs(Math.hypot(...curveAt(c, t)) - 100)).toBeLessThan(1.5)
+    for (const t of [0.25, 0.5, 0.75])
+      expect(Math.abs(Math.hypot(...pointOnCurve(c, t)) - 100)).toBeLessThan(1.5)
   }
 })
 
@@ -167,6 +168,8 @@ it('fits a curve that never runs backwards to the few points of a fast drag', ()
     [100, 50],
     [150, 100],
   ] as const
-  const along = fitCurves(points, 2).flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => curveAt(c, t)[0]))
+  const along = fitCurves(points, 2).flatMap((c) =>
+    [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => pointOnCurve(c, t)[0]),
+  )
   expect(along).toEqual(along.toSorted((a, b) => a - b))
 })

@@ -1,15 +1,15 @@
 import { joinPaths, PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
 import {
+  appendContour,
   type Contour,
   type Curve,
   contoursOf,
-  curveAt,
   curveLength,
   curvePart,
-  directionAt,
-  drawContour,
   parameterAtLength,
+  pointOnCurve,
   straightCurve,
+  unitTangentAt,
 } from './contour.ts'
 
 /** A contour with the lengths that are needed to find points on it by their distance from its start. */
@@ -51,8 +51,8 @@ export function pointAtLength(r: MeasuredContour, length: number): PathPoint {
   const i = curveIndexAtLength(r, length)
   const c = r.contour.curves[i]
   const t = parameterAtLength(c, length - r.starts[i], r.starts[i + 1] - r.starts[i])
-  const [x, y] = curveAt(c, t)
-  const [dx, dy] = directionAt(c, t)
+  const [x, y] = pointOnCurve(c, t)
+  const [dx, dy] = unitTangentAt(c, t)
   return { x, y, dx, dy }
 }
 
@@ -91,7 +91,7 @@ const DASHES_PER_PATH = 1000
  * are 0, the line stays solid.
  */
 export function dashedPath(path: PathData, pattern: readonly number[]): PathData {
-  const lengths = dashLengths(pattern)
+  const lengths = normalizeDashPattern(pattern)
   if (!lengths) return path
   const paths: PathData[] = []
   let pen = new PathBuilder()
@@ -101,7 +101,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
     // A tiny dash pattern on a long path would produce millions of pieces, so the line stays solid.
     const period = lengths.reduce((a, b) => a + b, 0)
     if ((r.length / period) * lengths.length > 100_000) {
-      drawContour(pen, contour)
+      appendContour(pen, contour)
       continue
     }
     const dashes: Curve[][] = []
@@ -121,7 +121,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
         pen = new PathBuilder()
       }
       const curves = dashes[i]
-      if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+      if (curves.length) appendContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
     }
   }
   return joinPaths([...paths, pen.path()])
@@ -131,7 +131,7 @@ export function dashedPath(path: PathData, pattern: readonly number[]): PathData
  * Returns the lengths of dashes and gaps in turn. If their number is odd, the list is repeated once. Null means a solid
  * line.
  */
-export function dashLengths(pattern: readonly number[] | undefined): number[] | null {
+export function normalizeDashPattern(pattern: readonly number[] | undefined): number[] | null {
   if (!pattern?.length) return null
   const lengths = pattern.map((v) => (Number.isFinite(v) ? Math.max(0, v) : 0))
   if (!lengths.some((v) => v > 0)) return null
@@ -142,9 +142,9 @@ export function dashLengths(pattern: readonly number[] | undefined): number[] | 
  * Returns the part of a path between two shares of its total length, from 0 to 1. The contours count one after another.
  * In a closed path, a `start` after the `end` gives the part that contains the first point.
  */
-export function trimmedPath(path: PathData, start: number, end: number): PathData {
-  const from = Math.min(1, Math.max(0, start))
-  const to = Math.min(1, Math.max(0, end))
+export function trimmedPath(path: PathData, startFraction: number, endFraction: number): PathData {
+  const from = Math.min(1, Math.max(0, startFraction))
+  const to = Math.min(1, Math.max(0, endFraction))
   if (from === 0 && to === 1) return path
   const rulers = contoursOf(path).map(measureContour)
   const total = rulers.reduce((sum, r) => sum + r.length, 0)
@@ -158,7 +158,7 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
       ...curvesBetweenLengths(r, a * total, total),
       ...(b > 0 ? curvesBetweenLengths(r, 0, b * total) : []),
     ]
-    drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+    appendContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
     return pen.path()
   }
   let at = 0
@@ -167,10 +167,10 @@ export function trimmedPath(path: PathData, start: number, end: number): PathDat
     const hi = Math.min(b * total - at, r.length)
     at += r.length
     if (hi <= lo) continue
-    if (lo === 0 && hi >= r.length - 1e-9) drawContour(pen, r.contour)
+    if (lo === 0 && hi >= r.length - 1e-9) appendContour(pen, r.contour)
     else {
       const curves = curvesBetweenLengths(r, lo, hi)
-      if (curves.length) drawContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
+      if (curves.length) appendContour(pen, { curves, closed: false, x: curves[0].x0, y: curves[0].y0 })
     }
   }
   return pen.path()

@@ -1,15 +1,15 @@
 import { expect, it } from 'vitest'
 import { formatSvgPath, PathBuilder, type PathData, transformPath } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
-import { startLookInNode } from '../look/fixture.ts'
-import { contoursOf, curveAt, curveLength, signedArea, windsOnce } from './contour.ts'
+import { startPaintingInNode } from '../look/fixture.ts'
+import { contoursOf, curveLength, pointOnCurve, signedArea, windsOnce } from './contour.ts'
 import { dashedPath } from './path-length.ts'
 import {
-  areaOfLine,
   combinePaths,
   createInsideTest,
   isInsidePath,
-  toNativeLine,
+  outlineOfStroke,
+  toNativePathForStroking,
   unitePaths,
 } from './path-operations.ts'
 import { boxPath, ellipsePath } from './shapes.ts'
@@ -19,7 +19,7 @@ const at = (path: PathData, x: number, y: number) =>
   transformPath(path, { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
 it('joins hundreds of neighbouring areas, and keeps the hole between them', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const places = Array.from({ length: 30 * 30 }, (_, i) => [i % 30, Math.floor(i / 30)])
   const isLake = (x: number, y: number) => x > 9 && x < 15 && y > 3 && y < 20
   const regions = places.flatMap(([x, y]) =>
@@ -32,7 +32,7 @@ it('joins hundreds of neighbouring areas, and keeps the hole between them', asyn
 })
 
 it('a thin line inside the edge of a curved shape does not cover its middle', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   for (const size of [83.5, 98.5, 164.5]) {
     const [w, h] = [size, size / 2]
     const shape = new PathBuilder()
@@ -43,22 +43,22 @@ it('a thin line inside the edge of a curved shape does not cover its middle', as
       .cubicTo(0, h * 0.6, 0, h * 0.3, 0, 0)
       .close()
       .path()
-    const band = areaOfLine(kit, shape, { width: 2 }, 4)
+    const band = outlineOfStroke(kit, shape, { width: 2 }, 4)
     const inside = combinePaths(kit, band, shape, 'INTERSECT')!
     expect([isInsidePath(inside, w / 2, h / 2), isInsidePath(inside, 0.5, h / 2)]).toEqual([false, true])
   }
 })
 
 it('a wide line with narrow bends has no tiny pieces, which CanvasKit would take hours to join', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const bend = new PathBuilder().move(8500, 5600).cubicTo(3500, 2400, 9800, 7200, 2200, 800).path()
-  const area = areaOfLine(kit, bend, { width: 2100 }, 4)
+  const area = outlineOfStroke(kit, bend, { width: 2100 }, 4)
   expect(area.verbs.length).toBeLessThan(200)
   expect(isInsidePath(area, 5500, 4000)).toBe(true)
 })
 
 it('a line with hundreds of curls narrower than its width has a clean outline and no holes', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const chance = random(1)
   const places = Array.from({ length: 500 }, (_, i) => {
     const [angle, away] = [(i / 250) * Math.PI, 200 + 6 * chance()]
@@ -70,12 +70,12 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
     pen.cubicTo(fromX + 3 * chance(), fromY + 3 * chance(), x, y, x, y)
   }
   const line = pen.close().path()
-  const area = areaOfLine(kit, line, { width: 2, join: 'ROUND' }, 16)
+  const area = outlineOfStroke(kit, line, { width: 2, join: 'ROUND' }, 16)
   const contours = contoursOf(area)
   expect(contours.length).toBe(2)
   expect(area.verbs.length).toBeLessThan(4000)
   const edge = contoursOf(line).flatMap(({ curves }) =>
-    curves.flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => curveAt(c, t))),
+    curves.flatMap((c) => [0, 0.2, 0.4, 0.6, 0.8, 1].map((t) => pointOnCurve(c, t))),
   )
   const isInside = createInsideTest(area)
   for (let y = 40.5; y < 460; y += 5)
@@ -86,14 +86,14 @@ it('a line with hundreds of curls narrower than its width has a clean outline an
 })
 
 it('finds the same points inside a line as CanvasKit', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const loops = new PathBuilder()
     .move(5, 20)
     .cubicTo(90, -60, -50, 90, 60, 40)
     .lineTo(30, 5)
     .cubicTo(0, 90, 90, 90, 30, 30)
   for (const [i, join] of [kit.StrokeJoin.Round, kit.StrokeJoin.Miter].entries()) {
-    const line = toNativeLine(kit, (i ? loops.close() : loops).path())
+    const line = toNativePathForStroking(kit, (i ? loops.close() : loops).path())
     const stroked = line.makeStroked({ width: 9, cap: kit.StrokeCap.Round, join, precision: 4 })!
     const points = Array.from(
       { length: 80 * 80 },
@@ -111,7 +111,7 @@ it('finds the same points inside a line as CanvasKit', async () => {
 })
 
 it('a shape that crosses itself keeps the area where it overlaps another one', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const bow = new PathBuilder().move(0, 0).lineTo(40, 40).lineTo(40, 0).lineTo(0, 40).close().path()
   const box = boxPath(30, 10, [0, 0, 0, 0])
   const joined = unitePaths(kit, [bow, at(box, 5, 15)])!
@@ -127,7 +127,7 @@ it('a shape that crosses itself keeps the area where it overlaps another one', a
 })
 
 it('an outline with thousands of points keeps its shape when it is joined or cut', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const pen = new PathBuilder().move(200, 100)
   for (let i = 1; i < 6000; i++) {
     const [angle, radius] = [(i / 3000) * Math.PI, 100 + 0.01 * (i % 2)]
@@ -161,7 +161,7 @@ it('measures the exact length of a curve that bends back, so that dashes are whe
   const [{ curves }] = contoursOf(
     new PathBuilder().move(0, 0).cubicTo(-90, 270, 400, -1120, 350, -800).path(),
   ) as [ReturnType<typeof contoursOf>[number]]
-  const places = Array.from({ length: 2001 }, (_, i) => curveAt(curves[0]!, i / 2000))
+  const places = Array.from({ length: 2001 }, (_, i) => pointOnCurve(curves[0]!, i / 2000))
   const way = (to: number) =>
     places
       .slice(1, to + 1)

@@ -14,16 +14,16 @@ import { maxOf, minOf } from '../../src/shared/min-max.ts'
 import {
   type Contour,
   type Curve,
-  contourPath,
   contoursOf,
-  curveAt,
+  pathFromContours,
+  pointOnCurve,
   reversedContour,
   signedArea,
   straightCurve,
 } from './contour.ts'
-import { capsOfLongLines, divideLine } from './divide-lines.ts'
-import { uniteOnGrid } from './grid-union.ts'
-import { addMarks, divideLongContours, hasLongContour, removeSeamPoints } from './long-contours.ts'
+import { capsOfLongLines, splitLongLines } from './divide-lines.ts'
+import { unitePathsOnGrid } from './grid-union.ts'
+import { addHelperTriangles, divideLongContours, hasLongContour, removeSeamPoints } from './long-contours.ts'
 import { hasNarrowBend } from './narrow-bends.ts'
 import { dashedPath } from './path-length.ts'
 import { simplifyOutline } from './simplify-outline.ts'
@@ -47,7 +47,7 @@ export function toNativePath(kit: CanvasKit, path: PathData): Path {
  * of a curve is exactly at the curve's end, CanvasKit sometimes assumes a wrong direction there and leaves a wedge out
  * of the line. Such handles are therefore moved slightly.
  */
-export function toNativeLine(kit: CanvasKit, path: PathData): Path {
+export function toNativePathForStroking(kit: CanvasKit, path: PathData): Path {
   const { verbs, points } = path
   let moved: Float32Array | null = null
   for (let i = 0, at = 0; i < verbs.length; at += POINTS_PER_COMMAND[verbs[i++]] * 2) {
@@ -184,11 +184,12 @@ const MAX_EDGES_TO_UNITE = 300_000
  * neighbours meet, as in the regions of a map, most edges disappear. So neighbouring paths are combined first, one half
  * of them and then the other.
  */
-function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | null {
-  const all = joinPaths(turned)
+function uniteNeighboursFirst(kit: CanvasKit, clockwisePaths: PathData[]): PathData | null {
+  const all = joinPaths(clockwisePaths)
   if (all.verbs.length > MAX_EDGES_TO_UNITE) return all
-  if (turned.length <= 2 || all.verbs.length <= MAX_EDGES_PER_STEP) return removeOverlaps(kit, addMarks(all))
-  const middles = turned.flatMap((path) => {
+  if (clockwisePaths.length <= 2 || all.verbs.length <= MAX_EDGES_PER_STEP)
+    return removeOverlaps(kit, addHelperTriangles(all))
+  const middles = clockwisePaths.flatMap((path) => {
     const box = pathBounds(path)
     return box ? { path, x: box.x0 + box.x1, y: box.y0 + box.y1 } : []
   })
@@ -205,7 +206,7 @@ function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | nu
     if (!area) return null
     halves.push(toNonZeroRule(area))
   }
-  return removeOverlaps(kit, addMarks(joinPaths(halves)))
+  return removeOverlaps(kit, addHelperTriangles(joinPaths(halves)))
 }
 
 /**
@@ -215,7 +216,7 @@ function uniteNeighboursFirst(kit: CanvasKit, turned: PathData[]): PathData | nu
 function toNonZeroRule(path: PathData): PathData {
   const contours = contoursOf(path).filter((c) => c.curves.length > 0)
   const depths = nestingDepthsOf(contours)
-  return contourPath(
+  return pathFromContours(
     contours.map((c, i) => (signedArea(c) > 0 === (depths[i] % 2 === 0) ? c : reversedContour(c))),
   )
 }
@@ -226,9 +227,9 @@ function toNonZeroRule(path: PathData): PathData {
  */
 export function nestingDepthsOf(contours: readonly Contour[]): number[] {
   if (contours.length === 1) return [0]
-  const boxes = contours.map(boxWithHandles)
+  const boxes = contours.map(controlPointBounds)
   return contours.map((contour, i) => {
-    const [x, y] = pointOnlyOnContour(contour)
+    const [x, y] = middleOfLongestCurve(contour)
     let depth = 0
     contours.forEach((other, j) => {
       if (i !== j && isInBox(boxes[j], x, y) && contourContains(other, x, y)) depth++
@@ -241,14 +242,14 @@ export function nestingDepthsOf(contours: readonly Contour[]): number[] {
  * Returns a point of a contour, to find out which other contours surround it. This is the middle of the longest curve
  * and not a corner: in a shape that crosses itself, contours meet at their corners.
  */
-export function pointOnlyOnContour({ curves }: Contour): readonly [x: number, y: number] {
+export function middleOfLongestCurve({ curves }: Contour): readonly [x: number, y: number] {
   let longest = curves[0]!
   let most = 0
   for (const curve of curves) {
     const length = Math.abs(curve.x3 - curve.x0) + Math.abs(curve.y3 - curve.y0)
     if (length > most) [most, longest] = [length, curve]
   }
-  return curveAt(longest, 0.5)
+  return pointOnCurve(longest, 0.5)
 }
 
 interface RoughBox {
@@ -259,7 +260,7 @@ interface RoughBox {
 }
 
 /** Returns a box that contains a closed contour and all its handles. */
-export function boxWithHandles({ curves }: Contour): RoughBox {
+export function controlPointBounds({ curves }: Contour): RoughBox {
   const b = { x0: Infinity, y0: Infinity, x1: -Infinity, y1: -Infinity }
   for (const k of curves) {
     b.x0 = Math.min(b.x0, k.x0, k.x1, k.x2)
@@ -280,7 +281,7 @@ export function contourContains(contour: Contour, x: number, y: number): boolean
     const steps = c.straight ? 1 : 16
     let [px, py] = [c.x0, c.y0]
     for (let i = 1; i <= steps; i++) {
-      const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+      const [qx, qy] = i === steps ? [c.x3, c.y3] : pointOnCurve(c, i / steps)
       if (py > y !== qy > y && x < ((qx - px) * (y - py)) / (qy - py) + px) inside = !inside
       px = qx
       py = qy
@@ -320,7 +321,7 @@ export function combinePaths(kit: CanvasKit, a: PathData, b: PathData, op: PathO
 
 function simplifyAndMark(kit: CanvasKit, path: PathData): PathData {
   const simple = removeOverlaps(kit, path)
-  return simple ? addMarks(toNonZeroRule(simple)) : path
+  return simple ? addHelperTriangles(toNonZeroRule(simple)) : path
 }
 
 /**
@@ -351,30 +352,30 @@ const MIN_PIECE_DIVISOR = 1000
  * Returns the area that a line covers, for combining, cutting or storing it. A `precision` of 1 is enough for the
  * screen; stored outlines use 10.
  */
-export function areaOfLine(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
-  const whole = strokeWithHoleFilling(kit, path, style, precision)
+export function outlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle, precision = 1): PathData {
+  const whole = strokeAreaAndHolePatches(kit, path, style, precision)
   if (!whole.bends) return whole.area
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
-  const parts = divideLine(line, style)
+  const parts = splitLongLines(line, style)
   const areas =
     parts.length === 1
       ? [whole]
-      : parts.map((part) => strokeWithHoleFilling(kit, part.path, part.style, precision))
+      : parts.map((part) => strokeAreaAndHolePatches(kit, part.path, part.style, precision))
   const all = [
     ...areas.flatMap(({ area, bends }) => (bends ? [area, bends] : area)),
     ...capsOfLongLines(line, style),
   ]
   // deviations up to this distance are invisible
   const stray = Math.max(Math.min(0.05, style.width / 100), style.width / 1000)
-  return simplifyOutline(uniteOnGrid(all, stray), stray)
+  return simplifyOutline(unitePathsOnGrid(all, stray), stray)
 }
 
 /**
  * Returns the area that a line covers in a fraction of the time that `areaOfLine` takes. Its contours can overlap, so
  * it can be filled, but not combined with others.
  */
-export function fillableAreaOfLine(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
-  const { area, bends } = strokeWithHoleFilling(kit, path, style, 4)
+export function fillableOutlineOfStroke(kit: CanvasKit, path: PathData, style: LineStyle): PathData {
+  const { area, bends } = strokeAreaAndHolePatches(kit, path, style, 4)
   // added twice: where the line is turned inside out, the first copy only cancels this
   return bends ? joinPaths([area, bends, bends]) : area
 }
@@ -384,7 +385,7 @@ export function fillableAreaOfLine(kit: CanvasKit, path: PathData, style: LineSt
  * line faster by itself.
  */
 export const lineAreaWithoutHoles = (kit: CanvasKit, path: PathData, style: LineStyle): PathData | null =>
-  hasStrokeHole(kit, path, style) ? fillableAreaOfLine(kit, path, style) : null
+  hasStrokeHole(kit, path, style) ? fillableOutlineOfStroke(kit, path, style) : null
 
 /** Whether the area that CanvasKit computes for a line has a hole next to a narrow bend. */
 export function hasStrokeHole(kit: CanvasKit, path: PathData, style: LineStyle): boolean {
@@ -402,7 +403,7 @@ export function hasStrokeHole(kit: CanvasKit, path: PathData, style: LineStyle):
  * Returns the area that CanvasKit computes for a line. If it has a hole next to a narrow bend, `bends` are the areas
  * that fill the hole.
  */
-function strokeWithHoleFilling(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
+function strokeAreaAndHolePatches(kit: CanvasKit, path: PathData, style: LineStyle, precision: number) {
   const line = style.dash?.length ? dashedPath(path, style.dash) : path
   const stroked = computeNativeStroke(kit, line, style, precision)
   if (!stroked) return { area: EMPTY_PATH, bends: null }
@@ -422,7 +423,7 @@ function computeNativeStroke(
   style: LineStyle,
   precision: number,
 ): Path | null {
-  const line = toNativeLine(kit, path)
+  const line = toNativePathForStroking(kit, path)
   const stroked = line.makeStroked({
     width: style.width,
     cap: nativeStrokeCap(kit, style.cap),
@@ -499,7 +500,7 @@ function windingOfCurve(c: Curve, x: number, y: number): number {
   const steps = c.straight ? 1 : 16
   let [px, py] = [c.x0, c.y0]
   for (let i = 1; i <= steps; i++) {
-    const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+    const [qx, qy] = i === steps ? [c.x3, c.y3] : pointOnCurve(c, i / steps)
     if (py > y !== qy > y && x < ((qx - px) * (y - py)) / (qy - py) + px) turn += qy > py ? 1 : -1
     px = qx
     py = qy

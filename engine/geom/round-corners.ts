@@ -3,9 +3,9 @@ import {
   type Curve,
   curveLength,
   curvePart,
-  directionAt,
   parameterAtLength,
   straightCurve,
+  unitTangentAt,
 } from './contour.ts'
 
 /** Returns the corner radius at the point between the curves `index` − 1 and `index`. */
@@ -45,8 +45,8 @@ export function roundCorners(contour: Contour, radiusAt: RadiusAt): Contour {
 const NO_CUT = { corner: [] as Curve[], before: 0, after: 0 }
 
 function roundCorner(before: Curve, after: Curve, radius: number, lengthBefore: number, lengthAfter: number) {
-  const [inX, inY] = directionAt(before, 1)
-  const [outX, outY] = directionAt(after, 0)
+  const [inX, inY] = unitTangentAt(before, 1)
+  const [outX, outY] = unitTangentAt(after, 0)
   // The angle between the two sides. At 180°, they form a straight line without a corner.
   const angle = Math.PI - Math.acos(Math.min(1, Math.max(-1, inX * outX + inY * outY)))
   if (angle > Math.PI - 1e-3 || angle < 1e-3) return NO_CUT
@@ -54,8 +54,8 @@ function roundCorner(before: Curve, after: Curve, radius: number, lengthBefore: 
   if (cut < 1e-4) return NO_CUT
   const a = curvePart(before, parameterAtLength(before, lengthBefore - cut), 1)
   const b = curvePart(after, 0, parameterAtLength(after, cut))
-  const [ax, ay] = directionAt(a, 0)
-  const [bx, by] = directionAt(b, 1)
+  const [ax, ay] = unitTangentAt(a, 0)
+  const [bx, by] = unitTangentAt(b, 1)
   const turn = Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by)))
   if (before.straight && after.straight) {
     const r = cut * Math.tan(angle / 2)

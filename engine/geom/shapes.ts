@@ -1,14 +1,20 @@
 import { PathBuilder, type PathData, QUARTER_CIRCLE_HANDLE } from '../../src/shared/look/path-data.ts'
-import { contourPath, contoursOf } from './contour.ts'
+import { contoursOf, pathFromContours } from './contour.ts'
 import { roundCorners } from './round-corners.ts'
 
 /** The corner radii of a box, clockwise from the top left. */
 export type Corners = readonly [topLeft: number, topRight: number, bottomRight: number, bottomLeft: number]
 
-export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, inverted = 0): PathData {
+export function boxPath(
+  w: number,
+  h: number,
+  cornerRadii: Corners,
+  smoothing = 0,
+  invertedCornerMask = 0,
+): PathData {
   const pen = new PathBuilder()
   const max = Math.min(w, h) / 2
-  const r = corners.map((c) => Math.max(0, Math.min(c, max)))
+  const r = cornerRadii.map((c) => Math.max(0, Math.min(c, max)))
   if (r.every((c) => c === 0)) return pen.move(0, 0).lineTo(w, 0).lineTo(w, h).lineTo(0, h).close().path()
   // Each corner with two directions: back along the previous side (a), and on along the next side (b).
   const places = [
@@ -28,7 +34,7 @@ export function boxPath(w: number, h: number, corners: Corners, smoothing = 0, i
       pen.cubicTo(...point(a1, b1), ...point(a2, b2), ...point(a3, b3))
     const radius = r[i]
     if (radius === 0) return go(0, 0)
-    if (inverted & (1 << i)) {
+    if (invertedCornerMask & (1 << i)) {
       go(radius, 0)
       curve(radius, radius * QUARTER_CIRCLE_HANDLE, radius * QUARTER_CIRCLE_HANDLE, radius, 0, radius)
       return
@@ -105,13 +111,13 @@ function addArc(
   pen: PathBuilder,
   w: number,
   h: number,
-  share: number,
+  radiusScale: number,
   start: number,
   end: number,
-  move: boolean,
+  startsContour: boolean,
 ): PathBuilder {
-  const rx = (w / 2) * share
-  const ry = (h / 2) * share
+  const rx = (w / 2) * radiusScale
+  const ry = (h / 2) * radiusScale
   const parts = Math.max(1, Math.ceil(Math.abs(end - start) / (Math.PI / 2) - 1e-6))
   const step = (end - start) / parts
   // Quarter circles use the usual constant, so that circles are identical to those of other applications.
@@ -125,7 +131,7 @@ function addArc(
     return [w / 2 + rx * c, h / 2 + ry * s, -rx * s, ry * c]
   }
   let [x, y, dx, dy] = at(start)
-  if (move) pen.move(x, y)
+  if (startsContour) pen.move(x, y)
   else pen.lineTo(x, y)
   for (let i = 1; i <= parts; i++) {
     const [nx, ny, ndx, ndy] = at(start + step * i)
@@ -141,14 +147,14 @@ const roundTinyToZero = (v: number) => (Math.abs(v) < 1e-15 ? 0 : v)
  * Returns a regular polygon in a box of this size or, if `inner` isn't 1, a star. `inner` is the inner radius of the
  * star as a share of the outer one.
  */
-export function polygonPath(w: number, h: number, count: number, inner = 1): PathData {
-  const n = Math.max(3, Math.round(count))
-  const star = inner !== 1
+export function polygonOrStarPath(w: number, h: number, pointCount: number, innerRadiusRatio = 1): PathData {
+  const n = Math.max(3, Math.round(pointCount))
+  const star = innerRadiusRatio !== 1
   const total = star ? n * 2 : n
   const pen = new PathBuilder()
   for (let i = 0; i < total; i++) {
     const angle = -Math.PI / 2 + (Math.PI * 2 * i) / total
-    const share = star && i % 2 ? inner : 1
+    const share = star && i % 2 ? innerRadiusRatio : 1
     const x = w / 2 + (w / 2) * share * roundTinyToZero(Math.cos(angle))
     const y = h / 2 + (h / 2) * share * roundTinyToZero(Math.sin(angle))
     if (i === 0) pen.move(x, y)
@@ -160,7 +166,7 @@ export function polygonPath(w: number, h: number, count: number, inner = 1): Pat
 /** Returns the path with all corners rounded by the same radius. */
 export function roundedPath(path: PathData, radius: number): PathData {
   if (!(radius > 0)) return path
-  return contourPath(
+  return pathFromContours(
     contoursOf(path).map((c) => roundCorners(c, () => radius)),
     path.evenOdd,
   )

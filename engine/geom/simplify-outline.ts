@@ -2,11 +2,11 @@ import type { PathData } from '../../src/shared/look/path-data.ts'
 import {
   type Contour,
   type Curve,
-  contourPath,
   contoursOf,
-  curveAt,
-  directionAt,
+  pathFromContours,
+  pointOnCurve,
   straightCurve,
+  unitTangentAt,
 } from './contour.ts'
 import { fitSingleCurve } from './fit-curves.ts'
 import type { Point } from './smooth-curve.ts'
@@ -20,7 +20,7 @@ export function simplifyOutline(path: PathData, maxDeviation: number): PathData 
     const curves = simplifyContour(contour, maxDeviation)
     return curves.length ? { ...contour, curves, x: curves[0]!.x0, y: curves[0]!.y0 } : contour
   })
-  return contourPath(contours, path.evenOdd)
+  return pathFromContours(contours, path.evenOdd)
 }
 
 /** The smallest angle that counts as a corner, in radians. */
@@ -31,14 +31,14 @@ const CORNER_ANGLE = 0.05
  */
 const MAX_TURN = Math.PI / 2 + CORNER_ANGLE
 
-function simplifyContour({ curves: all, closed }: Contour, error: number): Curve[] {
+function simplifyContour({ curves: all, closed }: Contour, maxDeviation: number): Curve[] {
   const curves = all.filter((c) => Math.hypot(c.x3 - c.x0, c.y3 - c.y0) > 1e-6)
   const isCorner = (i: number) => {
     const [before, after] = [curves.at(i - 1)!, curves[i]!]
     // a straight side is never merged with a curve
     return (
       before.straight !== after.straight ||
-      angleBetween(directionAt(before, 1), directionAt(after, 0)) > CORNER_ANGLE
+      angleBetween(unitTangentAt(before, 1), unitTangentAt(after, 0)) > CORNER_ANGLE
     )
   }
   const corners = curves.flatMap((_, i) => (isCorner(i) ? [i] : []))
@@ -51,10 +51,10 @@ function simplifyContour({ curves: all, closed }: Contour, error: number): Curve
   for (let at = 0; at < turned.length; ) {
     let end = at
     for (let turn = 0; end === at || (end < turned.length && !ends.has(end)); end++) {
-      turn += angleBetween(directionAt(turned[end]!, 0), directionAt(turned[end]!, 1))
+      turn += angleBetween(unitTangentAt(turned[end]!, 0), unitTangentAt(turned[end]!, 1))
       if (end > at && turn > MAX_TURN) break
     }
-    const { curve, count } = longestReplacement(turned.slice(at, end), error)
+    const { curve, count } = replaceLongestRun(turned.slice(at, end), maxDeviation)
     out.push(curve)
     at += count
   }
@@ -65,12 +65,12 @@ const angleBetween = ([ax, ay]: Point, [bx, by]: Point): number =>
   Math.abs(Math.atan2(ax * by - ay * bx, ax * bx + ay * by))
 
 /** Returns one curve that replaces as many of the first curves as possible, and their number. */
-function longestReplacement(curves: readonly Curve[], error: number): { curve: Curve; count: number } {
+function replaceLongestRun(curves: readonly Curve[], maxDeviation: number): { curve: Curve; count: number } {
   let best = { curve: curves[0]!, count: 1 }
   let [step, most] = [4, curves.length]
   while (best.count < most) {
     const count = Math.min(most, best.count + step)
-    const curve = singleCurveFor(curves.slice(0, count), error)
+    const curve = fitReplacementCurve(curves.slice(0, count), maxDeviation)
     if (curve) {
       best = { curve, count }
       step *= 2
@@ -86,37 +86,42 @@ function longestReplacement(curves: readonly Curve[], error: number): { curve: C
 const MAX_SAMPLES = 256
 
 /** Returns one curve that replaces all of the given ones. Null if it would deviate too much. */
-function singleCurveFor(curves: readonly Curve[], error: number): Curve | null {
+function fitReplacementCurve(curves: readonly Curve[], maxDeviation: number): Curve | null {
   const [{ x0: fromX, y0: fromY }, { x3: toX, y3: toY }] = [curves[0]!, curves.at(-1)!]
   // with so many points, straight lines between them are precise enough even in round corners
-  const count = Math.min(MAX_SAMPLES, Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / error)))
+  const count = Math.min(
+    MAX_SAMPLES,
+    Math.ceil(Math.sqrt(Math.hypot(toX - fromX, toY - fromY) / maxDeviation)),
+  )
   const edge = samplePoints(curves, Math.max(3, Math.ceil(count / curves.length)))
   const [[x0, y0], [x3, y3]] = [edge[0]!, edge.at(-1)!]
   const chord = straightCurve(x0, y0, x3, y3)
-  if (largestDistance(edge, samplePoints([chord], 1)) < error / 2) return chord
-  const [dx, dy] = directionAt(curves.at(-1)!, 1)
-  const curve = fitSingleCurve(edge, directionAt(curves[0]!, 0), [-dx, -dy])
+  if (maxDistanceToPolyline(edge, samplePoints([chord], 1)) < maxDeviation / 2) return chord
+  const [dx, dy] = unitTangentAt(curves.at(-1)!, 1)
+  const curve = fitSingleCurve(edge, unitTangentAt(curves[0]!, 0), [-dx, -dy])
   const way = samplePoints([curve], Math.min(MAX_SAMPLES, Math.max(count, 8 * curves.length)))
-  return largestDistance(edge, way) < error && largestDistance(way, edge) < error ? curve : null
+  return maxDistanceToPolyline(edge, way) < maxDeviation && maxDistanceToPolyline(way, edge) < maxDeviation
+    ? curve
+    : null
 }
 
 const samplePoints = (curves: readonly Curve[], each: number): Point[] => [
   [curves[0]!.x0, curves[0]!.y0],
-  ...curves.flatMap((c) => Array.from({ length: each }, (_, i) => curveAt(c, (i + 1) / each))),
+  ...curves.flatMap((c) => Array.from({ length: each }, (_, i) => pointOnCurve(c, (i + 1) / each))),
 ]
 
 /**
  * Returns the largest distance between the points and a chain of straight lines, `way`, which runs in the same
  * direction. The result may be too large, but never too small.
  */
-function largestDistance(points: readonly Point[], way: readonly Point[]): number {
+function maxDistanceToPolyline(points: readonly Point[], polyline: readonly Point[]): number {
   let furthest = 0
   let at = 1
   for (const point of points) {
-    let nearest = squaredDistanceToLine(point, way[at - 1]!, way[at]!)
+    let nearest = squaredDistanceToSegment(point, polyline[at - 1]!, polyline[at]!)
     // stopping as soon as the distance grows can miss a nearer line, which only makes the result too large
-    for (; at + 1 < way.length; at++) {
-      const next = squaredDistanceToLine(point, way[at]!, way[at + 1]!)
+    for (; at + 1 < polyline.length; at++) {
+      const next = squaredDistanceToSegment(point, polyline[at]!, polyline[at + 1]!)
       if (next > nearest) break
       nearest = next
     }
@@ -126,7 +131,7 @@ function largestDistance(points: readonly Point[], way: readonly Point[]): numbe
 }
 
 /** Returns the squared distance between a point and the straight line from a to b. */
-function squaredDistanceToLine([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
+function squaredDistanceToSegment([x, y]: Point, [ax, ay]: Point, [bx, by]: Point): number {
   const [dx, dy] = [bx - ax, by - ay]
   const share = Math.min(1, Math.max(0, ((x - ax) * dx + (y - ay) * dy) / (dx * dx + dy * dy || 1)))
   return (x - ax - dx * share) ** 2 + (y - ay - dy * share) ** 2

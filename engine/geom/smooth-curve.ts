@@ -6,7 +6,12 @@ export type Point = readonly [x: number, y: number]
  * Draws smooth curves through points. The pen must already be at the first one. With an `ease` of 1, this is a
  * Catmull-Rom spline, with 0 straight lines.
  */
-export function drawSmoothCurve(pen: PathBuilder, points: readonly Point[], closed: boolean, ease = 1): void {
+export function appendSmoothCurve(
+  pen: PathBuilder,
+  points: readonly Point[],
+  closed: boolean,
+  smoothness = 1,
+): void {
   const n = points.length
   const at = (i: number): Point => (closed ? points[(i + n) % n] : points[Math.min(n - 1, Math.max(0, i))])
   for (let i = 0; i < (closed ? n : n - 1); i++) {
@@ -14,7 +19,7 @@ export function drawSmoothCurve(pen: PathBuilder, points: readonly Point[], clos
     const [ax, ay] = at(i)
     const [bx, by] = at(i + 1)
     const [qx, qy] = at(i + 2)
-    const k = ease / 6
+    const k = smoothness / 6
     pen.cubicTo(ax + (bx - px) * k, ay + (by - py) * k, bx - (qx - ax) * k, by - (qy - ay) * k, bx, by)
   }
 }

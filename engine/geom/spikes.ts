@@ -1,5 +1,5 @@
 import type { PathData } from '../../src/shared/look/path-data.ts'
-import { contourPath, contoursOf, directionAt } from './contour.ts'
+import { contoursOf, pathFromContours, unitTangentAt } from './contour.ts'
 import { createInsideTest, type LineStyle } from './path-operations.ts'
 import { roundCorners } from './round-corners.ts'
 
@@ -36,8 +36,8 @@ export function roundSpikyCorners(line: PathData, fill: PathData, style: LineSty
     // curves without a length have no direction
     const curves = contour.curves.filter((c) => !c.straight || c.x0 !== c.x3 || c.y0 !== c.y3)
     const spikes = curves.map((curve, i) => {
-      const [ax, ay] = directionAt(curves.at(i - 1)!, 1)
-      const [bx, by] = directionAt(curve, 0)
+      const [ax, ay] = unitTangentAt(curves.at(i - 1)!, 1)
+      const [bx, by] = unitTangentAt(curve, 0)
       const cos = ax * bx + ay * by
       // length of the corner's tip, as a multiple of half the line's width
       const ratio = 1 / Math.sqrt(Math.max(1e-9, (1 + cos) / 2))
@@ -50,5 +50,5 @@ export function roundSpikyCorners(line: PathData, fill: PathData, style: LineSty
     found = true
     return roundCorners({ ...contour, curves }, (i) => (spikes[i] ? SPIKE_ROUNDING : 0))
   })
-  return found ? contourPath(contours, line.evenOdd) : line
+  return found ? pathFromContours(contours, line.evenOdd) : line
 }

@@ -36,7 +36,7 @@ export function strokeCoversPoints(kit: CanvasKit, cmds: Float32Array, points: r
         const x = sorted[k]![0]
         if (x >= right) continue
         const y = sorted[k]![1]
-        turns[k] += windingOfQuadratic(
+        turns[k] += windingAroundOrigin(
           fromX - x,
           fromY - y,
           (handleX - x) * weight,
@@ -57,7 +57,7 @@ export function strokeCoversPoints(kit: CanvasKit, cmds: Float32Array, points: r
  * Returns how often a curve crosses the x axis downwards to the right of the origin, minus how often it does so
  * upwards. (bx, by) is the curve's handle, multiplied by its weight.
  */
-function windingOfQuadratic(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
+function windingAroundOrigin(ax: number, ay: number, bx: number, by: number, cx: number, cy: number): number {
   const down = ay > 0 ? -1 : 1
   if (ax > 0 && bx > 0 && cx > 0) return ay > 0 === cy > 0 ? 0 : down
   const square = by * by - ay * cy

@@ -101,7 +101,7 @@ export function areasBesideBends(path: PathData, halfLineWidth: number): PathDat
 }
 
 /** Adds the areas on both sides of a bend that turns in only one direction. */
-function addBendSides(pen: PathBuilder, bend: Place[], radius: number) {
+function addBendSides(pen: PathBuilder, bend: Place[], halfLineWidth: number) {
   const side = bend[1]!.way > bend[0]!.way ? 1 : -1
   // the contours must have the same direction as those that CanvasKit computes for a line
   const places = side > 0 ? bend : bend.reverse()
@@ -110,29 +110,29 @@ function addBendSides(pen: PathBuilder, bend: Place[], radius: number) {
   const middles = places.slice(1).map(({ x: bx, y: by, way: b }, i) => {
     const { x: ax, y: ay, way: a } = places[i]!
     const across = (side * ((bx - ax) * Math.cos(b) + (by - ay) * Math.sin(b))) / Math.sin(b - a)
-    const away = side * Math.min(radius, Math.max(0, across))
+    const away = side * Math.min(halfLineWidth, Math.max(0, across))
     return [ax - Math.sin(a) * away, ay + Math.cos(a) * away] as const
   })
   const between = (away: number) => {
-    addParallelCurve(pen, places, away)
+    addOffsetCurve(pen, places, away)
     for (const [x, y] of middles.toReversed()) pen.lineTo(x, y)
     pen.close()
   }
-  between(-side * radius * OUTER_REACH)
-  between(side * radius * INNER_REACH)
+  between(-side * halfLineWidth * OUTER_REACH)
+  between(side * halfLineWidth * INNER_REACH)
 }
 
 /** Draws the curve that is parallel to the line at the distance `away`. */
-function addParallelCurve(pen: PathBuilder, places: readonly Place[], away: number) {
+function addOffsetCurve(pen: PathBuilder, places: readonly Place[], offset: number) {
   let [x, y, before] = [0, 0, 0]
   for (const [i, place] of places.entries()) {
-    const toX = place.x - Math.sin(place.way) * away
-    const toY = place.y + Math.cos(place.way) * away
+    const toX = place.x - Math.sin(place.way) * offset
+    const toY = place.y + Math.cos(place.way) * offset
     if (i === 0) pen.move(toX, toY)
     else {
       const way = (before + place.way) / 2
       const half = Math.hypot(toX - x, toY - y) / 2
-      const bulge = half * Math.tan(Math.abs(place.way - before) / 2) * Math.sign(away)
+      const bulge = half * Math.tan(Math.abs(place.way - before) / 2) * Math.sign(offset)
       pen.quadTo((x + toX) / 2 - Math.sin(way) * bulge, (y + toY) / 2 + Math.cos(way) * bulge, toX, toY)
     }
     ;[x, y, before] = [toX, toY, place.way]
@@ -141,28 +141,28 @@ function addParallelCurve(pen: PathBuilder, places: readonly Place[], away: numb
 
 function forEachNarrowBend(
   path: PathData,
-  radius: number,
-  parts: number,
-  step: number,
-  take: NarrowBendVisitor,
+  maxRadius: number,
+  partsPerCurve: number,
+  angleStep: number,
+  visit: NarrowBendVisitor,
 ) {
   isAnyCurve(path, (...curve) => {
-    findNarrowBends(curve, radius, parts, step, take)
+    visitNarrowBends(curve, maxRadius, partsPerCurve, angleStep, visit)
     return false
   })
 }
 
-function findNarrowBends(
+function visitNarrowBends(
   [x, y, ax, ay, bx, by, cx, cy]: CurveVectors,
-  radius: number,
-  parts: number,
-  step: number,
-  take: NarrowBendVisitor,
+  maxRadius: number,
+  partCount: number,
+  angleStep: number,
+  visit: NarrowBendVisitor,
 ) {
-  if (hasOnlyWideBends(ax, ay, bx, by, cx, cy, radius)) return
+  if (hasOnlyWideBends(ax, ay, bx, by, cx, cy, maxRadius)) return
   let [px, py, pdx, pdy] = [x, y, 0, 0]
-  for (let i = 0; i <= parts; i++) {
-    const t = i / parts
+  for (let i = 0; i <= partCount; i++) {
+    const t = i / partCount
     const s = 1 - t
     const [u, v, w] = [t * (3 * s + t * t), t * t * (3 * s + t), t * t * t]
     const [qx, qy] = [x + u * ax + v * bx + w * cx, y + u * ay + v * by + w * cy]
@@ -172,9 +172,9 @@ function findNarrowBends(
     const [dx, dy] = [f * ax + g * bx + h * cx, f * ay + g * by + h * cy]
     const turn = Math.atan2(pdx * dy - pdy * dx, pdx * dx + pdy * dy)
     const bend = Math.hypot(qx - px, qy - py) / Math.abs(turn)
-    if (i > 0 && bend < radius) {
+    if (i > 0 && bend < maxRadius) {
       const start = Math.atan2(pdy, pdx)
-      const steps = Math.ceil(Math.abs(turn) / step)
+      const steps = Math.ceil(Math.abs(turn) / angleStep)
       for (let k = 0; k < steps; k++) {
         const [from, to] = [k / steps, (k + 1) / steps]
         const [x0, y0, x1, y1] = [
@@ -183,7 +183,7 @@ function findNarrowBends(
           px + (qx - px) * to,
           py + (qy - py) * to,
         ]
-        take(x0, y0, start + turn * from, x1, y1, start + turn * to, bend)
+        visit(x0, y0, start + turn * from, x1, y1, start + turn * to, bend)
       }
     }
     ;[px, py, pdx, pdy] = [qx, qy, dx, dy]

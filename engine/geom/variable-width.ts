@@ -3,21 +3,21 @@ import { strokeWidthsAt, type WidthPoint } from '../../src/shared/look/stroke-wi
 import type { Contour } from './contour.ts'
 import { measureContour, pointAtLength } from './path-length.ts'
 import type { LineStyle } from './path-operations.ts'
-import { drawSmoothCurve, type Point } from './smooth-curve.ts'
+import { appendSmoothCurve, type Point } from './smooth-curve.ts'
 
 /**
  * Returns the area of a line whose width varies from its start to its end. The last parameter has the lengths that are
  * left out at both ends, because the shapes of the line's ends cover them.
  */
-export function areaOfVariableWidthLine(
+export function outlineOfVariableWidthStroke(
   contour: Contour,
   style: LineStyle,
-  points: readonly WidthPoint[],
-  [without, withoutEnd]: readonly [number, number] = [0, 0],
+  widthPoints: readonly WidthPoint[],
+  [startTrim, endTrim]: readonly [number, number] = [0, 0],
 ): PathData {
   const { width: weight } = style
   const r = measureContour(contour)
-  const [begin, end] = [Math.min(without, r.length / 2), r.length - Math.min(withoutEnd, r.length / 2)]
+  const [begin, end] = [Math.min(startTrim, r.length / 2), r.length - Math.min(endTrim, r.length / 2)]
   if (begin >= end) return EMPTY_PATH
   // The sections between corners. The sides are smooth within a section, but not around a corner.
   const stops = [begin]
@@ -42,10 +42,10 @@ export function areaOfVariableWidthLine(
   for (let s = 0; s + 1 < stops.length; s++) {
     const [from, to] = [stops[s], stops[s + 1]]
     if (s) {
-      const { ascent, descent } = strokeWidthsAt(points, from / r.length)
+      const { ascent, descent } = strokeWidthsAt(widthPoints, from / r.length)
       const [a, b] = [pointAtLength(r, from - 1e-6 * r.length), pointAtLength(r, from + 1e-6 * r.length)]
       const isLeft = a.dx * b.dy > a.dy * b.dx
-      const join = joinPoints(a, b, (isLeft ? ascent : -descent) * weight, style)
+      const join = cornerJoinPoints(a, b, (isLeft ? ascent : -descent) * weight, style)
       if (join.length) (isLeft ? left : right).push(isLeft ? join : join.reverse())
     }
     const steps = Math.min(256, Math.max(8, Math.ceil((to - from) / 4)))
@@ -58,7 +58,7 @@ export function areaOfVariableWidthLine(
         Math.max(from + 1e-6 * r.length, from + ((to - from) * i) / steps),
       )
       const p = pointAtLength(r, at)
-      const { ascent, descent } = strokeWidthsAt(points, at / r.length)
+      const { ascent, descent } = strokeWidthsAt(widthPoints, at / r.length)
       up.push([p.x + p.dy * ascent * weight, p.y - p.dx * ascent * weight])
       down.push([p.x - p.dy * descent * weight, p.y + p.dx * descent * weight])
     }
@@ -71,7 +71,7 @@ export function areaOfVariableWidthLine(
     if (first) pen.move(...side[0])
     else pen.lineTo(...side[0])
     first = false
-    drawSmoothCurve(pen, side, false)
+    appendSmoothCurve(pen, side, false)
   }
   return pen.close().path()
 }
@@ -82,11 +82,16 @@ type Spot = ReturnType<typeof pointAtLength>
  * Returns the points that connect the two sections of an outline at the outside of a corner. `away` is the distance
  * between the line and this side of the outline, above 0 on the left.
  */
-function joinPoints(a: Spot, b: Spot, away: number, { join = 'MITER', miterLimit = 4 }: LineStyle): Point[] {
+function cornerJoinPoints(
+  a: Spot,
+  b: Spot,
+  offset: number,
+  { join = 'MITER', miterLimit = 4 }: LineStyle,
+): Point[] {
   const cos = a.dx * b.dx + a.dy * b.dy
-  const beside = (dx: number, dy: number): Point => [b.x + dy * away, b.y - dx * away]
+  const beside = (dx: number, dy: number): Point => [b.x + dy * offset, b.y - dx * offset]
   if (join === 'ROUND') {
-    const angle = Math.acos(Math.max(-1, Math.min(1, cos))) * (away < 0 ? -1 : 1)
+    const angle = Math.acos(Math.max(-1, Math.min(1, cos))) * (offset < 0 ? -1 : 1)
     const steps = Math.ceil(Math.abs(angle) * 8)
     return Array.from({ length: steps + 1 }, (_, i) => {
       const [x, y] = [Math.cos((angle * i) / steps), Math.sin((angle * i) / steps)]

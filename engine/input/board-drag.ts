@@ -50,7 +50,7 @@ export class BoardDrag {
     for (const grid of this.it.board) this.#arrangePosts(grid, false)
   }
 
-  release() {
+  dropPosts() {
     const target = this.#target
     if (!target) return
     this.#arrangePosts(target.grid, true)
@@ -58,7 +58,7 @@ export class BoardDrag {
   }
 
   /** Outlines the cells that the dragged posts would get, and the next free cell of every other grid. */
-  draw(pen: ChromePen) {
+  drawFreeCells(pen: ChromePen) {
     if (this.it.focused) return
     for (const grid of this.it.board) {
       const room = grid.ids.filter((id) => !this.#moving.has(id)).length
@@ -68,7 +68,7 @@ export class BoardDrag {
         first,
         first + (own === null ? 1 : this.#posts.length),
       ))
-        pen.outline(translation(x, y), { x: width, y: height }, 'selection', own === null ? 1 : 2)
+        pen.drawBoxOutline(translation(x, y), { x: width, y: height }, 'selection', own === null ? 1 : 2)
     }
   }
 

@@ -44,10 +44,10 @@ export function handleWheel(
   y: number,
   dx: number,
   dy: number,
-  mode: number,
+  deltaMode: number,
   flags: number,
 ) {
-  const unit = mode === 1 ? 16 : mode === 2 ? it.viewport.height : 1
+  const unit = deltaMode === 1 ? 16 : deltaMode === 2 ? it.viewport.height : 1
   dx *= unit
   dy *= unit
   const { camera, view } = it
@@ -66,19 +66,19 @@ export function handleWheel(
 }
 
 /** Returns the part of the canvas that no panel, ruler or floating card covers. */
-export function uncoveredView(it: EngineInstance, card = it.rightCard): Box {
+export function uncoveredCanvasBox(it: EngineInstance, rightCardWidth = it.rightCard): Box {
   const [left, top, right, bottom] = it.insets
   return {
     x: left,
     y: top,
-    width: Math.max(1, it.viewport.width - left - Math.max(right, card)),
+    width: Math.max(1, it.viewport.width - left - Math.max(right, rightCardWidth)),
     height: Math.max(1, it.viewport.height - top - bottom),
   }
 }
 
 /** Returns the part of the page that is visible between the panels, in page units. */
 export function visiblePartOfPage(it: EngineInstance): Box {
-  const { x, y, width, height } = uncoveredView(it)
+  const { x, y, width, height } = uncoveredCanvasBox(it)
   return { ...it.toPage(x, y), width: width / it.camera.zoom, height: height / it.camera.zoom }
 }
 
@@ -97,24 +97,24 @@ const pointsKeptInMiddle = new WeakMap<EngineInstance, { page: Vector; camera: C
  * Runs `change`, which resizes the canvas (`isSize`) or moves panels, and keeps the page point in the middle of the
  * free area there. If only panels move, the view stays, unless this is part of a resize.
  */
-export function keepMiddleWhile(it: EngineInstance, isSize: boolean, change: () => void) {
+export function keepViewCentredDuring(it: EngineInstance, isCanvasResize: boolean, change: () => void) {
   const { width } = it.viewport
   const last = pointsKeptInMiddle.get(it)
   const now = performance.now()
   const goesOn = last?.camera === it.camera && now - last.since < SAME_RESIZE_MS
-  const before = middleOf(uncoveredView(it))
+  const before = middleOf(uncoveredCanvasBox(it))
   const page = goesOn ? last.page : it.toPage(before.x, before.y)
   change()
-  if (!width || it.glide || !(isSize || goesOn)) return
+  if (!width || it.glide || !(isCanvasResize || goesOn)) return
   const { x, y, zoom } = it.camera
-  const to = middleOf(uncoveredView(it))
+  const to = middleOf(uncoveredCanvasBox(it))
   // moved by whole pixels, so that the cached pixels of the canvas can be reused
   it.setCamera({
     x: x + Math.round(to.x - page.x * zoom - x),
     y: y + Math.round(to.y - page.y * zoom - y),
     zoom,
   })
-  pointsKeptInMiddle.set(it, { page, camera: it.camera, since: isSize ? now : last!.since })
+  pointsKeptInMiddle.set(it, { page, camera: it.camera, since: isCanvasResize ? now : last!.since })
 }
 
 /** Ends a resize when the user presses a button on the canvas. If this press opens a panel, the view doesn't move. */
@@ -124,7 +124,7 @@ export const endViewResize = (it: EngineInstance) => pointsKeptInMiddle.delete(i
 const automaticCameras = new WeakMap<EngineInstance, Camera>()
 
 /** Whether the user hasn't moved the view since it last moved by itself. */
-export function isWhereViewMovedItself(it: EngineInstance): boolean {
+export function isCameraAutoPositioned(it: EngineInstance): boolean {
   const to = automaticCameras.get(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   return x === to?.x && y === to.y && zoom === to.zoom
@@ -137,7 +137,7 @@ export function isWhereViewMovedItself(it: EngineInstance): boolean {
 export function scrollIntoView(it: EngineInstance, box: Box) {
   // without a size the canvas shows nothing; and the view doesn't follow what an agent or plugin does
   if (!it.viewport.width || it.isProgramActing) return
-  const free = uncoveredView(it)
+  const free = uncoveredCanvasBox(it)
   const { x, y, zoom } = it.glide?.to ?? it.camera
   const shift = (from: number, length: number, start: number, room: number) => {
     const [end, until] = [from + length, start + room]
@@ -160,9 +160,9 @@ export function scrollIntoView(it: EngineInstance, box: Box) {
  * Returns the camera position at which a box is completely visible between the panels. The box is centred, unless it
  * would get too close to the card above or the toolbar below. `cardHeight`: the height of the card above.
  */
-export function cameraShowing(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, cardHeight = 0) {
-  const free = uncoveredView(it)
-  const above = Math.max(MARGIN, cardHeight + CARD_MARGIN)
+export function cameraToFit(it: EngineInstance, box: Box, maxZoom = MAX_ZOOM, topCardHeight = 0) {
+  const free = uncoveredCanvasBox(it)
+  const above = Math.max(MARGIN, topCardHeight + CARD_MARGIN)
   const below = Math.max(MARGIN, it.bottomBar + BAR_MARGIN)
   const room = {
     x: Math.max(1, free.width - 2 * MARGIN),

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { EngineToolName } from '../engine.ts'
 import { layer } from '../fixture.ts'
-import { dragPointer, engineWithInput, type Place } from './fixture.ts'
+import { createEngineWithInput, type Place, simulateDrag } from './fixture.ts'
 
 const box = (x: number, y: number, width: number, height: number): EngineNodeChange => ({
   size: { x: width, y: height },
@@ -32,14 +32,14 @@ test('in wrapped rows, a card is dropped into the line under the pointer, howeve
   }
   /** Returns the order of the cards after a drag. The lines begin at y = 0, 120 and 180. */
   const after = (from: Place, to: Place) => {
-    const engine = engineWithInput(
+    const engine = createEngineWithInput(
       layer('1:1', '0:1', '!', wrapped),
       ...sizes.map(([x, y], i) =>
         layer(`1:${i + 2}`, '1:1', '!"#$%'[i]!, { ...box(0, 0, x, y), fillPaints }),
       ),
       layer('1:7', '0:1', '"', { ...box(400, 0, 50, 50), fillPaints }),
     )
-    dragPointer(engine, [from, to])
+    simulateDrag(engine, [from, to])
     return engine
       .readNode('1:1', { childIds: true })!
       .childIds!.map((id) => id.slice(2))
@@ -65,7 +65,7 @@ test('a layer too large for an icon or button is dropped onto the card, but a ph
   const button: Place = [180, 220]
   /** Returns the name of the layer into which the dragged layer was dropped. */
   const home = (to: Place, fields: EngineNodeChange) => {
-    const engine = engineWithInput(
+    const engine = createEngineWithInput(
       layer('1:1', '0:1', '!', { type: 'FRAME', name: 'screen', fillPaints, ...box(100, 100, 400, 600) }),
       layer('1:2', '1:1', '!', { type: 'FRAME', name: 'card', fillPaints, ...box(10, 10, 300, 200) }),
       layer('1:3', '1:2', '!', { type: 'FRAME', name: 'icon', fillPaints, ...box(10, 10, 24, 24) }),
@@ -81,7 +81,7 @@ test('a layer too large for an icon or button is dropped onto the card, but a ph
       layer('1:9', '0:1', '"', { fillPaints, ...fields }),
     )
     const { x, y } = fields.size!
-    dragPointer(engine, [[600 + x! / 2, 50 + y! / 2], to])
+    simulateDrag(engine, [[600 + x! / 2, 50 + y! / 2], to])
     return engine.readNode(engine.readNode('1:9')!.parentIndex!.guid)!.name
   }
   const headline = { type: 'TEXT', textAutoResize: 'NONE', ...box(600, 50, 190, 39) } as const
@@ -99,7 +99,7 @@ test('a layer too large for an icon or button is dropped onto the card, but a ph
 
 test('several texts that were far apart can be dropped into a row if it has room for each of them', () => {
   const word = { type: 'TEXT', textAutoResize: 'NONE', fillPaints } as const
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
     layer('1:2', '1:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', fillPaints, ...box(10, 10, 120, 20) }),
     layer('1:3', '1:2', '!', { ...word, ...box(0, 0, 120, 20) }),
@@ -107,7 +107,7 @@ test('several texts that were far apart can be dropped into a row if it has room
     layer('1:5', '0:1', '#', { ...word, ...box(500, 200, 70, 20) }),
   )
   engine.setSelection(['1:4', '1:5'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [35, 10],
     [60, 320],
   ])
@@ -116,13 +116,13 @@ test('several texts that were far apart can be dropped into a row if it has room
 
 test('an empty row that hugs its content accepts dropped and drawn layers, and keeps its size while layers pass over it', () => {
   const after = (way: readonly Place[], fields: EngineNodeChange, tool: EngineToolName = 'MOVE') => {
-    const engine = engineWithInput(
+    const engine = createEngineWithInput(
       layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(0, 300, 400, 400) }),
       layer('1:2', '1:1', '!', { type: 'FRAME', fillPaints, ...box(50, 50, 200, 100), ...fields }),
       layer('1:3', '0:1', '"', { fillPaints, ...box(0, 0, 40, 40) }),
     )
     engine.setTool(tool)
-    dragPointer(engine, tool === 'MOVE' ? [[20, 20], ...way] : way)
+    simulateDrag(engine, tool === 'MOVE' ? [[20, 20], ...way] : way)
     return [engine.readNode(engine.it.selection[0]!)!.parentIndex!.guid, engine.readNode('1:2')!.size!.x]
   }
   const inside: readonly Place[] = [
@@ -139,7 +139,7 @@ test('an empty row that hugs its content accepts dropped and drawn layers, and k
 })
 
 test('a shape that is moved within its group stays in the group, even over an empty row that hugs its content', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', fillPaints, ...box(0, 0, 400, 300) }),
     layer('1:2', '0:1', '"', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 200, 200) }),
     layer('1:3', '1:2', '!', { fillPaints, ...box(0, 0, 50, 50) }),
@@ -147,7 +147,7 @@ test('a shape that is moved within its group stays in the group, even over an em
     layer('1:5', '0:1', '#', { fillPaints, ...box(500, 0, 50, 50) }),
   )
   engine.setSelection(['1:3'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [75, 75],
     [95, 95],
   ])
@@ -155,7 +155,7 @@ test('a shape that is moved within its group stays in the group, even over an em
   expect(engine.readNode('1:1')!.size!.x).toBe(400)
   // the same when another layer is dragged along that only passes over the row
   engine.setSelection(['1:3', '1:5'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [95, 95],
     [150, 150],
     [95, 500],
@@ -165,14 +165,14 @@ test('a shape that is moved within its group stays in the group, even over an em
 
 test('cards that share a row keep their widths when they are dragged out together', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED', fillPaints } as const
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 400, 50) }),
     layer('1:2', '1:1', '!', { fillPaints, stackChildPrimaryGrow: 1, ...box(0, 0, 200, 50) }),
     layer('1:3', '1:1', '"', { fillPaints, stackChildPrimaryGrow: 1, ...box(200, 0, 200, 50) }),
     layer('1:4', '0:1', '"', { ...row, ...box(0, 200, 600, 100) }),
   )
   engine.setSelection(['1:2', '1:3'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [100, 25],
     [110, 225],
     [110, 500],
@@ -182,13 +182,13 @@ test('cards that share a row keep their widths when they are dragged out togethe
 
 test('a card that filled its row keeps its width in a wrapped row', () => {
   const row = { type: 'FRAME', stackMode: 'HORIZONTAL', stackPrimarySizing: 'FIXED' }
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { ...row, ...box(0, 0, 250, 50) }),
     layer('1:2', '1:1', '!', { fillPaints, stackChildPrimaryGrow: 1, ...box(0, 0, 250, 50) }),
     layer('1:3', '0:1', '"', { ...row, fillPaints, stackWrap: 'WRAP', ...box(0, 100, 300, 200) }),
     layer('1:4', '1:3', '!', { fillPaints, ...box(0, 0, 290, 50) }),
   )
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [100, 25],
     [280, 130],
   ])
@@ -200,7 +200,7 @@ test('a card that filled its row keeps its width in a wrapped row', () => {
 })
 
 test('with Mod, a drag on a frame’s empty background selects nested layers, and a click the visible one', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints, ...box(100, 100, 500, 500) }),
     layer('1:2', '1:1', '!', { fillPaints, ...box(100, 100, 60, 60) }),
     layer('1:3', '1:1', '"', { type: 'GROUP', ...box(50, 50, 200, 200) }),
@@ -209,7 +209,7 @@ test('with Mod, a drag on a frame’s empty background selects nested layers, an
   )
   const selected = (way: readonly Place[], primary = true) => {
     engine.setSelection([])
-    dragPointer(engine, way, { primary })
+    simulateDrag(engine, way, { primary })
     return engine.getSelection().refs
   }
   const around = [
@@ -229,7 +229,7 @@ test('with Mod, a drag on a frame’s empty background selects nested layers, an
 })
 
 test('a selected mask can be dragged although its photo hides it, until something else is clicked', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'GROUP', ...box(100, 100, 200, 200) }),
     layer('1:2', '1:1', '!', { fillPaints, mask: true, ...box(50, 50, 100, 100) }),
     layer('1:3', '1:1', '"', { fillPaints, ...box(0, 0, 200, 200) }),
@@ -239,25 +239,25 @@ test('a selected mask can be dragged although its photo hides it, until somethin
     [220, 210],
   ] as const
   const moved = () => {
-    dragPointer(engine, way)
+    simulateDrag(engine, way)
     const at = ['1:2', '1:3'].map((ref) => engine.pageBox([ref])!.x)
     engine.undo()
     return at
   }
   engine.setSelection(['1:2'])
   expect(moved()).toEqual([170, 100])
-  dragPointer(engine, [[200, 200]])
+  simulateDrag(engine, [[200, 200]])
   expect(engine.getSelection().refs).toEqual(['1:3'])
   expect(moved()).toEqual([150, 120])
 })
 
 test('a selected layer can be dragged although its copy covers it, even with a rounding error between them', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { fillPaints, ...box(100, 100, 200, 200) }),
     layer('1:2', '0:1', '"', { fillPaints, ...box(100 + 1e-9, 100, 200, 200) }),
   )
   engine.setSelection(['1:1'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [200, 200],
     [220, 210],
   ])
@@ -265,7 +265,7 @@ test('a selected layer can be dragged although its copy covers it, even with a r
 })
 
 test('a layer with constraints to both sides keeps its size when it is dragged out of a column that then shrinks', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', {
       type: 'FRAME',
       stackMode: 'VERTICAL',
@@ -279,7 +279,7 @@ test('a layer with constraints to both sides keeps its size when it is dragged o
     layer('1:5', '1:2', '#', { fillPaints, ...box(0, 110, 20, 20) }),
   )
   engine.setSelection(['1:3', '1:4'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [150, 50],
     [250, 50],
     // the column has grown with the dragged layer, which is still over it on the way out
@@ -291,13 +291,13 @@ test('a layer with constraints to both sides keeps its size when it is dragged o
 })
 
 test('a group is removed when its last layer is dragged out, and undo restores both', () => {
-  const engine = engineWithInput(
+  const engine = createEngineWithInput(
     layer('1:1', '0:1', '!', { type: 'FRAME', resizeToFit: true, ...box(50, 50, 100, 100) }),
     layer('1:2', '1:1', '!', { fillPaints, ...box(0, 0, 100, 100) }),
   )
   const parent = () => engine.readNode('1:2')!.parentIndex!.guid
   engine.setSelection(['1:2'])
-  dragPointer(engine, [
+  simulateDrag(engine, [
     [75, 75],
     [95, 95],
     [500, 500],

@@ -7,7 +7,7 @@ import { CanvasInput } from './input.ts'
 export type Place = readonly [x: number, y: number]
 
 /** Creates an engine that accepts pointer input. Positions on the canvas and on the page are the same. */
-export function engineWithInput(...layers: EngineNodeChange[]): TestEngine {
+export function createEngineWithInput(...layers: EngineNodeChange[]): TestEngine {
   const engine = testEngine(documentOf(...layers))
   engine.setViewport(800, 800, 1, 800, 800)
   engine.it.input = new CanvasInput(engine.it)
@@ -15,14 +15,14 @@ export function engineWithInput(...layers: EngineNodeChange[]): TestEngine {
 }
 
 /** Moves the pointer with its button held. A single position is a click. */
-export function dragPointer(
+export function simulateDrag(
   engine: TestEngine,
   [from, ...way]: readonly Place[],
-  keys: Partial<PointerInput> = {},
+  modifiers: Partial<PointerInput> = {},
 ) {
-  const held = { shift: false, alt: false, primary: false, ctrl: false, ...keys }
+  const held = { shift: false, alt: false, primary: false, ctrl: false, ...modifiers }
   const send = (type: number, [x, y]: Place) =>
-    engine.it.input!.pointer({
+    engine.it.input!.handlePointer({
       type,
       x,
       y,

@@ -1,7 +1,7 @@
 import { canvasChromeMetrics } from '../../src/shared/design/chrome.ts'
 import { boxContains, expandBox } from '../../src/shared/geometry/matrix.ts'
 import { layerWithNameAt } from '../chrome/frame-names.ts'
-import { isNearEdge, ScrollbarDrag, scrollbarAt } from '../chrome/scrollbars.ts'
+import { isNearRightOrBottomEdge, ScrollbarDrag, scrollbarAt } from '../chrome/scrollbars.ts'
 import { runCommand } from '../commands/run.ts'
 import type {
   Press as Begun,
@@ -29,7 +29,7 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { hugOrFillSide } from '../layout/edit-in-layout.ts'
 import { isEditableAsPath } from '../vector/target-layers.ts'
-import { endViewResize, uncoveredView } from './camera.ts'
+import { endViewResize, uncoveredCanvasBox } from './camera.ts'
 import { DragCornerRadius } from './gestures/corner-radius.ts'
 import { DRAWN_LAYERS, DrawLayer } from './gestures/draw.ts'
 import { DrawMeasurement, highlightSide, nearestSideAt } from './gestures/draw-measurement.ts'
@@ -41,11 +41,11 @@ import { PanView } from './gestures/pan.ts'
 import { ResizeLayers, resizeDirection } from './gestures/resize.ts'
 import { MoveRotationCentre, RotateLayers, rotateSelection, rotationCursorAngle } from './gestures/rotate.ts'
 import {
-  isOpenContainer,
+  isClickThroughContainer,
   layerForClick,
   layerForDoubleClick,
-  pickLayers,
   pickThroughGroups,
+  pickTopmostLayer,
   visibleLayersAt,
 } from './pick-layers.ts'
 import { radiusHandleAt } from './radius-handles.ts'
@@ -74,7 +74,7 @@ const isPointerOnSelection = (
   it: EngineInstance,
   p: PointerInput,
   box: SelectionBox,
-  picked = pickLayers(it, p.page),
+  picked = pickTopmostLayer(it, p.page),
 ) => isInsideSelectionBox(it, box, p.x, p.y) && box.layers.some((layer) => picked?.chain.includes(layer))
 
 /**
@@ -129,7 +129,7 @@ export class CanvasInput implements CanvasInputHandler {
 
   // ---------------------------------------------------------------- pointer
 
-  pointer(p: PointerInput): number {
+  handlePointer(p: PointerInput): number {
     const { it } = this
     if (p.type === PointerType.MOVE && this.coalesce && this.#needsOnlyLastMove) {
       this.#delayedMove = p
@@ -168,7 +168,7 @@ export class CanvasInput implements CanvasInputHandler {
   }
 
   /** Runs once per frame. Scrolls the view while something is dragged near the canvas's edge. */
-  tick() {
+  scrollAtCanvasEdge() {
     this.flush()
     const p = this.#last
     const gesture = this.#gesture
@@ -181,7 +181,7 @@ export class CanvasInput implements CanvasInputHandler {
     this.it.setCamera({ x: camera.x - dx, y: camera.y - dy, zoom: camera.zoom })
     this.#last = { ...p, page: this.it.toPage(p.x, p.y) }
     if (gesture) gesture.move(this.#last)
-    else mode?.pointer({ ...this.#last, type: PointerType.MOVE })
+    else mode?.handlePointer({ ...this.#last, type: PointerType.MOVE })
   }
 
   #pointerDown(p: PointerInput): number {
@@ -210,7 +210,7 @@ export class CanvasInput implements CanvasInputHandler {
       return POINTER_CAPTURE | POINTER_HANDLED
     }
     if (it.mode) {
-      if (it.mode.pointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
+      if (it.mode.handlePointer(p)) return POINTER_CAPTURE | POINTER_HANDLED
       // a press outside ends the mode, and then has its usual effect
       it.setMode(null)
     }
@@ -245,7 +245,7 @@ export class CanvasInput implements CanvasInputHandler {
       const mode = modeOf(it)
       if (mode) {
         it.setMode(mode)
-        mode.pointer(p)
+        mode.handlePointer(p)
         return { at: p, drag: () => null }
       }
     }
@@ -256,7 +256,7 @@ export class CanvasInput implements CanvasInputHandler {
         drag: () => new DrawLayer(it, p, tool),
         click: () => {
           this.#gesture = new DrawLayer(it, p, tool)
-          ;(this.#gesture as DrawLayer).click()
+          ;(this.#gesture as DrawLayer).drawAtDefaultSize()
           this.#finishGesture()
         },
       }
@@ -273,7 +273,7 @@ export class CanvasInput implements CanvasInputHandler {
       at: p,
       drag: () => null,
       click: () => {
-        const layer = it.canWriteAnnotations && pickLayers(it, p.page)?.chain.at(-1)
+        const layer = it.canWriteAnnotations && pickTopmostLayer(it, p.page)?.chain.at(-1)
         if (!layer) return
         const { x, y, width, height } = boundingBoxOnPage(layer)
         const { zoom } = it.camera
@@ -344,7 +344,7 @@ export class CanvasInput implements CanvasInputHandler {
     const guide = guideAt(it, p.x, p.y)
     if (guide && mayWrite) {
       // the rulers are at the edges of the area that no panel covers
-      const free = uncoveredView(it)
+      const free = uncoveredCanvasBox(it)
       const [axis, edge] = guide.axis === 'Y' ? (['Y', free.y] as const) : (['X', free.x] as const)
       return {
         at: p,
@@ -361,10 +361,10 @@ export class CanvasInput implements CanvasInputHandler {
 
   #pressOnPage(p: PointerInput, page: DocNode, box: SelectionBox | null, mayWrite: boolean): Press {
     const { it } = this
-    const picked = p.primary ? pickThroughGroups(it, p.page) : pickLayers(it, p.page)
+    const picked = p.primary ? pickThroughGroups(it, p.page) : pickTopmostLayer(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // the empty background of a container whose children are selected individually, as those of a top-level frame
-    const ground = deepest && isOpenContainer(it, deepest) ? deepest : null
+    const ground = deepest && isClickThroughContainer(it, deepest) ? deepest : null
     if (p.primary && deepest && !ground) return this.#pressOnLayer(p, deepest, mayWrite, false)
     const layer = picked && layerForClick(it, picked)
     if (p.clicks >= 2 && picked && !p.shift) {
@@ -372,10 +372,10 @@ export class CanvasInput implements CanvasInputHandler {
       if (inside) return this.#pressOnLayer(p, inside, mayWrite, false)
       if (layer && it.selection.includes(layer.id) && mayWrite) {
         // text editing begins with the second press, so that a double click selects a word
-        if (layer.get('type') === 'TEXT' && this.edit(layer, p)) return { at: p, drag: () => null }
+        if (layer.get('type') === 'TEXT' && this.startEditing(layer, p)) return { at: p, drag: () => null }
         // Path editing only begins when the button is released. If the pointer moves before, the layer is dragged.
         const press = this.#pressOnLayer(p, layer, mayWrite, false)
-        return { ...press, click: (to) => this.edit(layer, p) || press.click?.(to) }
+        return { ...press, click: (to) => this.startEditing(layer, p) || press.click?.(to) }
       }
     }
     // a selected frame can be dragged by its empty background
@@ -453,13 +453,13 @@ export class CanvasInput implements CanvasInputHandler {
   #move(p: PointerInput) {
     const { it } = this
     const press = this.#press
-    const near = isNearEdge(it, p.x, p.y)
+    const near = isNearRightOrBottomEdge(it, p.x, p.y)
     if (near || this.#isNearEdge) it.redraw()
     this.#isNearEdge = near
     if (press && !this.#gesture) {
       const far = p.kind === 2 ? TOUCH_DRAG_DISTANCE : DRAG_DISTANCE
       if (it.mode && press.at.button === 0) {
-        it.mode.pointer(p)
+        it.mode.handlePointer(p)
         return
       }
       if (Math.hypot(p.x - press.at.x, p.y - press.at.y) <= far) return
@@ -472,7 +472,7 @@ export class CanvasInput implements CanvasInputHandler {
       return
     }
     if (it.mode) {
-      if (it.mode.pointer(p)) return this.#showCursor(p)
+      if (it.mode.handlePointer(p)) return this.#showCursor(p)
     }
     this.#updateHover(p)
     this.#showCursor(p)
@@ -483,9 +483,9 @@ export class CanvasInput implements CanvasInputHandler {
     this.#press = null
     if (this.#gesture) {
       this.#gesture.move(p)
-      this.#gesture.release(p)
+      this.#gesture.finish(p)
       this.#finishGesture()
-    } else if (this.it.mode?.pointer(p)) return POINTER_HANDLED
+    } else if (this.it.mode?.handlePointer(p)) return POINTER_HANDLED
     else press?.click?.(p)
     this.#updateHover(p)
     this.#showCursor(p)
@@ -506,7 +506,7 @@ export class CanvasInput implements CanvasInputHandler {
     this.#gesture = null
     this.#isNudging = false
     // the mode must end its own drag, as it would otherwise continue to write to a cancelled undo step
-    if (this.#last) this.it.mode?.pointer({ ...this.#last, type: PointerType.CANCEL })
+    if (this.#last) this.it.mode?.handlePointer({ ...this.#last, type: PointerType.CANCEL })
     if (this.it.steps.isDragWriting) this.it.steps.cancel()
     gesture?.cancel?.()
     this.it.redraw()
@@ -516,14 +516,15 @@ export class CanvasInput implements CanvasInputHandler {
     const { it } = this
     // the measurement tool highlights the side under the pointer
     if (it.tool === 'MEASUREMENT') it.redraw()
-    if (it.tool === 'ANNOTATION') return it.setHover(pickLayers(it, p.page)?.chain.at(-1)?.id ?? null)
+    if (it.tool === 'ANNOTATION') return it.setHover(pickTopmostLayer(it, p.page)?.chain.at(-1)?.id ?? null)
     if (it.tool !== 'MOVE' && it.tool !== 'SCALE') return it.setHover(null)
     const title = layerWithNameAt(it, p.x, p.y)
     if (title) return it.setHover(title.id)
-    const picked = p.x < -1000 ? null : p.primary ? pickThroughGroups(it, p.page) : pickLayers(it, p.page)
+    const picked =
+      p.x < -1000 ? null : p.primary ? pickThroughGroups(it, p.page) : pickTopmostLayer(it, p.page)
     const deepest = picked?.chain.at(-1) ?? null
     // on the empty background of a frame, the frame is highlighted, since a click there selects it
-    const ground = deepest && isOpenContainer(it, deepest) ? deepest : null
+    const ground = deepest && isClickThroughContainer(it, deepest) ? deepest : null
     const layer = p.primary ? deepest : picked && (layerForClick(it, picked) ?? ground)
     it.setHover(layer?.id ?? null)
   }
@@ -540,7 +541,7 @@ export class CanvasInput implements CanvasInputHandler {
       it.guide = guide.guid
       it.select([])
     } else {
-      const picked = pickLayers(it, p.page)
+      const picked = pickTopmostLayer(it, p.page)
       // the name above a frame counts as part of the frame
       const layer =
         layerWithNameAt(it, p.x, p.y) ?? (picked && (layerForClick(it, picked) ?? picked.chain.at(-1)!))
@@ -556,14 +557,14 @@ export class CanvasInput implements CanvasInputHandler {
     })
   }
 
-  startGuide(axis: 'X' | 'Y', thickness: number) {
+  startGuideDrag(axis: 'X' | 'Y', rulerThickness: number) {
     const page = this.it.shownPage
     if (!page) return
     this.#press = null
-    this.#gesture = new GuideDrag(this.it, page, axis, thickness, null)
+    this.#gesture = new GuideDrag(this.it, page, axis, rulerThickness, null)
   }
 
-  edit(layer: Layer, p: PointerInput | null) {
+  startEditing(layer: Layer, p: PointerInput | null) {
     const mode = hooks.edit(this.it, layer, p && this.it.toLayer(layer, p.x, p.y))
     if (!mode) return false
     this.it.setMode(mode)
@@ -655,7 +656,7 @@ export class CanvasInput implements CanvasInputHandler {
         it.selection.length === 1
           ? !layer!.children.length
           : it.selected.every(({ node }) => isEditableAsPath(node.type))
-      if (editable && !it.readOnly && this.edit(layer!, null)) return KEY_HANDLED
+      if (editable && !it.readOnly && this.startEditing(layer!, null)) return KEY_HANDLED
       return run('SELECT_CHILDREN')
     }
     // while text is edited, this key types a character, for example a comma on a Turkish keyboard and "#" on a German
@@ -726,7 +727,7 @@ export class CanvasInput implements CanvasInputHandler {
     this.#showCursor(this.#last)
   }
 
-  blur() {
+  handleBlur() {
     this.space = false
     this.#endNudge()
     // a mode can finish its drag first, as a freehand line would otherwise be lost
@@ -739,7 +740,7 @@ export class CanvasInput implements CanvasInputHandler {
     }
   }
 
-  draw(pen: ChromePen) {
+  drawGesture(pen: ChromePen) {
     this.#gesture?.draw?.(pen)
     const edge =
       this.it.tool === 'MEASUREMENT' && !this.#gesture && this.#last && nearestSideAt(this.it, this.#last)
@@ -769,7 +770,7 @@ const TOOL_CURSORS: Partial<Record<string, string>> = {
   MEASUREMENT: 'CROSSHAIR',
 }
 
-export function modifierFlags(modifiers: number) {
+export function decodeModifiers(modifiers: number) {
   return {
     shift: (modifiers & MOD_SHIFT) !== 0,
     alt: (modifiers & MOD_ALT) !== 0,

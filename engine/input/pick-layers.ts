@@ -46,7 +46,7 @@ export function visibleLayersAt(it: EngineInstance, at: Vector, reach: number): 
  * Returns the topmost layer at a point on the page, with its ancestors. `reach`: distance from a layer within which the
  * press still selects it, in screen pixels. `isIgnored`: which layers to ignore.
  */
-export function pickLayers(
+export function pickTopmostLayer(
   it: EngineInstance,
   at: Vector,
   reach = PICK_REACH,
@@ -69,18 +69,18 @@ export function pickLayers(
  * that is visible through it.
  */
 export function pickThroughGroups(it: EngineInstance, at: Vector): PickedLayers | null {
-  const top = pickLayers(it, at)
+  const top = pickTopmostLayer(it, at)
   const isGap = (layer: Layer) => isGroup(visibleKindOf(layer))
   if (!top || !isGap(top.chain.at(-1)!)) return top
-  const seen = pickLayers(it, at, PICK_REACH, isGap)
-  return seen && !isOpenContainer(it, seen.chain.at(-1)!) ? seen : top
+  const seen = pickTopmostLayer(it, at, PICK_REACH, isGap)
+  return seen && !isClickThroughContainer(it, seen.chain.at(-1)!) ? seen : top
 }
 
 /**
  * Whether a layer is an open container: a click inside selects its children, and not the container. This applies to
  * sections, component sets, and frames directly on the page.
  */
-export function isOpenContainer(it: EngineInstance, layer: Layer): boolean {
+export function isClickThroughContainer(it: EngineInstance, layer: Layer): boolean {
   const type = layer.node.type
   if (layer.holder || it.posts.has(layer.id)) return false
   if (type === 'SECTION' || layer.get('isStateGroup')) return true
@@ -95,8 +95,8 @@ export function layerForClick(it: EngineInstance, { chain: way }: PickedLayers):
     [...new Set(it.selected.map(({ parent }) => parent))].flatMap(withAncestors).map(({ id }) => id),
   )
   for (let i = way.length - 1; i >= 0; i--)
-    if (i > 0 && levels.has(way[i]!.parent!.id) && !isOpenContainer(it, way[i]!)) return way[i]!
-  return way.find((layer) => !isOpenContainer(it, layer)) ?? null
+    if (i > 0 && levels.has(way[i]!.parent!.id) && !isClickThroughContainer(it, way[i]!)) return way[i]!
+  return way.find((layer) => !isClickThroughContainer(it, layer)) ?? null
 }
 
 /** Returns the layer one level below the selected one, which a double click selects. */
@@ -110,8 +110,8 @@ export function layerForDoubleClick(it: EngineInstance, { chain: way }: PickedLa
  * Returns the parent for a new layer at a point on the page. If this is a slot of an instance, the slot gets content of
  * its own, so an undo step must be open.
  */
-export function parentForNewLayer(it: EngineInstance, at: Vector, drawn?: DocNode): DocNode {
-  const moving = new Set(drawn && [drawn.id])
+export function parentForNewLayer(it: EngineInstance, at: Vector, drawnLayer?: DocNode): DocNode {
+  const moving = new Set(drawnLayer && [drawnLayer.id])
   const found = dropContainerAt(it, at, moving, true)
   const content = found?.holder && hooks.getOrCreateSlotContent(it, found)
   return (content || (found?.holder ? dropContainerAt(it, at, moving) : found) || it.shownPage) as DocNode
@@ -126,14 +126,14 @@ export function addToAutoLayout(
   write: Write,
   node: DocNode,
   at: Vector,
-  inside: readonly DocNode[] = [],
+  newChildren: readonly DocNode[] = [],
 ) {
   const parent = node.parent!
   const flows = isAutoLayoutMode(parent.get('stackMode'))
-  if (flows) it.settle()
+  if (flows) it.updateDerivedState()
   const point = flows && transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
-  const slot = point && hooks.findDropPosition(parent, point, [node, ...inside])
-  for (const other of inside) write.move(other, node, Number.POSITIVE_INFINITY)
+  const slot = point && hooks.findDropPosition(parent, point, [node, ...newChildren])
+  for (const other of newChildren) write.move(other, node, Number.POSITIVE_INFINITY)
   if (!slot) return
   write.set(node, { stackPositioning: undefined, ...slot.fields })
   write.move(node, parent, slot.index, { keepLocal: true })
@@ -147,15 +147,15 @@ export function addToAutoLayout(
 export function dropContainerAt(
   it: EngineInstance,
   at: Vector,
-  moving: ReadonlySet<string>,
-  slots = false,
+  draggedIds: ReadonlySet<string>,
+  allowSlots = false,
   isIgnored?: (layer: Layer) => boolean,
 ): Layer | null {
   for (const layer of visibleLayersAt(it, at, 0)) {
-    if (layer.holder ? !slots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
+    if (layer.holder ? !allowSlots || !layer.get('isSlot') : !canContainLayers(layer.node.type)) continue
     if (isSizedByContent(visibleKindOf(layer)) || isIgnored?.(layer)) continue
     const way = withAncestors(layer)
-    if (way.some((up) => moving.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
+    if (way.some((up) => draggedIds.has(up.id) || up.get('locked') || isLibraryAssetCopy(up))) continue
     return layer
   }
   // next to the design that is shown alone, layers are still drawn into this design

@@ -42,8 +42,9 @@ export function radiusHandleAt(
   return null
 }
 
-function cornerRadiusOf(layer: Layer, x: number, y: number): number {
+function cornerRadiusOf(layer: Layer, cornerX: number, cornerY: number): number {
   if (!layer.get('rectangleCornerRadiiIndependent')) return layer.get('cornerRadius')
-  if (y < 0) return layer.get(x < 0 ? 'rectangleTopLeftCornerRadius' : 'rectangleTopRightCornerRadius')
-  return layer.get(x < 0 ? 'rectangleBottomLeftCornerRadius' : 'rectangleBottomRightCornerRadius')
+  if (cornerY < 0)
+    return layer.get(cornerX < 0 ? 'rectangleTopLeftCornerRadius' : 'rectangleTopRightCornerRadius')
+  return layer.get(cornerX < 0 ? 'rectangleBottomLeftCornerRadius' : 'rectangleBottomRightCornerRadius')
 }

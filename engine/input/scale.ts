@@ -24,7 +24,7 @@ import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, NodeChange, Vector } from '../layer.ts'
 import { sizingFieldsOf } from '../layout/edit-in-layout.ts'
-import { storeGroupOrigin } from '../layout/store-layout.ts'
+import { normalizeGroupOrigin } from '../layout/store-layout.ts'
 import type { Write } from '../steps/write.ts'
 
 type Rec = Readonly<NodeChange>
@@ -78,7 +78,7 @@ const canGrow = (node: DocNode): boolean => {
  * Returns a layer's size and transform after its surroundings were stretched. Lines are stretched from end to end.
  * Other layers keep their rotation, and their middle moves.
  */
-export function stretchLayer(size: Vector, m: Matrix, stretch: Matrix, kept = NONE_KEPT): SizeAndTransform {
+export function stretchLayer(size: Vector, m: Matrix, stretch: Matrix, keptSides = NONE_KEPT): SizeAndTransform {
   if (isLine(size)) {
     const { transform, length } = withoutStretchAndSkew(multiply(stretch, m), size.x)
     return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
@@ -86,8 +86,8 @@ export function stretchLayer(size: Vector, m: Matrix, stretch: Matrix, kept = NO
   // each side grows by as much as its direction is stretched
   const along = (x: number, y: number) =>
     Math.hypot(x * stretch.m00, y * stretch.m11) / (Math.hypot(x, y) || 1)
-  const width = kept.x ? size.x : Math.max(MIN_LENGTH, size.x * along(m.m00, m.m10))
-  const height = kept.y ? size.y : Math.max(MIN_LENGTH, size.y * along(m.m01, m.m11))
+  const width = keptSides.x ? size.x : Math.max(MIN_LENGTH, size.x * along(m.m00, m.m10))
+  const height = keptSides.y ? size.y : Math.max(MIN_LENGTH, size.y * along(m.m01, m.m11))
   const middle = transformPoint(m, size.x / 2, size.y / 2)
   const next = { x: width, y: height }
   return { size: next, transform: moveCentreTo(transformPoint(stretch, middle.x, middle.y), m, next) }
@@ -104,11 +104,11 @@ function moveCentreTo({ x, y }: Vector, m: Matrix, size: Vector): Matrix {
 export function stretchLayersInGroup(
   write: Write,
   group: DocNode,
-  start: ReadonlyMap<DocNode, Rec>,
+  originalRecords: ReadonlyMap<DocNode, Rec>,
   stretch: Matrix,
 ) {
   for (const child of group.nodes) {
-    const { size, transform } = start.get(child) ?? child.rec
+    const { size, transform } = originalRecords.get(child) ?? child.rec
     if (!size || !transform) continue
     const next = stretchLayer(size, transform, stretch, sidesSetByContent(child))
     write.setRecordedFields(child, next)
@@ -116,15 +116,15 @@ export function stretchLayersInGroup(
       stretchLayersInGroup(
         write,
         child,
-        start,
+        originalRecords,
         scaling(next.size.x / (size.x || 1), next.size.y / (size.y || 1)),
       )
   }
 }
 
 /** Whether documents can store the numbers that result if these layers are scaled by `factor`. */
-export function canStoreScaled(start: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
-  for (const { size, transform, strokeWeight = 0, fontSize = 0 } of start.values()) {
+export function canStoreScaled(originalRecords: ReadonlyMap<DocNode, Rec>, factor: number): boolean {
+  for (const { size, transform, strokeWeight = 0, fontSize = 0 } of originalRecords.values()) {
     const lengths = [size?.x, size?.y, transform?.m02, transform?.m12, strokeWeight, fontSize]
     if (lengths.some((length = 0) => Math.abs(length) * factor > MAX_EXACT_NUMBER)) return false
   }
@@ -165,15 +165,15 @@ interface LayerBox {
  * These are the sides that follow text or other contents. If only one side of the group is dragged, they are also the
  * sides of layers that are rotated by an odd angle, and of nested groups in which nothing else can grow.
  */
-function layerBoxesIn(group: DocNode, start: ReadonlyMap<DocNode, Rec>, pulled: Vector): LayerBox[] {
+function layerBoxesIn(group: DocNode, originalRecords: ReadonlyMap<DocNode, Rec>, draggedSide: Vector): LayerBox[] {
   return group.nodes.flatMap((node) => {
-    const { size, transform: m } = start.get(node) ?? node.rec
+    const { size, transform: m } = originalRecords.get(node) ?? node.rec
     if (!size || !m) return []
     const aslant = isRotatedOddly(size, m)
     const onSide = !aslant && isRotatedBy90(m)
-    const inside = aslant ? null : spansInside(node, start, draggedSideIn(m, pulled))
+    const inside = aslant ? null : spansInside(node, originalRecords, draggedSideIn(m, draggedSide))
     const isStill =
-      (aslant && isSingleSide(pulled)) || (inside !== null && !canGrowTogether(inside, canGrow(node)))
+      (aslant && isSingleSide(draggedSide)) || (inside !== null && !canGrowTogether(inside, canGrow(node)))
     const kept = isStill ? BOTH_KEPT : sidesSetByContent(node)
     const across = aslant ? kept.x || kept.y : onSide ? kept.y : kept.x
     const down = aslant ? across : onSide ? kept.x : kept.y
@@ -215,23 +215,23 @@ const spansOf = (
 export function resizeGroup(
   write: Write,
   group: DocNode,
-  start: ReadonlyMap<DocNode, Rec>,
-  to: Vector,
-  pulled: Vector,
+  originalRecords: ReadonlyMap<DocNode, Rec>,
+  newSize: Vector,
+  draggedSide: Vector,
 ) {
-  const layers = layerBoxesIn(group, start, pulled)
-  const [across, down] = [spansOf(layers, true, pulled), spansOf(layers, false, pulled)]
+  const layers = layerBoxesIn(group, originalRecords, draggedSide)
+  const [across, down] = [spansOf(layers, true, draggedSide), spansOf(layers, false, draggedSide)]
   // the layers get positions relative to the origin that the group will have
-  storeGroupOrigin(write.doc, group)
-  if (isSingleSide(pulled) && !canGrowTogether(pulled.x ? across : down, true) && canGrow(group)) {
+  normalizeGroupOrigin(write.doc, group)
+  if (isSingleSide(draggedSide) && !canGrowTogether(draggedSide.x ? across : down, true) && canGrow(group)) {
     // the group can only change if the rotated layers in it are resized, and these grow in all directions
-    const { size = to } = start.get(group) ?? group.rec
-    return stretchLayersInGroup(write, group, start, scaleBothDirections(size, to, pulled))
+    const { size = newSize } = originalRecords.get(group) ?? group.rec
+    return stretchLayersInGroup(write, group, originalRecords, uniformScaleMatrix(size, newSize, draggedSide))
   }
-  const stretch = scaleKeepingSides(across, down, to, pulled)
+  const stretch = scaleMatrixForSpans(across, down, newSize, draggedSide)
   for (const { node, size, m, kept, content } of layers) {
     const next = stretchLayer(size, m, stretch, kept)
-    const inner = draggedSideIn(m, pulled)
+    const inner = draggedSideIn(m, draggedSide)
     if (content) {
       // The middle of a nested group moves with the layers next to it, even if the group can't become as short as
       // these.
@@ -240,11 +240,11 @@ export function resizeGroup(
       const resized = { ...next.size, [axis]: length }
       const middle = transformPoint(next.transform, next.size.x / 2, next.size.y / 2)
       write.setRecordedFields(node, { size: resized, transform: moveCentreTo(middle, m, resized) })
-      resizeGroup(write, node, start, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
+      resizeGroup(write, node, originalRecords, next.size, { x: Math.abs(inner.x), y: Math.abs(inner.y) })
       continue
     }
     write.setRecordedFields(node, next)
-    if (isSizedByContent(node)) resizeGroup(write, node, start, next.size, inner)
+    if (isSizedByContent(node)) resizeGroup(write, node, originalRecords, next.size, inner)
   }
 }
 
@@ -252,18 +252,18 @@ export function resizeGroup(
  * Returns the transform that scales both directions by the same factor when one side is dragged. In the other
  * direction, the group grows from its middle.
  */
-function scaleBothDirections(size: Vector, to: Vector, pulled: Vector): Matrix {
-  const by = pulled.x ? to.x / (size.x || 1) : to.y / (size.y || 1)
-  const [x, y] = pulled.x ? [0, (size.y * (1 - by)) / 2] : [(size.x * (1 - by)) / 2, 0]
+function uniformScaleMatrix(oldSize: Vector, newSize: Vector, draggedSide: Vector): Matrix {
+  const by = draggedSide.x ? newSize.x / (oldSize.x || 1) : newSize.y / (oldSize.y || 1)
+  const [x, y] = draggedSide.x ? [0, (oldSize.y * (1 - by)) / 2] : [(oldSize.x * (1 - by)) / 2, 0]
   return multiply(translation(x, y), scaling(by, by))
 }
 
-function scaleKeepingSides(across: Span[], down: Span[], to: Vector, pulled: Vector): Matrix {
-  const x = resizeSpans(across, to.x)
-  const y = resizeSpans(down, to.y)
+function scaleMatrixForSpans(horizontalSpans: Span[], verticalSpans: Span[], newSize: Vector, draggedSide: Vector): Matrix {
+  const x = resizeSpans(horizontalSpans, newSize.x)
+  const y = resizeSpans(verticalSpans, newSize.y)
   // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
-  if (pulled.x < 0) x.shift += to.x - x.length
-  if (pulled.y < 0) y.shift += to.y - y.length
+  if (draggedSide.x < 0) x.shift += newSize.x - x.length
+  if (draggedSide.y < 0) y.shift += newSize.y - y.length
   return multiply(translation(x.shift, y.shift), scaling(x.by, y.by))
 }
 
@@ -274,18 +274,18 @@ function scaleKeepingSides(across: Span[], down: Span[], to: Vector, pulled: Vec
  */
 export function resizeRotatedLayers(
   layers: readonly { size: Vector; m: Matrix }[],
-  size: Vector,
-  to: Vector,
-  pulled: Vector,
+  oldSize: Vector,
+  newSize: Vector,
+  draggedSide: Vector,
 ): SizeAndTransform[] | null {
-  if (!isSingleSide(pulled) || !layers.some((each) => isRotatedOddly(each.size, each.m))) return null
+  if (!isSingleSide(draggedSide) || !layers.some((each) => isRotatedOddly(each.size, each.m))) return null
   const boxes = layers.map((each) => {
     const turned = isRotatedOddly(each.size, each.m)
     return { box: boundsOfLayer(each.m, each.size), across: turned, down: turned }
   })
-  const [across, down] = [spansOf(boxes, true, pulled), spansOf(boxes, false, pulled)]
-  const fits = canGrowTogether(pulled.x ? across : down, true)
-  const stretch = fits ? scaleKeepingSides(across, down, to, pulled) : scaleBothDirections(size, to, pulled)
+  const [across, down] = [spansOf(boxes, true, draggedSide), spansOf(boxes, false, draggedSide)]
+  const fits = canGrowTogether(draggedSide.x ? across : down, true)
+  const stretch = fits ? scaleMatrixForSpans(across, down, newSize, draggedSide) : uniformScaleMatrix(oldSize, newSize, draggedSide)
   return layers.map((each, i) =>
     stretchLayer(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
   )
@@ -298,13 +298,13 @@ export function resizeRotatedLayers(
  */
 export function scaleLayer(
   write: Write,
-  top: DocNode,
-  start: ReadonlyMap<DocNode, Rec>,
+  layer: DocNode,
+  originalRecords: ReadonlyMap<DocNode, Rec>,
   factor: number,
   areSurroundingsScaled = false,
 ) {
   const visit = (node: DocNode, inside: boolean) => {
-    const rec = start.get(node)
+    const rec = originalRecords.get(node)
     if (!rec) return
     const fields = scaleLayerFields(rec, factor, inside)
     // a scaled text can't take its font size from a style or variable any more
@@ -316,13 +316,13 @@ export function scaleLayer(
   }
   const scaleMotion = (home: DocNode, inside: boolean) => {
     for (const node of home.motion) {
-      const rec = start.get(node)
+      const rec = originalRecords.get(node)
       if (!rec || (!inside && isMovementInParent(rec))) continue
-      write.doc.setFields(node, scaleAnimationDistances(rec, start.get(home), factor))
+      write.doc.setFields(node, scaleAnimationDistances(rec, originalRecords.get(home), factor))
       // animated characters move within their text, so the distances that they move by are scaled, too
       scaleMotion(node, inside || rec.textElementDelayBehaviour?.enabled === true)
     }
   }
-  storeGroupOrigin(write.doc, top)
-  visit(top, false)
+  normalizeGroupOrigin(write.doc, layer)
+  visit(layer, false)
 }

@@ -21,7 +21,7 @@ export interface SelectionBox {
 }
 
 export function selectionBox(it: EngineInstance): SelectionBox | null {
-  const layers = it.shownLayers
+  const layers = it.userSelectedLayers
   if (!layers.length) return null
   if (layers.length === 1) {
     const layer = layers[0]!
@@ -105,8 +105,8 @@ export function resizeHandleAt(
   // the position along both sides of the box, in screen pixels
   const across = box.size.x ? (own.x / box.size.x) * width : own.x * it.camera.zoom
   const down = box.size.y ? (own.y / box.size.y) * height : own.y * it.camera.zoom
-  const atX = endOfSideAt(across, width)
-  const atY = endOfSideAt(down, height)
+  const atX = nearbyEndOfSide(across, width)
+  const atY = nearbyEndOfSide(down, height)
   const low = isSingleLineText(box, height)
   if (atX && (low ? down >= -CORNER_REACH && down <= height + CORNER_REACH : atY))
     return { x: atX, y: low ? 0 : atY }
@@ -127,10 +127,10 @@ export function resizeHandleAt(
  * Returns which end of a side a position is at: −1 for the start, 1 for the end, 0 for neither. In small boxes the ends
  * are shorter, so that the pointer can still grab the middle.
  */
-function endOfSideAt(at: number, length: number): -1 | 0 | 1 {
+function nearbyEndOfSide(position: number, length: number): -1 | 0 | 1 {
   const inner = Math.min(CORNER_REACH, length / 4)
-  if (at >= length - inner && at <= length + CORNER_REACH) return 1
-  return at >= -CORNER_REACH && at <= inner ? -1 : 0
+  if (position >= length - inner && position <= length + CORNER_REACH) return 1
+  return position >= -CORNER_REACH && position <= inner ? -1 : 0
 }
 
 /** Returns the corner around which a drag from this position on the canvas rotates the selection, or null. */

@@ -1,13 +1,13 @@
 import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path-data.ts'
-import { guideStripesOf, isPixelGridVisible } from '../chrome/grids.ts'
+import { columnsOrRowsOf, isPixelGridVisible } from '../chrome/grids.ts'
 import type { ChromePen } from '../core-interfaces.ts'
 import { boundingBoxOnPage } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { contoursOf } from '../geom/contour.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 
 /** Distance within which a dragged layer snaps to a line, in CSS pixels. */
@@ -28,10 +28,10 @@ const TYPES_WITH_POINTS = new Set(['VECTOR', 'REGULAR_POLYGON', 'STAR', 'LINE', 
  * Returns the distance within which a point of a path snaps to a line, in page units. If single pixels are visible, a
  * point only snaps within the distance to its nearest pixel, so that it ends up where the pointer is.
  */
-export function pointSnapDistance(it: EngineInstance, at: number): number {
+export function pointSnapDistance(it: EngineInstance, coordinate: number): number {
   const reach = SNAP_DISTANCE / it.camera.zoom
   if (!it.view.snapToPixelGrid || !isPixelGridVisible(it)) return reach
-  return Math.min(reach, Math.abs(Math.round(at) - at) + ROUNDING)
+  return Math.min(reach, Math.abs(Math.round(coordinate) - coordinate) + ROUNDING)
 }
 
 interface SnapLine {
@@ -85,11 +85,11 @@ export class Snapping {
   setDraggedLayers(layers: readonly Layer[], target: Layer | null = this.#target ?? null) {
     this.#draggedIds = new Set(layers.map((layer) => layer.id))
     this.#target = undefined
-    this.snapToLayersIn(target)
+    this.setTargetContainer(target)
   }
 
   /** Makes the drag snap to the layers in this container. Null: in the original parents of the dragged layers. */
-  snapToLayersIn(container: Layer | null) {
+  setTargetContainer(container: Layer | null) {
     const target = container && this.#home.has(container) ? null : container
     if (target === this.#target) return
     this.#target = target
@@ -137,7 +137,7 @@ export class Snapping {
   /** Adds the points of a path, or the corners of a polygon. Other shapes only have their boxes to snap to. */
   #addPoints(layer: Layer) {
     if (!TYPES_WITH_POINTS.has(layer.get('type'))) return
-    const points = pointsOfPath(outline(layer).line)
+    const points = anchorPointsOf(outlineOf(layer).line)
     if (points.length > MAX_SNAP_POINTS) return
     const matrix = this.it.doc.pageMatrix(layer)
     for (const point of points) {
@@ -158,7 +158,7 @@ export class Snapping {
     const { x: width, y: height } = parent.laid.size
     for (const grid of grids) {
       const down = grid.axis === 'Y'
-      for (const { from, size } of guideStripesOf(grid, down ? height : width))
+      for (const { from, size } of columnsOrRowsOf(grid, down ? height : width))
         for (const at of [from, from + size])
           if (down) this.#y.push({ at: m12 + at, from: m02, to: m02 + width })
           else this.#x.push({ at: m02 + at, from: m12, to: m12 + height })
@@ -309,17 +309,17 @@ export class Snapping {
     return near.sort((a, b) => Math.abs(a.by) - Math.abs(b.by))[0] ?? null
   }
 
-  draw(pen: ChromePen) {
+  drawSnapGuides(pen: ChromePen) {
     for (const axis of ['x', 'y'] as const) {
       const gap = this.#gaps[axis]
       for (const [from, to] of gap?.spans ?? []) {
         const a = axis === 'x' ? this.it.toScreen(from, gap!.across) : this.it.toScreen(gap!.across, from)
         const b = axis === 'x' ? this.it.toScreen(to, gap!.across) : this.it.toScreen(gap!.across, to)
-        pen.line(a.x, a.y, b.x, b.y, 'spacingGuide')
+        pen.drawLine(a.x, a.y, b.x, b.y, 'spacingGuide')
         const text = String(Math.round((to - from) * 100) / 100)
         const width = pen.measure(text, 10) + 6
         const box = { x: (a.x + b.x - width) / 2, y: (a.y + b.y) / 2 - 7, width, height: 14 }
-        pen.rect(box, 'spacingGuide', null, 3)
+        pen.drawRect(box, 'spacingGuide', null, 3)
         pen.text(text, box.x + 3, Math.round(box.y) + 10.5, 'measureText', 10)
       }
     }
@@ -332,19 +332,19 @@ export class Snapping {
         : Math.max(x.line.to, x.box.y + x.box.height)
       const a = it.toScreen(x.line.at, from)
       const b = it.toScreen(x.line.at, to)
-      pen.line(a.x, a.y, a.x, b.y, 'snapGuide')
+      pen.drawLine(a.x, a.y, a.x, b.y, 'snapGuide')
     }
     if (y) {
       const from = Number.isNaN(y.line.from) ? y.box.x : Math.min(y.line.from, y.box.x)
       const to = Number.isNaN(y.line.to) ? y.box.x + y.box.width : Math.max(y.line.to, y.box.x + y.box.width)
       const a = it.toScreen(from, y.line.at)
       const b = it.toScreen(to, y.line.at)
-      pen.line(a.x, a.y, b.x, a.y, 'snapGuide')
+      pen.drawLine(a.x, a.y, b.x, a.y, 'snapGuide')
     }
   }
 }
 
-function pointsOfPath(path: PathData): [x: number, y: number][] {
+function anchorPointsOf(path: PathData): [x: number, y: number][] {
   return contoursOf(path).flatMap(({ curves, x, y }): [number, number][] => [
     [x, y],
     ...curves.map(({ x3, y3 }): [number, number] => [x3, y3]),

@@ -3,11 +3,11 @@ import { transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import type { PointerInput } from '../core-interfaces.ts'
 import { layer, type TestEngine } from '../fixture.ts'
-import { dragPointer as dragAlong, engineWithInput, type Place } from './fixture.ts'
+import { createEngineWithInput, simulateDrag as dragAlong, type Place } from './fixture.ts'
 
 const on = (fields: EngineNodeChange, ...others: EngineNodeChange[]) => {
   const place = { transform: { m00: 1, m01: 0, m02: 100, m10: 0, m11: 1, m12: 100 } }
-  const engine = engineWithInput(layer('1:1', '0:1', '!', { ...place, ...fields }), ...others)
+  const engine = createEngineWithInput(layer('1:1', '0:1', '!', { ...place, ...fields }), ...others)
   engine.setSelection(['1:1'])
   return engine
 }

@@ -1,13 +1,13 @@
 import type { DocNode } from '../doc/node.ts'
 import type { Write } from '../steps/write.ts'
-import { cellAnchorsIn, isVisibleInFlow, measureGrid } from './edit-in-layout.ts'
+import { createCellAnchorLookup, isVisibleInFlow, measureGrid } from './edit-in-layout.ts'
 import type { GridCells } from './grid-cells.ts'
 
 /**
  * Moves layers within auto layout when the user presses an arrow key: they swap places with their neighbours in that
  * direction.
  */
-export function moveInFlow(
+export function moveInAutoLayout(
   write: Write,
   container: DocNode,
   nodes: readonly DocNode[],
@@ -15,12 +15,12 @@ export function moveInFlow(
   dy: number,
 ): void {
   const mode = container.get('stackMode')
-  if (mode !== 'GRID') return moveInOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
+  if (mode !== 'GRID') return moveInChildOrder(write, container, nodes, mode === 'VERTICAL' ? dy : dx)
   const { cell, grid } = measureGrid(container)
   if (container.get('gridReflowEnabled'))
-    return moveInOrder(write, container, nodes, dx || dy * grid.columns.length)
-  const anchors = cellAnchorsIn(container)
-  const places = cell.flow.map((kid) => ({ node: kid.layer, ...grid.placeOf(kid) }))
+    return moveInChildOrder(write, container, nodes, dx || dy * grid.columns.length)
+  const anchors = createCellAnchorLookup(container)
+  const places = cell.flowChildren.map((kid) => ({ node: kid.layer, ...grid.placeOf(kid) }))
   const moving = places.filter(({ node }) => nodes.includes(node as DocNode))
   for (const { node, column, row, columns, rows } of moving) {
     const to = { column: column + dx, row: row + dy }
@@ -38,16 +38,16 @@ const fitsInGrid = (grid: GridCells, column: number, columns: number, row: numbe
  * Moves layers by `by` positions in their parent's order. Several layers move together, and stop at the end of the
  * list.
  */
-function moveInOrder(write: Write, container: DocNode, nodes: readonly DocNode[], by: number) {
-  if (!by) return
+function moveInChildOrder(write: Write, container: DocNode, nodes: readonly DocNode[], steps: number) {
+  if (!steps) return
   const flow = container.nodes.filter(isVisibleInFlow)
   const moving = flow.filter((node) => nodes.includes(node))
-  for (const node of by > 0 ? moving.reverse() : moving) {
+  for (const node of steps > 0 ? moving.reverse() : moving) {
     const at = flow.indexOf(node)
-    const next = flow[at + by]
+    const next = flow[at + steps]
     if (!next || moving.includes(next)) continue
     write.move(node, container, container.nodes.indexOf(next))
     flow.splice(at, 1)
-    flow.splice(at + by, 0, node)
+    flow.splice(at + steps, 0, node)
   }
 }

@@ -32,7 +32,7 @@ export const layoutCalls = {
         if (!child) continue
         if (w !== undefined && h !== undefined) write.setVisibleFields(child, { size: { x: w, y: h } })
         else if (scale !== 1) scaleLayer(write, child, captureRecords(child), scale)
-        it.settle()
+        it.updateDerivedState()
         const { transform, size: now } = child.laid
         const box = transformedBounds(transform, 0, 0, now.x, now.y)
         write.set(child, {

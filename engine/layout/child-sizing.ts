@@ -30,8 +30,8 @@ export function childrenDecidingSize(
   return own.length ? own : children
 }
 
-export const flowLinesOf = ({ flow, lines }: LayoutCell): (readonly LayoutCell[])[] =>
-  lines && lines.length > 1 ? lines.map((from, i) => flow.slice(from, lines[i + 1])) : [flow]
+export const flowLinesOf = ({ flowChildren, lines }: LayoutCell): (readonly LayoutCell[])[] =>
+  lines && lines.length > 1 ? lines.map((from, i) => flowChildren.slice(from, lines[i + 1])) : [flowChildren]
 
 export const hasFlowLayout = ({ kind }: LayoutCell) => kind === 'ROW' || kind === 'COLUMN' || kind === 'GRID'
 
@@ -49,34 +49,34 @@ export const doesWidthFollowHeight = (kid: LayoutCell) =>
  * is known.
  */
 export const needsHeightInColumn = (kid: LayoutCell) =>
-  fillsAlongFlow(kid) && (doesWidthFollowHeight(kid) || containsHeightFollower(kid))
+  fillsAlongFlow(kid) && (doesWidthFollowHeight(kid) || containsLockedRatioLayer(kid))
 
 /**
  * Whether the width of a stretched child in a row, or of a layer in that child, can be computed only when the row's
  * height is known.
  */
 export const needsHeightInRow = (kid: LayoutCell) =>
-  stretchesAcrossFlow(kid) && (!!kid.inputs.proportionsConstrained || containsHeightFollower(kid))
+  stretchesAcrossFlow(kid) && (!!kid.inputs.proportionsConstrained || containsLockedRatioLayer(kid))
 
 /** Whether a row or column contains a layer with locked proportions that fills its height, at any depth. */
-function containsHeightFollower(cell: LayoutCell): boolean {
+function containsLockedRatioLayer(cell: LayoutCell): boolean {
   if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
-  return cell.flow.some(
-    (kid) => fills(kid) && (kid.inputs.proportionsConstrained || containsHeightFollower(kid)),
+  return cell.flowChildren.some(
+    (kid) => fills(kid) && (kid.inputs.proportionsConstrained || containsLockedRatioLayer(kid)),
   )
 }
 
 /** Whether a row or column contains an instance with locked proportions that fills its height, at any depth. */
-export function containsHeightFollowingInstance(cell: LayoutCell): boolean {
+export function containsLockedRatioInstance(cell: LayoutCell): boolean {
   if (cell.contentMeasure || (cell.kind !== 'ROW' && cell.kind !== 'COLUMN')) return false
   const fills = cell.kind === 'ROW' ? stretchesAcrossFlow : fillsAlongFlow
-  return cell.flow.some(
+  return cell.flowChildren.some(
     (kid) =>
       fills(kid) &&
       (kid.inputs.type === 'INSTANCE'
         ? !!kid.inputs.proportionsConstrained
-        : containsHeightFollowingInstance(kid)),
+        : containsLockedRatioInstance(kid)),
   )
 }
 
@@ -88,8 +88,8 @@ export function containsHeightFollowingInstance(cell: LayoutCell): boolean {
 function canBeResized(cell: LayoutCell): boolean {
   if (cell.kind !== 'GROUP') return true
   return (
-    cell.kids.length > 0 &&
-    cell.kids.every(
+    cell.childCells.length > 0 &&
+    cell.childCells.every(
       (kid) =>
         !kid.inputs.minSize &&
         !kid.inputs.maxSize &&
@@ -134,7 +134,7 @@ export function gapOf(cell: LayoutCell): number {
 
 export const lineGapOf = ({ inputs }: LayoutCell) => valueOrDefault(inputs, 'stackCounterSpacing')
 
-export function linesAlignmentOf({ inputs }: LayoutCell) {
+export function alignContentOf({ inputs }: LayoutCell) {
   if (inputs.stackCounterAlignContent === 'SPACE_BETWEEN') return 'SPACE_BETWEEN' as const
   const align = inputs.stackCounterAlignItems
   return align === 'CENTER' || align === 'MAX' ? align : ('MIN' as const)

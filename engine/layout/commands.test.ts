@@ -8,9 +8,9 @@ import { documentOf, layer, type TestEngine, testEngine } from '../fixture.ts'
 import { DrawLayer } from '../input/gestures/draw.ts'
 import { startTextInNode } from '../text/fixture.ts'
 import { workCounts } from '../work-counts.ts'
-import { findDropSlot, resizeFields } from './edit-in-layout.ts'
+import { fieldsForResize, findDropSlot } from './edit-in-layout.ts'
 import { trackLabelBoxes, trackLabels } from './grid-track-labels.ts'
-import { paintOrder } from './paint-order.ts'
+import { childrenInPaintOrder } from './paint-order.ts'
 
 beforeAll(startTextInNode)
 
@@ -261,14 +261,14 @@ test('a layer dropped between two children is inserted between them', () => {
     ),
   )
   const node = (ref: string) => engine.it.doc.node(ref)!
-  engine.it.settle()
+  engine.it.updateDerivedState()
   expect(findDropSlot(node('1:1'), { x: 50, y: 35 }, [])).toEqual({
     index: 1,
     line: { x1: 0, y1: 25, x2: 100, y2: 25 },
   })
   expect(findDropSlot(node('1:1'), { x: 50, y: 95 }, [node('1:2')])?.index).toBe(2)
   expect(findDropSlot(node('0:1'), { x: 0, y: 0 }, [])).toBeNull()
-  expect(resizeFields(node('1:1'), { x: 50, y: 300 }, { x: false, y: true })).toEqual({
+  expect(fieldsForResize(node('1:1'), { x: 50, y: 300 }, { x: false, y: true })).toEqual({
     size: { x: 50, y: 300 },
     stackPrimarySizing: 'FIXED',
   })
@@ -283,7 +283,7 @@ test('in a row with one line, only the horizontal position determines where a la
       layer('1:3', '1:1', '"', box(0, 0, 40, 80)),
     ),
   )
-  engine.it.settle()
+  engine.it.updateDerivedState()
   const at = (x: number, y: number) => findDropSlot(engine.it.doc.node('1:1')!, { x, y }, [])!.index
   expect([at(150, 5), at(150, 95), at(45, 95), at(5, 5)]).toEqual([2, 2, 1, 0])
 })
@@ -302,7 +302,7 @@ test('a double click on one of several selected grid columns edits the size of a
     const pill = trackLabelBoxes(engine.it, engine.it.doc.node('1:1')!, 'COLUMNS')[column]!
     const at = { x: pill.x + 20, y: pill.y + 5, clicks: 1, ...more }
     trackLabels.press!(at as PointerInput, engine.it)
-    engine.it.mode!.pointer!({ ...at, type: PointerType.UP } as PointerInput)
+    engine.it.mode!.handlePointer!({ ...at, type: PointerType.UP } as PointerInput)
     return engine.events().findLast(({ type }) => type === 'GRID_TRACKS')
   }
   for (const column of [0, 1, 2]) click(column, { shift: true })
@@ -344,7 +344,7 @@ test('a layer that is drawn or pasted over a row is inserted at that position', 
   const draw = (tool: 'RECTANGLE' | 'FRAME', from: PointerInput, to: PointerInput) => {
     const drawing = new DrawLayer(engine.it, from, tool)
     drawing.move(to)
-    drawing.release()
+    drawing.finish()
     engine.it.steps.commit()
     return engine.getSelection().refs[0]!
   }
@@ -398,7 +398,9 @@ test('resizing a grid child that fills its cells changes how many cells it cover
   )
   expect(places(engine, '1:2')).toEqual(['0 0 100 50'])
   const child = engine.it.doc.node('1:2')!
-  expect(resizeFields(child, { x: 190, y: 50 }, { x: true, y: false })).toMatchObject({ gridColumnSpan: 2 })
+  expect(fieldsForResize(child, { x: 190, y: 50 }, { x: true, y: false })).toMatchObject({
+    gridColumnSpan: 2,
+  })
   engine.setProps(['1:2'], { gridColumnSpan: 2 })
   expect(places(engine, '1:2')).toEqual(['0 0 200 50'])
 })
@@ -472,7 +474,7 @@ test('a list item that fills its list keeps its width when the list loses its au
 const avatars = [0, 30, 60].map((x, i) => layer(`1:${i + 2}`, '1:1', '!"#'[i]!, box(x, 0, 40, 40)))
 /** Returns the children of a layer in paint order, back to front, with their x positions. */
 const painted = ({ it }: TestEngine, ref: string) =>
-  paintOrder(it.doc.node(ref)!, it.doc.node(ref)!.nodes).map(
+  childrenInPaintOrder(it.doc.node(ref)!, it.doc.node(ref)!.nodes).map(
     (node) => `${node.key} ${node.laid.transform.m02}`,
   )
 
@@ -582,7 +584,7 @@ test('deleting a layer from each of many rows lays out each row only a few times
       ]),
     ),
   )
-  engine.it.settle()
+  engine.it.updateDerivedState()
   const before = workCounts.layouts
   engine.runCommand('DELETE', { refs: rows.map((i) => `3:${i}`) })
   expect(workCounts.layouts - before).toBeLessThan(5 * rows.length)

@@ -12,7 +12,7 @@ import { boxContains, boxesOverlap, transformedBounds, unionBoxes } from '../../
 import { hugsContent, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { requireMovableLayers } from '../commands/arrange.ts'
 import { defineCommand, defineLayerCommand } from '../commands/command.ts'
-import { layerNameGenerator, nextLayerName } from '../commands/free-name.ts'
+import { createLayerNameGenerator, nextLayerName } from '../commands/free-name.ts'
 import { UNCLIPPED_FRAME_FIELDS, wrapInContainer } from '../commands/structure.ts'
 import { boundingBoxOnPage, withoutDescendants } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
@@ -25,8 +25,8 @@ import { isVisibleInFlow, isWrappingRow } from './edit-in-layout.ts'
 import {
   countLinesAlong,
   DEFAULT_SPACE,
+  detectAutoLayout,
   findDirection,
-  findLayout,
   HUG_SIZING,
   type LayoutItem,
 } from './find-layout.ts'
@@ -35,7 +35,7 @@ import {
   commonConstraintsOf,
   filledSidesOf,
   isPositionedByAutoLayout,
-  letNewFrameFill,
+  makeFrameFillSides,
   removeAutoLayout,
 } from './position-fields.ts'
 
@@ -70,7 +70,7 @@ function addDetectedLayout(write: Write, frame: DocNode, keepsSize: boolean, cho
     write.set(frame, { stackMode: chosenDirection ?? 'HORIZONTAL', stackSpacing: DEFAULT_SPACE, ...side })
     return
   }
-  const found = findLayout(frame.laid.size, children.map(layoutItemOf), keepsSize, chosenDirection)
+  const found = detectAutoLayout(frame.laid.size, children.map(layoutItemOf), keepsSize, chosenDirection)
   // The frame becomes a row or column last, when its children are in their final order. Otherwise each change of the
   // order would move them
   const ordered = found.order.map((from) => children[from]!)
@@ -125,9 +125,9 @@ function addAutoLayout(
   // the background of a card, keep their positions instead
   const together = nodes.length > 1 && nodes.some((node) => node.parent && hasAutoLayout(node.parent))
   const filling = filledSidesOf(nodes)
-  const isCard = areOnBackground(it, nodes)
+  const isCard = isRearmostLayerBackground(it, nodes)
   const room = together || isCard ? 0 : DEFAULT_SPACE
-  const lines = chosenDirection ? null : findWrappedLines(nodes)
+  const lines = chosenDirection ? null : findWrappingLayout(nodes)
   const frame = wrapInContainer(
     it,
     nodes,
@@ -142,7 +142,7 @@ function addAutoLayout(
     )
     write.set(frame, lines.layout)
   } else addDetectedLayout(write, frame, isCard, chosenDirection)
-  letNewFrameFill(write, frame, filling)
+  makeFrameFillSides(write, frame, filling)
   it.select([frame.key])
   return [frame.key]
 }
@@ -151,7 +151,7 @@ function addAutoLayout(
  * Returns the layout fields and the order for a new frame around layers from several lines of a wrapping row, so that
  * the frame keeps these lines. Returns null for other layers.
  */
-function findWrappedLines(nodes: readonly DocNode[]) {
+function findWrappingLayout(nodes: readonly DocNode[]) {
   const { parent } = nodes[0]!
   if (!parent || !isWrappingRow(parent)) return null
   if (nodes.some((node) => node.parent !== parent || !isPositionedByAutoLayout(node))) return null
@@ -183,7 +183,7 @@ const WRAPPING_FIELDS = [
 ] as const
 
 /** Whether the rearmost layer is larger than all others and behind them, like the background of a card or a button. */
-function areOnBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean {
+function isRearmostLayerBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean {
   const [ground, ...others] = sortByPaintOrder(it, withoutDescendants(nodes)).map(boundingBoxOnPage)
   const above = unionBoxes(others)
   // a layer of the same size isn't a background: one of the two was probably pasted over the other
@@ -194,19 +194,24 @@ function areOnBackground(it: EngineInstance, nodes: readonly DocNode[]): boolean
  * Adds auto layout to a frame and to the frames in it, innermost first. Rows and columns that it finds among the
  * children get a frame of their own.
  */
-function suggestAutoLayout(it: EngineInstance, write: Write, frame: DocNode, nextFrameName: () => string) {
+function addAutoLayoutRecursively(
+  it: EngineInstance,
+  write: Write,
+  frame: DocNode,
+  nextFrameName: () => string,
+) {
   for (const child of [...frame.nodes])
     if (isFrame(child) && canHaveAutoLayout(child) && !hasAutoLayout(child) && child.nodes.length)
-      suggestAutoLayout(it, write, child, nextFrameName)
+      addAutoLayoutRecursively(it, write, child, nextFrameName)
   const children = frame.nodes.filter((node) => node.get('visible') && !coversFrame(node, frame))
   if (children.length > 2) {
     const down = findDirection(children.map((node) => layoutItemOf(node).box)) === 'VERTICAL'
     for (const line of divideIntoLines(children, down)) {
       if (line.length < 2 || line.length === children.length) continue
       const inner = wrapInContainer(it, line, { ...UNCLIPPED_FRAME_FIELDS, name: nextFrameName() })
-      it.settle()
+      it.updateDerivedState()
       addDetectedLayout(write, inner, false, down ? 'HORIZONTAL' : 'VERTICAL')
-      it.settle()
+      it.updateDerivedState()
     }
   }
   addDetectedLayout(write, frame, true)
@@ -219,8 +224,8 @@ const coversFrame = (node: DocNode, frame: DocNode) =>
  * Divides layers into lines. Layers are in the same line if their vertical ranges overlap or, if `down` is false, their
  * horizontal ranges.
  */
-function divideIntoLines(nodes: readonly DocNode[], down: boolean): DocNode[][] {
-  const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
+function divideIntoLines(nodes: readonly DocNode[], asRows: boolean): DocNode[][] {
+  const [start, length] = asRows ? (['y', 'height'] as const) : (['x', 'width'] as const)
   const sorted = nodes
     .map((node) => ({ node, box: layoutItemOf(node).box }))
     .sort((a, b) => a.box[start] - b.box[start])
@@ -245,9 +250,9 @@ function* framesWithAutoLayout(nodes: Iterable<DocNode>): Iterable<DocNode> {
 function requireSuitableLayers(
   nodes: Iterable<DocNode>,
   it: EngineInstance,
-  fits: (node: DocNode) => unknown,
+  isSuitable: (node: DocNode) => unknown,
 ): DocNode[] {
-  const frames = [...nodes].filter(fits)
+  const frames = [...nodes].filter(isSuitable)
   if (!frames.length) it.refuse({ code: 'nothing-to-apply' })
   return frames
 }
@@ -272,8 +277,8 @@ export const layoutCommands: Record<string, Command> = {
     { refs: layerRefs },
     (it, _args, refs) => {
       const frames = requireSuitableLayers(requireMovableLayers(it, refs), it, lacksAutoLayout)
-      const name = layerNameGenerator(it, 'Frame')
-      for (const frame of frames) suggestAutoLayout(it, it.steps.write!, frame, name)
+      const name = createLayerNameGenerator(it, 'Frame')
+      for (const frame of frames) addAutoLayoutRecursively(it, it.steps.write!, frame, name)
       it.select(frames.map((frame) => frame.key))
     },
     (it, refs) => refs.some((ref) => lacksAutoLayout(it.doc.node(ref))),

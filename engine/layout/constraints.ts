@@ -11,7 +11,7 @@ export const isRotatedByQuarter = ({ m00, m11 }: Matrix): boolean =>
  * Returns a layer's transform relative to the container whose edges it follows. A layer in a group follows the
  * container around the group, so the transforms of the groups in between are included.
  */
-export function transformInContainer(transform: Matrix, parent: Layer | null): Matrix {
+export function transformOutsideGroups(transform: Matrix, parent: Layer | null): Matrix {
   let full = transform
   for (let up = parent; up && layoutKindOf(up) === 'GROUP'; up = up.parent)
     full = multiply(up.get('transform'), full)
@@ -23,7 +23,7 @@ export function transformInContainer(transform: Matrix, parent: Layer | null): M
  * container's width.
  */
 export const isSidewaysInContainer = (transform: Matrix | undefined, parent: Layer | null): boolean =>
-  !!transform && isRotatedByQuarter(transformInContainer(transform, parent))
+  !!transform && isRotatedByQuarter(transformOutsideGroups(transform, parent))
 
 /**
  * Applies a constraint on one axis. Returns the new start and length of a child whose container was `was` long and is
@@ -33,10 +33,10 @@ export function applyConstraint(
   type: ConstraintType,
   start: number,
   length: number,
-  was: number,
-  is: number,
+  oldParentLength: number,
+  newParentLength: number,
 ): { start: number; length: number } {
-  const more = is - was
+  const more = newParentLength - oldParentLength
   switch (type) {
     case 'MAX':
       return { start: start + more, length }
@@ -45,7 +45,12 @@ export function applyConstraint(
     case 'STRETCH':
       return { start, length: length + more }
     case 'SCALE':
-      return was > 0 ? { start: (start * is) / was, length: (length * is) / was } : { start, length }
+      return oldParentLength > 0
+        ? {
+            start: (start * newParentLength) / oldParentLength,
+            length: (length * newParentLength) / oldParentLength,
+          }
+        : { start, length }
     default:
       return { start, length }
   }

@@ -68,19 +68,19 @@ export function findDropSlot(
   return {
     index: next < 0 ? others.length : others.indexOf(flow[next]),
     // if the only layer of a line is being dragged, the insertion mark is at the layer's own position
-    line: insertionMark(container, down, before, after ?? (before ? undefined : boxes[start])),
+    line: insertionLineBetween(container, down, before, after ?? (before ? undefined : boxes[start])),
   }
 }
 
-function insertionMark(
+function insertionLineBetween(
   container: Layer,
-  down: boolean,
+  isColumn: boolean,
   before: Box | undefined,
   after: Box | undefined,
 ): NonNullable<DropSlot['line']> {
   const { left, top, right, bottom } = new LayoutCell(container).padding
   const { x: width, y: height } = container.laid.size
-  if (down) {
+  if (isColumn) {
     const end = before ? before.y + before.height : top
     const y = before && after ? (end + after.y) / 2 : after ? after.y : end
     return { x1: left, y1: y, x2: width - right, y2: y }
@@ -129,11 +129,11 @@ function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readon
   const others = container.children.filter((layer) => !moving.has(layer.id))
   const shown = { ...box, x: box.x + left, y: box.y + top }
   if (!container.get('gridReflowEnabled'))
-    return { index: others.length, box: shown, fields: cellAnchorsIn(container)(column, row) }
+    return { index: others.length, box: shown, fields: createCellAnchorLookup(container)(column, row) }
   // The layer is inserted before the first child at or after this cell. If dragged layers leave earlier cells, the
   // children after them move forward by one cell each. `gone` makes up for that
   let gone = 0
-  const next = cell.flow.find((kid) => {
+  const next = cell.flowChildren.find((kid) => {
     const place = grid.placeOf(kid)
     const behind = place.row > row || (place.row === row && place.column >= column)
     if (moving.has(kid.layer.id) && !behind) gone++
@@ -146,7 +146,7 @@ function findGridDropSlot(container: Layer, point: Vector, draggedLayers: readon
  * Returns a function that gives the fields by which a child is anchored to a cell of this grid. The cell is specified
  * by the indexes of its column and row.
  */
-export function cellAnchorsIn(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
+export function createCellAnchorLookup(grid: Layer): (column: number, row: number) => Partial<NodeChange> {
   const columns = storedTracks(grid.get('gridColumns'), grid.get('gridColumnSizes'))
   const rows = storedTracks(grid.get('gridRows'), grid.get('gridRowSizes'))
   return (column, row) => ({
@@ -161,9 +161,9 @@ export function measureGrid(container: Layer): { cell: LayoutCell; grid: GridCel
   const solver = new LayoutSolver(measuringEnvironment)
   const { x, y } = container.laid.size
   solver.naturalWidthOf(cell)
-  solver.setWidth(cell, x)
+  solver.layOutAtWidth(cell, x)
   solver.naturalHeightOf(cell)
-  solver.setHeight(cell, y)
+  solver.layOutAtHeight(cell, y)
   return { cell, grid: GridCells.ofLayoutCell(cell) }
 }
 
@@ -188,19 +188,19 @@ export const sizingFieldsOf = (layer: Layer): SizingNode =>
  * Returns the fields to write when the user drags a layer's edge. A dragged side gets a fixed length, even if its
  * content or its parent has determined the length before.
  */
-export function resizeFields(
+export function fieldsForResize(
   layer: Layer,
   newSize: Vector,
-  axes: { x: boolean; y: boolean },
+  resizedAxes: { x: boolean; y: boolean },
   unanimatedFields?: Partial<NodeChange>,
 ): Partial<NodeChange> {
   const node = unanimatedFields ? (unanimatedFields as SizingNode) : sizingFieldsOf(layer)
   const parent = layer.parent && sizingFieldsOf(layer.parent)
   const inGrid = layer.parent && parent?.stackMode === 'GRID' && node.stackPositioning !== 'ABSOLUTE'
-  const spans = inGrid ? coveredCellSpans(layer.parent as Layer, layer, newSize, axes) : {}
+  const spans = inGrid ? coveredCellSpans(layer.parent as Layer, layer, newSize, resizedAxes) : {}
   let fields: Partial<SizingNode> = { size: newSize, ...spans }
   for (const axis of ['x', 'y'] as const) {
-    if (!axes[axis] || (axis === 'x' ? spans.gridColumnSpan : spans.gridRowSpan)) continue
+    if (!resizedAxes[axis] || (axis === 'x' ? spans.gridColumnSpan : spans.gridRowSpan)) continue
     const now = { ...node, ...fields }
     if (sizingOf(now, parent, axis) !== 'FIXED')
       fields = { ...fields, ...sizingChanges(now, parent, axis, 'FIXED').node }
@@ -212,11 +212,11 @@ export function resizeFields(
 function coveredCellSpans(
   grid: Layer,
   layer: Layer,
-  size: Vector,
-  axes: { x: boolean; y: boolean },
+  newSize: Vector,
+  resizedAxes: { x: boolean; y: boolean },
 ): Partial<NodeChange> {
   const laid = measureGrid(grid)
-  const cell = laid.cell.flow.find((kid) => kid.layer.id === layer.id)
+  const cell = laid.cell.flowChildren.find((kid) => kid.layer.id === layer.id)
   if (!cell) return {}
   const place = laid.grid.placeOf(cell)
   const covered = (axis: 'columns' | 'rows', first: number, length: number) => {
@@ -227,8 +227,9 @@ function coveredCellSpans(
     return 1 + distances.indexOf(minOf(distances))
   }
   return {
-    ...(axes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, size.x) }),
-    ...(axes.y && cell.ownAlignment === 'STRETCH' && { gridRowSpan: covered('rows', place.row, size.y) }),
+    ...(resizedAxes.x && cell.grow > 0 && { gridColumnSpan: covered('columns', place.column, newSize.x) }),
+    ...(resizedAxes.y &&
+      cell.ownAlignment === 'STRETCH' && { gridRowSpan: covered('rows', place.row, newSize.y) }),
   }
 }
 

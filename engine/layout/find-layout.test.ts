@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findLayout } from './find-layout.ts'
+import { detectAutoLayout } from './find-layout.ts'
 
 test('finds a row of 150,000 layers', () => {
   const items = Array.from({ length: 150_000 }, (_, i) => ({
@@ -7,7 +7,7 @@ test('finds a row of 150,000 layers', () => {
     isText: false,
     hugs: { x: false, y: false },
   }))
-  expect(findLayout({ x: 3_000_000, y: 10 }, items, false).container).toMatchObject({
+  expect(detectAutoLayout({ x: 3_000_000, y: 10 }, items, false).container).toMatchObject({
     stackMode: 'HORIZONTAL',
     stackSpacing: 10,
   })
@@ -20,7 +20,7 @@ test('a card whose long text is cut off gets the same padding on both sides', ()
     hugs: { x: isText, y: isText },
   })
   const card = [item(10, 180, 115), item(140, 90, 20, true), item(170, 334, 20, true)]
-  expect(findLayout({ x: 200, y: 250 }, card, true).container).toMatchObject({
+  expect(detectAutoLayout({ x: 200, y: 250 }, card, true).container).toMatchObject({
     stackMode: 'VERTICAL',
     stackHorizontalPadding: 10,
     stackPaddingRight: 10,

@@ -34,15 +34,15 @@ export const HUG_SIZING = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE' as const
  * Finds the row or column in which layers are already arranged, and returns the auto layout fields that keep them
  * there. `keepsSize`: whether the container must keep its size. `asked`: the direction that the user chose, if any.
  */
-export function findLayout(
-  size: { x: number; y: number },
+export function detectAutoLayout(
+  containerSize: { x: number; y: number },
   items: readonly LayoutItem[],
   keepsSize: boolean,
-  asked?: 'HORIZONTAL' | 'VERTICAL',
+  chosenDirection?: 'HORIZONTAL' | 'VERTICAL',
 ): FoundLayout {
   const fields: Partial<NodeChange>[] = items.map(() => ({}))
   // A layer behind all others that covers the whole frame is its background
-  const ground = items.length > 1 && coversContainer(items[0].box, size) ? 0 : -1
+  const ground = items.length > 1 && coversContainer(items[0].box, containerSize) ? 0 : -1
   if (ground === 0)
     fields[0] = {
       stackPositioning: 'ABSOLUTE',
@@ -51,7 +51,7 @@ export function findLayout(
     }
   const flow = items.map((_, i) => i).filter((i) => i !== ground)
   const boxes = flow.map((i) => items[i].box)
-  const direction = asked ?? findDirection(boxes)
+  const direction = chosenDirection ?? findDirection(boxes)
   const down = direction === 'VERTICAL'
   const [start, length, side] = down ? (['y', 'height', 'y'] as const) : (['x', 'width', 'x'] as const)
   const [crossStart, crossLength, crossSide] = down
@@ -78,10 +78,10 @@ export function findLayout(
   const high = maxOf(boxes.map((box) => box[crossStart] + box[crossLength]))
   const inset = (value: number) => Math.max(0, Math.round(value))
   const before = inset(first)
-  const after = inset(size[side] - last)
+  const after = inset(containerSize[side] - last)
   const above = inset(low)
-  const below = inset(size[crossSide] - high)
-  const inner = size[crossSide] - above - below
+  const below = inset(containerSize[crossSide] - high)
+  const inner = containerSize[crossSide] - above - below
   const wide = flow.filter(
     (i) => Math.abs(items[i].box[crossLength] - inner) <= EDGE_TOLERANCE && !items[i].hugs[crossSide],
   )
@@ -91,7 +91,7 @@ export function findLayout(
   const content = boxes.reduce((sum, box) => sum + box[length], 0) + gap * (boxes.length - 1)
   const widest = maxOf(boxes.map((box) => box[crossLength]))
   // if the gaps weren't exactly equal, the padding at the end makes up for the difference
-  const left = size[side] - before - content - after
+  const left = containerSize[side] - before - content - after
   const exactAlong = Math.abs(left) <= Math.max(EDGE_TOLERANCE, gaps.length / 2) && after + left >= 0
   const behind = keepsSize && exactAlong ? after + left : after
   // The empty rest of a screen isn't padding: layers can be aligned in it or fill it. Where a long text is cut off at
@@ -101,9 +101,11 @@ export function findLayout(
     keepsSize && (isCut || (far > near && !areSimilarPaddings(near, far))) ? near : far
   const aligned = findAlignment(wholes, crossStart, crossLength, low, high)
   const beside =
-    stretched || aligned !== 'MIN' ? below : padding(above, below, high > size[crossSide] + EDGE_TOLERANCE)
-  const end = padding(before, behind, last > size[side] + EDGE_TOLERANCE)
-  const exactAcross = Math.abs(above + widest + below - size[crossSide]) <= EDGE_TOLERANCE
+    stretched || aligned !== 'MIN'
+      ? below
+      : padding(above, below, high > containerSize[crossSide] + EDGE_TOLERANCE)
+  const end = padding(before, behind, last > containerSize[side] + EDGE_TOLERANCE)
+  const exactAcross = Math.abs(above + widest + below - containerSize[crossSide]) <= EDGE_TOLERANCE
   return {
     order: ground === 0 ? [0, ...order] : order,
     items: fields,
@@ -137,11 +139,11 @@ const areSimilarPaddings = (a: number, b: number) =>
 /**
  * Divides items into lines along the direction. Items next to each other across it, as in a grid, are in the same line.
  */
-function divideItemsIntoLines(flow: readonly number[], items: readonly LayoutItem[], down: boolean) {
-  const [start, length] = down ? (['y', 'height'] as const) : (['x', 'width'] as const)
-  const [side, width] = down ? (['x', 'width'] as const) : (['y', 'height'] as const)
+function divideItemsIntoLines(itemIndexes: readonly number[], items: readonly LayoutItem[], asRows: boolean) {
+  const [start, length] = asRows ? (['y', 'height'] as const) : (['x', 'width'] as const)
+  const [side, width] = asRows ? (['x', 'width'] as const) : (['y', 'height'] as const)
   const lines: { items: number[]; start: number; end: number }[] = []
-  for (const i of [...flow].sort((a, b) => items[a].box[start] - items[b].box[start])) {
+  for (const i of [...itemIndexes].sort((a, b) => items[a].box[start] - items[b].box[start])) {
     const { box } = items[i]
     const [line, end] = [lines.at(-1), box[start] + box[length]]
     const beside = (other: number) => {
@@ -164,11 +166,15 @@ const coversContainer = (box: Box, size: { x: number; y: number }) =>
   Math.abs(box.height - size.y) <= EDGE_TOLERANCE
 
 /** Returns how many rows or columns boxes form along an axis. Boxes that overlap on the axis count as one. */
-export function countLinesAlong(boxes: readonly Box[], start: 'x' | 'y', length: 'width' | 'height'): number {
+export function countLinesAlong(
+  boxes: readonly Box[],
+  positionKey: 'x' | 'y',
+  lengthKey: 'width' | 'height',
+): number {
   let [bands, end] = [0, Number.NEGATIVE_INFINITY]
-  for (const box of [...boxes].sort((a, b) => a[start] - b[start])) {
-    if (box[start] >= end - EDGE_TOLERANCE) bands++
-    end = Math.max(end, box[start] + box[length])
+  for (const box of [...boxes].sort((a, b) => a[positionKey] - b[positionKey])) {
+    if (box[positionKey] >= end - EDGE_TOLERANCE) bands++
+    end = Math.max(end, box[positionKey] + box[lengthKey])
   }
   return bands
 }
@@ -194,13 +200,17 @@ export function findDirection(boxes: readonly Box[]): 'HORIZONTAL' | 'VERTICAL' 
 
 function findAlignment(
   boxes: readonly Box[],
-  start: 'x' | 'y',
-  length: 'width' | 'height',
-  low: number,
-  high: number,
+  positionKey: 'x' | 'y',
+  lengthKey: 'width' | 'height',
+  innerStart: number,
+  innerEnd: number,
 ): StackAlign {
   const off = (share: number) =>
-    boxes.reduce((sum, box) => sum + Math.abs(box[start] - (low + (high - low - box[length]) * share)), 0)
+    boxes.reduce(
+      (sum, box) =>
+        sum + Math.abs(box[positionKey] - (innerStart + (innerEnd - innerStart - box[lengthKey]) * share)),
+      0,
+    )
   const all: [StackAlign, number][] = [
     ['MIN', off(0)],
     ['CENTER', off(0.5)],

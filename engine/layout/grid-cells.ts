@@ -11,7 +11,7 @@ import { comparePositionKeys, guidKey } from '../../src/shared/schema/index.ts'
 import type { Box } from '../layer.ts'
 import { fillsAlongFlow, stretchesAcrossFlow } from './child-sizing.ts'
 import type { LayoutCell } from './layout-cell.ts'
-import { type TrackNeed, type TrackSize, trackLengths } from './track-lengths.ts'
+import { computeTrackLengths, type TrackNeed, type TrackSize } from './track-lengths.ts'
 
 interface StoredTrack extends TrackSize {
   id: string
@@ -53,7 +53,7 @@ export class GridCells {
     return grid
   }
 
-  private constructor({ layer, flow }: LayoutCell) {
+  private constructor({ layer, flowChildren }: LayoutCell) {
     const columns = storedTracks(layer.get('gridColumns'), layer.get('gridColumnSizes'))
     const rows = storedTracks(layer.get('gridRows'), layer.get('gridRowSizes'))
     this.columnGap = Math.max(0, layer.get('gridColumnGap') ?? 0)
@@ -61,7 +61,7 @@ export class GridCells {
     const indexOf = (tracks: StoredTrack[], id?: GUID) =>
       id ? tracks.findIndex((track) => track.id === guidKey(id)) : -1
     const places = assignCells(
-      flow.map((kid) => ({
+      flowChildren.map((kid) => ({
         column: indexOf(columns, kid.layer.get('gridColumnAnchor')),
         row: indexOf(rows, kid.layer.get('gridRowAnchor')),
         columns: Math.max(1, kid.layer.get('gridColumnSpan')),
@@ -71,7 +71,7 @@ export class GridCells {
       columns.length,
       layer.get('gridReflowEnabled') ?? false,
     )
-    flow.forEach((kid, i) => this.places.set(kid, places[i]))
+    flowChildren.forEach((kid, i) => this.places.set(kid, places[i]))
     this.columns = columns.length ? columns : [HUG]
     this.rows = rows.length ? rows : [HUG]
     for (const { row, rows: span } of places) while (this.rows.length < row + span) this.rows.push(HUG)
@@ -93,22 +93,27 @@ export class GridCells {
   }
 
   contentWidth(neededWidth: (kid: LayoutCell) => number): number {
-    const widths = trackLengths(this.columns, this.columnGap, this.trackNeeds('column', neededWidth), null)
+    const widths = computeTrackLengths(
+      this.columns,
+      this.columnGap,
+      this.trackNeeds('column', neededWidth),
+      null,
+    )
     return (this.hugged.width = totalLength(widths, this.columnGap))
   }
 
   /** Returns the height of all rows together. Empty rows at the end count only if their height is fixed. */
-  contentHeight(neededHeight: (kid: LayoutCell) => number): number {
+  computeContentHeight(neededHeight: (kid: LayoutCell) => number): number {
     let used = this.rows.length
     const last = this.usedRows
     while (used > last && used > 1 && this.rows[used - 1].type !== 'FIXED') used--
     const rows = this.rows.slice(0, used)
-    const heights = trackLengths(rows, this.rowGap, this.trackNeeds('row', neededHeight), null)
+    const heights = computeTrackLengths(rows, this.rowGap, this.trackNeeds('row', neededHeight), null)
     return (this.hugged.height = totalLength(heights, this.rowGap))
   }
 
-  setWidth(innerWidth: number, neededWidth: (kid: LayoutCell) => number) {
-    this.widths = trackLengths(
+  sizeColumns(innerWidth: number, neededWidth: (kid: LayoutCell) => number) {
+    this.widths = computeTrackLengths(
       this.columns,
       this.columnGap,
       this.trackNeeds('column', neededWidth),
@@ -116,8 +121,8 @@ export class GridCells {
     )
   }
 
-  setHeight(innerHeight: number, neededHeight: (kid: LayoutCell) => number) {
-    this.heights = trackLengths(
+  sizeRows(innerHeight: number, neededHeight: (kid: LayoutCell) => number) {
+    this.heights = computeTrackLengths(
       this.rows,
       this.rowGap,
       this.trackNeeds('row', neededHeight),
@@ -160,8 +165,8 @@ export class GridCells {
   }
 
   /** Returns the box of the cells that a child occupies, relative to the area inside the padding. */
-  cellsBoxOf(kid: LayoutCell): Box {
-    const { column, row, columns, rows } = this.places.get(kid) as Place
+  cellsBoxOf(child: LayoutCell): Box {
+    const { column, row, columns, rows } = this.places.get(child) as Place
     return {
       x: trackStart(this.widths, column, this.columnGap),
       y: trackStart(this.heights, row, this.rowGap),

@@ -69,7 +69,7 @@ function selectedTracks(it: EngineInstance): TrackSelection | null {
 /**
  * Selects columns or rows of a grid and notifies the page. With `edit`, the page shows an input field for their size.
  */
-export function selectTracks(it: EngineInstance, trackSelection: TrackSelection, edit = false) {
+export function selectTracks(it: EngineInstance, trackSelection: TrackSelection, opensSizeInput = false) {
   const frame = it.doc.node(trackSelection.frame)
   const pills = frame?.get('stackMode') === 'GRID' ? trackLabelBoxes(it, frame, trackSelection.axis) : []
   const tracks = [...new Set(trackSelection.tracks)].filter((i) => pills[i]).sort((a, b) => a - b)
@@ -88,7 +88,7 @@ export function selectTracks(it: EngineInstance, trackSelection: TrackSelection,
     frame: tracks.length ? trackSelection.frame : '',
     axis: trackSelection.axis,
     tracks,
-    ...(edit && { edit }),
+    ...(opensSizeInput && { edit: opensSizeInput }),
   }
   it.emit({ type: 'GRID_TRACKS', ...event, ...box })
   it.redraw()
@@ -159,11 +159,11 @@ function addTrack(it: EngineInstance, frame: DocNode, axis: TrackSelection['axis
  * made them necessary.
  */
 export function storeAutoRows(doc: Doc, frame: DocNode) {
-  if (frame.get('gridAutoTracks') === 'ROWS' && frame.nodes.length) storeUsedRows(doc, frame)
+  if (frame.get('gridAutoTracks') === 'ROWS' && frame.nodes.length) storeMissingRows(doc, frame)
 }
 
 /** Adds stored tracks for all rows up to the last one with a child. */
-export function storeUsedRows(doc: Doc, frame: DocNode) {
+export function storeMissingRows(doc: Doc, frame: DocNode) {
   const record = gridFieldsOf(frame)
   const stored = tracksOf(record, 'rows').length
   const needed = Math.min(MAX_GRID_TRACKS, measureGrid(frame).grid.usedRows)
@@ -208,7 +208,7 @@ export function trackLabelBoxes(it: EngineInstance, frame: DocNode, axis: TrackS
   )
 }
 
-function gridWithLabels(it: EngineInstance): DocNode | null {
+function selectedGridWithLabels(it: EngineInstance): DocNode | null {
   if (it.tool !== 'MOVE' || it.readOnly || it.selection.length !== 1) return null
   const frame = it.doc.node(it.selection[0])
   if (frame?.get('stackMode') !== 'GRID' || frame.get('locked')) return null
@@ -239,7 +239,7 @@ export const trackLabels: ChromeLayer = {
   order: 57,
   draw(pen) {
     const it = pen.instance
-    const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : gridWithLabels(it)
+    const frame = it.mode && !(it.mode instanceof TrackDrag) ? null : selectedGridWithLabels(it)
     const chosen = selectedTracks(it)
     if (!frame) return
     const record = gridFieldsOf(frame)
@@ -256,12 +256,12 @@ export const trackLabels: ChromeLayer = {
     if (it.mode instanceof TrackDrag) it.mode.drawInsertionMark(pen)
   },
   hover(event, it) {
-    const frame = it.mode ? null : gridWithLabels(it)
+    const frame = it.mode ? null : selectedGridWithLabels(it)
     const axis = frame && AXES.find((each) => trackEdgeAt(trackLabelBoxes(it, frame, each), each, event) >= 0)
     return axis ? { kind: 'RESIZE', angle: axis === 'COLUMNS' ? 0 : 90 } : null
   },
   press(event, it) {
-    const frame = it.steps.open ? null : gridWithLabels(it)
+    const frame = it.steps.open ? null : selectedGridWithLabels(it)
     if (!frame) return false
     for (const axis of AXES) {
       const pills = trackLabelBoxes(it, frame, axis)
@@ -282,8 +282,8 @@ export const trackLabels: ChromeLayer = {
 }
 
 /** Returns the index of the track whose right or bottom edge is under the pointer, or −1 if there is none. */
-function trackEdgeAt(pills: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
-  return pills.findIndex(({ x, y, width, height }) =>
+function trackEdgeAt(labelBoxes: readonly Box[], axis: TrackSelection['axis'], p: PointerInput): number {
+  return labelBoxes.findIndex(({ x, y, width, height }) =>
     axis === 'COLUMNS'
       ? p.y >= y && p.y <= y + height && Math.abs(p.x - x - width) <= LABEL_SIZES.edge
       : p.x >= x && p.x <= x + width && Math.abs(p.y - y - height) <= LABEL_SIZES.edge,
@@ -315,7 +315,7 @@ function drawTrackLabel(
   axis: TrackSelection['axis'],
   isSelected: boolean,
 ) {
-  pen.rect(box, isSelected ? 'selection' : 'rulerSelectionBand', null, 5)
+  pen.drawRect(box, isSelected ? 'selection' : 'rulerSelectionBand', null, 5)
   const width = pen.measure(label, 11)
   const room = axis === 'COLUMNS' ? box.width : box.height
   if (room < width + 4) return
@@ -363,7 +363,7 @@ class TrackDrag extends HandleDrag {
     return this.axis === 'COLUMNS' ? ('x' as const) : ('y' as const)
   }
 
-  pointer(event: PointerInput): boolean {
+  handlePointer(event: PointerInput): boolean {
     const { it, frame, axis, index, along } = this
     if (event.type === PointerType.MOVE) {
       const drag = event[along] - this.press[along]
@@ -417,10 +417,10 @@ class TrackDrag extends HandleDrag {
     const { x, y, width, height } = next ?? last
     if (this.axis === 'COLUMNS') {
       const at = next ? x - 2 : x + width + 2
-      pen.line(at, y, at, y + height, 'selection', 2)
+      pen.drawLine(at, y, at, y + height, 'selection', 2)
     } else {
       const at = next ? y - 2 : y + height + 2
-      pen.line(x, at, x + width, at, 'selection', 2)
+      pen.drawLine(x, at, x + width, at, 'selection', 2)
     }
   }
 

@@ -12,7 +12,7 @@ export abstract class HandleDrag implements InputMode {
   constructor(protected readonly it: EngineInstance) {}
 
   abstract get busy(): boolean
-  abstract pointer(event: PointerInput): boolean
+  abstract handlePointer(event: PointerInput): boolean
 
   protected cancel() {
     if (this.over) return

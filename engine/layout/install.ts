@@ -1,10 +1,10 @@
 import type { Hooks } from '../hooks.ts'
 import { layoutCalls } from './calls.ts'
 import { layoutCommands } from './commands.ts'
-import { findDropSlot, resizeFields } from './edit-in-layout.ts'
+import { fieldsForResize, findDropSlot } from './edit-in-layout.ts'
 import { trackLabels } from './grid-track-labels.ts'
-import { keepInstanceSizes } from './keep-instance-sizes.ts'
-import { correctTextBoxes } from './late-fonts.ts'
+import { storeFormerInstanceSizes } from './keep-instance-sizes.ts'
+import { storeRemeasuredTextBoxes } from './late-fonts.ts'
 import { remeasureTextsInInstances } from './measure-text.ts'
 import { layOutMarked } from './run-layout.ts'
 import { spacingHandles } from './spacing-handles.ts'
@@ -14,14 +14,14 @@ import { containersResizedByWrite, findLayersToStore, storeLayoutBeforeWrite } f
 export function installLayout(coreHooks: Hooks) {
   coreHooks.layout = layOutMarked
   coreHooks.beforeWrite = storeLayoutBeforeWrite
-  coreHooks.keepInstanceSizes = keepInstanceSizes
+  coreHooks.keepInstanceSizes = storeFormerInstanceSizes
   coreHooks.resizesContainers = (doc) => !!containersResizedByWrite(doc)?.size
   coreHooks.layoutResultsToStore = findLayersToStore
   coreHooks.findDropPosition = findDropSlot
-  coreHooks.resizeFields = resizeFields
+  coreHooks.resizeFields = fieldsForResize
   coreHooks.onFontsLoaded = (it) => {
     remeasureTextsInInstances(it.doc)
-    correctTextBoxes(it)
+    storeRemeasuredTextBoxes(it)
   }
   coreHooks.chrome.push(spacingHandles, trackLabels)
   Object.assign(coreHooks.calls, layoutCalls)

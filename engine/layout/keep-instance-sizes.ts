@@ -13,7 +13,7 @@ import { FieldGroup } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { isRotatedByQuarter, isSidewaysInContainer, transformInContainer } from './constraints.ts'
+import { isRotatedByQuarter, isSidewaysInContainer, transformOutsideGroups } from './constraints.ts'
 import { sizingFieldsOf } from './edit-in-layout.ts'
 import { layoutKindOf } from './layout-cell.ts'
 
@@ -115,7 +115,7 @@ const sizesBeforeWrite = new WeakMap<object, { all: Map<DocNode, FormerSize | nu
  */
 export function rememberInstanceSizes(doc: Doc, node: DocNode, fields: Partial<NodeChange>) {
   if (node.type === 'INSTANCE') {
-    if ('size' in fields) forgetInstanceSize(doc, node)
+    if ('size' in fields) ignoreFormerSize(doc, node)
     else if (affectsOwnSize(fields) || isRotatedToOtherEdges(node, fields)) rememberInstanceSize(doc, node)
     return
   }
@@ -126,7 +126,7 @@ export function rememberInstanceSizes(doc: Doc, node: DocNode, fields: Partial<N
     layoutKindOf(node) === 'GROUP'
   ) {
     const [was, is] = [node.transform, fields.transform].map((each) =>
-      transformInContainer(each, node.parent),
+      transformOutsideGroups(each, node.parent),
     )
     rememberSizesInRotatedGroup(doc, node, was!, is!)
   }
@@ -136,9 +136,9 @@ const isSameRotation = (a: Matrix, b: Matrix) =>
   a.m00 === b.m00 && a.m01 === b.m01 && a.m10 === b.m10 && a.m11 === b.m11
 
 /** Remembers the sizes of instances in a group that is being rotated, if their width and height swap directions. */
-function rememberSizesInRotatedGroup(doc: Doc, group: DocNode, was: Matrix, is: Matrix) {
+function rememberSizesInRotatedGroup(doc: Doc, group: DocNode, oldTransform: Matrix, newTransform: Matrix) {
   for (const child of group.nodes) {
-    const [before, after] = [multiply(was, child.transform), multiply(is, child.transform)]
+    const [before, after] = [multiply(oldTransform, child.transform), multiply(newTransform, child.transform)]
     if (layoutKindOf(child) === 'GROUP') rememberSizesInRotatedGroup(doc, child, before, after)
     else if (isRotatedByQuarter(before) !== isRotatedByQuarter(after)) rememberInstanceSize(doc, child)
   }
@@ -164,7 +164,7 @@ function rememberInstanceSize(doc: Doc, node: DocNode) {
 }
 
 /** Forgets an instance's former size because the running write sets a new one. */
-function forgetInstanceSize({ trace }: Doc, node: DocNode) {
+function ignoreFormerSize({ trace }: Doc, node: DocNode) {
   if (!trace) return
   const shown = sizesBeforeWrite.get(trace)
   if (shown) shown.all.set(node, null)
@@ -172,18 +172,18 @@ function forgetInstanceSize({ trace }: Doc, node: DocNode) {
 }
 
 /** Stores the former size of instances if the write has ended what determined it, so that they don't change. */
-export function keepInstanceSizes(doc: Doc) {
+export function storeFormerInstanceSizes(doc: Doc) {
   const shown = doc.trace && sizesBeforeWrite.get(doc.trace)
   if (!shown?.fresh.size) return
   for (const node of shown.fresh) {
     const before = shown.all.get(node)
-    if (before && node.page) keepInstanceSize(doc, node, before)
+    if (before && node.page) storeFormerInstanceSize(doc, node, before)
   }
   shown.fresh.clear()
 }
 
-function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
-  const { size, by } = shown
+function storeFormerInstanceSize(doc: Doc, node: DocNode, formerSize: FormerSize) {
+  const { size, by } = formerSize
   // the write may have changed only the parent, so the values cached for the instance are discarded
   if (node.parent?.rec.isSlotContent) doc.markChanged(node.parent, FieldGroup.LAYOUT)
   doc.markChanged(node, FieldGroup.GEOMETRY)
@@ -199,11 +199,11 @@ function keepInstanceSize(doc: Doc, node: DocNode, shown: FormerSize) {
   if (isLeft) {
     const own = node.get('size')
     if (AXES.every((axis) => now[axis] !== 'SIZE' || Math.abs(own[axis] - size[axis]) < 0.001)) return
-    shown.isGiven = !findOverride(node.rec.symbolData, [])?.size
+    formerSize.isGiven = !findOverride(node.rec.symbolData, [])?.size
     doc.setFields(node, hooks.toInstanceRecordFields(node.rec, { size }))
-  } else if (shown.isGiven) {
+  } else if (formerSize.isGiven) {
     // a drag has taken the instance out of its parent and back, so the size stored in between isn't needed
-    shown.isGiven = false
+    formerSize.isGiven = false
     doc.setFields(node, {
       ...hooks.toInstanceRecordFields(node.rec, { size: undefined }),
       size: node.rec.size,
@@ -222,14 +222,14 @@ const isSizedByParent = (node: DocNode, axis: Axis) => ['FLOW', 'EDGES'].include
  * Returns the record for a copy of a layer. Copies of instances and texts get the size that is visible now, because the
  * copy may be pasted where nothing else determines it.
  */
-export function withVisibleSize(node: DocNode, copied: NodeChange): NodeChange {
-  if (node.type === 'TEXT' && copied.size) return { ...copied, ...exactComputedBox(node) }
-  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return copied
-  return { ...copied, ...hooks.toInstanceRecordFields(copied, { size: node.laid.size }) }
+export function withVisibleSize(node: DocNode, copiedFields: NodeChange): NodeChange {
+  if (node.type === 'TEXT' && copiedFields.size) return { ...copiedFields, ...exactComputedBox(node) }
+  if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return copiedFields
+  return { ...copiedFields, ...hooks.toInstanceRecordFields(copiedFields, { size: node.laid.size }) }
 }
 
 /** Removes the size that an instance got when it was copied, if the pasted instance looks the same without it. */
-export function removeNeedlessSize(write: Write, node: DocNode) {
+export function removeRedundantSize(write: Write, node: DocNode) {
   if (node.type !== 'INSTANCE' || !AXES.some((axis) => isSizedByParent(node, axis))) return
   const { symbolData } = node.rec
   const size = node.get('size')

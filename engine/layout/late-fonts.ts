@@ -23,14 +23,14 @@ export function rememberTextsWithoutFont(doc: Doc, written: ChangeLog) {
   })
 }
 
-export function correctTextBoxes(it: EngineInstance) {
+export function storeRemeasuredTextBoxes(it: EngineInstance) {
   const owed = textsWithoutFont.get(it.doc)
   if (!owed?.size || it.steps.open || it.readOnly) return
   const ready = [...owed].filter((node) => !node.page || !layerTextOf(node).lacksFont)
   for (const node of ready) owed.delete(node)
   const texts = ready.filter((node) => node.page)
   for (const node of texts) it.completeLayoutAround(node)
-  it.settle()
+  it.updateDerivedState()
   const wrong = texts.filter((node) => {
     const recorded = node.get('size')
     return node.laid.size.x !== recorded.x || node.laid.size.y !== recorded.y

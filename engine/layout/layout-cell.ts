@@ -159,7 +159,7 @@ export class LayoutCell {
     return this.depth === MAX_NESTING && !this.contentMeasure && this.layer.children.length > 0
   }
 
-  get kids(): readonly LayoutCell[] {
+  get childCells(): readonly LayoutCell[] {
     if (this.ownKids) return this.ownKids
     const children = this.contentMeasure || this.depth === MAX_NESTING ? NO_CELLS : this.layer.children
     if (!children.length) return (this.ownKids = NO_CELLS)
@@ -170,10 +170,10 @@ export class LayoutCell {
   }
 
   /** The children that the row, column or grid positions. Hidden and absolutely positioned ones aren't among them. */
-  get flow(): readonly LayoutCell[] {
+  get flowChildren(): readonly LayoutCell[] {
     if (this.ownFlow) return this.ownFlow
-    const { kids } = this
-    const flow = kids.every(takesPartInFlow) ? kids : kids.filter(takesPartInFlow)
+    const { childCells } = this
+    const flow = childCells.every(takesPartInFlow) ? childCells : childCells.filter(takesPartInFlow)
     const spaced = this.inputs.bordersTakeSpace
     for (const kid of flow) {
       kid.grow = Math.max(0, kid.inputs.stackChildPrimaryGrow ?? 0)
@@ -220,7 +220,7 @@ export class LayoutCell {
    * Moves a text whose box has grown or shrunk with its characters, so that the side to which it is aligned stays in
    * place. Right-aligned text grows to the left, for example.
    */
-  keepAlignedSide() {
+  keepAlignedSideInPlace() {
     const { record, layer, width, height, transform: m } = this
     if (record === ZERO_SIZE) return
     const more = (hugs: boolean, was: number, is: number) =>

@@ -9,9 +9,10 @@ import {
 import type { Matrix, Vector } from '../../src/shared/schema/index.ts'
 import type { Layer } from '../layer.ts'
 import {
+  alignContentOf,
   childAlignmentOf,
   childrenDecidingSize,
-  containsHeightFollowingInstance,
+  containsLockedRatioInstance,
   doesWidthFollowHeight,
   doNaturalLengthsFit,
   fillsAlongFlow,
@@ -21,7 +22,6 @@ import {
   growsInFlow,
   hasFlowLayout,
   lineGapOf,
-  linesAlignmentOf,
   mainAlignmentOf,
   minimumLengthOf,
   needsHeightInColumn,
@@ -31,7 +31,7 @@ import {
   topOfTextLines,
 } from './child-sizing.ts'
 import { applyConstraint, isRotatedByQuarter } from './constraints.ts'
-import { distributeItems, distributeSpace, findFixedPoint, MIN_SIDE } from './distribute.ts'
+import { distributeSpace, findFixedPoint, justifyItems, MIN_SIDE } from './distribute.ts'
 import { GridCells } from './grid-cells.ts'
 import { LayoutCell, layoutKindOf } from './layout-cell.ts'
 
@@ -75,7 +75,7 @@ interface ResizedContainer {
 const isOriginFixed = (group: LayoutCell, field: 'X_POSITION' | 'Y_POSITION') =>
   group.followsVariable(field) ||
   (group.isTurned && group.followsVariable(field === 'X_POSITION' ? 'Y_POSITION' : 'X_POSITION')) ||
-  group.kids.some((kid) => kid.followsVariable(field))
+  group.childCells.some((kid) => kid.followsVariable(field))
 
 /**
  * Computes the layout of a tree of layers. The result depends only on the records, not on earlier layouts. Widths come
@@ -99,8 +99,8 @@ export class LayoutSolver {
   /** Returns the distance from the top of a container with this size to its first baseline. */
   firstBaseline(container: Layer, width: number, height: number): number {
     const cell = new LayoutCell(container)
-    this.setWidth(cell, width)
-    this.setHeight(cell, height)
+    this.layOutAtWidth(cell, width)
+    this.layOutAtHeight(cell, height)
     return this.baselineOf(cell)
   }
 
@@ -111,7 +111,7 @@ export class LayoutSolver {
   /** Returns the height that a container with this width needs for its content. */
   naturalHeight(container: Layer, width: number): number {
     const cell = new LayoutCell(container)
-    this.setWidth(cell, width)
+    this.layOutAtWidth(cell, width)
     return this.naturalHeightOf(cell)
   }
 
@@ -125,8 +125,8 @@ export class LayoutSolver {
     const cell = new LayoutCell(container)
     this.last = cell
     cell.fixedHeight = container.laid.size.y
-    this.setWidth(cell, container.laid.size.x)
-    this.setHeight(cell, container.laid.size.y)
+    this.layOutAtWidth(cell, container.laid.size.x)
+    this.layOutAtHeight(cell, container.laid.size.y)
   }
 
   /**
@@ -208,27 +208,27 @@ export class LayoutSolver {
 
   private contentWidth(cell: LayoutCell): number {
     if (cell.contentMeasure) return cell.contentMeasure.width()
-    if (!cell.kids.length) return cell.record.x
+    if (!cell.childCells.length) return cell.record.x
     const { left, right } = cell.padding
-    if (!cell.flow.length) return left + right
+    if (!cell.flowChildren.length) return left + right
     this.fixFilledHeights(cell, null)
     if (cell.kind === 'GRID')
       return left + right + GridCells.ofLayoutCell(cell).contentWidth((kid) => this.outerWidthOf(kid))
     if (cell.kind === 'COLUMN') {
       let widest = 0
-      for (const kid of childrenDecidingSize(cell.flow, 'x'))
+      for (const kid of childrenDecidingSize(cell.flowChildren, 'x'))
         widest = Math.max(widest, this.outerWidthOf(kid))
       return left + right + widest
     }
-    let width = left + right + gapOf(cell) * (cell.flow.length - 1)
-    for (const kid of cell.flow) width += this.outerWidthOf(kid)
+    let width = left + right + gapOf(cell) * (cell.flowChildren.length - 1)
+    for (const kid of cell.flowChildren) width += this.outerWidthOf(kid)
     return width
   }
 
   private outerWidthOf(kid: LayoutCell): number {
     const width = this.naturalWidthOf(kid)
     return kid.isFinal
-      ? kid.outerWidth + groupLimitDifference(kid, 'x')
+      ? kid.outerWidth + groupClampDelta(kid, 'x')
       : width + kid.outerStrokes[0] + kid.outerStrokes[2]
   }
 
@@ -238,19 +238,22 @@ export class LayoutSolver {
    */
   private fixFilledHeights(cell: LayoutCell, width: number | null) {
     cell.childrenWidth = -1
-    const { kind, inputs, flow, record } = cell
+    const { kind, inputs, flowChildren, record } = cell
     if ((kind !== 'ROW' && kind !== 'COLUMN') || inputs.stackWrap === 'WRAP') return
     let height: number | null = cell.fixedHeight
     if (height < 0) {
       if (!cell.hugsHeight) height = cell.limit('y', record.y)
       else
-        height = kind === 'ROW' && flow.some(needsHeightInRow) ? this.findHuggingRowHeight(cell, width) : null
+        height =
+          kind === 'ROW' && flowChildren.some(needsHeightInRow)
+            ? this.findHuggingRowHeight(cell, width)
+            : null
     }
     if (height === null) return
     const { top, bottom } = cell.padding
     const inner = height - top - bottom
     if (kind === 'COLUMN') return this.fixHeightsInColumn(cell, inner)
-    for (const kid of flow)
+    for (const kid of flowChildren)
       if (kid.ownAlignment === 'STRETCH' && !kid.isTurned)
         kid.fixHeight(
           Math.max(
@@ -265,20 +268,20 @@ export class LayoutSolver {
    * null if these children can keep their stored widths.
    */
   private findHuggingRowHeight(cell: LayoutCell, width: number | null): number | null {
-    const standing = this.knownRowHeight(cell.flow)
+    const standing = this.knownRowHeight(cell.flowChildren)
     if (standing !== null) return cell.limit('y', standing + cell.padding.top + cell.padding.bottom)
     // Trying heights within a trial would take too long. A row that fills its container gets its height from the
     // container
     if (cell.isTrial || (cell.depth > 0 && fillsParentAlong(cell, 'y'))) return null
     // A wider photo leaves less width for text that fills the row. The text then gets higher and the photo still wider,
     // until no width is left for the text. So the photo keeps its stored width
-    if (cell.flow.some(fillsAlongFlow)) return null
+    if (cell.flowChildren.some(fillsAlongFlow)) return null
     // An instance's record contains its component's width, so the next layout would undo the width that is found here
-    if (containsHeightFollowingInstance(cell)) return null
+    if (containsLockedRatioInstance(cell)) return null
     const heightAt = (tall: number) => {
       const same = new LayoutCell(cell.layer, cell.depth, true)
       same.fixedHeight = tall
-      this.setWidth(same, width ?? this.computeNaturalWidth(same))
+      this.layOutAtWidth(same, width ?? this.computeNaturalWidth(same))
       return cell.limit('y', this.contentHeight(same))
     }
     const natural = heightAt(-1)
@@ -311,25 +314,25 @@ export class LayoutSolver {
    * follow from their share of the column's height, and the column's width follows from theirs.
    */
   private fixHeightsInColumn(cell: LayoutCell, innerHeight: number) {
-    const { flow } = cell
-    if (!cell.hugsWidth || !flow.some(needsHeightInColumn)) return
-    let free = innerHeight - gapOf(cell) * (flow.length - 1)
-    for (const kid of flow) {
+    const { flowChildren } = cell
+    if (!cell.hugsWidth || !flowChildren.some(needsHeightInColumn)) return
+    let free = innerHeight - gapOf(cell) * (flowChildren.length - 1)
+    for (const kid of flowChildren) {
       if (fillsAlongFlow(kid)) free -= kid.outerStrokes[1] + kid.outerStrokes[3]
       else if (!stretchesAcrossFlow(kid)) {
         this.setWidthWithin(kid, null)
         free -= this.outerHeightOf(kid)
       }
     }
-    const sharesBeside = (used: number) => this.lengthsOfFillingChildren(cell, flow, 'y', free - used)
+    const sharesBeside = (used: number) => this.lengthsOfFillingChildren(cell, flowChildren, 'y', free - used)
     const heights = sharesBeside(this.heightOfStretchedChildren(cell, sharesBeside))
-    for (const [i, kid] of flow.filter(fillsAlongFlow).entries()) {
+    for (const [i, kid] of flowChildren.filter(fillsAlongFlow).entries()) {
       if (!needsHeightInColumn(kid)) continue
       kid.fixHeight(heights[i])
       if (kid.kind !== 'GROUP') continue
       // a group's natural width is that of its content, which may have changed since the width was stored
       this.layOutOutsideFlow(kid, null)
-      this.setWidth(kid, this.widthAtHeight(kid, heights[i]))
+      this.layOutAtWidth(kid, this.widthAtHeight(kid, heights[i]))
     }
   }
 
@@ -342,8 +345,8 @@ export class LayoutSolver {
     cell: LayoutCell,
     sharesBeside: (used: number) => readonly number[],
   ): number {
-    const { flow, record } = cell
-    const stretched = flow.filter((kid) => stretchesAcrossFlow(kid) && !fillsAlongFlow(kid))
+    const { flowChildren, record } = cell
+    const stretched = flowChildren.filter((kid) => stretchesAcrossFlow(kid) && !fillsAlongFlow(kid))
     if (!stretched.length) return 0
     // trials within trials would take too long, so they use the stored heights
     if (cell.isTrial)
@@ -351,9 +354,9 @@ export class LayoutSolver {
     const { left, right } = cell.padding
     const usedAt = (width: number) =>
       stretched.reduce((sum, kid) => sum + this.heightAtWidth(kid, width - left - right), 0)
-    const others = childrenDecidingSize(flow, 'x').filter((kid) => !doesWidthFollowHeight(kid))
+    const others = childrenDecidingSize(flowChildren, 'x').filter((kid) => !doesWidthFollowHeight(kid))
     const least = Math.max(0, ...others.map((kid) => this.outerWidthOf(kid)))
-    const fillers = flow.filter(fillsAlongFlow)
+    const fillers = flowChildren.filter(fillsAlongFlow)
     const width = findFixedPoint(record.x, (last) => {
       const heights = sharesBeside(usedAt(last))
       const rooms = fillers.map((kid, i) =>
@@ -370,7 +373,7 @@ export class LayoutSolver {
   /** Returns the height that a stretched child needs if its column offers this width. */
   private heightAtWidth(kid: LayoutCell, availableWidth: number): number {
     const same = new LayoutCell(kid.layer, kid.depth, true)
-    this.setWidth(
+    this.layOutAtWidth(
       same,
       Math.max(
         minimumLengthOf(kid, 'x'),
@@ -384,7 +387,7 @@ export class LayoutSolver {
     return Math.max(MIN_SIDE, kid.limit('x', kid.proportionalLength('x', height)))
   }
 
-  setWidth(cell: LayoutCell, width: number) {
+  layOutAtWidth(cell: LayoutCell, width: number) {
     const { kind } = cell
     if (kind === 'GROUP') this.layOutOutsideFlow(cell, null)
     // Parents set a width several times. Without this check, nested columns take twice as long with each level
@@ -400,8 +403,9 @@ export class LayoutSolver {
     else if (kind === 'COLUMN') this.setWidthsInColumn(cell, inner)
     else {
       const grid = GridCells.ofLayoutCell(cell)
-      grid.setWidth(inner, (kid) => this.outerWidthOf(kid))
-      for (const kid of cell.flow) this.setWidthWithin(kid, growsInFlow(kid) ? grid.cellWidthOf(kid) : null)
+      grid.sizeColumns(inner, (kid) => this.outerWidthOf(kid))
+      for (const kid of cell.flowChildren)
+        this.setWidthWithin(kid, growsInFlow(kid) ? grid.cellWidthOf(kid) : null)
     }
     cell.childrenWidth = width
   }
@@ -422,20 +426,20 @@ export class LayoutSolver {
             minimumLengthOf(kid, 'x'),
             kid.limit('x', room - kid.outerStrokes[0] - kid.outerStrokes[2]),
           )
-    this.setWidth(kid, width)
+    this.layOutAtWidth(kid, width)
   }
 
   private setWidthsInColumn(cell: LayoutCell, innerWidth: number) {
-    const { flow } = cell
+    const { flowChildren } = cell
     const give = (kid: LayoutCell) => this.setWidthWithin(kid, stretchesAcrossFlow(kid) ? innerWidth : null)
     // children whose width depends on their height come last, when it is known how much height the others leave
-    const waiting = new Set(cell.hugsHeight ? [] : flow.filter(needsHeightInColumn))
-    for (const kid of flow) if (!waiting.has(kid)) give(kid)
+    const waiting = new Set(cell.hugsHeight ? [] : flowChildren.filter(needsHeightInColumn))
+    for (const kid of flowChildren) if (!waiting.has(kid)) give(kid)
     if (!waiting.size) return
     const { top, bottom } = cell.padding
     const height = cell.fixedHeight < 0 ? cell.limit('y', cell.record.y) : cell.fixedHeight
     const heights = this.heightsOfFillingChildren(cell, height - top - bottom)
-    for (const [i, kid] of flow.filter(fillsAlongFlow).entries()) {
+    for (const [i, kid] of flowChildren.filter(fillsAlongFlow).entries()) {
       if (!waiting.has(kid)) continue
       kid.fixHeight(heights[i])
       give(kid)
@@ -444,12 +448,12 @@ export class LayoutSolver {
 
   private setWidthsInRow(cell: LayoutCell, innerWidth: number) {
     const gap = gapOf(cell)
-    const { flow } = cell
+    const { flowChildren } = cell
     if (cell.inputs.stackWrap === 'WRAP') {
       cell.lines = [0]
       let used = 0
-      for (let i = 0; i < flow.length; i++) {
-        const kid = flow[i]
+      for (let i = 0; i < flowChildren.length; i++) {
+        const kid = flowChildren[i]
         const least = fillsAlongFlow(kid)
           ? Math.max(minimumLengthOf(kid, 'x'), kid.limit('x', 0)) + kid.outerStrokes[0] + kid.outerStrokes[2]
           : this.outerWidthOf(kid)
@@ -467,7 +471,7 @@ export class LayoutSolver {
       const widths = this.lengthsOfFillingChildren(cell, line, 'x', free)
       let next = 0
       for (const kid of line) {
-        if (fillsAlongFlow(kid)) this.setWidth(kid, widths[next++])
+        if (fillsAlongFlow(kid)) this.layOutAtWidth(kid, widths[next++])
         else this.setWidthWithin(kid, null)
       }
     }
@@ -521,14 +525,16 @@ export class LayoutSolver {
 
   private contentHeight(cell: LayoutCell): number {
     if (cell.contentMeasure) return cell.contentMeasure.height(cell.width)
-    if (!cell.kids.length) return cell.record.y
+    if (!cell.childCells.length) return cell.record.y
     const { top, bottom } = cell.padding
-    if (!cell.flow.length) return top + bottom
+    if (!cell.flowChildren.length) return top + bottom
     if (cell.kind === 'GRID')
-      return top + bottom + GridCells.ofLayoutCell(cell).contentHeight((kid) => this.outerHeightOf(kid))
+      return (
+        top + bottom + GridCells.ofLayoutCell(cell).computeContentHeight((kid) => this.outerHeightOf(kid))
+      )
     if (cell.kind === 'COLUMN') {
-      let height = top + bottom + gapOf(cell) * (cell.flow.length - 1)
-      for (const kid of cell.flow) height += this.outerHeightOf(kid)
+      let height = top + bottom + gapOf(cell) * (cell.flowChildren.length - 1)
+      for (const kid of cell.flowChildren) height += this.outerHeightOf(kid)
       return height
     }
     const lines = flowLinesOf(cell)
@@ -540,7 +546,7 @@ export class LayoutSolver {
   private outerHeightOf(kid: LayoutCell): number {
     const height = this.naturalHeightOf(kid)
     return kid.isFinal
-      ? kid.outerHeight + groupLimitDifference(kid, 'y')
+      ? kid.outerHeight + groupClampDelta(kid, 'y')
       : height + kid.outerStrokes[1] + kid.outerStrokes[3]
   }
 
@@ -567,7 +573,7 @@ export class LayoutSolver {
     if (kid.isFinal || !hasFlowLayout(kid)) return this.outerHeightOf(kid)
     if (kid.contentMeasure)
       return kid.outerStrokes[1] + kid.contentMeasure.baseline(kid.width, this.naturalHeightOf(kid))
-    this.setHeight(kid, this.naturalHeightOf(kid))
+    this.layOutAtHeight(kid, this.naturalHeightOf(kid))
     return this.baselineOf(kid)
   }
 
@@ -585,24 +591,24 @@ export class LayoutSolver {
     // as in CSS, the first child that is aligned to the baseline counts, or else the first child
     const first =
       hasFlowLayout(kid) &&
-      (kid.flow.find((each) => childAlignmentOf(kid, each) === 'BASELINE') ?? kid.flow[0])
+      (kid.flowChildren.find((each) => childAlignmentOf(kid, each) === 'BASELINE') ?? kid.flowChildren[0])
     return first ? kid.outerStrokes[1] + first.y + this.baselineOf(first) : kid.outerHeight
   }
 
   // ---------------------------------------------------------------- heights and positions
 
-  setHeight(cell: LayoutCell, height: number) {
+  layOutAtHeight(cell: LayoutCell, height: number) {
     if (cell.kind === 'GROUP') return this.stretchGroup(cell, height)
     cell.height = height
-    if (cell.kind === 'TEXT' || !cell.kids.length) return
+    if (cell.kind === 'TEXT' || !cell.childCells.length) return
     if (cell.kind === 'ROW') this.placeRows(cell)
     else if (cell.kind === 'COLUMN') this.placeColumn(cell)
     else if (cell.kind === 'GRID') this.placeGrid(cell)
     const flows = cell.kind !== 'BOX'
-    if (flows && cell.flow.length === cell.kids.length) return
-    const placed = flows && new Set(cell.flow)
+    if (flows && cell.flowChildren.length === cell.childCells.length) return
+    const placed = flows && new Set(cell.flowChildren)
     const frame = this.resizedContainer(cell.layer, { x: cell.width, y: cell.height })
-    for (const kid of cell.kids) {
+    for (const kid of cell.childCells) {
       if (placed && placed.has(kid)) continue
       this.layOutOutsideFlow(kid, frame)
       this.place(kid)
@@ -618,7 +624,7 @@ export class LayoutSolver {
             minimumLengthOf(kid, 'y'),
             kid.limit('y', room - kid.outerStrokes[1] - kid.outerStrokes[3]),
           )
-    this.setHeight(kid, height)
+    this.layOutAtHeight(kid, height)
   }
 
   private positionChild(kid: LayoutCell, x: number, y: number) {
@@ -629,11 +635,11 @@ export class LayoutSolver {
   private placeRows(cell: LayoutCell) {
     const { top, bottom } = cell.padding
     const inner = cell.height - top - bottom
-    if (cell.inputs.stackWrap !== 'WRAP') return this.placeLine(cell, cell.flow, top, inner)
+    if (cell.inputs.stackWrap !== 'WRAP') return this.placeLine(cell, cell.flowChildren, top, inner)
     const lines = flowLinesOf(cell)
     const heights = lines.map((line) => this.lineHeight(cell, line))
     const used = heights.reduce((sum, height) => sum + height, 0)
-    const block = distributeItems(linesAlignmentOf(cell), inner, used, lines.length, lineGapOf(cell))
+    const block = justifyItems(alignContentOf(cell), inner, used, lines.length, lineGapOf(cell))
     let y = top + block.start
     for (const [i, line] of lines.entries()) {
       this.placeLine(cell, line, y, heights[i])
@@ -650,7 +656,7 @@ export class LayoutSolver {
       rooms += kid.outerWidth
       if (childAlignmentOf(cell, kid) === 'BASELINE') deepest = Math.max(deepest, this.baselineOf(kid))
     }
-    const along = distributeItems(
+    const along = justifyItems(
       mainAlignmentOf(cell),
       cell.width - left - right,
       rooms,
@@ -673,7 +679,7 @@ export class LayoutSolver {
     const { left, top, right, bottom } = cell.padding
     const inner = cell.height - top - bottom
     const gap = gapOf(cell)
-    const { flow } = cell
+    const { flowChildren } = cell
     // In some rows, a column gets its width before its height is known. A photo in it must not exceed that width: the
     // column would get wider with each layout, and the text next to it narrower
     const isInRow = cell.depth > 0 && layoutKindOf(cell.layer.parent!) === 'ROW'
@@ -682,22 +688,22 @@ export class LayoutSolver {
     const heights = this.heightsOfFillingChildren(cell, inner)
     let next = 0
     let rooms = 0
-    for (const kid of flow) {
+    for (const kid of flowChildren) {
       if (fillsAlongFlow(kid)) {
         const height = heights[next++]
         if (doesWidthFollowHeight(kid)) {
           const width = this.widthAtHeight(kid, height)
           const room = cell.width - left - right - kid.outerStrokes[0] - kid.outerStrokes[2]
-          this.setWidth(kid, isLate ? Math.min(width, Math.max(MIN_SIDE, room)) : width)
+          this.layOutAtWidth(kid, isLate ? Math.min(width, Math.max(MIN_SIDE, room)) : width)
           cell.childrenWidth = -1
         }
-        this.setHeight(kid, height)
+        this.layOutAtHeight(kid, height)
       } else this.setHeightWithin(kid, null)
       rooms += kid.outerHeight
     }
-    const along = distributeItems(mainAlignmentOf(cell), inner, rooms, flow.length, gap)
+    const along = justifyItems(mainAlignmentOf(cell), inner, rooms, flowChildren.length, gap)
     let y = top + along.start
-    for (const kid of flow) {
+    for (const kid of flowChildren) {
       const across = cell.width - left - right - kid.outerWidth
       this.positionChild(kid, left + across * spaceShareBefore(childAlignmentOf(cell, kid)), y)
       y += kid.outerHeight + along.gap
@@ -706,19 +712,19 @@ export class LayoutSolver {
 
   /** Returns the heights of the children that fill a column's height, in their order. */
   private heightsOfFillingChildren(cell: LayoutCell, innerHeight: number): readonly number[] {
-    const { flow } = cell
-    let free = innerHeight - gapOf(cell) * (flow.length - 1)
-    for (const kid of flow)
+    const { flowChildren } = cell
+    let free = innerHeight - gapOf(cell) * (flowChildren.length - 1)
+    for (const kid of flowChildren)
       free -= fillsAlongFlow(kid) ? kid.outerStrokes[1] + kid.outerStrokes[3] : this.outerHeightOf(kid)
-    return this.lengthsOfFillingChildren(cell, flow, 'y', free)
+    return this.lengthsOfFillingChildren(cell, flowChildren, 'y', free)
   }
 
   private placeGrid(cell: LayoutCell) {
     const { left, top, bottom } = cell.padding
     const grid = GridCells.ofLayoutCell(cell)
-    grid.setHeight(cell.height - top - bottom, (kid) => this.outerHeightOf(kid))
+    grid.sizeRows(cell.height - top - bottom, (kid) => this.outerHeightOf(kid))
     const across = spaceShareBefore(mainAlignmentOf(cell))
-    for (const kid of cell.flow) {
+    for (const kid of cell.flowChildren) {
       const box = grid.cellsBoxOf(kid)
       this.setHeightWithin(kid, stretchesAcrossFlow(kid) ? box.height : null)
       const x = left + box.x + (box.width - kid.outerWidth) * across
@@ -737,7 +743,7 @@ export class LayoutSolver {
     if (cell.kind === 'GROUP') this.fitGroupToContent(cell, resized)
     else if (resized && !cell.layer.node.doc.draggedLayers?.has(cell.layer)) this.follow(cell, resized)
     else this.size(cell, null, null)
-    if (cell.kind === 'TEXT' && !this.env.isTextPositioned(cell.layer)) cell.keepAlignedSide()
+    if (cell.kind === 'TEXT' && !this.env.isTextPositioned(cell.layer)) cell.keepAlignedSideInPlace()
     cell.isFinal = true
   }
 
@@ -745,10 +751,10 @@ export class LayoutSolver {
     if (height !== null && !cell.hugsHeight) cell.fixedHeight = cell.limit('y', height)
     const wide = width === null || cell.hugsWidth ? this.computeNaturalWidth(cell) : cell.limit('x', width)
     // an empty text has a width of 0
-    this.setWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(MIN_SIDE, wide))
+    this.layOutAtWidth(cell, cell.kind === 'TEXT' && cell.hugsWidth ? wide : Math.max(MIN_SIDE, wide))
     const high =
       height === null || cell.hugsHeight ? this.computeNaturalHeight(cell) : cell.limit('y', height)
-    this.setHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(MIN_SIDE, high))
+    this.layOutAtHeight(cell, cell.inputs.type === 'LINE' ? high : Math.max(MIN_SIDE, high))
   }
 
   /** Applies a child's constraints after its container has changed its size. */
@@ -787,10 +793,10 @@ export class LayoutSolver {
   private fitGroupToContent(cell: LayoutCell, frame: ResizedContainer | null) {
     cell.width = cell.record.x
     cell.height = cell.record.y
-    if (!cell.kids.length) return this.storeOffset(cell, 0, 0)
+    if (!cell.childCells.length) return this.storeOffset(cell, 0, 0)
     const own = frame && { ...frame, matrix: multiply(frame.matrix, cell.transform) }
     let [x0, y0, x1, y1] = [Infinity, Infinity, -Infinity, -Infinity]
-    for (const kid of cell.kids) {
+    for (const kid of cell.childCells) {
       this.layOutOutsideFlow(kid, own)
       const box = transformedBounds(kid.transform, 0, 0, kid.width, kid.height)
       x0 = Math.min(x0, box.x)
@@ -803,7 +809,7 @@ export class LayoutSolver {
     // Records store 32-bit numbers. A shift below their precision would be found and stored again with every layout
     const shifted = Math.abs(x0) > 0.001 || Math.abs(y0) > 0.001
     if (shifted) {
-      for (const kid of cell.kids) {
+      for (const kid of cell.childCells) {
         const t = kid.transform
         kid.transform = { ...t, m02: t.m02 - x0, m12: t.m12 - y0 }
       }
@@ -811,7 +817,7 @@ export class LayoutSolver {
       cell.transform = { ...cell.transform, m02: origin.x, m12: origin.y }
     }
     this.storeOffset(cell, shifted ? x0 : 0, shifted ? y0 : 0)
-    for (const kid of cell.kids) this.place(kid)
+    for (const kid of cell.childCells) this.place(kid)
     cell.width = Math.max(MIN_SIDE, x1 - x0)
     cell.height = Math.max(0, y1 - y0)
     cell.contentSize = { x: cell.width, y: cell.height }
@@ -829,13 +835,13 @@ export class LayoutSolver {
     group.height = Math.max(height, least('y'))
     const sx = width / contentSize.x
     const sy = contentSize.y > 0 ? group.height / contentSize.y : 1
-    for (const kid of group.kids) {
+    for (const kid of group.childCells) {
       const m = kid.transform
       const old = { x: kid.width, y: kid.height }
       const across = Math.hypot(m.m00 * sx, m.m10 * sy) / (Math.hypot(m.m00, m.m10) || 1)
       const down = Math.hypot(m.m01 * sx, m.m11 * sy) / (Math.hypot(m.m01, m.m11) || 1)
-      this.setWidth(kid, Math.max(MIN_SIDE, old.x * across))
-      this.setHeight(kid, old.y === 0 ? 0 : Math.max(MIN_SIDE, old.y * down))
+      this.layOutAtWidth(kid, Math.max(MIN_SIDE, old.x * across))
+      this.layOutAtHeight(kid, old.y === 0 ? 0 : Math.max(MIN_SIDE, old.y * down))
       const x = (m.m00 * old.x + m.m01 * old.y) / 2 + m.m02
       const y = (m.m10 * old.x + m.m11 * old.y) / 2 + m.m12
       kid.transform = {
@@ -853,12 +859,12 @@ export class LayoutSolver {
  * Returns by how much the minimum or maximum size of a group changes its length. 0 if the group doesn't fill its row,
  * column or cell.
  */
-function groupLimitDifference(kid: LayoutCell, axis: 'x' | 'y'): number {
-  const { minSize, maxSize } = kid.inputs
-  if (kid.kind !== 'GROUP' || !(minSize || maxSize)) return 0
-  if (!fillsParentAlong(kid, axis)) return 0
-  const side = axis === 'x' ? kid.width : kid.height
-  return kid.limit(axis, side) - side
+function groupClampDelta(child: LayoutCell, axis: 'x' | 'y'): number {
+  const { minSize, maxSize } = child.inputs
+  if (child.kind !== 'GROUP' || !(minSize || maxSize)) return 0
+  if (!fillsParentAlong(child, axis)) return 0
+  const side = axis === 'x' ? child.width : child.height
+  return child.limit(axis, side) - side
 }
 
 /** Whether a layer fills its row, column or grid along an axis. */
@@ -871,9 +877,9 @@ function fillsParentAlong(kid: LayoutCell, axis: 'x' | 'y'): boolean {
  * Returns the length of the shortest side on an axis among all layers in a group. Sides of length 0, such as a line's
  * height, don't count.
  */
-function shortestSideIn({ kids }: LayoutCell, axis: 'x' | 'y'): number {
+function shortestSideIn({ childCells }: LayoutCell, axis: 'x' | 'y'): number {
   let shortest = Number.POSITIVE_INFINITY
-  for (const kid of kids) {
+  for (const kid of childCells) {
     const isOnSide = kid.transform.m00 === 0
     const own = isOnSide === (axis === 'x') ? 'y' : 'x'
     const side = kid.kind === 'GROUP' ? shortestSideIn(kid, own) : own === 'x' ? kid.width : kid.height

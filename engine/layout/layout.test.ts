@@ -804,7 +804,7 @@ test('cards still fill a rotated row after a copy of one was dragged out of it',
   const point = (x: number) => ({ x, y: 0, page: { x, y: 0 }, alt: true, ctrl: true }) as PointerInput
   const moving = new MoveLayers(engine.it, point(0), ['1:2'])
   for (const x of [5, 4000]) moving.move(point(x))
-  moving.release()
+  moving.finish()
   engine.it.steps.commit()
   engine.setProps(['1:1'], size(300, 50))
   expect(boxes(engine, '1:1')).toEqual(['0,0 150×50', '150,0 150×50'])

@@ -10,7 +10,7 @@ import type { LayoutEnvironment } from './layout-solver.ts'
 /** For each write in progress, the texts whose characters, font or size it has changed. */
 const textsChangedByWrite = new WeakMap<object, Set<DocNode>>()
 
-export function rememberTextChange(node: DocNode) {
+export function markTextChanged(node: DocNode) {
   const { trace } = node.doc
   if (trace) textsChangedByWrite.set(trace, (textsChangedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
 }
@@ -21,7 +21,7 @@ export const isTextChangedByWrite = (node: DocNode) =>
 /** For each write in progress, the texts whose position or size it has set. */
 const textsPositionedByWrite = new WeakMap<object, Set<DocNode>>()
 
-export function rememberTextPosition(node: DocNode) {
+export function markTextPositioned(node: DocNode) {
   const { trace } = node.doc
   if (trace)
     textsPositionedByWrite.set(trace, (textsPositionedByWrite.get(trace) ?? new Set<DocNode>()).add(node))
@@ -75,9 +75,9 @@ export const measureText: LayoutEnvironment['text'] = (layer, width) => {
  * Whether the stored box was measured for other characters or another font. Then measuring the text with a fallback
  * font gives a better result. Once a write has stored that result, all editors without the font use it.
  */
-function isStoredBoxOutdated(layer: Layer, setting: LayerText): boolean {
+function isStoredBoxOutdated(layer: Layer, layerText: LayerText): boolean {
   if (isChangedByVariableOrStyle(layer)) return true
-  if (layer.holder) return setting.stamp !== layerTextOf(layer.node).stamp
+  if (layer.holder) return layerText.stamp !== layerTextOf(layer.node).stamp
   return isComposing(layer) || isTextChangedByWrite(layer.node)
 }
 

@@ -6,7 +6,10 @@ import type { Layer } from '../layer.ts'
  * its first child on top, the children that it positions are reversed among themselves. Hidden and absolutely
  * positioned children keep their place in the order.
  */
-export function paintOrder<T extends Layer>(container: Layer, children: readonly T[]): readonly T[] {
+export function childrenInPaintOrder<T extends Layer>(
+  container: Layer,
+  children: readonly T[],
+): readonly T[] {
   if (!container.get('stackReverseZIndex') || !isAutoLayoutMode(container.get('stackMode'))) return children
   const flows = (child: T) => child.get('visible') && child.get('stackPositioning') !== 'ABSOLUTE'
   const turned = children.filter(flows).reverse()

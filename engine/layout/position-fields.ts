@@ -18,8 +18,8 @@ import { visibleKindOf } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
-import { cellAnchorsIn, measureGrid, sizingFieldsOf } from './edit-in-layout.ts'
-import { paintOrder } from './paint-order.ts'
+import { createCellAnchorLookup, measureGrid, sizingFieldsOf } from './edit-in-layout.ts'
+import { childrenInPaintOrder } from './paint-order.ts'
 
 /** Whether auto layout (a row, column or grid) determines a layer's position. */
 export const isPositionedByAutoLayout = (layer: Layer): boolean =>
@@ -52,7 +52,7 @@ type PositionFields = Pick<
  * positioning, and their constraints. A layer that replaces them gets these fields. If several layers differ, those of
  * the front one are used; but if auto layout positions any of them, it positions the new layer too.
  */
-export function positionFieldsOf(layers: readonly DocNode[]): PositionFields {
+export function positionFieldsForReplacement(layers: readonly DocNode[]): PositionFields {
   const front = layers.at(-1)!
   const beside = layers.filter((layer) => layer.parent === front.parent)
   const flowing = beside.filter(isPositionedByAutoLayout)
@@ -98,7 +98,7 @@ function constrainLayer(write: Write, layer: DocNode, side: ConstraintSide, cons
  * one is absolutely positioned; otherwise it would push the siblings away.
  */
 export const positionFieldsInFrontOf = (layer: DocNode): PositionFields =>
-  isPositionedByAutoLayout(layer) ? { stackPositioning: 'ABSOLUTE' } : positionFieldsOf([layer])
+  isPositionedByAutoLayout(layer) ? { stackPositioning: 'ABSOLUTE' } : positionFieldsForReplacement([layer])
 
 const NO_FLOW_FIELDS: PositionFields = {
   stackPositioning: undefined,
@@ -139,7 +139,7 @@ export const filledSidesOf = (layers: readonly DocNode[]): FilledSide[] =>
 /**
  * Lets a new frame around layers fill the space that these layers filled before, and lets the layers fill the frame.
  */
-export function letNewFrameFill(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
+export function makeFrameFillSides(write: Write, frame: DocNode, filledSides: readonly FilledSide[]) {
   const around = sizingFieldsOf(frame.parent!)
   const inside = filledSides.filter(({ parent }) => parent === frame.parent)
   const hasFlow = isAutoLayoutMode(frame.get('stackMode'))
@@ -165,7 +165,7 @@ export function letNewFrameFill(write: Write, frame: DocNode, filledSides: reado
  */
 export function positionFieldsAfterUngrouping(container: DocNode): PositionFields[] {
   const parent = container.parent!
-  const { horizontalConstraint, verticalConstraint, ...standing } = positionFieldsOf([container])
+  const { horizontalConstraint, verticalConstraint, ...standing } = positionFieldsForReplacement([container])
   const cellOf =
     isAnchoredGrid(parent) && isPositionedByAutoLayout(container) ? createCellFinder(parent) : null
   // the constraints of a group are those of its children, so these needn't change
@@ -190,12 +190,14 @@ const isAnchoredGrid = (node: DocNode) => node.get('stackMode') === 'GRID' && !n
  */
 function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): PositionFields {
   const { cell, grid } = measureGrid(parent)
-  const places = cell.flow.filter(({ layer }) => layers.includes(layer)).map((kid) => grid.placeOf(kid))
+  const places = cell.flowChildren
+    .filter(({ layer }) => layers.includes(layer))
+    .map((kid) => grid.placeOf(kid))
   if (!places.length) return {}
   const column = minOf(places.map((place) => place.column))
   const row = minOf(places.map((place) => place.row))
   return {
-    ...cellAnchorsIn(parent)(column, row),
+    ...createCellAnchorLookup(parent)(column, row),
     gridColumnSpan: maxOf(places.map((place) => place.column + place.columns)) - column,
     gridRowSpan: maxOf(places.map((place) => place.row + place.rows)) - row,
   }
@@ -207,7 +209,7 @@ function anchorsForCoveredCells(parent: DocNode, layers: readonly Layer[]): Posi
  */
 function createCellFinder(parent: DocNode): (child: DocNode) => PositionFields {
   const { cell, grid } = measureGrid(parent)
-  const anchors = cellAnchorsIn(parent)
+  const anchors = createCellAnchorLookup(parent)
   const space = invert(parent.doc.pageMatrix(parent))
   return (child) => {
     const { x, y } = child.laid.size
@@ -262,7 +264,7 @@ export function fixSideLengths(write: Write, sides: readonly FilledSide[]) {
 /** Removes auto layout from a frame. The children keep their positions, sizes and paint order. */
 export function removeAutoLayout(write: Write, frame: DocNode) {
   const filled = filledSidesThatHug(frame.nodes)
-  const painted = isInstance(frame) ? frame.nodes : paintOrder(frame, frame.nodes)
+  const painted = isInstance(frame) ? frame.nodes : childrenInPaintOrder(frame, frame.nodes)
   const isTurned = painted !== frame.nodes
   write.set(
     frame,

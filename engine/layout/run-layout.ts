@@ -1,6 +1,6 @@
 import { IDENTITY_MATRIX } from '../../src/shared/geometry/matrix.ts'
 import type { Doc } from '../doc/doc.ts'
-import { borrowMarks, type MarkedNodes, type NodesWithBits, returnMarks } from '../doc/marked-nodes.ts'
+import { borrowMarks, type MarkedNodes, type NodesWithBits, returnMarksToPool } from '../doc/marked-nodes.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import type { Layer, Vector } from '../layer.ts'
@@ -10,7 +10,7 @@ import { instanceLayout, LayoutCell, layoutKindOf } from './layout-cell.ts'
 import { layoutFieldsOf } from './layout-fields.ts'
 import { type LayoutEnvironment, LayoutSolver } from './layout-solver.ts'
 import { isTextPositionedByWrite, measureText } from './measure-text.ts'
-import { sizeForChildrenOf } from './store-layout.ts'
+import { constraintReferenceSize } from './store-layout.ts'
 
 /**
  * Groups of fields that can change a layer's position or size. Changes of other fields, such as paints, don't cause
@@ -31,7 +31,7 @@ export interface DerivedLayer extends Layer {
 
 function createLayoutEnvironment(doc: Doc): LayoutEnvironment {
   return {
-    space: (container) => sizeForChildrenOf(doc, container),
+    space: (container) => constraintReferenceSize(doc, container),
     text: measureText,
     isTextPositioned: isTextPositionedByWrite,
     place(layer, size, transform) {
@@ -108,7 +108,7 @@ export function layOutMarked(doc: Doc, marked: NodesWithBits) {
       node.lastLayoutSizes.laid = laid
     } else node.lastLayoutSizes = { recorded, laid }
   })
-  returnMarks(tasks)
+  returnMarksToPool(tasks)
 }
 
 /**
@@ -139,7 +139,7 @@ function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
   const { parent } = node
   if (!parent || parent.type === 'CANVAS') return true
   if (layoutKindOf(parent) !== 'BOX') return false
-  const space = sizeForChildrenOf(doc, parent)
+  const space = constraintReferenceSize(doc, parent)
   return space.x === parent.laid.size.x && space.y === parent.laid.size.y
 }
 
@@ -147,10 +147,10 @@ function wasOnlyMoved(doc: Doc, node: DocNode): boolean {
  * Adds what must be laid out after a change of a node to `tasks`. Starts at the nearest ancestor whose own size doesn't
  * depend on the change.
  */
-function addLayoutTask(from: DocNode, changedGroups: number, tasks: MarkedNodes) {
+function addLayoutTask(changedNode: DocNode, changedGroups: number, tasks: MarkedNodes) {
   // a layer that was added to a slot is positioned by the instance, so start from the outermost instance
-  let node = from
-  for (let up = from.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
+  let node = changedNode
+  for (let up = changedNode.parent; up; up = up.parent) if (up.type === 'INSTANCE') node = up
   let joins = (changedGroups & FLOW_MEMBERSHIP_GROUPS) !== 0
   for (;;) {
     const parent = node.parent

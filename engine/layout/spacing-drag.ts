@@ -55,7 +55,7 @@ export class SpacingDrag extends HandleDrag {
     return this.area.kind === 'gap' || this.area.kind === 'lineGap'
   }
 
-  pointer(event: PointerInput): boolean {
+  handlePointer(event: PointerInput): boolean {
     const { it } = this
     if (event.type === PointerType.MOVE) {
       const far = Math.hypot(event.x - this.press.x, event.y - this.press.y) > 3

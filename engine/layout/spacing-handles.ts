@@ -72,7 +72,7 @@ export const spacingHandles: ChromeLayer = {
     const it = pen.instance
     const mask = highlightedSpacing.get(it) ?? 0
     if (mask) {
-      hatchSpacing(pen, it.shownLayers, mask)
+      hatchSpacing(pen, it.userSelectedLayers, mask)
     } else if (it.mode instanceof SpacingDrag) {
       const { frame, area, sides, at, value } = it.mode
       hatchSpacing(pen, [frame], spacingMaskOf(area.kind, ...sides))
@@ -149,12 +149,12 @@ function drawSpacingHandle(pen: ChromePen, frame: Layer, { along }: SpacingBox, 
     )
     return it.toScreen(x, y)
   })
-  pen.line(a.x, a.y, b.x, b.y, 'layoutGapStroke', HANDLE.width)
+  pen.drawLine(a.x, a.y, b.x, b.y, 'layoutGapStroke', HANDLE.width)
 }
 
 function drawSpacingValue(pen: ChromePen, pointer: Vector, value: number) {
   const text = String(Math.round(value * 100) / 100)
   const badge = { x: pointer.x + 12, y: pointer.y - 26, width: pen.measure(text) + 8, height: 16 }
-  pen.rect(badge, 'layoutGapStroke', null, 2)
+  pen.drawRect(badge, 'layoutGapStroke', null, 2)
   pen.text(text, badge.x + 4, badge.y + 12, 'sizeBadgeText')
 }

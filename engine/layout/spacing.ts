@@ -86,14 +86,14 @@ function gapsBetween(
   boxes: readonly Box[],
   along: 'x' | 'y',
   band: Box,
-  share: number,
+  freeSpaceShareBefore: number,
 ): SpacingBox[] {
   const length = along === 'x' ? 'width' : 'height'
   return boxes.slice(1).map((box, i) => {
     const start = boxes[i][along] + boxes[i][length]
     // All gaps grow together, and the item after this one moves by `behind` per unit. If it doesn't move towards the
     // end, the item before the gap follows the pointer instead
-    const behind = i + 1 - share * (boxes.length - 1)
+    const behind = i + 1 - freeSpaceShareBefore * (boxes.length - 1)
     const pace = behind > 0 ? behind : behind - 1
     return { kind, box: { ...band, [along]: start, [length]: box[along] - start }, along, pace }
   })

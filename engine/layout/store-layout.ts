@@ -8,15 +8,15 @@ import {
 import { areMatricesEqual } from '../../src/shared/geometry/matrix.ts'
 import type { Axis } from '../../src/shared/geometry/sizing.ts'
 import type { Doc } from '../doc/doc.ts'
-import { borrowMarks, returnMarks } from '../doc/marked-nodes.ts'
+import { borrowMarks, returnMarksToPool } from '../doc/marked-nodes.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { ChangeLog } from '../hooks.ts'
 import type { Layer, NodeChange, Vector } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import { TEXT_LAYOUT_FIELDS } from '../text/text-spec.ts'
 import { clampLength } from './distribute.ts'
-import { cellAnchorsIn, measureGrid } from './edit-in-layout.ts'
-import { storeAutoRows, storeUsedRows } from './grid-track-labels.ts'
+import { createCellAnchorLookup, measureGrid } from './edit-in-layout.ts'
+import { storeAutoRows, storeMissingRows } from './grid-track-labels.ts'
 import { affectsOwnSize, rememberInstanceSizes, sizeSourceOf } from './keep-instance-sizes.ts'
 import { rememberTextsWithoutFont } from './late-fonts.ts'
 import { layoutKindOf } from './layout-cell.ts'
@@ -24,8 +24,8 @@ import { layoutFieldsOf } from './layout-fields.ts'
 import {
   isTextChangedByWrite,
   isTextPositionedByWrite,
-  rememberTextChange,
-  rememberTextPosition,
+  markTextChanged,
+  markTextPositioned,
 } from './measure-text.ts'
 import { isPositionedByAutoLayout } from './position-fields.ts'
 import { type DerivedLayer, layOutMarked } from './run-layout.ts'
@@ -52,12 +52,12 @@ export const containersResizedByWrite = (doc: Doc): Map<DocNode, Vector> | undef
 }
 
 /** Returns the size of a container for which the positions of its children are stored. */
-export function sizeForChildrenOf(doc: Doc, container: Layer): Vector {
+export function constraintReferenceSize(doc: Doc, container: Layer): Vector {
   return (
     (container as Partial<DocNode>).posed?.space ??
     containersResizedByWrite(doc)?.get(container as DocNode) ??
     (container as Partial<DerivedLayer>).space ??
-    storedSizeForChildren(container)
+    storedReferenceSize(container)
   )
 }
 
@@ -66,7 +66,7 @@ export function sizeForChildrenOf(doc: Doc, container: Layer): Vector {
  * resized the container. It can differ from the size that `get` returns: the content of an instance's slot gets the
  * slot's size there, and a variable may set a size that auto layout or a limit overrules.
  */
-function storedSizeForChildren(layer: Layer): Vector {
+function storedReferenceSize(layer: Layer): Vector {
   const shown = layer.get('size')
   if (layer.holder) return shown
   const { size, isSlotContent } = layer.node.rec
@@ -88,7 +88,7 @@ function isSizeOverruled(layer: Layer, axis: Axis): boolean {
 }
 
 /** Whether a variable determines the size of a layer that has children of its own. */
-export const hasVariableSize = ({ rec, type, nodes }: DocNode): boolean =>
+export const hasSizeBoundToVariable = ({ rec, type, nodes }: DocNode): boolean =>
   type !== 'INSTANCE' &&
   nodes.length > 0 &&
   !!rec.parameterConsumptionMap?.entries?.some(
@@ -99,11 +99,11 @@ export const hasVariableSize = ({ rec, type, nodes }: DocNode): boolean =>
  * Runs before a change that may resize a container whose size follows a variable. Remembers the visible size, so that
  * the children's constraints are applied from there.
  */
-export function rememberVariableSize(doc: Doc, node: DocNode) {
+export function rememberSizeBoundToVariable(doc: Doc, node: DocNode) {
   const { trace } = doc
-  if (!trace?.isWrite || !hasVariableSize(node) || !node.page) return
+  if (!trace?.isWrite || !hasSizeBoundToVariable(node) || !node.page) return
   const open = resizedContainersIn(trace)
-  if (!open.has(node)) open.set(node, node.over ? storedSizeForChildren(node) : node.laid.size)
+  if (!open.has(node)) open.set(node, node.over ? storedReferenceSize(node) : node.laid.size)
 }
 
 /**
@@ -112,7 +112,7 @@ export function rememberVariableSize(doc: Doc, node: DocNode) {
  */
 export function rememberPastedSize(doc: Doc, node: DocNode) {
   const { size } = node.rec
-  if (!size || !hasVariableSize(node) || !doc.trace) return
+  if (!size || !hasSizeBoundToVariable(node) || !doc.trace) return
   resizedContainersIn(doc.trace).set(node, size)
 }
 
@@ -137,18 +137,18 @@ export function storeLayoutBeforeWrite(
     storeChildPositions(doc, node, true)
     return
   }
-  if (stopsBeingGroup(node, fields)) storeGroupOrigin(doc, node)
-  if ('minSize' in fields || 'maxSize' in fields) rememberVariableSize(doc, node)
-  const ends = storeChildrenBeforeWrite(doc, node, fields)
+  if (stopsBeingGroup(node, fields)) normalizeGroupOrigin(doc, node)
+  if ('minSize' in fields || 'maxSize' in fields) rememberSizeBoundToVariable(doc, node)
+  const ends = storeChildLayoutBeforeWrite(doc, node, fields)
   if (!ends && affectsOwnSize(fields) && isPositionedByAutoLayout(node)) storeFlowPosition(doc, node)
   if (node.type === 'TEXT') {
     // If a text stops fitting its characters, or grows in another direction from now on, the box that is visible here
     // is stored. On other devices, the text may have another length
     if (GROWTH_FIELDS.some((field) => field in fields) && !fields.size) storeComputedBox(doc, node)
-    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) rememberTextChange(node)
-    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) rememberTextPosition(node)
+    if (TEXT_SIZE_FIELDS.some((field) => field in fields)) markTextChanged(node)
+    if ('size' in fields || 'transform' in fields || 'parentIndex' in fields) markTextPositioned(node)
   }
-  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) anchorToPresentCells(doc, node)
+  if ('gridReflowEnabled' in fields && !fields.gridReflowEnabled) anchorChildrenToCurrentCells(doc, node)
   const { parent } = node
   if (
     parent &&
@@ -160,7 +160,7 @@ export function storeLayoutBeforeWrite(
   if (keepChildren) storeChildPositions(doc, node)
   else {
     const open = resizedContainersIn(doc.trace)
-    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
+    if (!open.has(node)) open.set(node, storedReferenceSize(node))
   }
 }
 
@@ -173,7 +173,7 @@ const stopsBeingGroup = (node: DocNode, fields: Partial<NodeChange>): boolean =>
  * Moves the stored origin of a group to the top left corner of its content, without moving any layer on the page.
  * Needed before the group becomes a frame or is scaled, as the children's positions are relative to that origin.
  */
-export function storeGroupOrigin(doc: Doc, group: DocNode) {
+export function normalizeGroupOrigin(doc: Doc, group: DocNode) {
   if (!doc.groupOffsets.delete(group)) return
   for (const node of [group, ...group.nodes]) {
     const { transform } = node
@@ -186,7 +186,11 @@ export function storeGroupOrigin(doc: Doc, group: DocNode) {
  * Runs before fields of a container are written that may end what determines the sizes and positions of its children.
  * Returns whether the container loses its auto layout.
  */
-export function storeChildrenBeforeWrite(doc: Doc, container: DocNode, fields: Partial<NodeChange>): boolean {
+export function storeChildLayoutBeforeWrite(
+  doc: Doc,
+  container: DocNode,
+  fields: Partial<NodeChange>,
+): boolean {
   const ends = endsAutoLayout(container, fields)
   // the same write may have resized or moved some of these layers before, so their positions must be computed first
   if (ends && [container, ...container.nodes].some((node) => doc.pendingForLayout.has(node)))
@@ -201,7 +205,7 @@ function storeFlowPositions(doc: Doc, container: DocNode) {
   for (const child of container.nodes) storeFlowPosition(doc, child, true)
   // the positions that are stored now belong to the container's present size
   containersResizedByWrite(doc)?.delete(container)
-  const [was, { size }] = [storedSizeForChildren(container), container.laid]
+  const [was, { size }] = [storedReferenceSize(container), container.laid]
   if (isFarApart(was.x, size.x) || isFarApart(was.y, size.y))
     doc.setFields(container, { size: roundTo32Bit(size) })
 }
@@ -210,12 +214,12 @@ function storeFlowPositions(doc: Doc, container: DocNode) {
  * Anchors the children of a grid to their present cells when the grid stops placing them in order. Otherwise all of
  * them would move to the first cell.
  */
-function anchorToPresentCells(doc: Doc, grid: DocNode) {
+function anchorChildrenToCurrentCells(doc: Doc, grid: DocNode) {
   if (grid.get('stackMode') !== 'GRID' || !grid.get('gridReflowEnabled') || !grid.nodes.length) return
-  storeUsedRows(doc, grid)
+  storeMissingRows(doc, grid)
   const { cell, grid: cells } = measureGrid(grid)
-  const anchors = cellAnchorsIn(grid)
-  const places = cell.flow.map((kid) => ({ node: kid.layer as DocNode, ...cells.placeOf(kid) }))
+  const anchors = createCellAnchorLookup(grid)
+  const places = cell.flowChildren.map((kid) => ({ node: kid.layer as DocNode, ...cells.placeOf(kid) }))
   for (const { node, column, row } of places) doc.setFields(node, anchors(column, row))
 }
 
@@ -226,12 +230,15 @@ const hasConstraintField = (fields: Partial<NodeChange>) =>
  * Stores the present positions of a resized container's children in their records, and its size in its own. `isJoined`:
  * whether a child is being added, which may be the first one that follows the container's edges.
  */
-function storeChildPositions(doc: Doc, container: DocNode, isJoined = false) {
+function storeChildPositions(doc: Doc, container: DocNode, isChildAdded = false) {
   const open = resizedContainers.get(doc.trace as object)
-  const size = storedSizeForChildren(container)
+  const size = storedReferenceSize(container)
   const isOpen = open?.has(container)
   if (!isOpen && size.x === container.laid.size.x && size.y === container.laid.size.y) return
-  if (!hasChildrenFollowingEdges(container) && !(isJoined && isAutoLayoutMode(container.get('stackMode'))))
+  if (
+    !hasChildrenFollowingEdges(container) &&
+    !(isChildAdded && isAutoLayoutMode(container.get('stackMode')))
+  )
     return
   // lays out only what has changed since the last time, as one write may call this for thousands of rows
   const fresh = doc.pendingForLayout.takeNew()
@@ -251,7 +258,7 @@ function storeComputedBox(doc: Doc, node: DocNode) {
   // The positions of this layer's children are stored for its old size
   if (node.nodes.length && layoutKindOf(node) !== 'GROUP' && (was.x !== now.x || was.y !== now.y)) {
     const open = resizedContainersIn(doc.trace!)
-    if (!open.has(node)) open.set(node, storedSizeForChildren(node))
+    if (!open.has(node)) open.set(node, storedReferenceSize(node))
   }
   doc.setFields(node, { size: roundTo32Bit(now), transform: place })
   if (place !== transform) doc.place(node, { transform })
@@ -321,10 +328,10 @@ export function findLayersToStore(doc: Doc, written: ChangeLog): Iterable<DocNod
     if (layoutFieldsOf(container).stackMode === 'GRID') storeAutoRows(doc, container)
     // a size that follows a variable is stored only if the children's positions have changed with it
     const laidAnew =
-      (differsFromRecord(container) && !isOnlyMeasuredDifferently(container)) ||
+      (differsFromRecord(container) && !differsOnlyByTextMeasurement(container)) ||
       (isStoredSizeOld(container) &&
         (!!resized?.has(container) ||
-          (hasVariableSize(container) && container.nodes.some(differsFromRecord))))
+          (hasSizeBoundToVariable(container) && container.nodes.some(differsFromRecord))))
     if (laidAnew) found.add(container)
     // a group that is the only child of another group is always at the corner of that one, so a move affects the outer
     // group
@@ -340,13 +347,13 @@ export function findLayersToStore(doc: Doc, written: ChangeLog): Iterable<DocNod
         seen.delete(child)
         open(child)
       }
-      if (!differsFromRecord(child) || (!follows && isOnlyMeasuredDifferently(child))) continue
+      if (!differsFromRecord(child) || (!follows && differsOnlyByTextMeasurement(child))) continue
       found.add(child)
       if (holds || layoutKindOf(child) === 'GRID') open(child)
     }
   }
   const { nodes } = found.list()
-  returnMarks(found, seen)
+  returnMarksToPool(found, seen)
   return nodes
 }
 
@@ -354,7 +361,7 @@ function differsFromRecord(node: DocNode): boolean {
   const { size } = node
   const transform = node.doc.toRecordedTransform(node.transform, node)
   const inputs = layoutFieldsOf(node)
-  const recorded = (!node.rec.isSlotContent && inputs.size) || storedSizeForChildren(node)
+  const recorded = (!node.rec.isSlotContent && inputs.size) || storedReferenceSize(node)
   const own = inputs.transform ?? node.get('transform')
   return (
     (size !== recorded && (isFarApart(size.x, recorded.x) || isFarApart(size.y, recorded.y))) ||
@@ -366,7 +373,7 @@ function differsFromRecord(node: DocNode): boolean {
  * Whether a text's position differs from its record only because its length is measured differently on this device, for
  * example with a fallback font. Storing that would move the text for everyone who has the font.
  */
-function isOnlyMeasuredDifferently(node: DocNode): boolean {
+function differsOnlyByTextMeasurement(node: DocNode): boolean {
   if (node.type !== 'TEXT' || isTextChangedByWrite(node) || isTextPositionedByWrite(node)) return false
   if (!node.parent || layoutKindOf(node.parent) === 'GROUP' || isPositionedByAutoLayout(node)) return false
   return !areMatricesEqual(node.transform, node.get('transform'))

@@ -21,20 +21,20 @@ export interface TrackNeed {
  * Returns the lengths of a grid's columns or rows. `inner` is the length between the paddings, or null if the grid's
  * size results from its tracks. The lengths aren't rounded, so that three equal columns end exactly at the edge.
  */
-export function trackLengths(
+export function computeTrackLengths(
   tracks: readonly TrackSize[],
   gap: number,
   needs: readonly TrackNeed[],
-  inner: number | null,
+  availableLength: number | null,
 ): number[] {
-  const types = tracks.map(({ type }) => (type === 'FLEX' && inner === null ? 'HUG' : type))
+  const types = tracks.map(({ type }) => (type === 'FLEX' && availableLength === null ? 'HUG' : type))
   const lengths = tracks.map(({ value }, i) => (types[i] === 'FIXED' ? Math.max(0, value) : 0))
   const held = new Set<number>()
   for (const { start, span, fills } of needs)
     if (!fills) for (let i = start; i < start + span; i++) held.add(i)
   // Columns or rows whose items all fill their cells share the remaining space. If there is none to share, they keep
   // the size of these items
-  const shares = inner !== null && !types.includes('FLEX')
+  const shares = availableLength !== null && !types.includes('FLEX')
   const asks = ({ start, span, fills }: TrackNeed) => {
     if (!fills) return true
     if (shares) return false
@@ -55,8 +55,8 @@ export function trackLengths(
     }
     if (lack > 0) for (const i of hugging) lengths[i] += lack / hugging.length
   }
-  if (inner === null) return lengths
-  const free = inner - gap * (tracks.length - 1) - lengths.reduce((sum, length) => sum + length, 0)
+  if (availableLength === null) return lengths
+  const free = availableLength - gap * (tracks.length - 1) - lengths.reduce((sum, length) => sum + length, 0)
   const fractions = tracks.reduce((sum, { value }, i) => sum + (types[i] === 'FLEX' ? value : 0), 0)
   if (fractions > 0) {
     for (let i = 0; i < tracks.length; i++)

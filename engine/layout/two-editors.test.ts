@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, random, type TestEngine } from '../fixture.ts'
-import { simulateDevice } from '../text/simulated-device.ts'
+import { createSimulatedDevice } from '../text/simulated-device.ts'
 
-const rich = await simulateDevice()
-const bare = await simulateDevice()
+const rich = await createSimulatedDevice()
+const bare = await createSimulatedDevice()
 
 const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
 

@@ -6,7 +6,7 @@ import { type Contour, contoursOf, curveLength, curvePart } from '../geom/contou
 import { measureContour, pointAtLength } from '../geom/path-length.ts'
 import type { Point } from '../geom/smooth-curve.ts'
 import type { Layer } from '../layer.ts'
-import { outline } from './outline.ts'
+import { outlineOf } from './outline.ts'
 import { randomForIndex } from './random.ts'
 
 /** Returns the area that a layer's brush covers along a path. Null if the brush no longer exists. */
@@ -23,18 +23,23 @@ export function placeBrushAlong(
   brush: DocNode,
   path: PathData,
   weight: number,
-  own: <F extends 'scatterStrokeSettings' | 'stretchStrokeSettings'>(field: F) => NodeChange[F],
+  strokeSetting: <F extends 'scatterStrokeSettings' | 'stretchStrokeSettings'>(field: F) => NodeChange[F],
 ): PathData | null {
   // in a layer pasted from another file, the brush's id may be that of another layer here
   if (brush.type !== 'BRUSH') return null
-  const artwork = outline(brush).fill
-  const scatter = own('scatterStrokeSettings')
+  const artwork = outlineOf(brush).fill
+  const scatter = strokeSetting('scatterStrokeSettings')
   const type = brush.get('brushType')
   if (type === 'SCATTER' || (type !== 'STRETCH' && scatter)) {
     const settings = { ...SCATTER_STROKE_DEFAULTS, ...brush.get('scatterStrokeSettings'), ...scatter }
     return scatterArtworkAlong(artwork, path, weight, settings)
   }
-  return stretchArtworkAlong(artwork, path, weight, own('stretchStrokeSettings')?.orientation === 'REVERSE')
+  return stretchArtworkAlong(
+    artwork,
+    path,
+    weight,
+    strokeSetting('stretchStrokeSettings')?.orientation === 'REVERSE',
+  )
 }
 
 /**
@@ -72,18 +77,18 @@ export function stretchArtworkAlong(
 export function bendContour(
   pen: PathBuilder,
   shape: Contour,
-  bend: (x: number, y: number) => Point,
-  perUnit: number,
+  bendPoint: (x: number, y: number) => Point,
+  lengthPerUnit: number,
 ): void {
   if (shape.curves.length === 0) return
-  pen.move(...bend(shape.curves[0].x0, shape.curves[0].y0))
+  pen.move(...bendPoint(shape.curves[0].x0, shape.curves[0].y0))
   for (const curve of shape.curves) {
     // Each curve is divided into pieces so short that the path hardly changes its direction along one of them.
-    const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * perUnit) / 12)))
+    const pieces = Math.min(400, Math.max(1, Math.ceil((curveLength(curve) * lengthPerUnit) / 12)))
     for (let i = 0; i < pieces; i++) {
       const c = pieces === 1 ? curve : curvePart(curve, i / pieces, (i + 1) / pieces)
-      if (c.straight) pen.lineTo(...bend(c.x3, c.y3))
-      else pen.cubicTo(...bend(c.x1, c.y1), ...bend(c.x2, c.y2), ...bend(c.x3, c.y3))
+      if (c.straight) pen.lineTo(...bendPoint(c.x3, c.y3))
+      else pen.cubicTo(...bendPoint(c.x1, c.y1), ...bendPoint(c.x2, c.y2), ...bendPoint(c.x3, c.y3))
     }
   }
   pen.close()

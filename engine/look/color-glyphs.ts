@@ -22,7 +22,7 @@ export function colorGlyphsOf(layer: Layer): readonly ColorGlyphs[] {
     const glyphs: number[] = []
     let box: Box | null = null
     run.ids.forEach((id, i) => {
-      const own = fonts.boxOfColoredGlyph(run.instance, id, run.advances[i] / run.size)
+      const own = fonts.colorGlyphBounds(run.instance, id, run.advances[i] / run.size)
       if (!own) return
       const [c, s] = [Math.cos(run.rotations?.[i] ?? 0), Math.sin(run.rotations?.[i] ?? 0)].map(
         (v) => v * run.size,
@@ -43,11 +43,13 @@ export function colorGlyphsOf(layer: Layer): readonly ColorGlyphs[] {
 }
 
 /** Returns a copy of a text run that contains only these glyphs. */
-export function runWithGlyphs(run: GlyphRun, glyphs: readonly number[]): GlyphRun {
+export function pickGlyphsFromRun(run: GlyphRun, glyphIndexes: readonly number[]): GlyphRun {
   const { instance, size, style, from, to, x, line, level, added } = run
   const pick = <T extends Uint16Array | Uint32Array | Float32Array>(list: T, each = 1): T => {
-    const picked = new (list.constructor as new (length: number) => T)(glyphs.length * each)
-    glyphs.forEach((glyph, i) => void picked.set(list.subarray(glyph * each, (glyph + 1) * each), i * each))
+    const picked = new (list.constructor as new (length: number) => T)(glyphIndexes.length * each)
+    glyphIndexes.forEach(
+      (glyph, i) => void picked.set(list.subarray(glyph * each, (glyph + 1) * each), i * each),
+    )
     return picked
   }
   return {

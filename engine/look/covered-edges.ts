@@ -5,7 +5,7 @@ import { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { hooks, type PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { mixesWithBackground } from './blend.ts'
 import { isBackdropEffect, isShadow } from './effects.ts'
 import { cornerRadiiOf } from './outline.ts'
@@ -101,7 +101,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
   const { container, rims } = search
   search.left -= layer.children.length
   if (search.left < 0 || layer.children.some((child) => child.get('mask'))) return
-  const children = paintOrder(layer, layer.children)
+  const children = childrenInPaintOrder(layer, layer.children)
   const { x: width, y: height } = container.laid.size
   for (let i = children.length - 1; i >= 0; i--) {
     const child = children[i]!
@@ -119,7 +119,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
     if ((isWithin && !rims.length) || !child.get('visible')) continue
     // a blur or glass effect in this layer would show the colours of boxes in front of it, so the edges that these
     // cover don't count
-    if (rims.length && showsBackground(child)) rims.length = 0
+    if (rims.length && containsBackdropEffect(child)) rims.length = 0
     if (isWithin) continue
     // if the container doesn't clip its children, the part of this layer outside the container must be painted
     if (layer === container && clipsChildren(container))
@@ -134,7 +134,7 @@ function searchForCoveredEdges(search: Search, layer: Layer, x: number, y: numbe
         if (reaches && left < part[2] && right > part[0] && top < part[3] && bottom > part[1])
           under.push(child)
       }
-    if (rims.length >= MAX_COVERED_EDGES || !isOpaqueBox(child)) continue
+    if (rims.length >= MAX_COVERED_EDGES || !isOpaqueBoxIfFilled(child)) continue
     const [l, t, r, b] = [
       isSamePosition(left, 0),
       isSamePosition(top, 0),
@@ -179,19 +179,19 @@ function cornerBendsOf(box: Layer): readonly number[] {
 const lookers = new WeakMap<Layer, { rev: number; looks: boolean }>()
 
 /** Whether a layer or its content shows what is behind it, as with a background blur or glass. */
-function showsBackground(layer: Layer): boolean {
+function containsBackdropEffect(layer: Layer): boolean {
   // reading a layer without children is as fast as looking up an earlier result
   if (layer instanceof DocNode && layer.type !== 'INSTANCE' && !layer.isUnopened && !layer.nodes.length)
-    return hasBackdropEffect(layer)
+    return searchForBackdropEffect(layer)
   const known = lookers.get(layer)
   if (known?.rev === layer.rev) return known.looks
-  const looks = hasBackdropEffect(layer)
+  const looks = searchForBackdropEffect(layer)
   lookers.set(layer, { rev: layer.rev, looks })
   return looks
 }
 
 /** Whether a layer or its content has a background blur or glass. Layers that surely have none aren't decoded. */
-function hasBackdropEffect(layer: Layer): boolean {
+function searchForBackdropEffect(layer: Layer): boolean {
   const node = layer instanceof DocNode ? layer : null
   if (node?.type === 'INSTANCE') return hooks.backdropReach(node) > 0
   if (!node || node.mayHaveTraits(Trait.BACKDROP)) {
@@ -200,13 +200,13 @@ function hasBackdropEffect(layer: Layer): boolean {
     if (effects?.some(isBackdropEffect)) return true
   }
   if (node?.isUnopened && !node.mayHideTraits(Trait.BACKDROP)) return false
-  return layer.children.some(showsBackground)
+  return layer.children.some(containsBackdropEffect)
 }
 
 const isSamePosition = (a: number, b: number) => Math.abs(a - b) < LAYOUT_TOLERANCE
 
 /** Whether a layer is a box without rotation that hides everything behind it where it has an opaque fill. */
-function isOpaqueBox(layer: Layer): boolean {
+function isOpaqueBoxIfFilled(layer: Layer): boolean {
   const { m00, m01, m10, m11 } = layer.laid.transform
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
   if (!BOXES.has(layer.get('type')) || !hasOwnPaints(layer)) return false

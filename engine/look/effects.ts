@@ -24,9 +24,14 @@ export const shadowColor = (c: Color | undefined): Float32Array =>
  * Creates the filter that blurs a layer, or what is behind it (`backdrop`). The strength of a progressive blur changes
  * from one point of the layer's box to another.
  */
-export function blurFilter(scratch: Scratch, e: Effect, layer: Layer, backdrop: boolean): ImageFilter | null {
+export function blurFilter(
+  scratch: Scratch,
+  e: Effect,
+  layer: Layer,
+  isBackdropBlur: boolean,
+): ImageFilter | null {
   const module = kit()
-  const mode = backdrop ? module.TileMode.Mirror : module.TileMode.Decal
+  const mode = isBackdropBlur ? module.TileMode.Mirror : module.TileMode.Decal
   const blur = (s: number): ImageFilter | null =>
     s > 0.01 ? scratch.deleteLater(module.ImageFilter.MakeBlur(s, s, mode, null)) : null
   if (e.blurOpType !== 'PROGRESSIVE') return blur(blurStandardDeviation(e.radius))
@@ -83,7 +88,7 @@ const shaderFilter = (scratch: Scratch, shader: Shader): ImageFilter =>
   scratch.deleteLater(kit().ImageFilter.MakeShader(shader))
 
 /** Creates the filter of a grain effect, which moves pixels randomly according to a noise image. */
-export function grainFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
+export function noiseDisplacementFilter(scratch: Scratch, e: Effect, scale: number): ImageFilter | null {
   const radius = e.radius ?? 0
   if (!(radius > 0)) return null
   const module = kit()
@@ -114,7 +119,7 @@ export function shadowFilter(
   scratch: Scratch,
   effects: readonly Effect[],
   space: ColorSpace,
-  withPicture = true,
+  includesSource = true,
 ): ImageFilter | null {
   const module = kit()
   const { SrcIn, SrcOut } = module.BlendMode
@@ -146,7 +151,7 @@ export function shadowFilter(
     }
   }
   if (!below && !above) return null
-  if (!withPicture) {
+  if (!includesSource) {
     if (!below || !above) return below ?? above
     return scratch.deleteLater(module.ImageFilter.MakeBlend(module.BlendMode.SrcOver, below, above))
   }

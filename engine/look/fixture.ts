@@ -13,7 +13,7 @@ import { paintWithMasks } from './masks.ts'
 import { nativeMatrix } from './paints.ts'
 
 /** Loads the drawing module and the built-in fonts for tests in Node.js. */
-export async function startLookInNode(): Promise<CanvasKit> {
+export async function startPaintingInNode(): Promise<CanvasKit> {
   const require = createRequire(import.meta.url)
   const path = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
   const kit: CanvasKit = await require(path)({ locateFile: (file: string) => join(dirname(path), file) })
@@ -23,7 +23,7 @@ export async function startLookInNode(): Promise<CanvasKit> {
   return kit
 }
 
-export const solid = (r: number, g: number, b: number, opacity = 1): Paint => ({
+export const solidPaint = (r: number, g: number, b: number, opacity = 1): Paint => ({
   type: 'SOLID',
   color: { r, g, b, a: 1 },
   opacity,
@@ -38,9 +38,9 @@ export type Drawn = Partial<NodeChange> & {
 }
 
 /** Creates a document with one page that contains these layers. */
-export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = []): Doc {
+export function createTestDocument(layers: readonly Drawn[], blobs: readonly Uint8Array[] = []): Doc {
   const doc = new Doc(1)
-  doc.load(recordsOf(layers), blobs)
+  doc.load(createTestRecords(layers), blobs)
   return doc
 }
 
@@ -48,18 +48,18 @@ export function docOf(layers: readonly Drawn[], blobs: readonly Uint8Array[] = [
  * Creates an engine without a canvas, with these layers on its page. Layers without a guid get the ids 1:10, 1:11 and
  * so on.
  */
-export function engineOf(
+export function createTestEngine(
   kit: CanvasKit,
   layers: readonly Drawn[],
   blobs: readonly Uint8Array[] = [],
 ): EngineInstance {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
-  engine.doc.load(recordsOf(layers), blobs)
+  engine.doc.load(createTestRecords(layers), blobs)
   engine.resetAfterLoad(null)
   return engine
 }
 
-export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
+export function createTestRecords(layers: readonly Drawn[]): NodeChange[] {
   let id = 10
   const records: NodeChange[] = [
     { guid: { sessionID: 0, localID: 0 }, type: 'DOCUMENT' },
@@ -96,7 +96,7 @@ export function recordsOf(layers: readonly Drawn[]): NodeChange[] {
   return records
 }
 
-export function lookFor(kit: CanvasKit, scale = 1): PaintSettings {
+export function createTestPaintSettings(kit: CanvasKit, scale = 1): PaintSettings {
   const look: PaintSettings = {
     kit,
     instance: { doc: null, emit() {}, redraw() {}, open() {} } as never,
@@ -114,13 +114,13 @@ export function lookFor(kit: CanvasKit, scale = 1): PaintSettings {
   return look
 }
 
-export function pngOf(kit: CanvasKit, doc: Doc, width: number, height: number, scale = 1): Uint8Array {
+export function renderPng(kit: CanvasKit, doc: Doc, width: number, height: number, scale = 1): Uint8Array {
   const surface = kit.MakeSurface(Math.round(width * scale), Math.round(height * scale))
   if (!surface) throw new Error('No surface')
   const canvas = surface.getCanvas()
   canvas.clear(kit.WHITE)
   canvas.scale(scale, scale)
-  paintWithMasks(canvas, doc.pages[0].children, lookFor(kit, scale))
+  paintWithMasks(canvas, doc.pages[0].children, createTestPaintSettings(kit, scale))
   const image = surface.makeImageSnapshot()
   const bytes = image.encodeToBytes()
   image.delete()

@@ -6,7 +6,7 @@ import type { Layer } from '../layer.ts'
 import { colorSpaceOf } from './blend.ts'
 import { glassBlurRadius, upgradeGlassEffect } from './effects.ts'
 import { kit, type Scratch } from './kit.ts'
-import { cornerRadiiOf, outline } from './outline.ts'
+import { cornerRadiiOf, outlineOf } from './outline.ts'
 import { fillPath } from './shape.ts'
 
 /**
@@ -79,7 +79,7 @@ function createEdgeShader(
   scratch: Scratch,
   layer: Layer,
   code: string,
-  zone: number,
+  edgeDistance: number,
   values: readonly number[],
 ): Shader | null {
   const { x: w, y: h } = layer.laid.size
@@ -89,21 +89,29 @@ function createEdgeShader(
   if (effect === undefined) effects.set(source, (effect = kit().RuntimeEffect.Make(source)))
   if (!effect) return null
   if (corner !== null) return scratch.deleteLater(effect.makeShader([w, h, corner, ...values]))
-  const soft = Math.max(0.75, zone / 2)
-  const area = blurredShapeShader(scratch, outline(layer).fill, soft, w, h)
+  const soft = Math.max(0.75, edgeDistance / 2)
+  const area = blurredShapeShader(scratch, outlineOf(layer).fill, soft, w, h)
   return scratch.deleteLater(effect.makeShaderWithChildren([w, h, soft, ...values], [area]))
 }
 
-function blurredShapeShader(scratch: Scratch, path: PathData, soft: number, w: number, h: number): Shader {
+function blurredShapeShader(
+  scratch: Scratch,
+  path: PathData,
+  blurSigma: number,
+  w: number,
+  h: number,
+): Shader {
   const module = kit()
-  const room = Math.ceil(soft * 3)
+  const room = Math.ceil(blurSigma * 3)
   // the image must begin at (0, 0), as shaders always start there, whatever the bounds are
   const bounds = [0, 0, w + 2 * room, h + 2 * room]
   const recorder = new module.PictureRecorder()
   const canvas = recorder.beginRecording(bounds)
   const paint = scratch.deleteLater(new module.Paint())
   paint.setAntiAlias(true)
-  paint.setMaskFilter(scratch.deleteLater(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, soft, true)))
+  paint.setMaskFilter(
+    scratch.deleteLater(module.MaskFilter.MakeBlur(module.BlurStyle.Normal, blurSigma, true)),
+  )
   canvas.translate(room, room)
   fillPath(canvas, path, paint)
   const picture = scratch.deleteLater(recorder.finishRecordingAsPicture())
@@ -116,7 +124,7 @@ function blurredShapeShader(scratch: Scratch, path: PathData, soft: number, w: n
 /** Returns the corner radius of a rounded rectangle or a circle. Null for other shapes. */
 function cornerRadiusOfBox(layer: Layer): number | null {
   const { x, y } = layer.laid.size
-  const { box, oval } = outline(layer)
+  const { box, oval } = outlineOf(layer)
   if (!box && !(oval && Math.abs(x - y) < 0.01)) return null
   const most = Math.min(x, y) / 2
   return layer.get('type') === 'ELLIPSE' ? most : Math.min(most, Math.max(...cornerRadiiOf(layer)))
@@ -130,7 +138,7 @@ export function glassFilter(
   scratch: Scratch,
   effect: Effect,
   layer: Layer,
-  overNothing: boolean,
+  mayBackdropBeTransparent: boolean,
 ): ImageFilter | null {
   const module = kit()
   const e = upgradeGlassEffect(effect)
@@ -179,7 +187,7 @@ export function glassFilter(
       mix(Plus, changed(red, [1, 0, 0], alpha), changed(green, [0, 1, 0], alpha)),
       changed(blue, [0, 0, 1], alpha),
     )
-  if (!overNothing) return together(1)
+  if (!mayBackdropBeTransparent) return together(1)
   // Where the background is transparent, adding up the three colour channels would add up their alpha values too, and
   // cause black fringes. So each channel gets a third of the alpha, and the colours are made brighter again. This isn't
   // precise enough for opaque parts, which are added up normally.
@@ -189,7 +197,7 @@ export function glassFilter(
 }
 
 /** Paints the tint and the bright rim of glass. The canvas must be clipped to the layer's shape. */
-export function paintGlass(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
+export function paintGlassTintAndRim(canvas: Canvas, effect: Effect, layer: Layer, scratch: Scratch): void {
   const module = kit()
   const e = upgradeGlassEffect(effect)
   const { x: w, y: h } = layer.laid.size

@@ -4,14 +4,20 @@ import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { decodePath, pathBounds } from '../../src/shared/look/path-data.ts'
 import { random } from '../fixture.ts'
 import { hooks } from '../parts.ts'
-import { type Drawn, docOf, engineOf, solid, startLookInNode } from './fixture.ts'
+import {
+  createTestDocument,
+  createTestEngine,
+  type Drawn,
+  solidPaint,
+  startPaintingInNode,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const fill = [solid(1, 0, 0)]
+const fill = [solidPaint(1, 0, 0)]
 const level = encodeNetwork({
   vertices: [
     { x: 0, y: 100, style: 0 },
@@ -64,7 +70,7 @@ describe('a point hits', () => {
     ],
     ['a star, but not between its points', { type: 'STAR', fillPaints: fill }, [50, 50], [20, 10]],
   ] as [string, Drawn, [number, number], [number, number]][])('%s', (_name, layer, on, off) => {
-    const node = docOf([layer], [level]).pages[0].nodes[0]
+    const node = createTestDocument([layer], [level]).pages[0].nodes[0]
     expect(hooks.isPointOnLayer(node, ...on, 2)).toBe(true)
     expect(hooks.isPointOnLayer(node, ...off, 2)).toBe(false)
   })
@@ -83,7 +89,8 @@ it('computes the area of a long, curly line only once, not with each move of the
   })
   const curls = encodeNetwork({ vertices, segments, regions: [] })
   const line: Drawn = { type: 'VECTOR', w: 1000, h: 120, strokePaints: fill, strokeWeight: 12 }
-  const node = docOf([{ ...line, vectorData: { vectorNetworkBlob: 0 } }], [curls]).pages[0].nodes[0]
+  const node = createTestDocument([{ ...line, vectorData: { vectorNetworkBlob: 0 } }], [curls]).pages[0]
+    .nodes[0]
   const [first, again] = [1, 2].map(() => {
     const start = performance.now()
     for (let x = 0; x < 1000; x += 10) hooks.isPointOnLayer(node, x, 35, 2)
@@ -95,7 +102,7 @@ it('computes the area of a long, curly line only once, not with each move of the
 it('draws nothing for a damaged path, and continues with the rest of the page', () => {
   const torn = encodeNetwork({ vertices: [{ x: 0, y: 0, style: 0 }], segments: [], regions: [] }).slice(0, 13)
   const vector: Drawn = { type: 'VECTOR', fillPaints: fill, ...stroke, vectorData: { vectorNetworkBlob: 0 } }
-  const engine = engineOf(kit, [vector, { x: 50, fillPaints: fill }], [torn])
+  const engine = createTestEngine(kit, [vector, { x: 50, fillPaints: fill }], [torn])
   const shot = hooks.calls.renderRegionPixels?.(engine, { x: 0, y: 0, w: 100, h: 100, width: 2, height: 1 })
   expect([...(shot?.pixels ?? [])].slice(0, 2)).toEqual([245, 245])
   expect([...(shot?.pixels ?? [])].slice(4, 7)).toEqual([255, 0, 0])
@@ -103,7 +110,7 @@ it('draws nothing for a damaged path, and continues with the rest of the page', 
 
 it('adds the shape of boolean operations to copies of the document for other devices', () => {
   const operands: Drawn[] = [{ fillPaints: fill }, { x: 50, w: 100, fillPaints: fill }]
-  const engine = engineOf(kit, [
+  const engine = createTestEngine(kit, [
     { type: 'BOOLEAN_OPERATION', booleanOperation: 'SUBTRACT', w: 150, children: operands },
   ])
   const { nodeChanges, blobs } = engine.encode({ derived: true })

@@ -2,13 +2,18 @@ import { isDesign } from '../../src/shared/document/layer-kinds.ts'
 import { invert, transformPoint } from '../../src/shared/geometry/matrix.ts'
 import type { PathData } from '../../src/shared/look/path-data.ts'
 import { hasOwnPaints, visibleKindOf } from '../doc/layer-tree.ts'
-import { contoursOf, curveAt } from '../geom/contour.ts'
-import { areaOfLine, createInsideTest, isInsidePath, lineAreaWithoutHoles } from '../geom/path-operations.ts'
+import { contoursOf, pointOnCurve } from '../geom/contour.ts'
+import {
+  createInsideTest,
+  isInsidePath,
+  lineAreaWithoutHoles,
+  outlineOfStroke,
+} from '../geom/path-operations.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
-import { outline } from './outline.ts'
+import { outlineOf } from './outline.ts'
 import { strokeReach } from './painted-bounds.ts'
-import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
+import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
 import { hasStroke, type StrokePiece, strokePartsOf } from './stroke.ts'
 
 /**
@@ -26,7 +31,7 @@ export function isLayerHit(layer: Layer, x: number, y: number, reach: number): b
   if (type === 'TRANSFORM') return inBox || isInRepeatedCopy(layer, x, y)
   const boxLike = !hasOwnPaints(layer) || isDesign(visibleKindOf(layer))
   if (boxLike || type === 'TEXT' || type === 'SLICE') return inBox
-  const shape = outline(layer)
+  const shape = outlineOf(layer)
   if (type === 'TEXT_PATH') return isNearPath(shape.line, x, y, Math.max(reach, layer.get('fontSize')))
   const stroked = hasStroke(layer)
   const band = Math.max(strokeReach(layer), reach)
@@ -49,7 +54,7 @@ export function isLayerHit(layer: Layer, x: number, y: number, reach: number): b
 
 function isInRepeatedCopy(layer: Layer, x: number, y: number): boolean {
   const box = childrenBoxOf(layer)
-  return repeatTransforms(box, layer.get('transformModifiers')).some((place) => {
+  return computeCopyTransforms(box, layer.get('transformModifiers')).some((place) => {
     const p = transformPoint(invert(place), x, y)
     return p.x >= box.x && p.y >= box.y && p.x <= box.x + box.width && p.y <= box.y + box.height
   })
@@ -78,7 +83,9 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
     let isInArea = areaTests.get(piece)
     if (!isInArea) {
       const whole = { ...style, dash: undefined }
-      isInArea = createInsideTest(lineAreaWithoutHoles(kit(), way, whole) ?? areaOfLine(kit(), way, whole, 4))
+      isInArea = createInsideTest(
+        lineAreaWithoutHoles(kit(), way, whole) ?? outlineOfStroke(kit(), way, whole, 4),
+      )
       areaTests.set(piece, isInArea)
     }
     if (!isInArea(x, y)) return false
@@ -91,8 +98,8 @@ function isOnStroke(piece: StrokePiece, x: number, y: number): boolean {
  * their dashes are stored as areas.
  */
 function isInDashGap(layer: Layer, x: number, y: number): boolean {
-  if (!layer.get('dashPattern')?.length || outline(layer).closed) return false
-  return isNearPath(outline(layer).line, x, y, layer.get('strokeWeight') / 2)
+  if (!layer.get('dashPattern')?.length || outlineOf(layer).closed) return false
+  return isNearPath(outlineOf(layer).line, x, y, layer.get('strokeWeight') / 2)
 }
 
 /** Whether a path comes within this distance of a point. */
@@ -108,7 +115,7 @@ function isNearPath(path: PathData, x: number, y: number, distance: number): boo
       const steps = c.straight ? 1 : 16
       let [px, py] = [c.x0, c.y0]
       for (let i = 1; i <= steps; i++) {
-        const [qx, qy] = i === steps ? [c.x3, c.y3] : curveAt(c, i / steps)
+        const [qx, qy] = i === steps ? [c.x3, c.y3] : pointOnCurve(c, i / steps)
         const dx = qx - px
         const dy = qy - py
         const t = Math.min(1, Math.max(0, ((x - px) * dx + (y - py) * dy) / (dx * dx + dy * dy || 1)))

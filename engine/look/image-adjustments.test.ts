@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startLookInNode } from './fixture.ts'
-import { adjustColors, adjustPixels } from './image-adjustments.ts'
+import { startPaintingInNode } from './fixture.ts'
+import { adjustPixels, colorAdjustmentShader } from './image-adjustments.ts'
 import { kit, Scratch } from './kit.ts'
 
-beforeAll(startLookInNode)
+beforeAll(startPaintingInNode)
 
 test.each([
   {},
@@ -38,7 +38,7 @@ test.each([
   const { Clamp } = module.TileMode
   const shader = image.makeShaderOptions(Clamp, Clamp, module.FilterMode.Nearest, module.MipmapMode.None)
   const paint = scratch.deleteLater(new module.Paint())
-  paint.setShader(adjustColors(filter, scratch.deleteLater(shader), scratch))
+  paint.setShader(colorAdjustmentShader(filter, scratch.deleteLater(shader), scratch))
   const surface = module.MakeSurface(side, side)!
   surface.getCanvas().drawPaint(paint)
   const drawn = surface.getCanvas().readPixels(0, 0, info) as Uint8Array

@@ -16,7 +16,7 @@ let adjustments: RuntimeEffect | null = null
  * Applies an image's colour adjustments to its shader. Exposure, temperature and tint change linear light, the others
  * sRGB values.
  */
-export function adjustColors(f: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
+export function colorAdjustmentShader(filter: PaintFilterMessage, shader: Shader, scratch: Scratch): Shader {
   adjustments ??= kit().RuntimeEffect.Make(`
     uniform shader picture;
     uniform float exposure;
@@ -49,13 +49,13 @@ export function adjustColors(f: PaintFilterMessage, shader: Shader, scratch: Scr
   return scratch.deleteLater(
     adjustments.makeShaderWithChildren(
       [
-        f.exposure ?? 0,
-        f.temperature ?? 0,
-        f.tint ?? 0,
-        f.highlights ?? 0,
-        f.shadows ?? 0,
-        clampedContrast(f),
-        f.vibrance ?? 0,
+        filter.exposure ?? 0,
+        filter.temperature ?? 0,
+        filter.tint ?? 0,
+        filter.highlights ?? 0,
+        filter.shadows ?? 0,
+        clampedContrast(filter),
+        filter.vibrance ?? 0,
       ],
       [shader],
     ),
@@ -87,8 +87,8 @@ function smoothstep(from: number, to: number, v: number): number {
 }
 
 /** Applies the colour adjustments to premultiplied pixels in memory, with the same result as the shader above. */
-export function adjustPixels(pixels: Uint8Array, f: PaintFilterMessage): void {
-  const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = f
+export function adjustPixels(pixels: Uint8Array, filter: PaintFilterMessage): void {
+  const { exposure = 0, temperature = 0, tint = 0, highlights = 0, shadows = 0, vibrance = 0 } = filter
   const curve = (share: number) =>
     Float32Array.from({ length: 256 }, (_, i) =>
       toSrgbValue(Math.min(1, toLinearLight(i / 255) * 4 ** exposure * share)),
@@ -99,7 +99,7 @@ export function adjustPixels(pixels: Uint8Array, f: PaintFilterMessage): void {
     (_, i) =>
       0.3 * (highlights * smoothstep(0.4, 1, i / 1023) + shadows * (1 - smoothstep(0, 0.6, i / 1023))),
   )
-  const contrast = clampedContrast(f)
+  const contrast = clampedContrast(filter)
   const steep = (1 + contrast) / (1 - contrast)
   const colour = 1 + vibrance
   for (let i = 0; i < pixels.length; i += 4) {

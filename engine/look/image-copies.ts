@@ -69,29 +69,29 @@ export function countImageCopies(): number {
  */
 export function nativeImageFor(
   picture: DecodedImage,
-  raster: boolean,
-  side = picture.held,
-  exact = true,
+  inMemory: boolean,
+  drawnSide = picture.held,
+  needsFullSize = true,
 ): Image | null {
   const { source, flags } = picture
   if (!source) return picture.image
-  const own = copiesOf(picture)
-  if (!raster) return (own.texture ??= createTexture(source, flags))
-  let size = scaledImageSideFor(picture.held, side)
+  const own = getOrCreateCopies(picture)
+  if (!inMemory) return (own.texture ??= createTexture(source, flags))
+  let size = scaledImageSideFor(picture.held, drawnSide)
   const hasRoom = (longer: number) =>
-    freeMemoryFor(bytesForSize(fitSizeToLongerSide(picture, longer)), picture, exact) ||
+    freeMemoryFor(bytesForSize(fitSizeToLongerSide(picture, longer)), picture, needsFullSize) ||
     longer / 2 < MIN_SCALED_IMAGE_SIDE
   while (!own.rasters.has(size) && !hasRoom(size)) size = Math.ceil(size / 2)
   const known = own.rasters.get(size)
   if (known) return known
   const { width, height } = fitSizeToLongerSide(picture, size)
-  const image = copyToMemory(source, width, height, flags)
+  const image = createImageInMemory(source, width, height, flags)
   if (image) addCopy(own, size, image)
   return image
 }
 
 /** Returns an image's copies, and records that they are being used now. */
-function copiesOf(picture: DecodedImage): NativeCopies {
+function getOrCreateCopies(picture: DecodedImage): NativeCopies {
   const own = copies.get(picture) ?? { texture: null, rasters: new Map(), used: 0 }
   own.used = performance.now()
   copies.delete(picture)
@@ -131,14 +131,14 @@ export function colorAdjustedCopy(
   layer: object,
   picture: DecodedImage,
   copy: Image,
-  look: string,
+  adjustmentKey: string,
   recolour: (pixels: Uint8Array) => void,
 ): Image | null {
   const own = copies.get(picture)
   const [width, height] = [copy.width(), copy.height()]
   const side = Math.max(width, height)
   if (own?.rasters.get(side) !== copy) return null
-  const key = `${side} ${look}`
+  const key = `${side} ${adjustmentKey}`
   const last = shownLast.get(layer)
   shownLast.set(layer, { own, side, key })
   if (last?.own === own && last.side === side && last.key !== key) freeCopy(own, last.key)
@@ -197,7 +197,7 @@ export function registerWorkerCopies(picture: DecodedImage, workerCopies: readon
  * Transfers an image's registered copies to the drawing module, until the time `until`. Returns whether all have been
  * transferred.
  */
-export function transferCopies(picture: DecodedImage, until: number): boolean {
+export function transferCopies(picture: DecodedImage, deadline: number): boolean {
   const left = incomingCopies.get(picture) ?? []
   for (let copy = left[0]; copy; copy = left[0]) {
     const { width, height, pixels } = copy
@@ -205,7 +205,7 @@ export function transferCopies(picture: DecodedImage, until: number): boolean {
     if (!copy.address && freeMemoryFor(pixels.length, picture, false))
       copy.address = heap._malloc(pixels.length)
     while (copy.address && copy.done < pixels.length) {
-      if (performance.now() >= until) return false
+      if (performance.now() >= deadline) return false
       heap.HEAPU8.set(pixels.subarray(copy.done, copy.done + TRANSFER_STEP_BYTES), copy.address + copy.done)
       copy.done += TRANSFER_STEP_BYTES
     }
@@ -214,7 +214,7 @@ export function transferCopies(picture: DecodedImage, until: number): boolean {
     if (!copy.address) continue
     const info = imageInfoFor(width, height, picture.flags & ~IMAGE_STRAIGHT)
     const image = heap._MakeImage(info, copy.address, pixels.length, width * 4)
-    if (image) addCopy(copiesOf(picture), Math.max(width, height), image)
+    if (image) addCopy(getOrCreateCopies(picture), Math.max(width, height), image)
     // frees the pixels at once, as the next garbage collection may be minutes away
     const spent = pixels.buffer as ArrayBuffer
     spent.transfer?.(0)
@@ -227,7 +227,7 @@ export function transferCopies(picture: DecodedImage, until: number): boolean {
  * Returns whether there is enough memory for another copy. If necessary, first frees copies that haven't been used for
  * a while, but not those of the image `addCopy`.
  */
-function freeMemoryFor(neededBytes: number, keep: DecodedImage, exact: boolean): boolean {
+function freeMemoryFor(neededBytes: number, keptPicture: DecodedImage, isRequired: boolean): boolean {
   const most = cacheLimitFor(MAX_COPY_BYTES)
   if (bytes + neededBytes <= most) return true
   const since = performance.now() - AT_ONCE_MS
@@ -236,25 +236,25 @@ function freeMemoryFor(neededBytes: number, keep: DecodedImage, exact: boolean):
   for (const [picture, { rasters, used }] of copies) {
     const isDrawnNow = used > since
     if (bytes + neededBytes <= (isDrawnNow ? cacheLimitFor(MAX_BYTES_AT_ONCE) : most * 0.75)) break
-    if (isDrawnNow && !exact) break
-    if (picture !== keep && rasters.size) freeCopiesOf(picture)
+    if (isDrawnNow && !isRequired) break
+    if (picture !== keptPicture && rasters.size) freeCopiesOf(picture)
   }
   const together = cacheLimitFor(MAX_BYTES_AT_ONCE)
-  if (!exact && bytes + neededBytes > together) {
+  if (!isRequired && bytes + neededBytes > together) {
     // images that were drawn first may use only their fair share, so that enough remains for the last ones
     const drawn = [...copies].filter(([, { used }]) => used > since)
     const taken = drawn.map(([picture, { rasters }]) =>
-      picture === keep ? neededBytes : bytesOfCopies(rasters),
+      picture === keptPicture ? neededBytes : bytesOfCopies(rasters),
     )
     const share = fairShare(taken, together)
     if (neededBytes <= share)
       for (const [picture, { rasters }] of copies) {
         if (bytes + neededBytes <= together) break
-        if (picture !== keep && bytesOfCopies(rasters) > share) freeCopiesOf(picture)
+        if (picture !== keptPicture && bytesOfCopies(rasters) > share) freeCopiesOf(picture)
       }
   }
   if (bytes < before) shortages++
-  return exact || bytes + neededBytes <= together
+  return isRequired || bytes + neededBytes <= together
 }
 
 /**
@@ -313,7 +313,7 @@ const createTexture = (bitmap: ImageBitmap, flags: number): Image =>
   )
 
 /** Copies the pixels of a bitmap or an HTML element into the drawing module's memory. */
-export function copyToMemory(
+export function createImageInMemory(
   source: CanvasImageSource,
   width: number,
   height: number,

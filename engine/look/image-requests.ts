@@ -9,7 +9,7 @@ import {
   decodedImageBytes,
   decodedImageOf,
   hasImageFailed,
-  imageHashText,
+  imageHashToHex,
   isImageDecoding,
   onImageChange,
   SMALL_COPY_SIDE,
@@ -97,7 +97,7 @@ const originalSideOf = (paint: Paint): number =>
   Math.max(paint.originalImageWidth ?? 0, paint.originalImageHeight ?? 0)
 
 function hasSmallCopy({ hash, paint }: ImageUse): boolean {
-  const small = imageHashText(paint.imageThumbnail?.hash)
+  const small = imageHashToHex(paint.imageThumbnail?.hash)
   return small !== '' && small !== hash
 }
 
@@ -122,7 +122,7 @@ function imageUseOf(instance: EngineInstance, hash: string, paint: Paint): Image
 }
 
 /** Returns the length of the whole image's longer side in the layer's units, including parts that are cropped. */
-export function wholeImageSide(layer: Layer, paint: Paint, hash: string): number {
+export function uncroppedImageSide(layer: Layer, paint: Paint, hash: string): number {
   const { x: w, y: h } = layer.laid.size
   const picture = decodedImageOf(hash)
   const pixels = originalSideOf(paint) || Math.max(picture?.width ?? 0, picture?.height ?? 0)
@@ -131,7 +131,7 @@ export function wholeImageSide(layer: Layer, paint: Paint, hash: string): number
 }
 
 /** Records that a layer shows an image, and in which size. */
-export function recordImageShown(
+export function recordImageUse(
   instance: EngineInstance,
   layer: Layer,
   paint: Paint,
@@ -152,7 +152,7 @@ function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: numb
   use.waiting = true
   use.asked = maxDevicePx
   if (maxDevicePx <= SMALL_COPY_SIDE && hasSmallCopy(use)) use.smallComing = true
-  const thumbnailHash = imageHashText(use.paint.imageThumbnail?.hash)
+  const thumbnailHash = imageHashToHex(use.paint.imageThumbnail?.hash)
   const { thumbHash } = use.paint
   instance.emit({
     type: 'REQUEST_IMAGE',
@@ -168,11 +168,11 @@ function requestImage(instance: EngineInstance, use: ImageUse, maxDevicePx: numb
  * Whether an image must be requested if it is drawn `drawn` pixels long. Each size is requested only once, not with
  * every frame.
  */
-function mustRequestImage(use: ImageUse, drawn: number, tolerance = TOLERANCE): boolean {
-  if (hasImageFailed(use.hash) || (use.asked >= 0 && drawn <= tolerance * use.asked)) return false
+function mustRequestImage(use: ImageUse, drawnSide: number, tolerance = TOLERANCE): boolean {
+  if (hasImageFailed(use.hash) || (use.asked >= 0 && drawnSide <= tolerance * use.asked)) return false
   const held = decodedImageOf(use.hash)?.held ?? 0
   if (held === 0) return true
-  return drawn > tolerance * held && held < (originalSideOf(use.paint) || Number.POSITIVE_INFINITY)
+  return drawnSide > tolerance * held && held < (originalSideOf(use.paint) || Number.POSITIVE_INFINITY)
 }
 
 /**
@@ -243,10 +243,10 @@ export function requestImagesForExport(
 ): PendingAssets {
   const sides = new Map<ImageUse, number>()
   for (const [layer, paint] of paints) {
-    const hash = imageHashText(paint.image?.hash)
+    const hash = imageHashToHex(paint.image?.hash)
     if (!hash) continue
     const use = imageUseOf(instance, hash, paint)
-    sides.set(use, Math.max(wholeImageSide(layer, paint, hash), sides.get(use) ?? 0))
+    sides.set(use, Math.max(uncroppedImageSide(layer, paint, hash), sides.get(use) ?? 0))
   }
   const awaited = { coming: 0, decoding: 0 }
   const now = performance.now()
@@ -272,7 +272,7 @@ export function giveUpOnImages(instance: EngineInstance, paints: Iterable<readon
   const { uses } = imageDemandOf(instance)
   const now = performance.now()
   for (const [, paint] of paints) {
-    const missed = uses.get(imageHashText(paint.image?.hash))?.missed
+    const missed = uses.get(imageHashToHex(paint.image?.hash))?.missed
     if (missed && now - missed.since >= MIN_WAIT_MS) missed.isLeft = true
   }
 }
@@ -287,13 +287,13 @@ export function isExportedFromSmallCopy(instance: EngineInstance, hash: string):
  * Reduces images to the size in which they are needed until all fit into the budget. Starts with the oldest, and leaves
  * the newest as it is.
  */
-function shrinkImagesToBudget(instances: readonly EngineInstance[], newest: string): void {
+function shrinkImagesToBudget(instances: readonly EngineInstance[], newestHash: string): void {
   let over = decodedImageBytes() - cacheLimitFor(IMAGE_MEMORY_BYTES)
   if (over <= 0) return
   const now = performance.now()
   for (const hash of new Set(instances.flatMap((instance) => [...imageDemandOf(instance).uses.keys()]))) {
     const picture = decodedImageOf(hash)
-    if (!picture || picture.held <= SMALL_COPY_SIDE || hash === newest) continue
+    if (!picture || picture.held <= SMALL_COPY_SIDE || hash === newestHash) continue
     const uses = instances.flatMap((instance) => {
       const use = imageDemandOf(instance).uses.get(hash)
       return use ? { instance, use } : []

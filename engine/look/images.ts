@@ -59,15 +59,15 @@ export function onImageChange(listener: Listener): () => void {
 }
 
 /** Keeps the larger one of two versions of an image, and frees the other. */
-function keepLargerImage(among: Map<string, DecodedImage>, hash: string, picture: DecodedImage): void {
-  const before = among.get(hash)
+function keepLargerImage(images: Map<string, DecodedImage>, hash: string, picture: DecodedImage): void {
+  const before = images.get(hash)
   if (before?.source && before.source === picture.source) return
   if (before && picture.held < before.held) return freeDecodedImage(picture)
   if (before) freeDecodedImage(before)
-  among.set(hash, picture)
+  images.set(hash, picture)
 }
 
-function setDecodedImage(hash: string, picture: DecodedImage): void {
+function storeDecodedImage(hash: string, picture: DecodedImage): void {
   keepLargerImage(decodedImages, hash, picture)
   failed.delete(hash)
   for (const listener of listeners) listener(hash, picture.held)
@@ -92,24 +92,27 @@ export function addImageBitmap(
   hash: string,
   bitmap: ImageBitmap,
   flags: number,
-  made: readonly ScaledImage[] = [],
+  scaledCopies: readonly ScaledImage[] = [],
 ): void {
   const picture = imageFromBitmap(bitmap, flags)
-  registerWorkerCopies(picture, made)
+  registerWorkerCopies(picture, scaledCopies)
   if (bitmap.width * bitmap.height > LARGE_IMAGE_PIXELS) keepLargerImage(arriving, hash, picture)
-  else setDecodedImage(hash, picture)
+  else storeDecodedImage(hash, picture)
 }
 
 /**
  * Admits up to `most` of the waiting large images, so that they can be drawn. Stops at the time `until`, as
  * transferring their copies takes long. Returns whether any are left.
  */
-export function admitLargeImages(most = Number.POSITIVE_INFINITY, until = Number.POSITIVE_INFINITY): boolean {
+export function admitLargeImages(
+  maxCount = Number.POSITIVE_INFINITY,
+  deadline = Number.POSITIVE_INFINITY,
+): boolean {
   let count = 0
   for (const [hash, picture] of arriving) {
-    if (count++ >= most || !transferCopies(picture, until)) break
+    if (count++ >= maxCount || !transferCopies(picture, deadline)) break
     arriving.delete(hash)
-    setDecodedImage(hash, picture)
+    storeDecodedImage(hash, picture)
   }
   return areLargeImagesWaiting()
 }
@@ -170,7 +173,7 @@ export function addBlurredPlaceholder(
     rgba,
     width * 4,
   )
-  if (image) setDecodedImage(hash, { width, height, held: 0, source: null, image, flags: 0 })
+  if (image) storeDecodedImage(hash, { width, height, held: 0, source: null, image, flags: 0 })
   return image !== null
 }
 
@@ -181,7 +184,7 @@ export function addEncodedImage(hash: string, bytes: Uint8Array): boolean {
   const image = kit().MakeImageFromEncoded(bytes)
   if (!image) return false
   const [width, height] = [image.width(), image.height()]
-  setDecodedImage(hash, { width, height, held: Math.max(width, height), source: null, image, flags: 0 })
+  storeDecodedImage(hash, { width, height, held: Math.max(width, height), source: null, image, flags: 0 })
   return true
 }
 
@@ -199,7 +202,7 @@ export function markImageFailed(hash: string): void {
   for (const listener of listeners) listener(hash, null)
 }
 
-export const imageHashText = (hash: Uint8Array | undefined): string => {
+export const imageHashToHex = (hash: Uint8Array | undefined): string => {
   let text = ''
   if (hash) for (const byte of hash) text += byte.toString(16).padStart(2, '0')
   return text

@@ -14,11 +14,11 @@ import {
 } from './images.ts'
 import { kitLoaded, setKit } from './kit.ts'
 import { paintWithMasks } from './masks.ts'
-import { booleanShapeFields, outline } from './outline.ts'
+import { booleanShapeFields, outlineOf } from './outline.ts'
 import { drawOutline, paintInOutlineMode } from './outline-mode.ts'
-import { paintedBoxOf } from './painted-bounds.ts'
+import { ownPaintedBoxOf } from './painted-bounds.ts'
 import { paintLayer } from './painter.ts'
-import { addPlaceholders } from './placeholders.ts'
+import { addImagePlaceholders } from './placeholders.ts'
 
 /** Connects the painting of layers to the engine's core. */
 export function installPainting(hooks: Hooks): void {
@@ -29,8 +29,8 @@ export function installPainting(hooks: Hooks): void {
     if (look.view.frameOutlines && clipsChildren(layer)) drawOutline(canvas, layer, false)
   }
   hooks.paintSiblings = paintWithMasks
-  hooks.paintedBoxOf = paintedBoxOf
-  hooks.outlinePathOf = (layer) => outline(layer).line
+  hooks.paintedBoxOf = ownPaintedBoxOf
+  hooks.outlinePathOf = (layer) => outlineOf(layer).line
   hooks.isPointOnLayer = isLayerHit
   hooks.derivedFieldsOf = booleanShapeFields
   // Runs once per frame, after the layers were painted. It then knows which images were used, and requests those that
@@ -75,7 +75,7 @@ export const imageCalls = {
   },
   imageDecoding: (_it, hash, isDecoding) => markImageDecoding(hash.toLowerCase(), isDecoding),
   imageFailed: (_it, hash) => markImageFailed(hash.toLowerCase()),
-  addPlaceholders,
+  addPlaceholders: addImagePlaceholders,
   imageColorFlags: () => IMAGE_STRAIGHT | IMAGE_DISPLAY_P3,
   maxTextureSize: () => graphicsLimits.mostTexture,
 } satisfies Hooks['calls']

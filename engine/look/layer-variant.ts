@@ -6,7 +6,7 @@ let revision = 0
  * Returns a layer with some values changed, to paint only a part of the original, for example a single fill or only its
  * effects. Caches treat it as a separate layer.
  */
-export function layerVariant(layer: Layer, fields: Partial<Fields>, children = layer.children): Layer {
+export function layerWithFields(layer: Layer, fields: Partial<Fields>, children = layer.children): Layer {
   const rev = --revision
   return {
     id: layer.id,

@@ -36,8 +36,13 @@ export function paintWithMasks(canvas: Canvas, layers: readonly Layer[], look: P
   }
 }
 
-function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], look: PaintSettings): void {
-  if (shown.length === 0) return
+function paintThroughMask(
+  canvas: Canvas,
+  mask: Layer,
+  maskedLayers: readonly Layer[],
+  look: PaintSettings,
+): void {
+  if (maskedLayers.length === 0) return
   const type = mask.get('maskType') ?? 'ALPHA'
   // while a prototype runs, the mask may be scrolled or animated
   const stand = look.standIn?.(mask)
@@ -46,7 +51,7 @@ function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], 
   canvas.save()
   if (type === 'OUTLINE') {
     clipPath(canvas, transformPath(fillAndStrokeArea(seen), place))
-    paintWithMasks(canvas, shown, look)
+    paintWithMasks(canvas, maskedLayers, look)
     canvas.restore()
     return
   }
@@ -56,7 +61,7 @@ function paintThroughMask(canvas: Canvas, mask: Layer, shown: readonly Layer[], 
   const rect = [box.x, box.y, box.x + box.width, box.y + box.height]
   canvas.clipRect(rect, module.ClipOp.Intersect, false)
   canvas.saveLayer(undefined, rect)
-  paintWithMasks(canvas, shown, look)
+  paintWithMasks(canvas, maskedLayers, look)
   const cut = new module.Paint()
   cut.setBlendMode(module.BlendMode.DstIn)
   const luma = type === 'LUMINANCE' ? module.ColorFilter.MakeLuma() : null

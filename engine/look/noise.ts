@@ -80,7 +80,7 @@ export interface GrainSettings {
 }
 
 /** Creates a shader that paints grains in one, two or many colours on a transparent background. */
-export function grainShader(scratch: Scratch, g: GrainSettings): Shader {
+export function coloredNoiseShader(scratch: Scratch, g: GrainSettings): Shader {
   const module = kit()
   grains ??= module.RuntimeEffect.Make(`
     uniform shader noise;

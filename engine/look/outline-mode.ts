@@ -5,7 +5,7 @@ import { hasOwnPaints } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { kit } from './kit.ts'
-import { outline } from './outline.ts'
+import { outlineOf } from './outline.ts'
 import { fillPath } from './shape.ts'
 import { textOutline } from './text.ts'
 
@@ -23,14 +23,14 @@ function hairlinePaint(): NativePaint {
 }
 
 /** Draws the outline of a layer, over its normal appearance or instead of it. `bounds`: whether to draw its box too. */
-export function drawOutline(canvas: Canvas, layer: Layer, bounds: boolean): void {
+export function drawOutline(canvas: Canvas, layer: Layer, withBox: boolean): void {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
   if (hasOwnPaints(layer)) {
     const text = isText(type)
-    fillPath(canvas, text ? textOutline(layer) : outline(layer).line, hairlinePaint())
+    fillPath(canvas, text ? textOutline(layer) : outlineOf(layer).line, hairlinePaint())
   }
-  if (bounds) canvas.drawRect4f(0, 0, x, y, hairlinePaint())
+  if (withBox) canvas.drawRect4f(0, 0, x, y, hairlinePaint())
 }
 
 /** Draws only the box of a layer, in outline mode. The canvas must use the parent's coordinates. */

@@ -2,11 +2,11 @@ import { expect, test } from 'vitest'
 import { emptyNetwork, encodeNetwork } from '../../src/shared/look/network.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { isInsidePath } from '../geom/path-operations.ts'
-import { type Drawn, docOf, startLookInNode } from './fixture.ts'
-import { outline } from './outline.ts'
+import { createTestDocument, type Drawn, startPaintingInNode } from './fixture.ts'
+import { outlineOf } from './outline.ts'
 import { strokePartsOf } from './stroke.ts'
 
-await startLookInNode()
+await startPaintingInNode()
 
 test.each<Drawn>([
   { type: 'ELLIPSE', arcData: { startingAngle: 0, endingAngle: 2, innerRadius: 0.5 } },
@@ -17,12 +17,12 @@ test.each<Drawn>([
   { type: 'BOOLEAN_OPERATION', children: [{}, {}] },
   { type: 'ROUNDED_RECTANGLE', cornerRadius: 9, cornerSmoothing: 1 },
 ])('a cached outline is created again when a field changes that it depends on (%o)', (drawn) => {
-  const [layer] = docOf([{ w: 50, h: 50, ...drawn }]).pages[0]!.nodes
+  const [layer] = createTestDocument([{ w: 50, h: 50, ...drawn }]).pages[0]!.nodes
   const { get } = layer!
   const read = new Set<string>()
   const look = () => {
     read.clear()
-    const shape = outline(layer!)
+    const shape = outlineOf(layer!)
     return { shape, fields: new Set(read) }
   }
   layer!.get = (field) => {
@@ -54,8 +54,8 @@ function fillOf(...areas: Loop[][]) {
     net.regions.push({ evenOdd: false, style: 0, loops: made })
   }
   const vectorData = { vectorNetworkBlob: 0, normalizedSize: { x: 100, y: 100 } }
-  const [layer] = docOf([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
-  return outline(layer!).fill
+  const [layer] = createTestDocument([{ type: 'VECTOR', vectorData }], [encodeNetwork(net)]).pages[0]!.nodes
+  return outlineOf(layer!).fill
 }
 
 test.each<[string, Loop[]]>([
@@ -156,11 +156,11 @@ test('layers with the same icon share its outline and strokes, unless they look 
     { strokeWeight: 4 },
     { strokeAlign: 'OUTSIDE' },
   ]
-  const together = docOf([...different, {}].map(drawn), [icon]).pages[0]!.nodes
+  const together = createTestDocument([...different, {}].map(drawn), [icon]).pages[0]!.nodes
   const equal = together.at(-1)!
-  expect(outline(equal)).toBe(outline(together[0]!))
+  expect(outlineOf(equal)).toBe(outlineOf(together[0]!))
   for (const [i, layer] of together.entries()) {
-    const alone = docOf([drawn(different[i] ?? {})], [icon.slice()]).pages[0]!.nodes[0]!
-    expect([outline(layer), strokePartsOf(layer)]).toEqual([outline(alone), strokePartsOf(alone)])
+    const alone = createTestDocument([drawn(different[i] ?? {})], [icon.slice()]).pages[0]!.nodes[0]!
+    expect([outlineOf(layer), strokePartsOf(layer)]).toEqual([outlineOf(alone), strokePartsOf(alone)])
   }
 })

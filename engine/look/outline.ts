@@ -16,17 +16,17 @@ import { clipsChildren, hasOwnPaints, visibleKindOf, visibleTransformInParent } 
 import type { DocNode } from '../doc/node.ts'
 import {
   type Contour,
-  contourPath,
   contoursOf,
+  pathFromContours,
   reversedContour,
   signedArea,
   windsOnce,
 } from '../geom/contour.ts'
 import { pathOfChain, regionPaths, unbranchedLines, unroundedCorners } from '../geom/network-lines.ts'
 import {
-  boxWithHandles,
   combinePaths,
   contourContains,
+  controlPointBounds,
   isInBox,
   unitePaths,
 } from '../geom/path-operations.ts'
@@ -37,13 +37,13 @@ import {
   type Corners,
   ellipsePath,
   isFullArc,
-  polygonPath,
+  polygonOrStarPath,
   roundedPath,
 } from '../geom/shapes.ts'
 import type { Layer } from '../layer.ts'
 import { kit, kitLoaded } from './kit.ts'
 import { RecentResults, sameItems } from './recent-results.ts'
-import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
+import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
 import { strokeAreaOf } from './stroke.ts'
 import { textOutline } from './text.ts'
 
@@ -132,10 +132,10 @@ export const countCreatedOutlines = (): number => made
  * Returns a layer's outline. The outline is cached as long as the shape is the same, so changing a colour or position
  * doesn't compute a boolean operation again.
  */
-export function outline(layer: Layer): Outline {
+export function outlineOf(layer: Layer): Outline {
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.outline
-  if (known?.from && sameItems(known.from, valuesBehindOutline(layer))) {
+  if (known?.from && sameItems(known.from, outlineDependencies(layer))) {
     known.rev = layer.rev
     return known.outline
   }
@@ -148,7 +148,7 @@ export function outline(layer: Layer): Outline {
   }
   const shape = makeOutline(layer, known?.outline)
   if (!shape.box) made++
-  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : valuesBehindOutline(layer) })
+  cache.set(layer, { rev: layer.rev, outline: shape, from: shape.box ? null : outlineDependencies(layer) })
   return shape
 }
 
@@ -156,7 +156,7 @@ export function outline(layer: Layer): Outline {
  * Returns all values that `makeOutline` reads. Values in records are never changed in place, so it is enough to compare
  * whether they are the same objects.
  */
-function valuesBehindOutline(layer: Layer): unknown[] {
+function outlineDependencies(layer: Layer): unknown[] {
   const type = layer.get('type')
   const { x, y } = layer.laid.size
   const common = [type, x, y, layer.get('cornerRadius')]
@@ -209,10 +209,10 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
       return outlineFromPath(path, { fill: EMPTY_PATH, closed: isFullArc(arc) })
     }
     case 'REGULAR_POLYGON':
-      return outlineFromPath(roundedPath(polygonPath(w, h, layer.get('count')), radius))
+      return outlineFromPath(roundedPath(polygonOrStarPath(w, h, layer.get('count')), radius))
     case 'STAR':
       return outlineFromPath(
-        roundedPath(polygonPath(w, h, layer.get('count'), layer.get('starInnerScale')), radius),
+        roundedPath(polygonOrStarPath(w, h, layer.get('count'), layer.get('starInnerScale')), radius),
       )
     case 'LINE':
       if (!layer.get('vectorData')) {
@@ -221,13 +221,13 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
           closed: false,
         })
       }
-      return networkOutline(layer, w, h, radius)
+      return cachedNetworkOutline(layer, w, h, radius)
     case 'VECTOR':
     case 'TEXT_PATH':
     case 'BRUSH':
-      return networkOutline(layer, w, h, radius)
+      return cachedNetworkOutline(layer, w, h, radius)
     case 'BOOLEAN_OPERATION': {
-      const result = combineChildren(layer)
+      const result = computeBooleanShape(layer)
       // Some unusual curves can't be combined. The layer then keeps its last shape instead of disappearing.
       return result
         ? outlineFromPath(roundedPath(result, radius))
@@ -254,7 +254,7 @@ function makeOutline(layer: Layer, lastOutline: Outline | undefined): Outline {
  */
 export function booleanShapeFields(node: DocNode): Partial<NodeChange> | null {
   if (node.type !== 'BOOLEAN_OPERATION' || !kitLoaded()) return null
-  const { fill } = outline(node)
+  const { fill } = outlineOf(node)
   const commandsBlob = node.doc.addBlob(encodePath(fill))
   return { fillGeometry: [{ windingRule: fill.evenOdd ? 'EVENODD' : 'NONZERO', commandsBlob, styleID: 0 }] }
 }
@@ -285,7 +285,7 @@ export function cornerRadiiOf(layer: Layer): Corners {
  * Returns a layer's vector network (its points, segments and areas), scaled to the layer's size. Null if there is none
  * or it is damaged.
  */
-export function networkOf(layer: Layer): VectorNetwork | null {
+export function vectorNetworkOf(layer: Layer): VectorNetwork | null {
   const data = layer.get('vectorData')
   if (data?.vectorNetworkBlob === undefined) return null
   const bytes = layer.node.doc.blob(data.vectorNetworkBlob)
@@ -314,7 +314,7 @@ const outlinesByNetwork = new RecentResults<Uint8Array, Outline>()
  * Returns the outline of a vector layer. Layers with the same network and size share one, as hundreds of instances may
  * contain the same icon.
  */
-function networkOutline(layer: Layer, w: number, h: number, radius: number): Outline {
+function cachedNetworkOutline(layer: Layer, w: number, h: number, radius: number): Outline {
   const data = layer.get('vectorData')
   const bytes = data?.vectorNetworkBlob === undefined ? null : layer.node.doc.blob(data.vectorNetworkBlob)
   if (!bytes) return outlineFromPath(EMPTY_PATH)
@@ -324,7 +324,7 @@ function networkOutline(layer: Layer, w: number, h: number, radius: number): Out
 }
 
 function makeNetworkOutline(layer: Layer, radius: number): Outline {
-  const net = networkOf(layer)
+  const net = vectorNetworkOf(layer)
   if (!net) return outlineFromPath(EMPTY_PATH)
   const styles = new Map((layer.get('vectorData')?.styleOverrideTable ?? []).map((s) => [s.styleID ?? 0, s]))
   const styleOf = (vertex: number) => styles.get(net.vertices[vertex].style)
@@ -386,7 +386,7 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
     contours.filter((_, i) => areas[i] * way < 0 === isHole),
   )
   // boxes are computed only once, as maps have thousands of islands and lakes
-  const around = others.map((each) => ({ each, box: boxWithHandles(each) }))
+  const around = others.map((each) => ({ each, box: controlPointBounds(each) }))
   const runsOneWay =
     contours.every(windsOnce) &&
     holes.every((hole) =>
@@ -395,7 +395,7 @@ function withConsistentDirections(path: PathData, isAlone: () => boolean): PathD
   if (!runsOneWay && !path.evenOdd && isAlone()) return path
   const whole = !runsOneWay && kitLoaded() && unitePaths(kit(), [path])
   if (whole) return whole
-  return way < 0 ? contourPath(contours.map(reversedContour), path.evenOdd) : path
+  return way < 0 ? pathFromContours(contours.map(reversedContour), path.evenOdd) : path
 }
 
 /** Whether a contour is inside another one, judging by some of its points. */
@@ -416,7 +416,7 @@ export function coveredAreaOf(layer: Layer): PathData {
   const type = layer.get('type')
   if (isText(type)) return textOutline(layer)
   if (type === 'SLICE') return EMPTY_PATH
-  const shape = outline(layer)
+  const shape = outlineOf(layer)
   if (!hasOwnPaints(layer)) return unitePaths(kit(), childAreas(layer)) ?? joinPaths(childAreas(layer))
   if (isDesign(visibleKindOf(layer))) {
     const filled = layer.get('fillPaints').some((p) => p.visible !== false)
@@ -433,11 +433,11 @@ function childAreas(layer: Layer): PathData[] {
     .filter((c) => c.get('visible'))
     .map((c) => toParentCoordinates(c, coveredAreaOf(c)))
   if (layer.get('type') !== 'TRANSFORM') return areas
-  const places = repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
+  const places = computeCopyTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
   return places.flatMap((place) => areas.map((area) => transformPath(area, place)))
 }
 
-function combineChildren(layer: Layer): PathData | null {
+function computeBooleanShape(layer: Layer): PathData | null {
   const areas = childAreas(layer)
   if (areas.length === 0) return EMPTY_PATH
   const operation = layer.get('booleanOperation') ?? 'UNION'

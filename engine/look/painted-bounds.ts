@@ -8,7 +8,7 @@ import { isShownUntruncated } from '../text/shown-untruncated.ts'
 import { toPixels } from '../text/text-spec.ts'
 import { usesMissingFont } from '../text/texts.ts'
 import { glassBlurRadius, isBackdropEffect, upgradeGlassEffect } from './effects.ts'
-import { childrenBoxOf, repeatTransforms } from './repeat-transforms.ts'
+import { childrenBoxOf, computeCopyTransforms } from './repeat-transforms.ts'
 import { hasStroke } from './stroke.ts'
 
 interface Edges {
@@ -19,7 +19,7 @@ interface Edges {
 }
 
 /** Returns how far outside a layer an effect can paint, on the left, top, right and bottom. */
-export function effectReach(e: Effect): [number, number, number, number] {
+export function effectMargins(e: Effect): [number, number, number, number] {
   if (e.visible === false) return [0, 0, 0, 0]
   const blur = (e.radius ?? 0) * 1.5
   switch (e.type) {
@@ -55,7 +55,7 @@ export function effectReach(e: Effect): [number, number, number, number] {
  * Returns how far around a layer the background can influence the layer, because of effects such as a background blur.
  * `side` is the length of the layer's shorter side.
  */
-export function backgroundReachOf(effects: readonly Effect[], side = 0): number {
+export function backdropReachOfEffects(effects: readonly Effect[], shorterSide = 0): number {
   let reach = 0
   for (const effect of effects) {
     if (!isBackdropEffect(effect)) continue
@@ -63,7 +63,7 @@ export function backgroundReachOf(effects: readonly Effect[], side = 0): number 
       const { refractionIntensity = 0, refractionRadius = 0 } = upgradeGlassEffect(effect)
       // Glass shows parts of the background that are further inside the layer. In a small layer, these can be beyond
       // the opposite edge
-      const bent = refractionIntensity * refractionRadius - side
+      const bent = refractionIntensity * refractionRadius - shorterSide
       // a rotated layer's glass is painted through an intermediate image, which also needs some pixels around the layer
       reach = Math.max(reach, 12, glassBlurRadius(effect) * 2, bent)
     } else reach = Math.max(reach, (effect.radius ?? 0) * 2, (effect.startRadius ?? 0) * 2)
@@ -79,7 +79,7 @@ export function backdropReach(layer: Layer): number {
   const effects = layer.get('effects')
   if (!effects.length) return 0
   const { x, y } = layer.laid.size
-  return backgroundReachOf(effects, Math.min(x, y))
+  return backdropReachOfEffects(effects, Math.min(x, y))
 }
 
 const PATHS = new Set(['VECTOR', 'LINE', 'TEXT_PATH', 'BRUSH'])
@@ -150,7 +150,7 @@ function ownPaintedEdges(layer: Layer): Edges {
 
 function repeatedEdges(layer: Layer): Edges {
   let content: Box = childrenBoxOf(layer)
-  const places = repeatTransforms(content, layer.get('transformModifiers'))
+  const places = computeCopyTransforms(content, layer.get('transformModifiers'))
   const moved = (box: Box, by: Matrix) => transformedBounds(by, box.x, box.y, box.width, box.height)
   for (const child of layer.children)
     content = extendBox(content, moved(paintedBoundsOf(child), visibleTransformInParent(child)))
@@ -206,11 +206,11 @@ export function estimateTextHeight(layer: Layer): number {
 /**
  * Returns the box around everything that a layer itself paints, including strokes and effects, in its own coordinates.
  */
-export function paintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
+export function ownPaintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.get('effects')): Box {
   const ink = ownPaintedEdges(layer)
   let [left, top, right, bottom] = [0, 0, 0, 0]
   for (const effect of effects) {
-    const reach = effectReach(effect)
+    const reach = effectMargins(effect)
     // Shadows overlap, so only the largest reach counts. A blur is applied to the shadows too, so its reach is added.
     if (effect.type === 'DROP_SHADOW') {
       left = Math.max(left, reach[0])
@@ -237,17 +237,17 @@ export function paintedBoxOf(layer: Layer, effects: readonly Effect[] = layer.ge
  * outline mode, in which hidden and clipped layers are visible too. `effects` are used instead of the layer's own
  * effects.
  */
-export function paintedBoundsOf(layer: Layer, lines = false, effects?: readonly Effect[]): Box {
-  const own = paintedBoxOf(layer, effects)
-  if (!lines && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
+export function paintedBoundsOf(layer: Layer, isOutlineMode = false, effects?: readonly Effect[]): Box {
+  const own = ownPaintedBoxOf(layer, effects)
+  if (!isOutlineMode && (clipsChildren(layer) || layer.get('type') === 'TRANSFORM')) return own
   if (layer.children.length === 0) return own
   const e = { x0: own.x, y0: own.y, x1: own.x + own.width, y1: own.y + own.height }
   // A group's effects are applied to its children, so they extend beyond the outermost child.
   const { x: w, y: h } = layer.laid.size
   const margin = [-own.x, -own.y, own.x + own.width - w, own.y + own.height - h].map((v) => Math.max(0, v))
   for (const child of layer.children) {
-    if (!lines && !child.get('visible')) continue
-    const b = paintedBoundsOf(child, lines)
+    if (!isOutlineMode && !child.get('visible')) continue
+    const b = paintedBoundsOf(child, isOutlineMode)
     const m = visibleTransformInParent(child)
     for (const [x, y] of [
       [b.x, b.y],

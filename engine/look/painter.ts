@@ -6,7 +6,7 @@ import { clipsChildren, hasOwnPaints, paintsChildren } from '../doc/layer-tree.t
 import type { Sides } from '../geom/rounded-box.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, TextElementAnimation } from '../layer.ts'
-import { draggedAmong, paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder, draggedAmong } from '../layout/paint-order.ts'
 import { dependsOnBackground } from './background-dependence.ts'
 import { colorSpaceOf, mixesWithBackground, nativeBlendMode } from './blend.ts'
 import { type CoveredEdge, findCoveredEdges } from './covered-edges.ts'
@@ -18,20 +18,33 @@ import {
   MIN_VISIBLE_SIGMA,
   shadowFilter,
 } from './effects.ts'
-import { glassFilter, paintGlass } from './glass.ts'
+import { glassFilter, paintGlassTintAndRim } from './glass.ts'
 import { kit, Scratch } from './kit.ts'
 import { paintWithMasks } from './masks.ts'
-import { type Outline, outline } from './outline.ts'
+import { type Outline, outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isOpaqueFill, isVisiblePaint, nativeMatrix } from './paints.ts'
-import { paintLargePattern } from './pattern.ts'
+import { paintPatternIfLarge } from './pattern.ts'
 import { paintWithPostEffects } from './post-effects.ts'
-import { paintRepeats } from './repeats.ts'
-import { castsOutlineShadow, paintInnerShadow, paintOutlineShadow } from './shadows.ts'
-import { clipOutline, clipPath, drawStroke, fillOutline, fillPath, MIN_DISTINCT_WIDTH } from './shape.ts'
+import { paintRepeatedChildren } from './repeats.ts'
+import { castsOutlineShadow, paintInnerShadow, paintOutlineDropShadow } from './shadows.ts'
+import {
+  clipPath,
+  clipToOutline,
+  drawStrokePiece,
+  fillOutline,
+  fillPath,
+  MIN_DISTINCT_WIDTH,
+} from './shape.ts'
 import { sharedPaint } from './shared-paint.ts'
-import { ClippedStroke, isStrokeOutside, strokePartsOf, strokeSplit, strokeWeightsOfSides } from './stroke.ts'
-import { countTextDrawings, drawText, drawTextPart, isTextOpaque } from './text.ts'
+import {
+  ClippedStroke,
+  isStrokeOutside,
+  strokePartsOf,
+  strokeSharesOf,
+  strokeWeightsOfSides,
+} from './stroke.ts'
+import { countTextDrawingOperations, drawText, drawTextElement, isTextOpaque } from './text.ts'
 import { withoutCulling } from './without-culling.ts'
 
 /** Paints a layer and everything in it. The canvas must use the layer's coordinates. */
@@ -83,7 +96,7 @@ export function countDrawingOperations(
   strokes: readonly Paint[],
 ): number {
   if (paintsChildren(layer)) return 2
-  const drawn = isText(layer.get('type')) ? countTextDrawings(layer) * fills.length : fills.length
+  const drawn = isText(layer.get('type')) ? countTextDrawingOperations(layer) * fills.length : fills.length
   return drawn + strokes.length * (strokes.length ? strokePartsOf(layer).length : 0)
 }
 
@@ -111,7 +124,7 @@ class LayerPainter {
     private readonly scratch: Scratch,
   ) {
     this.type = layer.get('type')
-    this.shape = outline(layer)
+    this.shape = outlineOf(layer)
     this.group = !hasOwnPaints(layer)
     this.text = isText(this.type)
     const effects = layer.get('effects')
@@ -193,7 +206,7 @@ class LayerPainter {
   private paintDropShadows(): void {
     for (const e of this.effects) {
       if (isShadow(e, 'DROP_SHADOW')) {
-        paintOutlineShadow(
+        paintOutlineDropShadow(
           this.canvas,
           e,
           this.layer,
@@ -216,12 +229,12 @@ class LayerPainter {
       for (const e of this.effects)
         if (isShadow(e, 'INNER_SHADOW')) paintInnerShadow(canvas, e, layer, this.shape, look.scale)
     }
-    if (this.type === 'TRANSFORM') paintRepeats(canvas, layer, look)
+    if (this.type === 'TRANSFORM') paintRepeatedChildren(canvas, layer, look)
     else if (paintsChildren(layer)) {
       const clips = clipsChildren(layer)
       if (clips) {
         canvas.save()
-        clipOutline(canvas, this.shape, layer)
+        clipToOutline(canvas, this.shape, layer)
       }
       this.paintChildren()
       if (clips) canvas.restore()
@@ -231,7 +244,7 @@ class LayerPainter {
 
   private paintChildren(): void {
     const { canvas, layer, look } = this
-    const children = paintOrder(layer, layer.children)
+    const children = childrenInPaintOrder(layer, layer.children)
     const held = draggedAmong(children)
     if (!held) return this.paintBehindCoveredEdges(children)
     // masks are painted both times, so that they apply to the dragged layers as well
@@ -291,7 +304,7 @@ class LayerPainter {
     if (layer.get('strokeWeight') * this.look.scale < MIN_DISTINCT_WIDTH) return false
     this.drawWithPaints(strokes, (paint) => fillPath(canvas, shape.fill, paint))
     canvas.save()
-    clipPath(canvas, piece.band, true)
+    clipPath(canvas, piece.unclippedArea, true)
     this.paintFills()
     canvas.restore()
     return true
@@ -303,7 +316,7 @@ class LayerPainter {
    */
   private fillInset(): Sides | null {
     if (!(this.shape.box || this.shape.oval) || !this.strokes.some(isOpaqueColor)) return null
-    if (strokeSplit(this.layer).inner !== 1) return null
+    if (strokeSharesOf(this.layer).inner !== 1) return null
     const [piece] = strokePartsOf(this.layer)
     if (!piece?.ring || strokePartsOf(this.layer).length !== 1) return null
     const sides = strokeWeightsOfSides(this.layer)
@@ -353,7 +366,7 @@ class LayerPainter {
     const { canvas, look, scratch } = this
     const pen = sharedPaint()
     if (!applyPaint(pen, paint, this.alpha, by, look, scratch)) return false
-    clipOutline(canvas, this.shape, this.layer)
+    clipToOutline(canvas, this.shape, this.layer)
     canvas.translate(x, y)
     canvas.drawPaint(pen.native)
     pen.removeShader()
@@ -371,7 +384,7 @@ class LayerPainter {
       canvas.save()
       if (clips) canvas.clipRect(toNativeRect(box), kit().ClipOp.Intersect, true)
       canvas.concat(nativeMatrix(matrix))
-      drawTextPart(canvas, layer, element, elements, (paints, draw) => {
+      drawTextElement(canvas, layer, element, elements, (paints, draw) => {
         const own = colors && paints === fills ? withColors(paints, colors) : paints
         this.drawWithPaints(visiblePaints(own), draw)
       })
@@ -394,7 +407,7 @@ class LayerPainter {
     const pieces = strokePartsOf(this.layer, this.paintsStrokesFirst)
     if (pieces.length === 0) return
     this.drawWithPaints(this.strokes, (paint) => {
-      for (const piece of pieces) drawStroke(this.canvas, piece, paint, this.look)
+      for (const piece of pieces) drawStrokePiece(this.canvas, piece, paint, this.look)
     })
   }
 
@@ -402,7 +415,8 @@ class LayerPainter {
     const pen = sharedPaint()
     const { canvas, alpha, layer, look, scratch } = this
     for (const paint of paints) {
-      if (paintLargePattern(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint))) continue
+      if (paintPatternIfLarge(canvas, paint, alpha, layer, look, scratch, (mask) => draw(mask, paint)))
+        continue
       if (!applyPaint(pen, paint, alpha, layer, look, scratch)) continue
       draw(pen.native, paint)
       pen.removeShader()
@@ -423,18 +437,18 @@ class LayerPainter {
     if (!filter && !glass) return
     const { x: w, y: h } = layer.laid.size
     canvas.save()
-    clipOutline(canvas, this.shape, layer)
+    clipToOutline(canvas, this.shape, layer)
     if (filter) {
       const paint = scratch.deleteLater(new (kit().Paint)())
       // The blurred background must replace the sharp one. If it were painted over it, the sharp one would remain
       // visible where the background is transparent
       if (opacity === 1) paint.setBlendMode(kit().BlendMode.Src)
-      else if (this.look.leaves) paint.setBlender(scratch.deleteLater(replacingBlender(opacity)))
+      else if (this.look.leaves) paint.setBlender(scratch.deleteLater(interpolatingBlender(opacity)))
       else paint.setAlphaf(opacity)
       canvas.saveLayer(paint, [0, 0, w, h], filter, undefined, kit().TileMode.Mirror)
       canvas.restore()
     }
-    if (glass) paintGlass(canvas, e, layer, scratch)
+    if (glass) paintGlassTintAndRim(canvas, e, layer, scratch)
     canvas.restore()
   }
 }
@@ -445,7 +459,7 @@ let share: RuntimeEffect | null = null
  * Returns a blender that replaces a part of the background's colour and alpha by what is drawn. Normal painting would
  * never make the background more transparent.
  */
-function replacingBlender(opacity: number): Blender {
+function interpolatingBlender(opacity: number): Blender {
   share ??= kit().RuntimeEffect.MakeForBlender(
     'uniform half share; half4 main(half4 drawn, half4 ground) { return mix(ground, drawn, share); }',
   )

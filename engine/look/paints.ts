@@ -13,17 +13,17 @@ import {
 } from '../../src/shared/look/image-placement.ts'
 import type { Affine } from '../../src/shared/look/path-data.ts'
 import type { Color, Paint } from '../../src/shared/schema/index.ts'
-import { getPaintSource } from '../doc/paint-sources.ts'
+import { findAndTrackPaintSource } from '../doc/paint-sources.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { colorSpaceOf, usesDisplayP3 } from './blend.ts'
-import { adjustColors, adjustedImageCopy } from './image-adjustments.ts'
+import { adjustedImageCopy, colorAdjustmentShader } from './image-adjustments.ts'
 import { nativeImageFor } from './image-copies.ts'
-import { REUSE_MAGNIFICATION, recordImageShown, wholeImageSide } from './image-requests.ts'
-import { decodedImageOf, hasImageFailed, imageHashText } from './images.ts'
+import { REUSE_MAGNIFICATION, recordImageUse, uncroppedImageSide } from './image-requests.ts'
+import { decodedImageOf, hasImageFailed, imageHashToHex } from './images.ts'
 import { kit, type Scratch } from './kit.ts'
-import { grainShader } from './noise.ts'
-import { patternShader } from './pattern.ts'
+import { coloredNoiseShader } from './noise.ts'
+import { createPatternShader } from './pattern.ts'
 import { createCustomShader } from './shaders.ts'
 import type { SharedPaint } from './shared-paint.ts'
 
@@ -67,7 +67,7 @@ const toColorArray = (c: Color | undefined, alpha = 1): Float32Array =>
  * for this are deleted with `scratch`.
  */
 export function applyPaint(
-  ink: SharedPaint,
+  nativePaint: SharedPaint,
   paint: Paint,
   alpha: number,
   layer: Layer,
@@ -78,15 +78,15 @@ export function applyPaint(
   if (paint.visible === false || !(opacity > 0)) return false
   if ((paint.type ?? 'SOLID') === 'SOLID') {
     if (!paint.color) return false
-    ink.color(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
+    nativePaint.color(paint.color, opacity, colorSpaceOf(layer), paint.blendMode)
     return true
   }
   const shader = createPaintShader(paint, layer, look, scratch)
   if (shader === null) return false
   if (shader instanceof Float32Array) {
     const [r, g, b, a] = shader
-    ink.color({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
-  } else ink.setShader(shader, opacity, paint.blendMode)
+    nativePaint.color({ r, g, b, a }, opacity, colorSpaceOf(layer), paint.blendMode)
+  } else nativePaint.setShader(shader, opacity, paint.blendMode)
   return true
 }
 
@@ -104,7 +104,7 @@ function createPaintShader(
     case 'NOISE': {
       const size = paint.noiseSize ?? { x: 0.5, y: 0.5 }
       const least = 1 / (look.scale || 1)
-      return grainShader(scratch, {
+      return coloredNoiseShader(scratch, {
         type: paint.noiseType ?? 'MONOTONE',
         color: toColorArray(paint.color),
         second: toColorArray(paint.color, 0.5),
@@ -115,9 +115,9 @@ function createPaintShader(
       })
     }
     case 'PATTERN':
-      return getPaintSource(layer, paint.sourceNodeId)
-        ? patternShader(paint, layer, look, scratch)
-        : missingImageShader(layer, look, scratch)
+      return findAndTrackPaintSource(layer, paint.sourceNodeId)
+        ? createPatternShader(paint, layer, look, scratch)
+        : missingImagePlaceholder(layer, look, scratch)
     case 'CUSTOM':
       return createCustomShader(scratch, paint, null, layer, look)
     default:
@@ -175,7 +175,7 @@ let missing: RuntimeEffect | null = null
 /**
  * Marks an image that is missing: light grey with a diagonal line. Returns null in exports, which leave the area empty.
  */
-function missingImageShader(layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
+function missingImagePlaceholder(layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
   if (look.leaves) return null
   const { x: w, y: h } = layer.laid.size
   missing ??= kit().RuntimeEffect.Make(`
@@ -189,16 +189,16 @@ function missingImageShader(layer: Layer, look: PaintSettings, scratch: Scratch)
 
 function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: Scratch): Shader | null {
   const { x: w, y: h } = layer.laid.size
-  const hash = imageHashText(paint.image?.hash)
+  const hash = imageHashToHex(paint.image?.hash)
   const moves = paint.type === 'VIDEO' || paint.animatedImage !== undefined
   let image = (moves && look.mediaFrame?.(layer)) || null
   let filter = paint.paintFilter
   if (!image) {
-    if (!hash) return missingImageShader(layer, look, scratch)
-    const side = wholeImageSide(layer, paint, hash)
-    recordImageShown(look.instance, layer, paint, hash, side)
+    if (!hash) return missingImagePlaceholder(layer, look, scratch)
+    const side = uncroppedImageSide(layer, paint, hash)
+    recordImageUse(look.instance, layer, paint, hash, side)
     const picture = decodedImageOf(hash)
-    if (!picture) return hasImageFailed(hash) ? missingImageShader(layer, look, scratch) : null
+    if (!picture) return hasImageFailed(hash) ? missingImagePlaceholder(layer, look, scratch) : null
     const nearer = look.leaves ? 1 : REUSE_MAGNIFICATION
     image = nativeImageFor(picture, look.raster, side * look.scale * nearer, !!look.leaves)
     if (!image) return null
@@ -211,7 +211,7 @@ function imageShader(paint: Paint, layer: Layer, look: PaintSettings, scratch: S
   const size = { width: image.width(), height: image.height() }
   const map = calculateImagePlacement(paint, w, h, decodedImageOf(hash) ?? size)
   const shader = scaledImageShader(image, size, map, layer.laid.size, look, scratch)
-  return filter ? adjustColors(filter, shader, scratch) : shader
+  return filter ? colorAdjustmentShader(filter, shader, scratch) : shader
 }
 
 /** Whether images are scaled with cubic interpolation. Exports switch this on, as it is better but slower. */

@@ -3,12 +3,12 @@ import { boundsOfLayer, boxContains, expandBox } from '../../src/shared/geometry
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { getPaintSource } from '../doc/paint-sources.ts'
+import { findAndTrackPaintSource } from '../doc/paint-sources.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
 import { nativeBlendMode } from './blend.ts'
 import { kit, type Scratch } from './kit.ts'
-import { outline } from './outline.ts'
+import { outlineOf } from './outline.ts'
 import { paintedBoundsOf } from './painted-bounds.ts'
 import { isVisiblePaint, nativeMatrix } from './paints.ts'
 import { withoutCulling } from './without-culling.ts'
@@ -36,7 +36,7 @@ export interface PatternRepeat {
 }
 
 export function patternRepeatOf(paint: Paint, layer: Layer): PatternRepeat | null {
-  const source = getPaintSource(layer, paint.sourceNodeId)
+  const source = findAndTrackPaintSource(layer, paint.sourceNodeId)
   // Conflicting changes by two users can make layers contain each other. Such layers are on no page, and painting them
   // would never end
   if (
@@ -74,7 +74,7 @@ function recordRepeatedLayer(
   // the layer's page may not be laid out yet. If the layer looks different after that, the pattern is painted again
   if (source.page) look.instance.open(source.page)
   const ink = [drawn.x, drawn.y, drawn.x + drawn.width, drawn.y + drawn.height]
-  return recordDrawing(scratch, ink, (canvas) => {
+  return recordPicture(scratch, ink, (canvas) => {
     const { m02, m12, m00, m01, m10, m11 } = source.laid.transform
     const det = m00 * m11 - m01 * m10 || 1
     const [a, b, c, d] = [m11 / det, -m01 / det, -m10 / det, m00 / det]
@@ -100,7 +100,7 @@ const seamlessTileOf = ({ step, tiling }: PatternRepeat): Box => ({
  * Creates a shader that repeats another layer. Returns null if that layer doesn't exist, or is being recorded at the
  * moment. So a pattern that contains itself is painted only once, and equal instances of it look the same.
  */
-export function patternShader(
+export function createPatternShader(
   paint: Paint,
   layer: Layer,
   look: PaintSettings,
@@ -112,7 +112,7 @@ export function patternShader(
   const motif = recordRepeatedLayer(repeat, look, scratch)
   const tile = seamlessTileOf(repeat)
   const bounds = [0, 0, tile.width, tile.height]
-  const picture = recordDrawing(scratch, bounds, (canvas) =>
+  const picture = recordPicture(scratch, bounds, (canvas) =>
     drawPatternCopies(canvas, motif, repeat, tile, look),
   )
   const module = kit()
@@ -146,14 +146,14 @@ export const countSeamlessCopies = (): number => joined
  * Paints with a pattern by drawing its copies one by one, if its tiles are too large for a shader. `draw` fills the
  * area that the pattern has to cover. Returns false if a shader must be used.
  */
-export function paintLargePattern(
+export function paintPatternIfLarge(
   canvas: Canvas,
   paint: Paint,
   alpha: number,
   layer: Layer,
   look: PaintSettings,
   scratch: Scratch,
-  draw: (pen: NativePaint) => void,
+  drawMask: (pen: NativePaint) => void,
 ): boolean {
   // animated characters take their part of the pattern along, which needs a shader
   if (paint.type !== 'PATTERN' || !isVisiblePaint(paint) || layer.posed?.elements) return false
@@ -181,7 +181,7 @@ export function paintLargePattern(
   inside.setBlendMode(module.BlendMode.SrcIn)
   const motif = recordRepeatedLayer(repeat, look, scratch)
   canvas.saveLayer(whole)
-  draw(pen)
+  drawMask(pen)
   canvas.saveLayer(inside)
   canvas.translate(corner.x, corner.y)
   canvas.scale(scale, scale)
@@ -193,7 +193,7 @@ export function paintLargePattern(
 
 /** Whether a layer is painted up to all of its edges, by its own fill or by one of its children. */
 export function isFilledToEdges(layer: Layer): boolean {
-  const { box, round } = outline(layer)
+  const { box, round } = outlineOf(layer)
   if (box && !round && hasOwnPaints(layer) && layer.get('fillPaints').some(isVisiblePaint)) return true
   const own = { x: 0, y: 0, width: layer.laid.size.x, height: layer.laid.size.y }
   return (
@@ -217,13 +217,13 @@ function drawPatternCopies(
   canvas: Canvas,
   motif: SkPicture,
   repeat: PatternRepeat,
-  room: Box,
+  area: Box,
   look: PaintSettings,
 ): void {
   const { source, drawn, step, scale } = repeat
   // half a pixel is enough in exports; on the canvas, a recording may also be reused at a smaller scale
   const rim = (look.leaves ? 0.5 : 0.75) / (look.scale * scale)
-  const places = [...copyPositionsIn(room, repeat)]
+  const places = [...copyPositionsIn(area, repeat)]
   /**
    * Divides a side of the copies into parts. Each has a start, an end and a distance by which its content is shifted.
    */
@@ -264,10 +264,10 @@ function drawPatternCopies(
   }
 }
 
-function recordDrawing(scratch: Scratch, box: number[], draw: (canvas: Canvas) => void): SkPicture {
+function recordPicture(scratch: Scratch, bounds: number[], draw: (canvas: Canvas) => void): SkPicture {
   const recorder = new (kit().PictureRecorder)()
   try {
-    draw(recorder.beginRecording(box))
+    draw(recorder.beginRecording(bounds))
     return scratch.deleteLater(recorder.finishRecordingAsPicture())
   } finally {
     recorder.delete()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { guidKey, type Paint } from '../../src/shared/schema/index.ts'
-import { buildCards, findByName } from '../components/fixture.ts'
+import { createTestCards, requireLayerByName } from '../components/fixture.ts'
 import { E_BUSY, E_READONLY, OK } from '../engine.ts'
 import { documentOf, layer, page, testEngine } from '../fixture.ts'
 
@@ -78,7 +78,7 @@ test('many layers are completed in several steps, and instances get no overrides
     }),
   )
   const engine = testEngine(documentOf(...many))
-  const { card, cards } = buildCards(engine)
+  const { card, cards } = createTestCards(engine)
   engine.setProps([card], { fillPaints: [photo(1) as never] })
   let turns = 1
   while (engine.addPlaceholders([known(1)]).more) turns++
@@ -87,5 +87,5 @@ test('many layers are completed in several steps, and instances get no overrides
     for (const paint of rec.fillPaints ?? [])
       if (paint.image) expect(paint.thumbHash, guidKey(rec.guid!)).toBeTruthy()
   expect(engine.it.doc.node(cards[0]!)!.rec.symbolData?.symbolOverrides ?? []).toEqual([])
-  expect(findByName(engine, cards[0]!, 'Card').fillPaints?.[0]).toHaveProperty('thumbHash')
+  expect(requireLayerByName(engine, cards[0]!, 'Card').fillPaints?.[0]).toHaveProperty('thumbHash')
 })

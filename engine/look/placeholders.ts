@@ -5,7 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
 import { E_BUSY, E_READONLY, type ImagePreview, OK, type Status } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { imageHashText } from './images.ts'
+import { imageHashToHex } from './images.ts'
 
 const PAINTS: ReadonlySet<string> = new Set(['Paint'])
 /** Maximum number of layers to write in one step, so that the user notices no delay. */
@@ -18,12 +18,12 @@ const bytesFromHex = (hex: string) =>
  * Returns a paint with its missing placeholders added: a blurred preview and a small copy of the image. Returns the
  * same object if nothing can be added.
  */
-function withPlaceholders(paint: Paint, known: ReadonlyMap<string, ImagePreview>): Paint {
-  const found = paint.image && known.get(imageHashText(paint.image.hash))
+function withImagePlaceholders(paint: Paint, previewsByHash: ReadonlyMap<string, ImagePreview>): Paint {
+  const found = paint.image && previewsByHash.get(imageHashToHex(paint.image.hash))
   if (!found) return paint
   const { thumbHash, thumbnail } = found
   const blur = !paint.thumbHash?.length && thumbHash?.length ? { thumbHash } : null
-  const small = !imageHashText(paint.imageThumbnail?.hash) && thumbnail ? bytesFromHex(thumbnail) : null
+  const small = !imageHashToHex(paint.imageThumbnail?.hash) && thumbnail ? bytesFromHex(thumbnail) : null
   return blur || small
     ? { ...paint, ...blur, ...(small && { imageThumbnail: { ...paint.imageThumbnail, hash: small } }) }
     : paint
@@ -34,19 +34,19 @@ function withPlaceholders(paint: Paint, known: ReadonlyMap<string, ImagePreview>
  * that are stored in records, so instances get no new overrides. `more`: whether another call is needed for the
  * remaining layers.
  */
-export function addPlaceholders(
+export function addImagePlaceholders(
   it: EngineInstance,
-  pictures: readonly ImagePreview[],
+  previews: readonly ImagePreview[],
 ): { status: Status; more: boolean } {
   if (it.readOnly) return { status: E_READONLY, more: false }
   if (it.steps.open) return { status: E_BUSY, more: true }
-  const known = new Map(pictures.map((picture) => [picture.hash.toLowerCase(), picture]))
+  const known = new Map(previews.map((picture) => [picture.hash.toLowerCase(), picture]))
   const changes = new Map<DocNode, Partial<NodeChange>>()
   let more = false
   for (const node of it.doc.nodesWithTraits(Trait.PICTURE)) {
     const { rec } = node
     const next = mapNestedValues(MODEL, 'NodeChange', rec, PAINTS, (_def, paint) =>
-      withPlaceholders(paint as Paint, known),
+      withImagePlaceholders(paint as Paint, known),
     ) as NodeChange
     if (next === rec || isLibraryCopy(node)) continue
     if (changes.size === MAX_LAYERS_PER_STEP) {

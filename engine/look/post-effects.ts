@@ -4,12 +4,12 @@ import type { Effect } from '../../src/shared/schema/index.ts'
 import type { PaintSettings } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
 import { mixesWithBackground, nativeBlendMode } from './blend.ts'
-import { blurFilter, grainFilter } from './effects.ts'
+import { blurFilter, noiseDisplacementFilter } from './effects.ts'
 import { kit, type Scratch } from './kit.ts'
-import { grainShader } from './noise.ts'
-import { outline } from './outline.ts'
+import { coloredNoiseShader } from './noise.ts'
+import { outlineOf } from './outline.ts'
 import { createCustomShader } from './shaders.ts'
-import { clipOutline } from './shape.ts'
+import { clipToOutline } from './shape.ts'
 
 /**
  * Paints a layer with `body` and applies effects to the result: noise, grain and shaders in their order, then blurs.
@@ -21,7 +21,7 @@ export function paintWithPostEffects(
   scratch: Scratch,
   effects: readonly Effect[],
   bounds: number[],
-  body: (canvas: Canvas) => void,
+  drawContent: (canvas: Canvas) => void,
 ): void {
   const ordered = [
     ...effects.filter((e) => e.type !== 'FOREGROUND_BLUR'),
@@ -29,17 +29,19 @@ export function paintWithPostEffects(
   ]
   const run = (i: number, canvas: Canvas): void => {
     const e = ordered[i]
-    if (!e) return body(canvas)
+    if (!e) return drawContent(canvas)
     const inner = (into: Canvas) => run(i - 1, into)
     if (e.type === 'NOISE') return paintWithNoise(canvas, e, layer, look, scratch, bounds, inner)
     if (e.type === 'CUSTOM') return paintWithCustomShader(canvas, e, layer, look, scratch, bounds, inner)
     const filter =
-      e.type === 'GRAIN' ? grainFilter(scratch, e, look.scale) : blurFilter(scratch, e, layer, false)
+      e.type === 'GRAIN'
+        ? noiseDisplacementFilter(scratch, e, look.scale)
+        : blurFilter(scratch, e, layer, false)
     if (!filter) return inner(canvas)
     const paint = scratch.deleteLater(new (kit().Paint)())
     paint.setImageFilter(filter)
     canvas.save()
-    if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
+    if (e.clipToShape) clipToOutline(canvas, outlineOf(layer), layer)
     canvas.saveLayer(paint, bounds)
     inner(canvas)
     canvas.restore()
@@ -50,36 +52,36 @@ export function paintWithPostEffects(
 
 function paintWithNoise(
   canvas: Canvas,
-  e: Effect,
+  effect: Effect,
   layer: Layer,
   look: PaintSettings,
   scratch: Scratch,
   bounds: number[],
-  inner: (canvas: Canvas) => void,
+  drawContent: (canvas: Canvas) => void,
 ): void {
   const module = kit()
   const least = 1 / (look.scale || 1)
-  const size = e.noiseSize ?? { x: 0.5, y: 0.5 }
+  const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
   const color = (c: Effect['color'], a: number) => Float32Array.of(c?.r ?? 0, c?.g ?? 0, c?.b ?? 0, c?.a ?? a)
   const paint = scratch.deleteLater(new module.Paint())
   paint.setShader(
-    grainShader(scratch, {
-      type: e.noiseType ?? 'MONOTONE',
-      color: color(e.color, 0.25),
-      second: color(e.secondaryColor, 0.25),
-      density: e.density ?? 1,
-      opacity: e.opacity ?? MULTICOLOR_NOISE_OPACITY,
+    coloredNoiseShader(scratch, {
+      type: effect.noiseType ?? 'MONOTONE',
+      color: color(effect.color, 0.25),
+      second: color(effect.secondaryColor, 0.25),
+      density: effect.density ?? 1,
+      opacity: effect.opacity ?? MULTICOLOR_NOISE_OPACITY,
       size: { x: Math.max(size.x, least), y: Math.max(size.y, least) },
-      seed: e.seed ?? 0,
+      seed: effect.seed ?? 0,
     }),
   )
   canvas.saveLayer(undefined, bounds)
-  inner(canvas)
+  drawContent(canvas)
   canvas.save()
-  if (mixesWithBackground(e.blendMode)) {
+  if (mixesWithBackground(effect.blendMode)) {
     // Blend modes also paint where the layer is transparent, so the noise is clipped to the outline
-    paint.setBlendMode(nativeBlendMode(e.blendMode))
-    clipOutline(canvas, outline(layer), layer)
+    paint.setBlendMode(nativeBlendMode(effect.blendMode))
+    clipToOutline(canvas, outlineOf(layer), layer)
   } else paint.setBlendMode(module.BlendMode.SrcATop)
   canvas.drawRect(bounds, paint)
   canvas.restore()
@@ -88,16 +90,16 @@ function paintWithNoise(
 
 function paintWithCustomShader(
   canvas: Canvas,
-  e: Effect,
+  effect: Effect,
   layer: Layer,
   look: PaintSettings,
   scratch: Scratch,
   bounds: number[],
-  inner: (canvas: Canvas) => void,
+  drawContent: (canvas: Canvas) => void,
 ): void {
   const module = kit()
   const recorder = new module.PictureRecorder()
-  inner(recorder.beginRecording(bounds))
+  drawContent(recorder.beginRecording(bounds))
   const picture = scratch.deleteLater(recorder.finishRecordingAsPicture())
   recorder.delete()
   // a shader starts at (0, 0), so the recorded drawing must be moved back to its position
@@ -105,13 +107,13 @@ function paintWithCustomShader(
   const content = scratch.deleteLater(
     picture.makeShader(module.TileMode.Decal, module.TileMode.Decal, module.FilterMode.Linear, place, bounds),
   )
-  const shader = createCustomShader(scratch, e, content, layer, look)
+  const shader = createCustomShader(scratch, effect, content, layer, look)
   canvas.save()
-  if (e.clipToShape) clipOutline(canvas, outline(layer), layer)
+  if (effect.clipToShape) clipToOutline(canvas, outlineOf(layer), layer)
   if (shader) {
     const paint = scratch.deleteLater(new module.Paint())
     paint.setShader(shader)
-    paint.setBlendMode(nativeBlendMode(e.blendMode))
+    paint.setBlendMode(nativeBlendMode(effect.blendMode))
     canvas.drawRect(bounds, paint)
   } else canvas.drawPicture(picture)
   canvas.restore()

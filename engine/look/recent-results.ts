@@ -16,12 +16,12 @@ export class RecentResults<Thing extends object, Result> {
    * Returns the result for `thing`, and computes it with `make` if it isn't cached. `from` lists everything else that
    * the result depends on.
    */
-  get(thing: Thing, from: readonly unknown[], make: () => Result): Result {
-    const made = this.#made.get(thing)
-    const same = made?.find((each) => sameItems(each.from, from))
+  get(key: Thing, dependencies: readonly unknown[], compute: () => Result): Result {
+    const made = this.#made.get(key)
+    const same = made?.find((each) => sameItems(each.from, dependencies))
     if (same) return same.result
-    const result = make()
-    this.#made.set(thing, [{ from, result }, ...(made?.slice(0, MAX_RESULTS - 1) ?? [])])
+    const result = compute()
+    this.#made.set(key, [{ from: dependencies, result }, ...(made?.slice(0, MAX_RESULTS - 1) ?? [])])
     return result
   }
 }

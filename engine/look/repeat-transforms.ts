@@ -40,9 +40,12 @@ export function childrenBoxOf(layer: Layer): Box {
 }
 
 /** Returns the transforms of all copies of a repeated group, in paint order. The original is one of them. */
-export function repeatTransforms(box: Box, modifiers: readonly TransformModifier[] | undefined): Matrix[] {
+export function computeCopyTransforms(
+  contentBox: Box,
+  modifiers: readonly TransformModifier[] | undefined,
+): Matrix[] {
   let places: Matrix[] = [IDENTITY_MATRIX]
-  let content = box
+  let content = contentBox
   for (const m of modifiers ?? []) {
     if (m.visible === false || (m.type ?? 'REPEAT') !== 'REPEAT') continue
     const [least, most] = REPEAT_COUNT_RANGE
@@ -58,16 +61,16 @@ export function repeatTransforms(box: Box, modifiers: readonly TransformModifier
   return places
 }
 
-function transformOfCopy(m: TransformModifier, box: Box, i: number, count: number): Matrix {
+function transformOfCopy(modifier: TransformModifier, box: Box, index: number, count: number): Matrix {
   const gap = (side: number) =>
-    m.unitType === 'RELATIVE' ? ((m.offset?.x ?? 0) / 100) * side : (m.offset?.x ?? 0)
-  if (m.repeatType === 'RADIAL') {
+    modifier.unitType === 'RELATIVE' ? ((modifier.offset?.x ?? 0) / 100) * side : (modifier.offset?.x ?? 0)
+  if (modifier.repeatType === 'RADIAL') {
     const y = box.y + box.height + gap(box.height)
-    return rotation((Math.PI * 2 * i) / count, box.x + box.width / 2, y)
+    return rotation((Math.PI * 2 * index) / count, box.x + box.width / 2, y)
   }
-  return m.axis === 'Y'
-    ? translation(0, i * (box.height + gap(box.height)))
-    : translation(i * (box.width + gap(box.width)), 0)
+  return modifier.axis === 'Y'
+    ? translation(0, index * (box.height + gap(box.height)))
+    : translation(index * (box.width + gap(box.width)), 0)
 }
 
 function boxAroundBoxes(boxes: readonly Box[]): Box {

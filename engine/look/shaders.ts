@@ -13,13 +13,13 @@ import { noiseShader } from './noise.ts'
 
 const compiled = new Map<string, RuntimeEffect | null>()
 
-function compilePreset(preset: ShaderPreset, content: boolean): RuntimeEffect | null {
+function compileShaderPreset(preset: ShaderPreset, hasContent: boolean): RuntimeEffect | null {
   let effect = compiled.get(preset.key)
   if (effect === undefined) {
     const uniforms = preset.params.map((p) => `uniform ${p.type === 'color' ? 'float4' : 'float'} p${p.id};`)
     const source = [
       'uniform shader noise;',
-      ...(content ? ['uniform shader content;'] : []),
+      ...(hasContent ? ['uniform shader content;'] : []),
       'uniform float2 size;',
       'uniform float time;',
       'uniform float2 pointer;',
@@ -39,17 +39,17 @@ function compilePreset(preset: ShaderPreset, content: boolean): RuntimeEffect | 
 export function createCustomShader(
   scratch: Scratch,
   paintOrEffect: Paint | Effect,
-  content: Shader | null,
+  contentShader: Shader | null,
   layer: Layer,
   look: PaintSettings,
 ): Shader | null {
   const preset = findShaderPreset(paintOrEffect.customEffectId?.assetRef?.key)
-  const effect = preset && compilePreset(preset, !!content)
+  const effect = preset && compileShaderPreset(preset, !!contentShader)
   if (!preset || !effect) return null
   if (preset.moves) registerAnimatedLayer(look, layer)
   const { x: w, y: h } = layer.laid.size
   const numbers = [w, h, preset.moves ? shaderTime(look) : 0, ...pointerInLayer(look, layer)]
-  const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(content ? [content] : [])]
+  const children = [noiseShader(scratch, { x: 1, y: 1 }, 0, true), ...(contentShader ? [contentShader] : [])]
   return scratch.deleteLater(
     effect.makeShaderWithChildren(
       [...numbers, ...shaderParamValues(preset, paintOrEffect.componentPropAssignments)],

@@ -19,11 +19,11 @@ import type { Layer } from '../layer.ts'
 import { colorSpaceOf, nativeBlendMode } from './blend.ts'
 import { isShadow, shadowColor } from './effects.ts'
 import { kit, Scratch } from './kit.ts'
-import { type Outline, outline } from './outline.ts'
-import { effectReach, paintedBoxOf } from './painted-bounds.ts'
+import { type Outline, outlineOf } from './outline.ts'
+import { effectMargins, ownPaintedBoxOf } from './painted-bounds.ts'
 import { isOpaqueFill, isVisiblePaint } from './paints.ts'
-import { clipOutline, fillPath } from './shape.ts'
-import { hasStroke, strokeSplit, strokeWeightsOfSides } from './stroke.ts'
+import { clipToOutline, fillPath } from './shape.ts'
+import { hasStroke, strokeSharesOf, strokeWeightsOfSides } from './stroke.ts'
 
 /**
  * Whether a layer casts the shadow of its outline. Filled shapes and frames that clip their content do so. Other layers
@@ -34,15 +34,15 @@ export function castsOutlineShadow(layer: Layer): boolean {
   if (layer.castsPicture || !hasOwnPaints(layer) || isText(type)) return false
   if (!layer.get('fillPaints').some((paint) => isVisiblePaint(paint) && !isTransparentImage(paint)))
     return false
-  const shape = outline(layer)
-  if (!shape.box && hasStroke(layer) && strokeSplit(layer).outer > 0) return false
+  const shape = outlineOf(layer)
+  if (!shape.box && hasStroke(layer) && strokeSharesOf(layer).outer > 0) return false
   const alone = layer.children.length === 0 || type === 'BOOLEAN_OPERATION'
   return shape.filled && (alone || clipsChildren(layer))
 }
 
-export function shadowCastOf(layer: Layer): ShadowShape {
+export function shadowTraitsOf(layer: Layer): ShadowShape {
   const whole = castsOutlineShadow(layer)
-  const { box, oval } = outline(layer)
+  const { box, oval } = outlineOf(layer)
   return {
     whole,
     spreads: whole && (box !== null || !!oval),
@@ -51,9 +51,9 @@ export function shadowCastOf(layer: Layer): ShadowShape {
 }
 
 /** Returns a box or ellipse that is enlarged by `by` on each side. Null for other shapes. */
-function enlargedShape(shape: Outline, layer: Layer, by: Sides): RoundBox | null {
+function expandToRoundBox(shape: Outline, layer: Layer, growth: Sides): RoundBox | null {
   const { x: w, y: h } = layer.laid.size
-  const out = by.map((v) => -v) as unknown as Sides
+  const out = growth.map((v) => -v) as unknown as Sides
   if (shape.box) return insetRoundedBox(w, h, shape.box, out)
   // an ellipse grows equally on all sides
   return shape.oval ? insetEllipse(w, h, out[0]) : null
@@ -79,24 +79,24 @@ const MOST_BLURS = 100
  * Returns the filter for a blur with the standard deviation `s`. Null for a sharp shadow, and for an infinite radius,
  * which the drawing library refuses.
  */
-function blurFilterFor(s: number): MaskFilter | null {
-  if (!(s > 0.01 && Number.isFinite(s))) return null
-  let blur = blurs.get(s)
+function blurFilterFor(sigma: number): MaskFilter | null {
+  if (!(sigma > 0.01 && Number.isFinite(sigma))) return null
+  let blur = blurs.get(sigma)
   if (blur) return blur
   if (blurs.size >= MOST_BLURS) {
     for (const old of blurs.values()) old.delete()
     blurs.clear()
   }
   const module = kit()
-  blur = module.MaskFilter.MakeBlur(module.BlurStyle.Normal, s, true)
-  blurs.set(s, blur)
+  blur = module.MaskFilter.MakeBlur(module.BlurStyle.Normal, sigma, true)
+  blurs.set(sigma, blur)
   return blur
 }
 
 /** The native paint that all shadows share. Each shadow sets its blur, colour and blend mode. */
 let soft: NativePaint | null = null
 
-function shadowPaint(): NativePaint {
+function sharedShadowPaint(): NativePaint {
   if (!soft) {
     soft = new (kit().Paint)()
     soft.setAntiAlias(true)
@@ -113,10 +113,10 @@ function drawBlurredShadow(
   effect: Effect,
   layer: Layer,
   scale: number,
-  draw: (paint: NativePaint) => void,
+  drawShape: (paint: NativePaint) => void,
 ): void {
   const module = kit()
-  const paint = shadowPaint()
+  const paint = sharedShadowPaint()
   const s = blurStandardDeviation(effect.radius)
   paint.setMaskFilter(blurFilterFor(s))
   const [r = 0, g = 0, b = 0, a = 0] = shadowColor(effect.color)
@@ -124,7 +124,7 @@ function drawBlurredShadow(
   if (s * scale <= MOST_SIGMA) {
     paint.setColorComponents(r, g, b, a, colorSpaceOf(layer))
     paint.setBlendMode(mode)
-    draw(paint)
+    drawShape(paint)
   } else {
     const scratch = new Scratch()
     const by = (s * scale) / SMALL_SIGMA
@@ -138,7 +138,7 @@ function drawBlurredShadow(
     whole.setBlendMode(mode)
     paint.setColorComponents(r, g, b, 1, colorSpaceOf(layer))
     paint.setBlendMode(module.BlendMode.SrcOver)
-    const { x, y, width, height } = paintedBoxOf(layer)
+    const { x, y, width, height } = ownPaintedBoxOf(layer)
     const { x: across, y: down } = effect.offset ?? { x: 0, y: 0 }
     const [left, top] = [x - across - s, y - down - s]
     // without bounds, a whole tile would be enlarged for each shadow. They are larger than the shadow, as it would fade
@@ -149,7 +149,7 @@ function drawBlurredShadow(
       bounds.map((side) => side / by),
     )
     canvas.scale(1 / by, 1 / by)
-    draw(paint)
+    drawShape(paint)
     canvas.restore()
     scratch.deleteAll()
   }
@@ -159,10 +159,10 @@ function drawBlurredShadow(
  * Returns by how much a drop shadow is larger than the outline on each side, because of strokes outside the outline and
  * the shadow's spread.
  */
-function shadowGrowth({ spread = 0 }: Effect, layer: Layer, stroked: boolean): Sides {
-  const { outer } = strokeSplit(layer)
-  const weight = stroked ? layer.get('strokeWeight') * outer : 0
-  const sides = stroked ? strokeWeightsOfSides(layer) : null
+function shadowGrowth({ spread = 0 }: Effect, layer: Layer, includesStroke: boolean): Sides {
+  const { outer } = strokeSharesOf(layer)
+  const weight = includesStroke ? layer.get('strokeWeight') * outer : 0
+  const sides = includesStroke ? strokeWeightsOfSides(layer) : null
   return sides
     ? [
         sides[0] * outer + spread,
@@ -179,14 +179,14 @@ const hasBoxArea = (box: RoundBox): boolean => box.x1 > box.x0 && box.y1 > box.y
  * Returns the shape that is blurred to create a shadow, in the shadow's position. For an inner shadow, that is
  * everything outside the outline.
  */
-function shadowShape(effect: Effect, layer: Layer): PathData {
-  const shape = outline(layer)
+function createShadowPath(effect: Effect, layer: Layer): PathData {
+  const shape = outlineOf(layer)
   const { spread = 0, offset } = effect
   const inner = isShadow(effect, 'INNER_SHADOW')
   const by: Sides = inner
     ? [-spread, -spread, -spread, -spread]
     : shadowGrowth(effect, layer, hasStroke(layer))
-  const box = enlargedShape(shape, layer, by)
+  const box = expandToRoundBox(shape, layer, by)
   const cast = !box ? shape.fill : hasBoxArea(box) ? roundBoxPath(box).path() : EMPTY_PATH
   const path = inner ? areaOutside(cast, layer, innerReach(effect)) : cast
   return transformPath(path, translation(offset?.x ?? 0, offset?.y ?? 0))
@@ -196,12 +196,12 @@ function shadowShape(effect: Effect, layer: Layer): PathData {
  * Returns the shape to blur for a shadow (`path`), and the area in which the shadow is visible (`clip`), which is null
  * if it is visible everywhere.
  */
-export function shadowShapeAndClip(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
-  const edge = outline(layer).fill
-  const reach = Math.max(...effectReach(effect)) + 1
+export function shadowPathAndClip(effect: Effect, layer: Layer): { path: PathData; clip: PathData | null } {
+  const edge = outlineOf(layer).fill
+  const reach = Math.max(...effectMargins(effect)) + 1
   const isInner = isShadow(effect, 'INNER_SHADOW')
   const clip = isInner ? edge : effect.showShadowBehindNode ? null : areaOutside(edge, layer, reach)
-  return { path: shadowShape(effect, layer), clip }
+  return { path: createShadowPath(effect, layer), clip }
 }
 
 /** Whether a layer's shadows must be cut off at its outline, because they would be visible through the layer. */
@@ -227,20 +227,20 @@ const innerReach = ({ radius = 0, spread = 0, offset }: Effect): number =>
  * Paints a drop shadow made from the layer's outline. The part behind the layer is left out, unless the effect is set
  * to show it.
  */
-export function paintOutlineShadow(
+export function paintOutlineDropShadow(
   canvas: Canvas,
   effect: Effect,
   layer: Layer,
   shape: Outline,
-  opaque: boolean,
-  stroked: boolean,
+  hasOpaqueFill: boolean,
+  includesStroke: boolean,
   scale: number,
 ): void {
   canvas.save()
   // An opaque fill hides the shadow anyway, and cutting it off would leave a light seam
-  if (!effect.showShadowBehindNode && !opaque) clipOutline(canvas, shape, layer, true)
+  if (!effect.showShadowBehindNode && !hasOpaqueFill) clipToOutline(canvas, shape, layer, true)
   canvas.translate(effect.offset?.x ?? 0, effect.offset?.y ?? 0)
-  const box = enlargedShape(shape, layer, shadowGrowth(effect, layer, stroked))
+  const box = expandToRoundBox(shape, layer, shadowGrowth(effect, layer, includesStroke))
   drawBlurredShadow(canvas, effect, layer, scale, (paint) => {
     if (!box) fillPath(canvas, shape.fill, paint)
     else if (hasBoxArea(box)) canvas.drawRRect(nativeRoundedBox(box), paint)
@@ -262,9 +262,9 @@ export function paintInnerShadow(
   const spread = effect.spread ?? 0
   const reach = innerReach(effect)
   canvas.save()
-  clipOutline(canvas, shape, layer)
+  clipToOutline(canvas, shape, layer)
   canvas.translate(x, y)
-  const box = enlargedShape(shape, layer, [-spread, -spread, -spread, -spread])
+  const box = expandToRoundBox(shape, layer, [-spread, -spread, -spread, -spread])
   const around: RoundBox = {
     x0: -reach,
     y0: -reach,

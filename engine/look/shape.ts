@@ -7,8 +7,8 @@ import {
   lineAreaWithoutHoles,
   nativeStrokeCap,
   nativeStrokeJoin,
-  toNativeLine,
   toNativePath,
+  toNativePathForStroking,
 } from '../geom/path-operations.ts'
 import { insetRoundedBox, nativeRoundedBox, type Sides } from '../geom/rounded-box.ts'
 import type { PaintSettings } from '../hooks.ts'
@@ -49,26 +49,31 @@ export function fillPath(canvas: Canvas, path: PathData, paint: NativePaint): vo
   native.delete()
 }
 
-export function clipOutline(canvas: Canvas, shape: Outline, layer: Layer, isExcluded = false): void {
+export function clipToOutline(canvas: Canvas, shape: Outline, layer: Layer, isInverted = false): void {
   const module = kit()
-  const op = isExcluded ? module.ClipOp.Difference : module.ClipOp.Intersect
+  const op = isInverted ? module.ClipOp.Difference : module.ClipOp.Intersect
   const { x: w, y: h } = layer.laid.size
   if (isBoxWithSquareCorners(shape)) canvas.clipRect([0, 0, w, h], op, true)
   else if (shape.round) canvas.clipRRect(shape.round, op, true)
-  else clipPath(canvas, shape.fill, isExcluded)
+  else clipPath(canvas, shape.fill, isInverted)
 }
 
-export function clipPath(canvas: Canvas, path: PathData, isExcluded = false): void {
+export function clipPath(canvas: Canvas, path: PathData, isInverted = false): void {
   const module = kit()
   const native: Path = toNativePath(module, path)
-  canvas.clipPath(native, isExcluded ? module.ClipOp.Difference : module.ClipOp.Intersect, true)
+  canvas.clipPath(native, isInverted ? module.ClipOp.Difference : module.ClipOp.Intersect, true)
   native.delete()
 }
 
 type StrokeLook = Pick<PaintSettings, 'scale' | 'isFar'>
 
 /** Paints a part of a stroke at the scale of `look`. Afterwards, `paint` is set to fill shapes again. */
-export function drawStroke(canvas: Canvas, piece: StrokePiece, paint: NativePaint, look: StrokeLook): void {
+export function drawStrokePiece(
+  canvas: Canvas,
+  piece: StrokePiece,
+  paint: NativePaint,
+  look: StrokeLook,
+): void {
   if (piece.ring) {
     const { outer, inner } = piece.ring
     if (inner) canvas.drawDRRect(outer, inner, paint)
@@ -112,7 +117,7 @@ const drawnLines = new RecentResults<PathData, DrawnLine>()
  * The drawing library leaves holes in narrow bends of a line, unless the line is drawn as an area. Computing the area
  * takes long, and holes in lines thinner than a pixel are invisible, so icons on a zoomed-out page are drawn without it.
  */
-function lineToDraw(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
+function getPreparedLine(path: PathData, style: LineStyle, isThin: boolean): DrawnLine {
   const { width, cap, join, miterLimit, dash } = style
   if (isThin && !dash) return { path, isArea: false }
   const from = [width, cap, join, miterLimit, String(dash)]
@@ -140,7 +145,7 @@ function drawLine(
   paint: NativePaint,
   isThin: boolean,
 ): void {
-  const { path, isArea, dash } = lineToDraw(line, style, isThin)
+  const { path, isArea, dash } = getPreparedLine(line, style, isThin)
   if (isArea) return fillPath(canvas, path, paint)
   const module = kit()
   const { width, cap, join, miterLimit } = style
@@ -152,7 +157,7 @@ function drawLine(
   const dashes = dash ? module.PathEffect.MakeDash([...dash], 0) : null
   if (dashes) paint.setPathEffect(dashes)
   if (path.verbs.length > 0) {
-    const native = toNativeLine(module, path)
+    const native = toNativePathForStroking(module, path)
     canvas.drawPath(native, paint)
     native.delete()
   }

@@ -24,14 +24,14 @@ export class SharedPaint {
     this.native.setBlendMode(nativeBlendMode(blend))
   }
 
-  color(c: Color, opacity: number, space: ColorSpace, blend: string | undefined): void {
-    this.mode(blend)
+  color(c: Color, opacity: number, colorSpace: ColorSpace, blendMode: string | undefined): void {
+    this.mode(blendMode)
     if (this.shaded) this.removeShader()
-    this.native.setColorComponents(c.r, c.g, c.b, (c.a ?? 1) * opacity, space)
+    this.native.setColorComponents(c.r, c.g, c.b, (c.a ?? 1) * opacity, colorSpace)
   }
 
-  setShader(shader: Shader, opacity: number, blend: string | undefined): void {
-    this.mode(blend)
+  setShader(shader: Shader, opacity: number, blendMode: string | undefined): void {
+    this.mode(blendMode)
     this.shaded = true
     this.native.setColorComponents(0, 0, 0, opacity)
     this.native.setShader(shader)

@@ -10,15 +10,15 @@ import {
 import { parseWidthPoints } from '../../src/shared/look/stroke-width-profile.ts'
 import { SIMPLE_STROKE_FIELDS } from '../../src/shared/schema/index.ts'
 import { hasOwnPaints } from '../doc/layer-tree.ts'
-import { getPaintSource } from '../doc/paint-sources.ts'
+import { findAndTrackPaintSource } from '../doc/paint-sources.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { lineWithCaps, variableWidthLineWithCaps } from '../geom/line-caps.ts'
-import { dashLengths, trimmedPath } from '../geom/path-length.ts'
+import { normalizeDashPattern, trimmedPath } from '../geom/path-length.ts'
 import {
-  areaOfLine,
   combinePaths,
-  fillableAreaOfLine,
+  fillableOutlineOfStroke,
   type LineStyle,
+  outlineOfStroke,
   unitePaths,
 } from '../geom/path-operations.ts'
 import {
@@ -35,10 +35,10 @@ import { roundSpikyCorners } from '../geom/spikes.ts'
 import type { Layer } from '../layer.ts'
 import { brushStrokeArea } from './brush.ts'
 import { kit } from './kit.ts'
-import { coveredAreaOf, type Outline, outline } from './outline.ts'
+import { coveredAreaOf, type Outline, outlineOf } from './outline.ts'
 import { RecentResults } from './recent-results.ts'
 import { textOutline } from './text.ts'
-import { addWaves } from './waves.ts'
+import { wigglePath } from './waves.ts'
 
 /**
  * Precision for the areas of strokes. Icons are shown many times enlarged, where errors of a lower precision would be
@@ -70,16 +70,16 @@ export class ClippedStroke implements StrokePiece {
   constructor(readonly kept: NonNullable<StrokePiece['kept']>) {}
 
   /** The area of the whole line of double width, on both sides of the outline. */
-  get band(): PathData {
+  get unclippedArea(): PathData {
     const { line, style } = this.kept
-    this.both ??= fillableAreaOfLine(kit(), line, style)
+    this.both ??= fillableOutlineOfStroke(kit(), line, style)
     return this.both
   }
 
   get path(): PathData {
     const { line, style, shape, inside } = this.kept
     if (!this.area) {
-      const whole = areaOfLine(kit(), line, style, FINE_PRECISION)
+      const whole = outlineOfStroke(kit(), line, style, FINE_PRECISION)
       this.area = combinePaths(kit(), whole, shape, inside ? 'INTERSECT' : 'SUBTRACT') ?? whole
     }
     return this.area
@@ -94,16 +94,16 @@ const NOTHING: readonly StrokePiece[] = []
  * Returns the parts of a layer's stroke, whether or not any paint makes it visible. With `under`, an outer stroke also
  * extends inwards, so that it can be painted before an opaque fill.
  */
-export function strokePartsOf(layer: Layer, under = false): readonly StrokePiece[] {
-  if (under) {
-    const wide = strokeExtendedInwards(layer)
+export function strokePartsOf(layer: Layer, extendsUnderFill = false): readonly StrokePiece[] {
+  if (extendsUnderFill) {
+    const wide = strokeExtendedUnderFill(layer)
     if (wide) return wide
   }
   const known = cache.get(layer)
   if (known && known.rev === layer.rev) return known.pieces
-  const from = valuesBehindStroke(layer)
+  const from = strokeCacheKeyOf(layer)
   const pieces = from
-    ? ofOutlines.get(outline(layer), from, () => createStrokeParts(layer))
+    ? ofOutlines.get(outlineOf(layer), from, () => createStrokeParts(layer))
     : createStrokeParts(layer)
   cache.set(layer, { rev: layer.rev, pieces })
   return pieces
@@ -122,22 +122,22 @@ const STROKE_FIELDS = [
  * Returns all values that a stroke is created from, apart from the outline. Null for boxes and text on a path, whose
  * strokes aren't cached by outline.
  */
-function valuesBehindStroke(layer: Layer): unknown[] | null {
-  const shape = outline(layer)
-  const brush = getPaintSource(layer, layer.get('strokeBrush'))
+function strokeCacheKeyOf(layer: Layer): unknown[] | null {
+  const shape = outlineOf(layer)
+  const brush = findAndTrackPaintSource(layer, layer.get('strokeBrush'))
   if (shape.box || layer.get('type') === 'TEXT_PATH') return null
   return [brush, brush?.rev, ...STROKE_FIELDS.map((field) => layer.get(field))]
 }
 
-function strokeExtendedInwards(layer: Layer): readonly StrokePiece[] | null {
+function strokeExtendedUnderFill(layer: Layer): readonly StrokePiece[] | null {
   const weight = layer.get('strokeWeight')
-  const { joins, oval } = outline(layer)
+  const { joins, oval } = outlineOf(layer)
   if (strokeWeightsOfSides(layer) || joins || layer.get('dashPattern')?.length || !(weight > 0)) return null
   const { x: w, y: h } = layer.laid.size
   // the outer edge of an ellipse's stroke is an ellipse too, so the stroke is the space between two of them
   if (oval) return [ringPart(insetEllipse(w, h, -weight), insetEllipse(w, h, weight))]
   const style = { width: weight * 2, join: layer.get('strokeJoin'), miterLimit: layer.get('miterLimit') }
-  return [linePart(lineWithoutSpikes(strokedShape(layer), style), style)]
+  return [linePart(lineWithoutSpikes(strokedOutlineOf(layer), style), style)]
 }
 
 const soundLines = new RecentResults<PathData, PathData>()
@@ -183,7 +183,8 @@ class RingStroke implements StrokePiece {
 
 /** Returns the stroke weights of the four sides. Null if all sides have the same weight. */
 export function strokeWeightsOfSides(layer: Layer): Sides | null {
-  if (!layer.get('borderStrokeWeightsIndependent') || !outline(layer).box || !hasOwnPaints(layer)) return null
+  if (!layer.get('borderStrokeWeightsIndependent') || !outlineOf(layer).box || !hasOwnPaints(layer))
+    return null
   return [
     layer.get('borderTopWeight'),
     layer.get('borderRightWeight'),
@@ -193,8 +194,8 @@ export function strokeWeightsOfSides(layer: Layer): Sides | null {
 }
 
 /** Returns which part of a stroke is inside the outline, and which is outside. */
-export function strokeSplit(layer: Layer): { inner: number; outer: number } {
-  const align = outline(layer).closed ? layer.get('strokeAlign') : 'CENTER'
+export function strokeSharesOf(layer: Layer): { inner: number; outer: number } {
+  const align = outlineOf(layer).closed ? layer.get('strokeAlign') : 'CENTER'
   return align === 'INSIDE'
     ? { inner: 1, outer: 0 }
     : align === 'OUTSIDE'
@@ -212,13 +213,13 @@ const hasBrushOrVaryingWidth = (layer: Layer): boolean =>
 
 /** Whether the whole stroke is outside the outline. */
 export const isStrokeOutside = (layer: Layer): boolean =>
-  strokeSplit(layer).outer === 1 && !hasBrushOrVaryingWidth(layer)
+  strokeSharesOf(layer).outer === 1 && !hasBrushOrVaryingWidth(layer)
 
 const scaleSides = (s: Sides, by: number): Sides => [s[0] * by, s[1] * by, s[2] * by, s[3] * by]
 
 /** Returns the shape whose edges are stroked: the characters of a text, or else the layer's outline. */
-function strokedShape(layer: Layer): Outline {
-  const shape = outline(layer)
+function strokedOutlineOf(layer: Layer): Outline {
+  const shape = outlineOf(layer)
   const type = layer.get('type')
   if (!isText(type)) return shape
   const letters = textOutline(layer)
@@ -235,14 +236,14 @@ function strokedShape(layer: Layer): Outline {
 }
 
 function createStrokeParts(layer: Layer): readonly StrokePiece[] {
-  const shape = strokedShape(layer)
+  const shape = strokedOutlineOf(layer)
   const weight = layer.get('strokeWeight')
   const sides = strokeWeightsOfSides(layer)
   if (!sides && !(weight > 0)) return NOTHING
   // reading the line of a box would create a path that isn't needed here
   if (!shape.box && shape.line.verbs.length === 0) return NOTHING
-  const dash = dashLengths(layer.get('dashPattern'))
-  const { inner, outer } = strokeSplit(layer)
+  const dash = normalizeDashPattern(layer.get('dashPattern'))
+  const { inner, outer } = strokeSharesOf(layer)
   const { x: w, y: h } = layer.laid.size
   const style: LineStyle = {
     width: weight,
@@ -261,9 +262,9 @@ function createStrokeParts(layer: Layer): readonly StrokePiece[] {
       ),
     ]
   }
-  const special = specialStroke(layer, shape, style)
+  const special = createNonUniformStroke(layer, shape, style)
   if (special) return special
-  if (shape.joins && !dash) return [areaPart(strokeWithOwnJoins(layer, shape, style, inner))]
+  if (shape.joins && !dash) return [areaPart(strokeAreaWithCustomJoins(layer, shape, style, inner))]
   if (inner === 0.5) return centredStroke(layer, shape, style)
   const edge = strokeOfBoxOrEllipse(shape, w, h, weight, inner, outer, style)
   if (edge) return [edge]
@@ -279,21 +280,30 @@ function createStrokeParts(layer: Layer): readonly StrokePiece[] {
  * Returns the area of a stroke whose corners have different joins. The stroke is created with bevelled corners, and
  * then each corner's own shape is added.
  */
-function strokeWithOwnJoins(layer: Layer, shape: Outline, style: LineStyle, inner: number): PathData {
+function strokeAreaWithCustomJoins(
+  layer: Layer,
+  shape: Outline,
+  style: LineStyle,
+  innerShare: number,
+): PathData {
   const module = kit()
-  const cut = { ...style, width: style.width * (inner === 0.5 ? 1 : 2), join: 'BEVEL' } as const
+  const cut = { ...style, width: style.width * (innerShare === 0.5 ? 1 : 2), join: 'BEVEL' } as const
   const body = centredStroke(layer, shape, cut).map((p) =>
-    p.line ? areaOfLine(module, p.path, p.line, 4) : p.path,
+    p.line ? outlineOfStroke(module, p.path, p.line, 4) : p.path,
   )
   const corners = layer.get('pathTrim') ? [] : (shape.joins ?? [])
   const wedges = corners.map(({ path, join = style.join }) =>
-    areaOfLine(module, path, { ...cut, cap: 'NONE', join }, 4),
+    outlineOfStroke(module, path, { ...cut, cap: 'NONE', join }, 4),
   )
   const band = unitePaths(module, [...body, ...wedges]) ?? joinPaths([...body, ...wedges])
-  if (inner === 0.5) return band
+  if (innerShare === 0.5) return band
   return (
-    combinePaths(module, band, shape.filled ? shape.fill : shape.line, inner ? 'INTERSECT' : 'SUBTRACT') ??
-    band
+    combinePaths(
+      module,
+      band,
+      shape.filled ? shape.fill : shape.line,
+      innerShare ? 'INTERSECT' : 'SUBTRACT',
+    ) ?? band
   )
 }
 
@@ -306,40 +316,47 @@ function strokeOfBoxOrEllipse(
   w: number,
   h: number,
   weight: number,
-  inner: number,
-  outer: number,
+  innerShare: number,
+  outerShare: number,
   style: LineStyle,
 ): StrokePiece | null {
   const all = (by: number): Sides => [by, by, by, by]
   if (shape.oval) {
-    if (!style.dash) return ringPart(insetEllipse(w, h, -weight * outer), insetEllipse(w, h, weight * inner))
-    const by = ((inner - outer) * weight) / 2
+    if (!style.dash)
+      return ringPart(insetEllipse(w, h, -weight * outerShare), insetEllipse(w, h, weight * innerShare))
+    const by = ((innerShare - outerShare) * weight) / 2
     const moved = ellipsePath(Math.max(0, w - by * 2), Math.max(0, h - by * 2))
     return linePart(transformPath(moved, { m00: 1, m01: 0, m02: by, m10: 0, m11: 1, m12: by }), style)
   }
   if (!shape.box) return null
   const square = shape.box.some((r) => r === 0)
-  if (outer && square && style.join && style.join !== 'MITER') return null
+  if (outerShare && square && style.join && style.join !== 'MITER') return null
   if (style.dash) {
     return linePart(
-      roundBoxPath(insetRoundedBox(w, h, shape.box, all(((inner - outer) * weight) / 2))).path(),
+      roundBoxPath(insetRoundedBox(w, h, shape.box, all(((innerShare - outerShare) * weight) / 2))).path(),
       style,
     )
   }
   return ringPart(
-    insetRoundedBox(w, h, shape.box, all(-weight * outer)),
-    insetRoundedBox(w, h, shape.box, all(weight * inner)),
+    insetRoundedBox(w, h, shape.box, all(-weight * outerShare)),
+    insetRoundedBox(w, h, shape.box, all(weight * innerShare)),
   )
 }
 
 /** Returns the dashed stroke of a box whose sides have different weights. Each side is a separate line. */
-function dashedSideLines(w: number, h: number, sides: Sides, shift: number, style: LineStyle): StrokePiece[] {
-  const [top, right, bottom, left] = sides
+function dashedSideLines(
+  w: number,
+  h: number,
+  sideWeights: Sides,
+  insetRatio: number,
+  style: LineStyle,
+): StrokePiece[] {
+  const [top, right, bottom, left] = sideWeights
   const lines: [number, number, number, number, number][] = [
-    [top, 0, top * shift, w, top * shift],
-    [right, w - right * shift, 0, w - right * shift, h],
-    [bottom, w, h - bottom * shift, 0, h - bottom * shift],
-    [left, left * shift, h, left * shift, 0],
+    [top, 0, top * insetRatio, w, top * insetRatio],
+    [right, w - right * insetRatio, 0, w - right * insetRatio, h],
+    [bottom, w, h - bottom * insetRatio, 0, h - bottom * insetRatio],
+    [left, left * insetRatio, h, left * insetRatio, 0],
   ]
   return lines
     .filter(([weight]) => weight > 0)
@@ -377,7 +394,11 @@ function centredStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
 const withoutDrawnCap = (cap: string) => (cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE')
 
 /** Returns a stroke with a brush, waves or a varying width. Null for plain strokes. */
-function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly StrokePiece[] | null {
+function createNonUniformStroke(
+  layer: Layer,
+  shape: Outline,
+  style: LineStyle,
+): readonly StrokePiece[] | null {
   const path = () => trimPathOf(layer, shape.line)
   if (layer.get('strokeBrush')) {
     const brushed = brushStrokeArea(layer, path(), style.width)
@@ -385,7 +406,7 @@ function specialStroke(layer: Layer, shape: Outline, style: LineStyle): readonly
   }
   const dynamic = layer.get('dynamicStrokeSettings')
   if (dynamic)
-    return [linePart(addWaves(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
+    return [linePart(wigglePath(path(), dynamic), { ...style, cap: withoutDrawnCap(style.cap ?? 'NONE') })]
   const points = parseWidthPoints(layer.get('variableWidthPoints'))
   if (points.length === 0 || style.dash) return null
   const contours = contoursOf(path())
@@ -413,7 +434,7 @@ export function fillAndStrokeArea(layer: Layer): PathData {
 /** Returns the area that all strokes of a layer cover. */
 export function strokeAreaOf(layer: Layer): PathData {
   const areas = strokePartsOf(layer).map((p) =>
-    p.line ? areaOfLine(kit(), p.path, p.line, FINE_PRECISION) : p.path,
+    p.line ? outlineOfStroke(kit(), p.path, p.line, FINE_PRECISION) : p.path,
   )
   if (areas.length < 2) return areas[0] ?? EMPTY_PATH
   return unitePaths(kit(), areas) ?? joinPaths(areas)

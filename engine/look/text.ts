@@ -4,12 +4,12 @@ import type { Paint } from '../../src/shared/schema/index.ts'
 import { contoursOf } from '../geom/contour.ts'
 import { unitePaths } from '../geom/path-operations.ts'
 import type { Layer, TextElementAnimation } from '../layer.ts'
-import { drawWithEvenWeight } from '../text/even-weight.ts'
+import { drawWithColorShader } from '../text/even-weight.ts'
 import { toPathPoint } from '../text/text-on-path.ts'
 import type { GlyphRun, TextDecorationBox, TextLayout } from '../text/text-types.ts'
 import { glyphOutlineOf, isTextStarted, textLayoutOf, typefacesOf } from '../text/texts.ts'
 import { bendContour } from './brush.ts'
-import { type ColorGlyphs, runWithGlyphs } from './color-glyphs.ts'
+import { type ColorGlyphs, pickGlyphsFromRun } from './color-glyphs.ts'
 import { kit } from './kit.ts'
 import { isOpaqueColor } from './paints.ts'
 import { fillPath } from './shape.ts'
@@ -37,9 +37,11 @@ const wholes = new WeakMap<TextLayout, PathData>()
  */
 export function textOutlinesByStyle(
   layer: Layer,
-  without: readonly ColorGlyphs[] = [],
+  excludedGlyphs: readonly ColorGlyphs[] = [],
 ): readonly StyledOutlines[] {
-  const shown = without.length ? createStylePaths(textLayoutOf(layer), without) : stylePaths(layer)
+  const shown = excludedGlyphs.length
+    ? createTextPathsByStyle(textLayoutOf(layer), excludedGlyphs)
+    : textPathsByStyle(layer)
   return shown.map(({ style, path, decoration }) => ({
     paints: decoration ? decorationPaints(layer, style) : fillsOfStyle(layer, style),
     path,
@@ -52,12 +54,12 @@ export const isTextOpaque = (layer: Layer): boolean =>
   isTextStarted() && textOutlinesByStyle(layer).every(({ paints }) => paints.some(isOpaqueColor))
 
 function decorationPaints(layer: Layer, style: number): readonly Paint[] {
-  const own = readStyleField(layer, style, 'textDecorationFillPaints')
+  const own = readStylePaints(layer, style, 'textDecorationFillPaints')
   return own?.length ? own : fillsOfStyle(layer, style)
 }
 
 /** Returns how many drawing operations a text needs for each of its paints. */
-export function countTextDrawings(layer: Layer): number {
+export function countTextDrawingOperations(layer: Layer): number {
   if (!isTextStarted()) return 1
   const { runs, decorations } = textLayoutOf(layer)
   return runs.length + decorations.length
@@ -70,12 +72,14 @@ export function countTextDrawings(layer: Layer): number {
 export function drawText(
   canvas: Canvas,
   layer: Layer,
-  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
+  forEachPaint: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   if (!isTextStarted()) return
-  drawGlyphRuns(canvas, layer, visibleGlyphRuns(canvas, textLayoutOf(layer)), withPaints)
-  for (const { style, path, decoration } of textLayoutOf(layer).decorations.length ? stylePaths(layer) : []) {
-    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
+  drawGlyphRuns(canvas, layer, visibleGlyphRuns(canvas, textLayoutOf(layer)), forEachPaint)
+  for (const { style, path, decoration } of textLayoutOf(layer).decorations.length
+    ? textPathsByStyle(layer)
+    : []) {
+    if (decoration) forEachPaint(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   }
 }
 
@@ -85,10 +89,10 @@ const parted = new WeakMap<TextLayout, Map<string, readonly GlyphRun[]>>()
  * Returns the glyphs of one animated part of a text, such as a word. Glyphs that aren't characters of the text, such as
  * list markers, belong to the part that follows them.
  */
-function glyphRunsOfPart(
+function glyphRunsOfElement(
   layout: TextLayout,
   { from, to }: Pick<TextElementAnimation, 'from' | 'to'>,
-  all: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
+  allElements: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
 ): readonly GlyphRun[] {
   let known = parted.get(layout)
   if (!known) parted.set(layout, (known = new Map()))
@@ -97,12 +101,12 @@ function glyphRunsOfPart(
   if (!runs) {
     runs = layout.runs.flatMap((run) => {
       if (run.added) {
-        const next = all.find((part) => part.to > run.from) ?? all.at(-1)
+        const next = allElements.find((part) => part.to > run.from) ?? allElements.at(-1)
         return next?.from === from ? run : []
       }
       if (run.from >= to || run.to <= from) return []
       const glyphs = [...run.clusters.keys()].filter((i) => run.clusters[i] >= from && run.clusters[i] < to)
-      return glyphs.length === run.ids.length ? run : glyphs.length ? runWithGlyphs(run, glyphs) : []
+      return glyphs.length === run.ids.length ? run : glyphs.length ? pickGlyphsFromRun(run, glyphs) : []
     })
     known.set(key, runs)
   }
@@ -113,32 +117,32 @@ function glyphRunsOfPart(
  * Paints one animated part of a text, such as a word, in its position without animation. Underlines are clipped to the
  * part's box.
  */
-export function drawTextPart(
+export function drawTextElement(
   canvas: Canvas,
   layer: Layer,
   element: TextElementAnimation,
-  all: readonly TextElementAnimation[],
-  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
+  allElements: readonly TextElementAnimation[],
+  forEachPaint: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   if (!isTextStarted()) return
   const layout = textLayoutOf(layer)
-  drawGlyphRuns(canvas, layer, glyphRunsOfPart(layout, element, all), withPaints)
+  drawGlyphRuns(canvas, layer, glyphRunsOfElement(layout, element, allElements), forEachPaint)
   if (!layout.decorations.length) return
   const { x, y, width, height } = element.box
   canvas.save()
   canvas.clipRect([x, y, x + width, y + height], kit().ClipOp.Intersect, true)
-  for (const { style, path, decoration } of stylePaths(layer))
-    if (decoration) withPaints(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
+  for (const { style, path, decoration } of textPathsByStyle(layer))
+    if (decoration) forEachPaint(decorationPaints(layer, style), (paint) => fillPath(canvas, path, paint))
   canvas.restore()
 }
 
 /** Returns the characters of one animated part of a text as outlines, in their position without animation. */
-export function outlinesOfTextPart(
+export function outlinesOfTextElement(
   layer: Layer,
   element: Pick<TextElementAnimation, 'from' | 'to'>,
-  all: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
+  allElements: readonly Pick<TextElementAnimation, 'from' | 'to'>[],
 ): readonly StyledOutlines[] {
-  const runs = glyphRunsOfPart(textLayoutOf(layer), element, all)
+  const runs = glyphRunsOfElement(textLayoutOf(layer), element, allElements)
   return [...new Set(runs.map(({ style }) => style))].map((style) => {
     const pen = new PathBuilder()
     for (const run of runs) if (run.style === style) addRunOutline(pen, run)
@@ -150,24 +154,24 @@ export function drawGlyphRuns(
   canvas: Canvas,
   layer: Layer,
   runs: readonly GlyphRun[],
-  withPaints: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
+  forEachPaint: (paints: readonly Paint[], draw: (paint: NativePaint, source: Paint) => void) => void,
 ): void {
   const module = kit()
   const faces = typefacesOf(module)
   for (const run of runs) {
     if (run.ids.length === 0) continue
     if (run.instance.outlined) {
-      withPaints(fillsOfStyle(layer, run.style), (paint) => fillPath(canvas, outlineOfRun(run), paint))
+      forEachPaint(fillsOfStyle(layer, run.style), (paint) => fillPath(canvas, outlineOfRun(run), paint))
       continue
     }
     const font = faces.fontAtSize(run.instance, run.size)
-    const blob = run.rotations && rotatedGlyphs(run, run.rotations, font)
-    withPaints(fillsOfStyle(layer, run.style), (paint, source) => {
+    const blob = run.rotations && createRotatedTextBlob(run, run.rotations, font)
+    forEachPaint(fillsOfStyle(layer, run.style), (paint, source) => {
       const draw = () => {
         if (blob) canvas.drawTextBlob(blob, 0, 0, paint)
         else canvas.drawGlyphs(run.ids, run.positions, 0, 0, font, paint)
       }
-      if (source.type === 'SOLID') drawWithEvenWeight(module, paint, draw)
+      if (source.type === 'SOLID') drawWithColorShader(module, paint, draw)
       else draw()
     })
     blob?.delete()
@@ -201,7 +205,7 @@ function visibleGlyphRuns(canvas: Canvas, { runs, lines }: TextLayout): readonly
 }
 
 /** Returns glyphs that each have their own rotation, as in text on a path. */
-function rotatedGlyphs(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
+function createRotatedTextBlob(run: GlyphRun, rotations: Float32Array, font: Font): TextBlob {
   const places = new Float32Array(run.ids.length * 4)
   rotations.forEach((turn, i) => {
     places.set([Math.cos(turn), Math.sin(turn), run.positions[i * 2], run.positions[i * 2 + 1]], i * 4)
@@ -217,7 +221,7 @@ export function textOutline(layer: Layer): PathData {
   const layout = textLayoutOf(layer)
   let whole = wholes.get(layout)
   if (!whole) {
-    const parts = stylePaths(layer).map((l) => l.path)
+    const parts = textPathsByStyle(layer).map((l) => l.path)
     wholes.set(layout, (whole = unitePaths(kit(), parts) ?? joinPaths(parts)))
   }
   return whole
@@ -225,32 +229,35 @@ export function textOutline(layer: Layer): PathData {
 
 /** Returns the fills of a character style: its own, or else those of the layer. */
 export const fillsOfStyle = (layer: Layer, style: number): readonly Paint[] =>
-  readStyleField(layer, style, 'fillPaints') ?? layer.get('fillPaints')
+  readStylePaints(layer, style, 'fillPaints') ?? layer.get('fillPaints')
 
-function readStyleField<K extends 'fillPaints' | 'textDecorationFillPaints'>(
+function readStylePaints<K extends 'fillPaints' | 'textDecorationFillPaints'>(
   layer: Layer,
-  style: number,
+  styleId: number,
   field: K,
 ) {
-  const entry = style
-    ? layer.get('textData')?.styleOverrideTable?.find((s) => s.styleID === style)
+  const entry = styleId
+    ? layer.get('textData')?.styleOverrideTable?.find((s) => s.styleID === styleId)
     : undefined
   return entry?.[field] ?? (field === 'fillPaints' ? undefined : layer.get(field))
 }
 
-function stylePaths(layer: Layer): readonly StylePath[] {
+function textPathsByStyle(layer: Layer): readonly StylePath[] {
   if (!isTextStarted()) return []
   const layout = textLayoutOf(layer)
   let known = paths.get(layout)
-  if (!known) paths.set(layout, (known = createStylePaths(layout)))
+  if (!known) paths.set(layout, (known = createTextPathsByStyle(layout)))
   return known
 }
 
-function createStylePaths(layout: TextLayout, without: readonly ColorGlyphs[] = []): StylePath[] {
+function createTextPathsByStyle(
+  layout: TextLayout,
+  excludedGlyphs: readonly ColorGlyphs[] = [],
+): StylePath[] {
   const runs = layout.runs.map((run) => {
-    const left = without.find((letters) => letters.run === run)
+    const left = excludedGlyphs.find((letters) => letters.run === run)
     return left
-      ? runWithGlyphs(
+      ? pickGlyphsFromRun(
           run,
           [...run.ids.keys()].filter((i) => !left.glyphs.includes(i)),
         )
@@ -272,17 +279,17 @@ function createStylePaths(layout: TextLayout, without: readonly ColorGlyphs[] = 
     ...collect(runs, addRunOutline).map(([style, pen]) => ({ style, path: pen.path(), decoration: false })),
     ...collect(layout.decorations, addDecoration).map(([style, pen]) => ({
       style,
-      path: layout.bent ? bendAlongText(pen.path(), layout.bent) : pen.path(),
+      path: layout.bent ? bendAlongTextPath(pen.path(), layout.bent) : pen.path(),
       decoration: true,
     })),
   ]
 }
 
 /** Bends underlines along the path that their text follows. */
-function bendAlongText(path: PathData, bent: NonNullable<TextLayout['bent']>): PathData {
+function bendAlongTextPath(path: PathData, textPath: NonNullable<TextLayout['bent']>): PathData {
   const pen = new PathBuilder()
   let last: [number, number] = [0, 0]
-  const bend = (x: number, y: number) => (last = toPathPoint(bent, x, y) ?? last)
+  const bend = (x: number, y: number) => (last = toPathPoint(textPath, x, y) ?? last)
   for (const contour of contoursOf(path)) bendContour(pen, contour, bend, 4)
   return pen.path()
 }

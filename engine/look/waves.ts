@@ -1,6 +1,6 @@
 import { DYNAMIC_STROKE_DEFAULTS, type DynamicStroke } from '../../src/shared/look/option-ranges.ts'
 import { PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
-import { type Curve, contoursOf, curveLength, directionAt } from '../geom/contour.ts'
+import { type Curve, contoursOf, curveLength, unitTangentAt } from '../geom/contour.ts'
 import { curvesBetweenLengths, measureContour } from '../geom/path-length.ts'
 import type { Point } from '../geom/smooth-curve.ts'
 import { randomForIndex } from './random.ts'
@@ -9,7 +9,7 @@ import { randomForIndex } from './random.ts'
  * Returns a path with random waves to both sides of the original. If the waves have no height, the result has the
  * original shape.
  */
-export function addWaves(path: PathData, settings: Partial<DynamicStroke>): PathData {
+export function wigglePath(path: PathData, settings: Partial<DynamicStroke>): PathData {
   const { frequency, wiggle, smoothen } = { ...DYNAMIC_STROKE_DEFAULTS, ...settings }
   const pen = new PathBuilder()
   let index = 0
@@ -25,7 +25,7 @@ export function addWaves(path: PathData, settings: Partial<DynamicStroke>): Path
       let share = 0
       for (const curve of curvesBetweenLengths(r, from, to)) {
         const next = Math.min(1, share + curveLength(curve) / (to - from))
-        const wave = waveCurveValues(share, next, smoothen, relativeHandleLengths(curve))
+        const wave = bezierValuesOfWave(share, next, smoothen, relativeHandleLengths(curve))
         pieces.push({ curve, by: wave.map((v) => aside[i] + (aside[i + 1] - aside[i]) * v) })
         share = next
       }
@@ -54,14 +54,14 @@ function relativeHandleLengths(curve: Curve): [first: number, second: number] {
  * a straight line or, if `ease` is 1, smoothly. Short handles are moved sideways by less; otherwise they would change
  * the direction at the line's end.
  */
-function waveCurveValues(
+function bezierValuesOfWave(
   from: number,
   to: number,
-  ease: number,
+  smoothness: number,
   [first, second]: [number, number],
 ): number[] {
-  const at = (f: number) => f + ease * (f * f * (3 - 2 * f) - f)
-  const slope = (f: number) => (1 + ease * (6 * f * (1 - f) - 1)) * (to - from)
+  const at = (f: number) => f + smoothness * (f * f * (3 - 2 * f) - f)
+  const slope = (f: number) => (1 + smoothness * (6 * f * (1 - f) - 1)) * (to - from)
   return [at(from), at(from) + slope(from) * first, at(to) - slope(to) * second, at(to)]
 }
 
@@ -71,8 +71,8 @@ function drawShiftedCurves(pen: PathBuilder, pieces: readonly ShiftedCurve[], cl
    * both, so that they are moved sideways in the same way and stay connected.
    */
   const between = (before: ShiftedCurve | undefined, after: ShiftedCurve | undefined): Point => {
-    const [ax, ay] = before ? directionAt(before.curve, 1) : [0, 0]
-    const [bx, by] = after ? directionAt(after.curve, 0) : [0, 0]
+    const [ax, ay] = before ? unitTangentAt(before.curve, 1) : [0, 0]
+    const [bx, by] = after ? unitTangentAt(after.curve, 0) : [0, 0]
     const length = Math.hypot(ax + bx, ay + by)
     return length < 1e-3 ? [ax, ay] : [(ax + bx) / length, (ay + by) / length]
   }

@@ -8,7 +8,7 @@ import italic from '../text/faces/InterVariable-Italic.ttf?url'
 import type { ModuleAssets } from './assets.ts'
 
 /** Loads only the drawing library, without the text shaper and the fonts. */
-export async function loadKit(): Promise<CanvasKit> {
+export async function loadCanvasKit(): Promise<CanvasKit> {
   const compiled = await fetchFileOnce(kitWasm)
   // The build patches the library's loader to accept an already compiled WebAssembly module.
   return init({ compiled } as object)
@@ -17,7 +17,7 @@ export async function loadKit(): Promise<CanvasKit> {
 /** Loads the engine's libraries and fonts by the URLs that the bundler gives them. For browsers. */
 export async function load(): Promise<ModuleAssets> {
   const [kit, harfbuzz, ...faces] = await Promise.all([
-    loadKit(),
+    loadCanvasKit(),
     fetchFileOnce(shaper),
     fetchFileOnce(upright) as Promise<Uint8Array>,
     fetchFileOnce(italic) as Promise<Uint8Array>,

@@ -21,7 +21,7 @@ export class EngineExports {
 
   constructor(readonly module: EngineModule) {}
 
-  fn(name: string): Export {
+  getFunction(name: string): Export {
     let found = this.#table.get(name)
     if (!found) {
       found = this.module[`_engine_${name}`] as Export | undefined
@@ -33,7 +33,7 @@ export class EngineExports {
 
   call(name: string, ...args: unknown[]): unknown {
     let run = this.#calls.get(name)
-    if (!run) this.#calls.set(name, (run = this.fn(snakeCase(name))))
+    if (!run) this.#calls.set(name, (run = this.getFunction(snakeCase(name))))
     return run(...args)
   }
 
@@ -55,7 +55,7 @@ export class EngineExports {
       }
       return run(pairs)
     } finally {
-      if (own) this.fn('free')(base)
+      if (own) this.getFunction('free')(base)
     }
   }
 
@@ -63,7 +63,7 @@ export class EngineExports {
     if (this.scratch && total <= this.scratchSize) return this.scratch
     let size = Math.max(2 * this.scratchSize, MIN_SCRATCH_BYTES)
     while (size < total) size *= 2
-    if (this.scratch) this.fn('free')(this.scratch)
+    if (this.scratch) this.getFunction('free')(this.scratch)
     this.scratch = 0
     this.scratchSize = 0
     this.scratch = this.#alloc(size)
@@ -72,13 +72,13 @@ export class EngineExports {
   }
 
   #alloc(size: number): number {
-    const address = (this.fn('alloc')(size) as number) >>> 0
+    const address = (this.getFunction('alloc')(size) as number) >>> 0
     if (!address) throw new Error('engine: out of memory')
     return address
   }
 
   lastError(): string {
-    return this.fn('last_error')() as string
+    return this.getFunction('last_error')() as string
   }
 }
 
@@ -109,15 +109,15 @@ export function loadEngine(options: { assets?: () => Promise<ModuleAssets> } = {
   return loading
 }
 
-async function createExports(assets: () => Promise<ModuleAssets>): Promise<EngineExports> {
-  const module = await createModule(await assets())
+async function createExports(getAssets: () => Promise<ModuleAssets>): Promise<EngineExports> {
+  const module = await createModule(await getAssets())
   module.onAbort = (what, memoryBytes) => {
     lastAbort = { what, memoryBytes }
     loading = null
     for (const listener of [...abortListeners]) listener(what, memoryBytes)
   }
   const exports = new EngineExports(module)
-  const version = exports.fn('abi_version')()
+  const version = exports.getFunction('abi_version')()
   if (version !== ABI_VERSION)
     throw new Error(`engine: ABI ${version}, expected ${ABI_VERSION}: ${REBUILD_HINT}`)
   return exports

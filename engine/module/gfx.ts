@@ -8,8 +8,8 @@ import type { EngineModule } from './module.ts'
 type Preference = NonNullable<EngineOptions['gfx']>
 
 /** Returns the preferred back-end: the option unless it is "auto", otherwise the one that the page's URL asks for. */
-export function gfxPreference(option: Preference, query = pageQuery()): Preference {
-  if (option !== 'auto') return option
+export function resolveGfxPreference(preference: Preference, query = pageQuery()): Preference {
+  if (preference !== 'auto') return preference
   try {
     const asked = new URLSearchParams(query)
     const gfx = asked.get('gfx')
@@ -27,20 +27,22 @@ const SOFTWARE_RENDERERS = /swiftshader|llvmpipe|softpipe|software|basic render/
 /** Returns the back-end for a canvas: WebGL2 with a graphics card, otherwise drawing on the processor. */
 export async function selectBackend(
   module: EngineModule,
-  option: Preference,
+  preference: Preference,
 ): Promise<'webgl2' | 'software'> {
   module.engineGpuDevice = undefined
-  return backendFor(option)
+  return backendFor(preference)
 }
 
 /**
  * Chooses between WebGL2 and drawing on the processor. Without a stored result, the first call waits until the browser
  * has started its graphics process.
  */
-export function backendFor(option: Preference): 'webgl2' | 'software' {
-  if (option === 'software') return option
-  if (gfxPreference(option) === 'webgl2') return 'webgl2'
-  return hadNoGraphicsCard() || webgl2Renderer() === null || hasSoftwareWebGL2() ? 'software' : 'webgl2'
+export function backendFor(preference: Preference): 'webgl2' | 'software' {
+  if (preference === 'software') return preference
+  if (resolveGfxPreference(preference) === 'webgl2') return 'webgl2'
+  return wasGraphicsCardMissing() || webgl2RendererName() === null || hasSoftwareWebGL2()
+    ? 'software'
+    : 'webgl2'
 }
 
 const NO_CARD_KEY = 'mirelo-no-graphics-card'
@@ -52,14 +54,14 @@ let isRecheckScheduled = false
  * file, and drawing on the processor always works. So the check is repeated 10 s later, for pages that are opened after
  * that.
  */
-function hadNoGraphicsCard(): boolean {
+function wasGraphicsCardMissing(): boolean {
   if (rendererName !== undefined || typeof document === 'undefined') return false
   try {
     if (localStorage.getItem(NO_CARD_KEY) !== navigator.userAgent) return false
   } catch {
     return false
   }
-  if (!isRecheckScheduled) setTimeout(webgl2Renderer, RECHECK_DELAY_MS)
+  if (!isRecheckScheduled) setTimeout(webgl2RendererName, RECHECK_DELAY_MS)
   isRecheckScheduled = true
   return true
 }
@@ -74,13 +76,13 @@ function storeWhetherCardIsMissing(renderer: string | null) {
   }
 }
 
-export const hasSoftwareWebGL2 = (): boolean => SOFTWARE_RENDERERS.test(webgl2Renderer() ?? '')
+export const hasSoftwareWebGL2 = (): boolean => SOFTWARE_RENDERERS.test(webgl2RendererName() ?? '')
 
 /** Name of the WebGL2 renderer: null without WebGL2, undefined before the first check. */
 let rendererName: string | null | undefined
 
 /** Returns the name of the graphics card or software that runs this browser's WebGL2, null without WebGL2. */
-function webgl2Renderer(): string | null {
+function webgl2RendererName(): string | null {
   if (rendererName === undefined) {
     rendererName = queryRendererName()
     storeWhetherCardIsMissing(rendererName)

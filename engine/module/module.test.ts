@@ -3,7 +3,7 @@ import { documentOf, layer } from '../fixture.ts'
 import { hooks } from '../hooks.ts'
 import { createEngine, E_INTERNAL, E_INVALID } from '../index.ts'
 import { type EngineExports, EngineExports as Exports } from './exports.ts'
-import { gfxPreference } from './gfx.ts'
+import { resolveGfxPreference } from './gfx.ts'
 import type { EngineModule } from './module.ts'
 import { Telemetry } from './telemetry.ts'
 
@@ -44,14 +44,14 @@ test('small inputs share one growing memory area; large ones get their own block
   expect(() => exportsOver(8).exports.withBytes([new Uint8Array(9)], () => {})).toThrow(
     'engine: out of memory',
   )
-  expect(() => exports.fn('missing')).toThrow('the module has no engine_missing')
+  expect(() => exports.getFunction('missing')).toThrow('the module has no engine_missing')
 })
 
 test('the graphics option has priority over the page’s URL', () => {
   expect([
-    gfxPreference('auto', '?gfx=webgl'),
-    gfxPreference('auto', ''),
-    gfxPreference('webgpu', '?gfx=webgl'),
+    resolveGfxPreference('auto', '?gfx=webgl'),
+    resolveGfxPreference('auto', ''),
+    resolveGfxPreference('webgpu', '?gfx=webgl'),
   ]).toEqual(['webgl2', 'auto', 'webgpu'])
 })
 

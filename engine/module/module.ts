@@ -1,7 +1,7 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { CALL_NAMES, emptyResultOf } from '../calls/empty-results.ts'
-import { runCallSafely } from '../calls/run-call.ts'
-import { loadPageOf } from '../calls/writes.ts'
+import { runCallCatchingRefusal } from '../calls/run-call.ts'
+import { loadPageFrom } from '../calls/writes.ts'
 import {
   E_HANDLE,
   E_INTERNAL,
@@ -20,7 +20,7 @@ import { setKit } from '../look/kit.ts'
 import { CanvasPainter } from '../paint/canvas.ts'
 import type { MediaElement } from '../paint/media-frames.ts'
 import { hooks } from '../parts.ts'
-import { freeTextCaches, startText, texts } from '../text/texts.ts'
+import { freeTextCaches, startTextEngine, texts } from '../text/texts.ts'
 import type { ModuleAssets } from './assets.ts'
 
 /** Time for pending layout in each frame, in milliseconds, while the page is already visible. */
@@ -61,7 +61,7 @@ let nextHandle = 1
 
 export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Promise<EngineModule> {
   setKit(kit)
-  await startText(harfbuzz, faces)
+  await startTextEngine(harfbuzz, faces)
   const heap = kit as unknown as Heap
   let lastError = ''
   let result: unknown = null
@@ -72,7 +72,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     asking?.emit({ type: 'REQUEST_FONT', family, style })
   }
   fonts.onBound = () => {
-    for (const it of instances.values()) it.fontsChanged()
+    for (const it of instances.values()) it.updateForNewFonts()
   }
 
   const module = {
@@ -160,7 +160,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     const it = instances.get(handle)
     const canvas = canvases.get(handle)
     if (!it || !canvas) return 0
-    it.input?.tick()
+    it.input?.scrollAtCanvasEdge()
     if (it.glide && !it.glide.step()) it.glide = null
     // Prototype animations advance first, since they change what this frame shows.
     it.player?.tick()
@@ -168,7 +168,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     // shows.
     if (it.hasPendingLayout && !it.player?.active && !it.busy && !it.dirty && !canvas.unfinished)
       it.continuePendingLayout(performance.now() + MAX_LAYOUT_MS)
-    it.settle()
+    it.updateDerivedState()
     if (canvas.surrounds && !it.dirty && !canvas.unfinished) canvas.surround()
     return it.dirty || canvas.unfinished ? TICK_NEEDS_RENDER : 0
   })
@@ -199,7 +199,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     canvases.get(handle)?.moveTo(canvas)
     return 0
   })
-  put('contextLost', (handle: number) => canvases.get(handle)?.contextLost())
+  put('contextLost', (handle: number) => canvases.get(handle)?.handleContextLost())
   put('contextRestored', (handle: number) => canvases.get(handle)?.contextRestored())
   put('purgeMemory', (handle: number) => {
     instances.get(handle)?.freeSharedLayers('all')
@@ -212,11 +212,11 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
     if (!it) return E_HANDLE
     const layer = it.doc.layer(id)
     if (!layer) return E_NOT_FOUND
-    if (it.player?.active && !it.player.reportMediaState(id, report)) return E_NOT_FOUND
+    if (it.player?.active && !it.player.handleMediaReport(id, report)) return E_NOT_FOUND
     const element = module.engineBitmaps.get(report.bitmap) as MediaElement | undefined
     // Without an element the report only has a new playback time, so there is nothing to draw.
     const canvas = canvases.get(handle)
-    return !element || !canvas || canvas.presentMedia(layer, element) ? OK : E_MEMORY
+    return !element || !canvas || canvas.showMediaFrame(layer, element) ? OK : E_MEMORY
   })
   put('forgetVideo', (handle: number, element: MediaElement) => canvases.get(handle)?.forgetMedia(element))
 
@@ -238,7 +238,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
       current = it
       it.lastError = ''
       try {
-        result = runCallSafely(it, () => call(it, ...args), empty)
+        result = runCallCatchingRefusal(it, () => call(it, ...args), empty)
         if (it.lastError) {
           lastError = it.lastError
           // The caller only receives a status number. The console has the reason, for the developer of the calling
@@ -259,7 +259,7 @@ export async function createModule({ kit, harfbuzz, faces }: ModuleAssets): Prom
   put('loadPageOf', (handle: number, other: number, page: string) => {
     const it = instances.get(handle)
     const source = instances.get(other)
-    return it && source ? loadPageOf(it, source, page) : E_HANDLE
+    return it && source ? loadPageFrom(it, source, page) : E_HANDLE
   })
   return module
 }

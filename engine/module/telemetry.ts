@@ -23,13 +23,13 @@ export class Telemetry implements FrameTelemetry {
   #refresh = Number.POSITIVE_INFINITY
   #end = -1
 
-  record(ms: number, end: number) {
+  record(durationMs: number, endTimeMs: number) {
     this.#count++
-    this.#sum += ms
-    this.#max = Math.max(this.#max, ms)
-    countInBin(this.#frames, binNameOf(ms, FRAME_BINS))
-    if (this.#end >= 0 && end - this.#end < PAUSE_MS) {
-      const interval = end - this.#end
+    this.#sum += durationMs
+    this.#max = Math.max(this.#max, durationMs)
+    countInBin(this.#frames, binNameOf(durationMs, FRAME_BINS))
+    if (this.#end >= 0 && endTimeMs - this.#end < PAUSE_MS) {
+      const interval = endTimeMs - this.#end
       if (interval >= MIN_REFRESH_MS) this.#refresh = Math.min(this.#refresh, interval)
       if (Number.isFinite(this.#refresh))
         countInBin(
@@ -37,9 +37,9 @@ export class Telemetry implements FrameTelemetry {
           binNameOf(Math.max(0, Math.round(interval / this.#refresh) - 1), DROPPED_BINS),
         )
     }
-    this.#end = end
-    if (ms >= SLOW_FRAME_MS) {
-      this.#slow.push([this.#count, Math.round(ms * 10) / 10, end])
+    this.#end = endTimeMs
+    if (durationMs >= SLOW_FRAME_MS) {
+      this.#slow.push([this.#count, Math.round(durationMs * 10) / 10, endTimeMs])
       if (this.#slow.length > MAX_SLOW_FRAMES) this.#slow.shift()
     }
   }

@@ -36,8 +36,8 @@ export function* warmUpEngine(): Generator<void, void> {
   try {
     engine.setViewport(CANVAS_SIZE, CANVAS_SIZE, 1, CANVAS_SIZE, CANVAS_SIZE)
     for (const act of editingSteps(engine)) {
-      yield runWithoutCounting(act)
-      yield runWithoutCounting(() => {
+      yield runPreservingWorkCounts(act)
+      yield runPreservingWorkCounts(() => {
         // Reading `bytes` encodes the change, as happens when the store receives it.
         for (const event of it.takeEvents()) if (event.type === 'DOCUMENT_CHANGED') void event.bytes
         painter.render()
@@ -107,7 +107,7 @@ function bindCalls(it: EngineInstance): EngineCalls {
 }
 
 /** Runs work without changing the performance counters, which are meant to measure only work on users' documents. */
-export function runWithoutCounting(work: () => unknown): void {
+export function runPreservingWorkCounts(work: () => unknown): void {
   const before = { ...workCounts }
   work()
   Object.assign(workCounts, before)

@@ -29,7 +29,7 @@ import { backendFor, selectBackend } from './gfx.ts'
 import { Telemetry } from './telemetry.ts'
 
 /** The page's font loader. It adds font files to the engine module, and the module requests missing fonts from it. */
-export interface FontSupply {
+export interface FontProvider {
   attach(sink: {
     setFallbackFonts(families: readonly string[]): void
     fontAdd(bytes: Uint8Array, collectionIndex: number): number
@@ -40,12 +40,12 @@ export interface FontSupply {
 }
 
 export interface CreateOptions extends EngineOptions {
-  fonts?: FontSupply
+  fonts?: FontProvider
 }
 
 type Handler = (event: EngineEvent) => void
 
-const fontSinks = new WeakMap<EngineExports, Parameters<FontSupply['attach']>[0]>()
+const fontSinks = new WeakMap<EngineExports, Parameters<FontProvider['attach']>[0]>()
 
 /** Creates an engine that draws on a canvas, or a headless one without a canvas. */
 export async function createEngine(
@@ -119,7 +119,7 @@ class EngineWrapper {
     handle: number,
     canvas: HTMLCanvasElement | null,
     readonly wire: 'json' | 'kiwi',
-    readonly fonts: FontSupply | null,
+    readonly fonts: FontProvider | null,
     readonly gfxBackend: 'webgl2' | 'software',
   ) {
     this.handle = handle
@@ -318,9 +318,9 @@ class EngineWrapper {
     this.#drawFrame(performance.now())
   }
 
-  setPaused(on: boolean) {
-    this.#paused = on
-    if (on) {
+  setPaused(isPaused: boolean) {
+    this.#paused = isPaused
+    if (isPaused) {
       this.#cancelFrame()
       if (this.handle) this.exports.call('pause', this.handle)
     } else if (this.handle) {

@@ -1,4 +1,4 @@
-import { loadPageOf } from '../calls/writes.ts'
+import { loadPageFrom } from '../calls/writes.ts'
 import type { DocNode } from '../doc/node.ts'
 import { OK } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
@@ -31,44 +31,44 @@ export const countExportEngines = (live: EngineInstance): number => exportEngine
  * Returns the second engine with its own node of the design, and creates the engine if needed. Null if there is no
  * design with this id.
  */
-export function exportEngineFor(
+export function getOrCreateExportEngine(
   editedEngine: EngineInstance,
-  root: string,
-  run: number | null = null,
+  rootId: string,
+  exportId: number | null = null,
 ): { it: EngineInstance; design: DocNode; pose: Pose } | null {
   const all = exportEngines.get(editedEngine) ?? []
   exportEngines.set(editedEngine, all)
-  const source = editedEngine.doc.node(root)
-  const pinned = run === null ? undefined : all.find((one) => one.run === run)
+  const source = editedEngine.doc.node(rootId)
+  const pinned = exportId === null ? undefined : all.find((one) => one.run === exportId)
   if (!pinned && (!source?.page || timelineFrameOf(source) !== source)) return null
   const page = pinned?.page ?? source!.page!.key
-  editedEngine.settle()
+  editedEngine.updateDerivedState()
   const { edits } = editedEngine.doc
   let twin =
     pinned ??
-    (run === null
+    (exportId === null
       ? all.find((one) => one.run === null && one.page === page && one.edits === edits)
       : undefined)
   if (!twin) {
-    if (run === null) removeExportEngines(editedEngine, (one) => one.run === null)
+    if (exportId === null) removeExportEngines(editedEngine, (one) => one.run === null)
     const it = new EngineInstance(
       { sessionID: editedEngine.doc.sessionID, theme: editedEngine.theme, wire: 'kiwi' },
       editedEngine.kit,
     )
-    if (loadPageOf(it, editedEngine, page) !== OK) return null
+    if (loadPageFrom(it, editedEngine, page) !== OK) return null
     it.doc.animation = new Pose(it)
-    twin = { it, page, edits, run, timer: setTimeout(() => {}, 0) }
+    twin = { it, page, edits, run: exportId, timer: setTimeout(() => {}, 0) }
     all.push(twin)
   }
   const { it, timer } = twin
   clearTimeout(timer)
   const own = twin
-  if (run === null) {
+  if (exportId === null) {
     twin.timer = setTimeout(() => removeExportEngines(editedEngine, (one) => one === own), UNUSED_MS)
     // The timer must not keep tests and scripts in Node.js from ending.
     ;(twin.timer as { unref?(): void }).unref?.()
   }
-  const design = it.doc.node(root)
+  const design = it.doc.node(rootId)
   if (!design) return null
   it.completeLayoutAround(design)
   return { it, design, pose: it.doc.animation as Pose }
@@ -77,11 +77,11 @@ export function exportEngineFor(
 export const endExportRun = (live: EngineInstance, run: number) =>
   removeExportEngines(live, (one) => one.run === run)
 
-function removeExportEngines(live: EngineInstance, isRemoved: (twin: ExportEngine) => boolean) {
-  const all = exportEngines.get(live)
+function removeExportEngines(editedEngine: EngineInstance, shouldRemove: (twin: ExportEngine) => boolean) {
+  const all = exportEngines.get(editedEngine)
   if (!all) return
   // Removes the entries from the array itself, since callers already hold a reference to it.
-  for (const twin of all.filter(isRemoved)) {
+  for (const twin of all.filter(shouldRemove)) {
     all.splice(all.indexOf(twin), 1)
     clearTimeout(twin.timer)
     twin.it.freeSharedLayers('all')

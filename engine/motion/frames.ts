@@ -14,12 +14,12 @@ import type { Box } from '../layer.ts'
 import { giveUpOnImages } from '../look/image-requests.ts'
 import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
-import { countLoadingResources, countMissingResources, exportNodes } from '../out/exports.ts'
+import { countMissingResources, exportNodes, requestPendingAssets } from '../out/exports.ts'
 import { shareExportImages } from '../out/images.ts'
-import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
+import { imagePaintSettings, imageSizeOf, renderPixels } from '../out/pixels.ts'
 import { recordDrawingCommands, VIDEO_BACKGROUND } from '../out/recording.ts'
 import { visiblePaintsIn } from '../out/target.ts'
-import { exportEngineFor, forwardRequests } from './export-engine.ts'
+import { forwardRequests, getOrCreateExportEngine } from './export-engine.ts'
 import { timelineFrameOf } from './timeline.ts'
 
 interface PreparedFrame {
@@ -35,19 +35,19 @@ interface PreparedFrame {
  * returns how many. Returns null if there is no such design or its image would be too large.
  */
 function prepareFrame(
-  live: EngineInstance,
-  root: string,
+  editedEngine: EngineInstance,
+  rootId: string,
   timeUs: number,
   scale: number,
   { allowPending = false, run, film = false }: MotionFrameOptions,
 ): PreparedFrame | PendingAssets | null {
-  const twin = exportEngineFor(live, root, run ?? null)
+  const twin = getOrCreateExportEngine(editedEngine, rootId, run ?? null)
   if (!twin || !(scale > 0)) return null
   const { it, design, pose } = twin
   admitLargeImages()
-  setKit(live.kit)
-  pose.set({ on: true, root, timeUs, autoKeyframe: false })
-  it.settle()
+  setKit(editedEngine.kit)
+  pose.set({ on: true, root: rootId, timeUs, autoKeyframe: false })
+  it.updateDerivedState()
   const box = { x: 0, y: 0, width: design.size.x, height: design.size.y }
   const size = imageSizeOf(box, scale)
   if (!size) return null
@@ -57,8 +57,8 @@ function prepareFrame(
   ]
   if (allowPending) giveUpOnImages(it, visiblePaintsIn([design]))
   else {
-    const awaited = countLoadingResources(it, [design], scale)
-    forwardRequests(live, it)
+    const awaited = requestPendingAssets(it, [design], scale)
+    forwardRequests(editedEngine, it)
     if (awaited) return awaited
   }
   return { it, design, box, width, height }
@@ -69,19 +69,19 @@ function prepareFrame(
  * are loading, returns how many instead. Null if the image would be too large.
  */
 export function renderFrame(
-  live: EngineInstance,
-  root: string,
+  editedEngine: EngineInstance,
+  rootId: string,
   timeUs: number,
   scale: number,
   options: MotionFrameOptions = {},
 ): (EnginePixels & { lacking?: MissingContent }) | PendingAssets | null {
-  const frame = prepareFrame(live, root, timeUs, scale, options)
+  const frame = prepareFrame(editedEngine, rootId, timeUs, scale, options)
   if (!frame || 'coming' in frame) return frame
   const { it, design, box, width, height } = frame
   // Always drawn in sRGB, which encoders of videos and images expect, even if the document uses another colour profile.
   const draw = (canvas: Canvas) => hooks.paint(canvas, design, imagePaintSettings(it, scale))
   const { film, into } = options
-  const picture = drawPixels(box, width, height, film ? VIDEO_BACKGROUND : null, false, draw, { into })
+  const picture = renderPixels(box, width, height, film ? VIDEO_BACKGROUND : null, false, draw, { into })
   const lacking = countMissingResources(it, [design])
   return picture && lacking ? { ...picture, lacking } : picture
 }
@@ -91,13 +91,17 @@ export function renderFrame(
  * recordings can't contain them.
  */
 export function recordFrame(
-  live: EngineInstance,
-  root: string,
+  editedEngine: EngineInstance,
+  rootId: string,
   timeUs: number,
   scale: number,
-  run?: number,
+  exportId?: number,
 ): RecordedFrame | null {
-  const frame = prepareFrame(live, root, timeUs, scale, { run, film: true, allowPending: true })
+  const frame = prepareFrame(editedEngine, rootId, timeUs, scale, {
+    run: exportId,
+    film: true,
+    allowPending: true,
+  })
   if (!frame || 'coming' in frame) return null
   const { it, design, box, width, height } = frame
   let hasPhotos = false
@@ -118,21 +122,21 @@ export function recordFrame(
 }
 
 /** Exports layers in a still image format, as they look at a time of the first layer's timeline. */
-export function exportAtTime(
-  live: EngineInstance,
+export function exportNodesAtTime(
+  editedEngine: EngineInstance,
   refs: readonly string[],
   settings: Parameters<typeof exportNodes>[2],
   options: { allowPending?: boolean; motionTimeUs: number },
 ): ExportResult {
-  let layer = live.doc.layer(refs[0] ?? '')
+  let layer = editedEngine.doc.layer(refs[0] ?? '')
   while (layer?.holder) layer = layer.holder
   const design = layer && timelineFrameOf(layer.node)
-  const twin = design && exportEngineFor(live, design.key)
-  if (!twin) return exportNodes(live, refs, settings, options)
+  const twin = design && getOrCreateExportEngine(editedEngine, design.key)
+  if (!twin) return exportNodes(editedEngine, refs, settings, options)
   const { it, pose } = twin
   pose.set({ on: true, root: design.key, timeUs: options.motionTimeUs, autoKeyframe: false })
-  shareExportImages(live, it)
+  shareExportImages(editedEngine, it)
   const result = exportNodes(it, refs, settings, options)
-  forwardRequests(live, it)
+  forwardRequests(editedEngine, it)
   return result
 }

@@ -13,13 +13,13 @@ import { clipCommands } from './commands/clips.ts'
 import { keyCommands } from './commands/keyframes.ts'
 import { timelineCommands } from './commands/timeline.ts'
 import { countExportEngines, endExportRun } from './export-engine.ts'
-import { exportAtTime, recordFrame, renderFrame } from './frames.ts'
-import { updateItemTracks } from './item-tracks.ts'
+import { exportNodesAtTime, recordFrame, renderFrame } from './frames.ts'
+import { remapListItemTracks } from './item-tracks.ts'
 import { ownTracksOf } from './layer-plan.ts'
 import { type MotionView, Pose } from './pose.ts'
-import { motionResolved } from './resolved.ts'
-import { motionSamples } from './samples.ts'
-import { motionRaster, motionShapes } from './shapes.ts'
+import { resolveMotion } from './resolved.ts'
+import { sampleMotion } from './samples.ts'
+import { collectMotionShapes, rasterizeLayer } from './shapes.ts'
 import { timelineFrameOf } from './timeline.ts'
 import { timelineModelOf } from './timeline-model.ts'
 
@@ -57,9 +57,9 @@ function affectsMotion(changes: ChangeLog): boolean {
  * Deletes keyframes on which another keyframe was dropped. This happens only at the end of an undo step, since a
  * dragged keyframe may pass over others.
  */
-function removeCoveredKeyframes(write: Write, written: ChangeLog) {
+function removeOverwrittenKeyframes(write: Write, changes: ChangeLog) {
   const moved = new Set<DocNode>()
-  written.forEach(({ created, removed, before }, node) => {
+  changes.forEach(({ created, removed, before }, node) => {
     if (node.type === 'KEYFRAME' && !removed && (created || 'keyframeTimeUs' in before)) moved.add(node)
   })
   for (const key of moved)
@@ -89,7 +89,7 @@ const timelineModels = new WeakMap<DocNode, { version: number; model: ReturnType
 const motionCalls = {
   setMotion: (it, state) => getOrCreatePose(it).set(state as Partial<MotionView>),
   motionTimeline(it, id) {
-    it.settle()
+    it.updateDerivedState()
     const layer = layerForTimeline(it, id)
     const design = layer && timelineFrameOf(layer)
     if (!design) return null
@@ -120,11 +120,11 @@ const motionCalls = {
   },
   motionResolved(it, id) {
     const layer = layerForTimeline(it, id)
-    return layer && motionResolved(layer)
+    return layer && resolveMotion(layer)
   },
-  motionShapes,
-  motionSamples,
-  motionRaster,
+  motionShapes: collectMotionShapes,
+  motionSamples: sampleMotion,
+  motionRaster: rasterizeLayer,
   // While images are loading, `renderFrame` returns how many instead of pixels. The engine's wrapper handles that case.
   motionRenderFrame: (it, ...args) => renderFrame(it, ...args) as EnginePixels | null,
   motionRecordFrame: recordFrame,
@@ -158,8 +158,8 @@ export function installMotion(hooks: Hooks) {
     changed(doc, changes, view)
   }
   hooks.beforeStepLayout = (write, written) => {
-    removeCoveredKeyframes(write, written)
-    updateItemTracks(write, written)
+    removeOverwrittenKeyframes(write, written)
+    remapListItemTracks(write, written)
     beforeStepLayout(write, written)
   }
   hooks.writeVisibleFields = (write, layer, fields, keepChildren) => {
@@ -173,7 +173,7 @@ export function installMotion(hooks: Hooks) {
   // would also remove it from the other.
   hooks.settleCopies = (write, copies, otherFile) => {
     settleCopies(write, copies, otherFile)
-    for (const layer of copies.keys()) renewStyleBindings(write, layer)
+    for (const layer of copies.keys()) renewStyleBindingIds(write, layer)
   }
   for (const name of CALLS_WITHOUT_MOTION) {
     const call = hooks.calls[name] as ((it: EngineInstance, ...args: unknown[]) => unknown) | undefined
@@ -190,7 +190,7 @@ export function installMotion(hooks: Hooks) {
     const { motionTimeUs } = options ?? {}
     return motionTimeUs === undefined
       ? exportNodes!(it, refs, settings, options)
-      : exportAtTime(it, refs, settings, { ...options, motionTimeUs })
+      : exportNodesAtTime(it, refs, settings, { ...options, motionTimeUs })
   }
   Object.assign(hooks.commands, keyCommands, clipCommands, timelineCommands)
 }
@@ -200,7 +200,7 @@ const withoutMotion =
   (it: EngineInstance, ...args: unknown[]) =>
     it.withoutAnimation(() => call(it, ...args))
 
-function renewStyleBindings({ doc }: Write, layer: DocNode) {
+function renewStyleBindingIds({ doc }: Write, layer: DocNode) {
   const bindings = layer.rec.styleIdsForAnimation
   if (!bindings?.length) return
   const fresh = new Map(bindings.flatMap(({ id }) => (id ? [[guidKey(id), doc.newGuid()]] : [])))

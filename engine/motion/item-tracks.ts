@@ -18,9 +18,9 @@ const allTracksIn = (node: DocNode): DocNode[] =>
   node.motion.flatMap((one) => (one.type === 'KEYFRAME_TRACK' ? one : allTracksIn(one)))
 
 /** Updates the tracks of paints and effects that an undo step has reordered. Deletes the tracks of removed ones. */
-export function updateItemTracks(write: Write, written: ChangeLog) {
+export function remapListItemTracks(write: Write, changes: ChangeLog) {
   const changed: [DocNode, Partial<NodeChange>][] = []
-  written.forEach(({ created, removed, before }, node) => {
+  changes.forEach(({ created, removed, before }, node) => {
     if (
       !created &&
       !removed &&

@@ -17,7 +17,7 @@ import { keyframeValueToData } from '../../src/shared/motion/timeline-records.ts
 import type { Effect, Paint } from '../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY, fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import type { NodeChange } from '../layer.ts'
-import { fieldsFromCurrentShape } from '../variables/position-fields.ts'
+import { geometryFieldsForValue } from '../variables/position-fields.ts'
 
 /** Converts a layer's fields to values of keyframes, and back. */
 
@@ -135,7 +135,7 @@ export function fieldsForKeyframeValue(
     if (!spec || spec.kind !== 'absolute') return null
     const stored = keyframeValueToData(field, value).value?.floatValue
     const found =
-      fieldsForBoundValue(spec.document, stored, rec) ?? fieldsFromCurrentShape(spec.document, stored, rec)
+      fieldsForBoundValue(spec.document, stored, rec) ?? geometryFieldsForValue(spec.document, stored, rec)
     if (spec.document.startsWith('BORDER_')) return withSeparateBorders(rec, found)
     return found && keepImplicitPaddings(rec, found)
   }
@@ -157,12 +157,12 @@ export function fieldsForKeyframeValue(
 /**
  * Returns the fields that set the stroke weight of one side. If all sides shared one weight, the other sides keep it.
  */
-function withSeparateBorders(rec: RecordFields, side: Partial<NodeChange> | null): Partial<NodeChange> {
-  if (rec.borderStrokeWeightsIndependent) return side ?? {}
+function withSeparateBorders(rec: RecordFields, sideFields: Partial<NodeChange> | null): Partial<NodeChange> {
+  if (rec.borderStrokeWeightsIndependent) return sideFields ?? {}
   const weight = valueOrDefault(rec, 'strokeWeight')
   return {
     ...Object.fromEntries(BORDER_FIELDS.map((each) => [each, weight])),
-    ...side,
+    ...sideFields,
     borderStrokeWeightsIndependent: true,
   }
 }

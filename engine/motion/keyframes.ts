@@ -16,7 +16,7 @@ import { trackValueAt, type XY } from '../../src/shared/motion/track-value.ts'
 import { createAliasData } from '../../src/shared/variables/values.ts'
 import { resolvedFieldsWithoutAnimation } from '../components/visible-values.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields } from '../doc/record-values.ts'
+import { toValidFields } from '../doc/record-values.ts'
 import type { NodeChange } from '../layer.ts'
 import type { Write } from '../steps/write.ts'
 import {
@@ -35,7 +35,7 @@ import { ownTracksOf } from './layer-plan.ts'
 type Fields = Record<string, unknown>
 
 export function writeMotionFields({ doc }: Write, node: DocNode, fields: Fields) {
-  doc.setFields(node, checkFields(fields) as Partial<NodeChange>)
+  doc.setFields(node, toValidFields(fields) as Partial<NodeChange>)
 }
 
 export function findTrackNode(layer: AnimatableLayer, field: KeyframeField): DocNode | null {
@@ -73,8 +73,9 @@ export function mergeDuplicateTracks(write: Write, trackParent: DocNode) {
 const NEUTRAL: Readonly<Record<string, number>> = { additive: 0, multiplicative: 1 }
 
 /** Returns the layer's fields without the effect of its animation. */
-export function recordWithoutMotion(layer: AnimatableLayer): RecordFields {
-  if (isInsideInstance(layer)) return { ...layer.sub.fieldsWithoutAnimation, ...(!layer.posed && layer.laid) }
+export function fieldsWithoutMotion(layer: AnimatableLayer): RecordFields {
+  if (isInsideInstance(layer))
+    return { ...layer.sharedLayer.fieldsWithoutAnimation, ...(!layer.posed && layer.laid) }
   const over = resolvedFieldsWithoutAnimation(layer)
   return over ? { ...layer.rec, ...over } : layer.rec
 }
@@ -90,7 +91,7 @@ export function valueWithoutMotion(layer: AnimatableLayer, field: KeyframeField)
     return spec!.value === 'VECTOR'
       ? { type: 'VECTOR', value: { x: still, y: still } }
       : { type: 'FLOAT', value: still }
-  return keyframeValueIn(recordWithoutMotion(layer), field)
+  return keyframeValueIn(fieldsWithoutMotion(layer), field)
 }
 
 export const findTrack = (layer: AnimatableLayer, field: KeyframeField): TimelineTrack | undefined =>

@@ -17,7 +17,7 @@ import { modeScopeOf } from '../variables/mode-scope.ts'
 import { type AnimatableLayer, trackNodesOf, trackParentOf } from './animatable-layer.ts'
 
 /** All animations of one layer, prepared so that they can be evaluated at any time. */
-export interface LayerPlan extends LayerAnimations {
+export interface AnimationPlan extends LayerAnimations {
   /** The point around which the layer rotates and scales, as a share of its size: 0.5 is the middle. */
   anchor: Vector
   /** How the layer's characters, words or lines are animated one after the other. Null if the text moves as a whole. */
@@ -48,9 +48,9 @@ export const ownTracksOf = (layer: AnimatableLayer): TimelineTrack[] =>
  * Reads tracks from their stored nodes, and merges those of the same field. Variables have the values that apply at
  * `node`.
  */
-export const readTracks = (node: DocNode, tracks: readonly DocNode[], scale = 1): TimelineTrack[] =>
+export const readTracks = (node: DocNode, tracks: readonly DocNode[], instanceScale = 1): TimelineTrack[] =>
   mergeTracksByField(
-    tracks.flatMap((record) => readTrack(record.rec, scaledKeyframesOf(record, scale)) ?? []),
+    tracks.flatMap((record) => readTrack(record.rec, scaledKeyframesOf(record, instanceScale)) ?? []),
   ).map((track) => ({
     ...track,
     keyframes: track.keyframes.map((key) =>
@@ -92,16 +92,16 @@ export function transformOriginOf({ rec }: DocNode): Vector {
  * Collects a layer's animations, null if there are none. `scale` is the factor by which the instance that shows the
  * layer was scaled as a whole.
  */
-export function layerPlanOf(node: DocNode, scale = 1): LayerPlan | null {
+export function animationPlanOf(node: DocNode, instanceScale = 1): AnimationPlan | null {
   if (!node.motion.length) return null
-  const tracks = readTracks(node, trackNodesOf(node), scale)
+  const tracks = readTracks(node, trackNodesOf(node), instanceScale)
   const clips: { field: KeyframeField; clip: FieldClip }[] = []
   const staggered: StaggeredClip[] = []
   for (const record of motionNodesOfType(node, 'ANIMATION_PRESET_INSTANCE')) {
     const clip = readClip(node, record)
     if (clip.disabled) continue
     const fields = record.motion.flatMap(
-      (track) => readFieldClip(clip, track.rec, scaledKeyframesOf(track, scale)) ?? [],
+      (track) => readFieldClip(clip, track.rec, scaledKeyframesOf(track, instanceScale)) ?? [],
     )
     const behaviour = record.rec.textElementDelayBehaviour
     if (!behaviour?.enabled || node.type !== 'TEXT') clips.push(...fields)

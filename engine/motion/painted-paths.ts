@@ -14,12 +14,12 @@ import {
 } from '../../src/shared/motion/vector-scene.ts'
 import type { Paint } from '../../src/shared/schema/index.ts'
 import { hasOwnPaints } from '../doc/layer-tree.ts'
-import { dashLengths } from '../geom/path-length.ts'
+import { normalizeDashPattern } from '../geom/path-length.ts'
 import type { Layer } from '../layer.ts'
 import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
 import { colorGlyphsOf } from '../look/color-glyphs.ts'
-import { layerVariant } from '../look/layer-variant.ts'
-import { outline } from '../look/outline.ts'
+import { layerWithFields } from '../look/layer-variant.ts'
+import { outlineOf } from '../look/outline.ts'
 import { gradientBoxOf, isVisiblePaint } from '../look/paints.ts'
 import { strokePartsOf, strokeWeightsOfSides } from '../look/stroke.ts'
 import { type StyledOutlines, textOutlinesByStyle } from '../look/text.ts'
@@ -53,7 +53,7 @@ export function gradientPositionIn({ type, transform }: Paint, layer: Layer): Gr
 }
 
 /** Converts a paint for vector formats. Null for paints that must be exported as pixels. */
-function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint | null {
+function toScenePaint(paint: Paint, layer: Layer, isStroke: boolean): ScenePaint | null {
   const { type = 'SOLID', opacity = 1, color } = paint
   if (mixesWithBackground(paint.blendMode)) return null
   if (type === 'SOLID') return { type, color: toSceneColor(color, layer, opacity) }
@@ -66,7 +66,7 @@ function toScenePaint(paint: Paint, layer: Layer, isLine: boolean): ScenePaint |
   const place = gradientPositionIn(paint, layer)
   if (!place || stops.length < 2) return stops[0] ? { type: 'SOLID', color: stops.at(-1)!.color } : null
   // Some formats can't paint a stroke with an elliptical gradient.
-  return isLine && !isLinearOrCircularGradient(place) ? null : { type, stops, ...place }
+  return isStroke && !isLinearOrCircularGradient(place) ? null : { type, stops, ...place }
 }
 
 /** A filled area or a stroke of a layer, with its paints. */
@@ -95,10 +95,10 @@ export const toSceneFigure = (path: PathData): Figure => ({
   evenOdd: path.evenOdd === true,
 })
 
-function addPaths(
-  ink: PaintedPaths,
+function addPaintedPart(
+  paintedPaths: PaintedPaths,
   layer: Layer,
-  name: string,
+  partName: string,
   { shape, paints, source, isBare }: PaintedPart,
 ): void {
   for (const [index, paint] of paints.entries()) {
@@ -107,11 +107,11 @@ function addPaths(
     if (!isSeen && (!source || paint.visible === false)) continue
     const shown = toScenePaint(paint, layer, !!shape.stroke)
     if (!shown) {
-      if (isSeen) ink.whole = false
+      if (isSeen) paintedPaths.whole = false
       continue
     }
-    ink.paths.push({ ...shape, paint: shown, source, index, ...(!isSeen && { isHidden: true }) })
-    ink.parts.push(name)
+    paintedPaths.paths.push({ ...shape, paint: shown, source, index, ...(!isSeen && { isHidden: true }) })
+    paintedPaths.parts.push(partName)
   }
 }
 
@@ -126,9 +126,10 @@ const characterParts = (layer: Layer, letters: readonly StyledOutlines[]): Paint
     source: paints === layer.get('fillPaints') ? 'fills' : null,
   }))
 
-export function paintedPathsOfCharacters(layer: Layer, letters: readonly StyledOutlines[]): PaintedPaths {
+export function paintedPathsOfCharacters(layer: Layer, outlines: readonly StyledOutlines[]): PaintedPaths {
   const ink = noPaintedPaths()
-  for (const [i, part] of characterParts(layer, letters).entries()) addPaths(ink, layer, `fill ${i}`, part)
+  for (const [i, part] of characterParts(layer, outlines).entries())
+    addPaintedPart(ink, layer, `fill ${i}`, part)
   return ink
 }
 
@@ -138,7 +139,7 @@ export function paintedPathsOfCharacters(layer: Layer, letters: readonly StyledO
  */
 export function withoutPathTrim(layer: Layer): Layer | null {
   if (!layer.get('pathTrim')?.value) return null
-  const all = layerVariant(layer, { pathTrim: undefined })
+  const all = layerWithFields(layer, { pathTrim: undefined })
   const pieces = strokePartsOf(all)
   const isLine = pieces.every(
     ({ path, line }) =>
@@ -150,7 +151,7 @@ export function withoutPathTrim(layer: Layer): Layer | null {
 function filledParts(layer: Layer): PaintedPart[] {
   if (isText(layer.get('type'))) return characterParts(layer, textOutlinesByStyle(layer))
   const fills = layer.get('fillPaints')
-  const { regions, filled, fill } = outline(layer)
+  const { regions, filled, fill } = outlineOf(layer)
   if (regions)
     return regions.map(({ path, style }) => ({
       shape: toSceneFigure(path),
@@ -166,10 +167,10 @@ function filledParts(layer: Layer): PaintedPart[] {
  */
 export const INVISIBLE_STROKE_WIDTH = 0.001
 
-function withInvisibleStroke(layer: Layer): Layer | null {
+function withMinimalStrokeWidth(layer: Layer): Layer | null {
   const sides = strokeWeightsOfSides(layer)
   if (sides ? sides.some((weight) => weight > 0) : layer.get('strokeWeight') > 0) return null
-  return layerVariant(layer, {
+  return layerWithFields(layer, {
     strokeWeight: INVISIBLE_STROKE_WIDTH,
     ...(sides && { borderTopWeight: INVISIBLE_STROKE_WIDTH }),
   })
@@ -178,11 +179,11 @@ function withInvisibleStroke(layer: Layer): Layer | null {
 function strokeParts(layer: Layer): PaintedPart[] {
   const paints = layer.get('strokePaints')
   if (!paints.some(({ visible }) => visible !== false)) return []
-  const wider = withInvisibleStroke(layer)
+  const wider = withMinimalStrokeWidth(layer)
   const own = wider ?? layer
   let pieces = strokePartsOf(withoutPathTrim(own) ?? own)
   const isCutOff = !pieces.length && own.get('pathTrim') !== undefined
-  if (isCutOff) pieces = strokePartsOf(layerVariant(own, { pathTrim: undefined }))
+  if (isCutOff) pieces = strokePartsOf(layerWithFields(own, { pathTrim: undefined }))
   return pieces.map(({ path, line }) => {
     const { width = 1, cap, join, miterLimit = 4, dash } = line ?? {}
     const stroke: Figure['stroke'] = line
@@ -191,7 +192,7 @@ function strokeParts(layer: Layer): PaintedPart[] {
           cap: cap === 'ROUND' || cap === 'SQUARE' ? cap : 'NONE',
           join: join === 'ROUND' || join === 'BEVEL' ? join : 'MITER',
           miterLimit,
-          dashes: dashLengths(dash) ?? [],
+          dashes: normalizeDashPattern(dash) ?? [],
         }
       : undefined
     const shape = {
@@ -214,7 +215,7 @@ export function paintedPartsOf(layer: Layer): Map<string, PaintedPart> {
 
 export function paintedPathsOf(layer: Layer): PaintedPaths {
   const ink = noPaintedPaths()
-  for (const [name, part] of paintedPartsOf(layer)) addPaths(ink, layer, name, part)
+  for (const [name, part] of paintedPartsOf(layer)) addPaintedPart(ink, layer, name, part)
   if (isText(layer.get('type')) && hasOwnPaints(layer) && colorGlyphsOf(layer).length) ink.whole = false
   return ink
 }

@@ -9,7 +9,7 @@ import type { Write } from '../steps/write.ts'
 import type { AnimatableLayer } from './animatable-layer.ts'
 import type { RecordFields } from './keyframe-values.ts'
 import { findTrackNode } from './keyframes.ts'
-import { type LayerPlan, layerPlanOf } from './layer-plan.ts'
+import { type AnimationPlan, animationPlanOf } from './layer-plan.ts'
 import { PosedInstances } from './posed-instances.ts'
 import { PosedLayer } from './posed-layer.ts'
 import { currentTimelineOf, timelineFrameOf } from './timeline.ts'
@@ -37,7 +37,7 @@ export class Pose implements AnimationView {
   view: MotionView = { on: false, root: null, timeUs: 0, autoKeyframe: false }
   design: DocNode | null = null
   #last: DocNode | null = null
-  #plans = new Map<DocNode, LayerPlan>()
+  #plans = new Map<DocNode, AnimationPlan>()
   readonly #instances: PosedInstances
   #version = -1
   #stale = false
@@ -79,16 +79,16 @@ export class Pose implements AnimationView {
   withoutAnimation<T>(fn: () => T): T {
     this.#runsWithoutMotion++
     try {
-      if (this.design) this.it.settle()
+      if (this.design) this.it.updateDerivedState()
       return fn()
     } finally {
-      if (--this.#runsWithoutMotion === 0 && this.view.on) this.it.settle()
+      if (--this.#runsWithoutMotion === 0 && this.view.on) this.it.updateDerivedState()
     }
   }
 
   pauseDuringWrite(write: Write) {
     this.#writeWithoutMotion = write
-    this.it.settle()
+    this.it.updateDerivedState()
   }
 
   resizesByKeyframes(layer: DocNode): boolean {
@@ -142,7 +142,7 @@ export class Pose implements AnimationView {
    * Updates layers to the playhead's time, or removes the animation from them. `changed`: whether the document has
    * changed, so that values without animation may be different.
    */
-  follow(changed: boolean) {
+  follow(hasDocumentChanged: boolean) {
     const design = this.#designToShow
     const { doc } = this.it
     if (design !== this.design) {
@@ -152,7 +152,7 @@ export class Pose implements AnimationView {
     }
     if (!design) return
     if (this.#version !== doc.animationVersion) this.#plan(design)
-    else if (!changed && !this.#stale) return
+    else if (!hasDocumentChanged && !this.#stale) return
     this.#stale = false
     doc.isUpdatingAnimation = true
     try {
@@ -183,7 +183,7 @@ export class Pose implements AnimationView {
     this.#version = design.doc.animationVersion
     const instances: DocNode[] = design.type === 'INSTANCE' ? [design] : []
     const visit = (node: DocNode) => {
-      const plan = layerPlanOf(node)
+      const plan = animationPlanOf(node)
       if (plan) this.#plans.set(node, plan)
       if (node.type === 'INSTANCE') instances.push(node)
       node.nodes.forEach(visit)
@@ -193,7 +193,7 @@ export class Pose implements AnimationView {
     this.#instances.take(instances)
   }
 
-  #updateLayer(node: DocNode, plan: LayerPlan, timeUs: number) {
+  #updateLayer(node: DocNode, plan: AnimationPlan, timeUs: number) {
     const { doc } = node
     const known = node.posed as PosedLayer | null
     const posed = known?.plan === plan ? known : new PosedLayer(plan, known?.rest ?? node.transform)

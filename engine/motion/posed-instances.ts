@@ -9,10 +9,10 @@ import { changedFieldGroups } from '../doc/field-groups.ts'
 import type { DocNode } from '../doc/node.ts'
 import { FieldGroup } from '../engine.ts'
 import { tracksForInnerLayers } from './animatable-layer.ts'
-import { type LayerPlan, layerPlanOf, readTracks, transformOriginOf } from './layer-plan.ts'
+import { type AnimationPlan, animationPlanOf, readTracks, transformOriginOf } from './layer-plan.ts'
 import { PosedLayer } from './posed-layer.ts'
 import { currentTimelineOf, shownComponentOf, timelineFrameOf } from './timeline.ts'
-import { hasTracksForInnerLayers, isAnimated } from './timeline-model.ts'
+import { hasTracksForInnerLayers, isComponentAnimated } from './timeline-model.ts'
 
 const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
 
@@ -22,14 +22,14 @@ const SIZES = FieldGroup.LAYOUT | FieldGroup.GEOMETRY
  */
 export class PosedInstances {
   #instances: readonly DocNode[] = []
-  #plans = new Map<string, LayerPlan | null>()
+  #plans = new Map<string, AnimationPlan | null>()
 
   constructor(readonly doc: Doc) {}
 
   take(instances: readonly DocNode[]) {
     const moving = instances.filter((node) => {
       const main = shownComponentOf(node)
-      return main !== null && (hasTracksForInnerLayers(node) || isAnimated(main, new Set()))
+      return main !== null && (hasTracksForInnerLayers(node) || isComponentAnimated(main, new Set()))
     })
     const kept = new Set(moving)
     for (const node of this.#instances) if (!kept.has(node)) this.#removeMotionFrom(node)
@@ -96,7 +96,7 @@ export class PosedInstances {
     const timeUs = timelinePositionAfter(elapsedUs, durationUs, playback)
     let moved = false
     let resized = false
-    const inner = groupByInnerLayer(body, own)
+    const inner = groupTracksByLayer(body, own)
     for (const sub of body.allLayers) {
       const tracks = inner.get(sub)?.flatMap(({ way, track }) => (way.length ? [] : track)) ?? []
       const plan =
@@ -118,7 +118,7 @@ export class PosedInstances {
       if (!nested || !shown) continue
       const further = inner.get(sub)?.filter(({ way }) => way.length) ?? []
       const all = [...innerTracksAt(sub.source, timeUs, body.content.scale), ...further]
-      if (!all.length && !isAnimated(shown, new Set())) continue
+      if (!all.length && !isComponentAnimated(shown, new Set())) continue
       if (!this.#updateInnerLayers(nested, shown, timeUs - animationDelayOf(sub.merged.rec), all, seen))
         continue
       sub.redraw()
@@ -127,10 +127,10 @@ export class PosedInstances {
     return moved
   }
 
-  #planOf(source: DocNode, scale: number): LayerPlan | null {
+  #planOf(source: DocNode, scale: number): AnimationPlan | null {
     const key = `${source.key} ${scale}`
     let plan = this.#plans.get(key)
-    if (plan === undefined) this.#plans.set(key, (plan = layerPlanOf(source, scale)))
+    if (plan === undefined) this.#plans.set(key, (plan = animationPlanOf(source, scale)))
     return plan
   }
 }
@@ -162,19 +162,19 @@ function innerTracksAt(instance: DocNode, timeUs: number, scale = 1): InnerTrack
  * Groups tracks by the layer that the first id of their path leads to. If the instance's component was swapped, these
  * are the matching layers of the new component.
  */
-function groupByInnerLayer(
-  body: SharedLayerTree,
-  own: readonly InnerTrack[],
+function groupTracksByLayer(
+  layerTree: SharedLayerTree,
+  tracks: readonly InnerTrack[],
 ): Map<SharedLayer, InnerTrack[]> {
   const found = new Map<SharedLayer, InnerTrack[]>()
-  for (const { way, track } of own) {
-    const sub = way[0] === undefined ? undefined : findSharedLayer(body, way[0])
+  for (const { way, track } of tracks) {
+    const sub = way[0] === undefined ? undefined : findSharedLayer(layerTree, way[0])
     if (sub) found.set(sub, [...(found.get(sub) ?? []), { way: way.slice(1), track }])
   }
   return found
 }
 
-const emptyPlan = (node: DocNode): LayerPlan => ({
+const emptyPlan = (node: DocNode): AnimationPlan => ({
   tracks: [],
   clips: [],
   staggered: [],

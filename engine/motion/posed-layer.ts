@@ -27,7 +27,7 @@ import type {
   Vector,
 } from '../layer.ts'
 import { fieldsForKeyframeValue, keyframeValueIn, type RecordFields } from './keyframe-values.ts'
-import type { LayerPlan } from './layer-plan.ts'
+import type { AnimationPlan } from './layer-plan.ts'
 import { elementPosesAt, wholeLayerMotion } from './staggered-text.ts'
 
 /** The animated values of one layer at the time that is currently shown. */
@@ -39,16 +39,16 @@ export class PosedLayer implements AnimationState {
   #whole: LayerAnimations | null = null
 
   constructor(
-    readonly plan: LayerPlan,
+    readonly plan: AnimationPlan,
     public rest: Matrix,
   ) {}
 
-  placed(rest: Matrix, size: Vector): Matrix {
-    this.rest = rest
+  placed(restTransform: Matrix, size: Vector): Matrix {
+    this.rest = restTransform
     const { moves, plan } = this
-    if (!moves) return rest
+    if (!moves) return restTransform
     return multiply(
-      rest,
+      restTransform,
       transformChangeToMatrix(moves, { x: plan.anchor.x * size.x, y: plan.anchor.y * size.y }),
     )
   }
@@ -103,10 +103,13 @@ export class PosedLayer implements AnimationState {
   }
 }
 
-function withReplacedTracks(whole: LayerAnimations, own: readonly TimelineTrack[]): LayerAnimations {
-  const replaced = new Set(own.map(({ field }) => keyframeFieldKey(field)))
-  const tracks = whole.tracks.filter(({ field }) => !replaced.has(keyframeFieldKey(field)))
-  return { clips: whole.clips, tracks: [...tracks, ...own] }
+function withReplacedTracks(
+  animations: LayerAnimations,
+  replacements: readonly TimelineTrack[],
+): LayerAnimations {
+  const replaced = new Set(replacements.map(({ field }) => keyframeFieldKey(field)))
+  const tracks = animations.tracks.filter(({ field }) => !replaced.has(keyframeFieldKey(field)))
+  return { clips: animations.clips, tracks: [...tracks, ...replacements] }
 }
 
 const isRelativeField = (field: KeyframeField) =>

@@ -7,7 +7,7 @@ import type { TimelineTrack } from '../../src/shared/motion/timeline-records.ts'
 import type { TextElementDelayBehaviour } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { clipKeyframeTimeUs } from './keyframe-times.ts'
-import { type LayerPlan, layerPlanOf, ownTracksOf } from './layer-plan.ts'
+import { type AnimationPlan, animationPlanOf, ownTracksOf } from './layer-plan.ts'
 import { staggerCountsOf } from './staggered-text.ts'
 import { currentTimelineOf, timelineFrameOf } from './timeline.ts'
 import { timelineRowsInside } from './timeline-model.ts'
@@ -26,7 +26,7 @@ const propertyOfTrack = ({ field, keyframes }: TimelineTrack): ResolvedProperty 
   keyframes: keyframes.map(({ timeUs, value, easing }) => ({ timeUs, value, easing })),
 })
 
-function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
+function animatedPropertiesOf(node: DocNode, plan: AnimationPlan): ResolvedProperty[] {
   const { stagger, clips, staggered } = plan
   const own = stagger && staggerOf(node, stagger, () => stagger.delayMs ?? 0)
   const manual = ownTracksOf(node).map((track) => ({
@@ -57,19 +57,19 @@ function propertiesOf(node: DocNode, plan: LayerPlan): ResolvedProperty[] {
   ]
 }
 
-export function motionResolved(layer: DocNode): ResolvedMotion | null {
+export function resolveMotion(layer: DocNode): ResolvedMotion | null {
   const root = timelineFrameOf(layer)
   if (!root) return null
   const { durationUs, playback } = currentTimelineOf(root)
   const layers: ResolvedLayer[] = []
   const visit = (node: DocNode) => {
-    const plan = layerPlanOf(node)
+    const plan = animationPlanOf(node)
     if (plan)
       layers.push({
         node: node.key,
         name: node.get('name'),
         anchor: { x: plan.anchor.x * 100, y: plan.anchor.y * 100 },
-        properties: propertiesOf(node, plan),
+        properties: animatedPropertiesOf(node, plan),
       })
     for (const { node: inner, name, tracks } of timelineRowsInside(node, 0))
       layers.push({ node: inner, name, anchor: { x: 50, y: 50 }, properties: tracks.map(propertyOfTrack) })

@@ -165,13 +165,13 @@ class LayerSampler {
 }
 
 /** Returns samples of all layers that differ from the design without animation at any of the times. */
-export function motionSamples(
-  live: EngineInstance,
-  root: string,
-  times: readonly number[],
-  run?: number,
+export function sampleMotion(
+  editedEngine: EngineInstance,
+  rootId: string,
+  timesUs: readonly number[],
+  exportId?: number,
 ): SceneSamples | null {
-  const twin = exportEngineWithoutMotion(live, root, run)
+  const twin = exportEngineWithoutMotion(editedEngine, rootId, exportId)
   if (!twin) return null
   const { it, design, pose } = twin
   const all: LayerSampler[] = []
@@ -181,9 +181,9 @@ export function motionSamples(
     for (const child of layer.children) visit(child)
   }
   visit(design)
-  for (const timeUs of times) {
-    pose.set({ on: true, root, timeUs, autoKeyframe: false })
-    it.settle()
+  for (const timeUs of timesUs) {
+    pose.set({ on: true, root: rootId, timeUs, autoKeyframe: false })
+    it.updateDerivedState()
     for (const one of all) one.take()
   }
   const layers = all.flatMap(({ layer, rest, samples, parts }) => {
@@ -195,5 +195,5 @@ export function motionSamples(
       ...[...parts].map(([i, own]) => ({ node: elementNodeId(layer, i), name, rest, samples: own })),
     ]
   })
-  return { times, layers }
+  return { times: timesUs, layers }
 }

@@ -15,21 +15,21 @@ import type { EnginePixels } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import { shadowColor } from '../look/effects.ts'
 import { setKit } from '../look/kit.ts'
-import { layerVariant } from '../look/layer-variant.ts'
-import { outline } from '../look/outline.ts'
+import { layerWithFields } from '../look/layer-variant.ts'
+import { outlineOf } from '../look/outline.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
-import { mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
+import { mustClipShadows, shadowPathAndClip, shadowTraitsOf } from '../look/shadows.ts'
 import { fillAndStrokeArea } from '../look/stroke.ts'
-import { outlinesOfTextPart } from '../look/text.ts'
-import { drawPixels, imagePaintSettings, imageSizeOf } from '../out/pixels.ts'
-import { exportEngineFor } from './export-engine.ts'
+import { outlinesOfTextElement } from '../look/text.ts'
+import { imagePaintSettings, imageSizeOf, renderPixels } from '../out/pixels.ts'
+import { getOrCreateExportEngine } from './export-engine.ts'
 import { keyframeTimesAndCurves } from './keyframe-times.ts'
-import { type LayerPlan, layerPlanOf } from './layer-plan.ts'
+import { type AnimationPlan, animationPlanOf } from './layer-plan.ts'
 import { paintedPathsOf, paintedPathsOfCharacters, toSceneColor, toSceneFigure } from './painted-paths.ts'
 import { movingElementsOf } from './staggered-text.ts'
 
@@ -38,11 +38,15 @@ import { movingElementsOf } from './staggered-text.ts'
  * as an image.
  */
 
-export function exportEngineWithoutMotion(live: EngineInstance, root: string, run: number | undefined) {
-  const twin = exportEngineFor(live, root, run ?? null)
+export function exportEngineWithoutMotion(
+  editedEngine: EngineInstance,
+  rootId: string,
+  exportId: number | undefined,
+) {
+  const twin = getOrCreateExportEngine(editedEngine, rootId, exportId ?? null)
   twin?.pose.set({ on: false })
-  twin?.it.settle()
-  setKit(live.kit)
+  twin?.it.updateDerivedState()
+  setKit(editedEngine.kit)
   return twin
 }
 
@@ -56,11 +60,14 @@ export const visibleEffectsOf = (layer: Layer): readonly Effect[] =>
 function imagePartOf(layer: Layer, part: LayerImageContent): { part: Layer; box: Box } {
   // Exports apply position, opacity and blend mode to the image, so it is drawn without them.
   const plain = { opacity: 1, blendMode: 'PASS_THROUGH', mask: false } as const
-  if (part === 'all') return { part: layerVariant(layer, plain), box: paintedBoundsOf(layer) }
+  if (part === 'all') return { part: layerWithFields(layer, plain), box: paintedBoundsOf(layer) }
   // A frame's stroke is painted over its children, so it isn't part of this image.
   if (part === 'own')
-    return { part: layerVariant(layer, { ...plain, strokePaints: [] }, []), box: hooks.paintedBoxOf(layer) }
-  const ink = layerVariant(layer, { ...plain, effects: [] }, [])
+    return {
+      part: layerWithFields(layer, { ...plain, strokePaints: [] }, []),
+      box: hooks.paintedBoxOf(layer),
+    }
+  const ink = layerWithFields(layer, { ...plain, effects: [] }, [])
   return { part: ink, box: hooks.paintedBoxOf(ink) }
 }
 
@@ -74,7 +81,7 @@ const isOutlineShadow = ({ type }: Effect) => type === 'DROP_SHADOW' || type ===
 function sceneEffectsOf(layer: Layer): SceneEffects | undefined {
   const list = visibleEffectsOf(layer)
   if (!list.length) return
-  const cast = shadowCastOf(layer)
+  const cast = shadowTraitsOf(layer)
   const isOutline = cast.whole && list.every(isOutlineShadow)
   const shadows = isOutline && mustClipShadows(cast) && list.map((effect) => sceneShadowOf(effect, layer))
   const pictures = { all: imagePlacementOf(layer, 'all'), own: imagePlacementOf(layer, 'own') }
@@ -82,7 +89,7 @@ function sceneEffectsOf(layer: Layer): SceneEffects | undefined {
 }
 
 function sceneShadowOf(effect: Effect, layer: Layer): SceneShadow {
-  const { path, clip } = shadowShapeAndClip(effect, layer)
+  const { path, clip } = shadowPathAndClip(effect, layer)
   const [r, g, b, a] = shadowColor(effect.color)
   return {
     isInner: effect.type === 'INNER_SHADOW',
@@ -99,7 +106,7 @@ const repeatsChildren = (layer: Layer) => layer.get('type') === 'TRANSFORM'
 /** Returns the outline at which a layer cuts off its children, as SVG path data. Null if it doesn't. */
 export const childrenClipOf = (layer: Layer): string | null =>
   layer.children.length && paintsChildren(layer) && clipsChildren(layer)
-    ? formatSvgPath(outline(layer).fill)
+    ? formatSvgPath(outlineOf(layer).fill)
     : null
 
 const NO_MOTION = {
@@ -119,13 +126,13 @@ export const toBoxCoordinates = ({ x, y }: Box, matrix: Matrix) =>
  * Returns shapes for the characters, words or lines of a text that move separately. If they are clipped to their own
  * boxes, each one is placed inside a shape that clips.
  */
-function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
+function textElementShapes(layer: Layer, plan: AnimationPlan): MotionShape[] | null {
   const all = movingElementsOf(layer, plan)
   const elements = all?.map(({ element }) => element) ?? []
   const text = layer.get('textData')?.characters ?? ''
   return (
     all?.flatMap(({ element, parts }, i): MotionShape[] => {
-      const { paths } = paintedPathsOfCharacters(layer, outlinesOfTextPart(layer, element, elements))
+      const { paths } = paintedPathsOfCharacters(layer, outlinesOfTextElement(layer, element, elements))
       const { from, to, box } = element
       const { x, y, width, height } = box
       const letters: MotionShape = {
@@ -152,7 +159,7 @@ function elementShapes(layer: Layer, plan: LayerPlan): MotionShape[] | null {
   )
 }
 
-function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | null): MotionShape {
+function motionShapeOf(layer: Layer, parent: string | null, plan: AnimationPlan | null): MotionShape {
   const { size, transform } = layer.laid
   const mask = layer.get('mask') && parent !== null ? (layer.get('maskType') ?? 'ALPHA') : undefined
   const shape: MotionShape = {
@@ -191,38 +198,42 @@ function motionShapeOf(layer: Layer, parent: string | null, plan: LayerPlan | nu
   }
 }
 
-export function motionShapes(live: EngineInstance, root: string, run?: number): MotionShape[] | null {
-  const twin = exportEngineWithoutMotion(live, root, run)
+export function collectMotionShapes(
+  editedEngine: EngineInstance,
+  rootId: string,
+  exportId?: number,
+): MotionShape[] | null {
+  const twin = exportEngineWithoutMotion(editedEngine, rootId, exportId)
   if (!twin) return null
   const shapes: MotionShape[] = []
   const visit = (layer: Layer, parent: string | null) => {
     if (!layer.get('visible') || layer.get('type') === 'SLICE') return
-    const plan = parent === null ? null : layerPlanOf(layer.node)
+    const plan = parent === null ? null : animationPlanOf(layer.node)
     const shape = motionShapeOf(layer, parent, plan)
-    const parts = plan && !shape.raster && !shape.mask ? elementShapes(layer, plan) : null
+    const parts = plan && !shape.raster && !shape.mask ? textElementShapes(layer, plan) : null
     if (parts) return void shapes.push({ ...shape, paths: [] }, ...parts)
     shapes.push(shape)
     if (shape.mask === 'OUTLINE' || repeatsChildren(layer) || !paintsChildren(layer)) return
-    for (const child of paintOrder(layer, layer.children)) visit(child, layer.id)
+    for (const child of childrenInPaintOrder(layer, layer.children)) visit(child, layer.id)
   }
   visit(twin.design, null)
   return shapes
 }
 
 /** Draws a layer, or a part of it, that can't be exported as a vector shape. */
-export function motionRaster(
-  live: EngineInstance,
-  root: string,
-  node: string,
+export function rasterizeLayer(
+  editedEngine: EngineInstance,
+  rootId: string,
+  layerId: string,
   scale: number,
   { run, part = 'ink' }: { run?: number; part?: LayerImageContent } = {},
 ): EnginePixels | null {
-  const twin = exportEngineWithoutMotion(live, root, run)
-  const layer = twin?.it.doc.layer(node)
+  const twin = exportEngineWithoutMotion(editedEngine, rootId, run)
+  const layer = twin?.it.doc.layer(layerId)
   const raster = layer && imagePartOf(layer, part === 'ink' && repeatsChildren(layer) ? 'all' : part)
   const size = raster && imageSizeOf(raster.box, scale)
   if (!twin || !raster || !size) return null
-  return drawPixels(raster.box, size.width, size.height, null, false, (canvas) =>
+  return renderPixels(raster.box, size.width, size.height, null, false, (canvas) =>
     hooks.paint(canvas, raster.part, imagePaintSettings(twin.it, scale)),
   )
 }

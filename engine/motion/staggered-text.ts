@@ -14,7 +14,7 @@ import type { Box, Layer, TextElementAnimation } from '../layer.ts'
 import { splitIntoElements, type TextElement } from '../text/text-elements.ts'
 import type { TextLayout } from '../text/text-types.ts'
 import { isTextStarted, textLayoutOf } from '../text/texts.ts'
-import type { LayerPlan } from './layer-plan.ts'
+import type { AnimationPlan } from './layer-plan.ts'
 
 /** Staggered text animation: the characters, words or lines of a text move one after the other. */
 
@@ -24,7 +24,7 @@ const isAnimatedPerElement = (field: KeyframeField) =>
   field.type === 'PROPERTY' ? ELEMENT_PROPERTIES.test(field.name) : field.collection === 'fills'
 
 /** Returns the animations that apply to the whole layer, without those of its separate text elements. */
-export function wholeLayerMotion(plan: LayerPlan): LayerAnimations {
+export function wholeLayerMotion(plan: AnimationPlan): LayerAnimations {
   const { tracks, clips, stagger, staggered } = plan
   if (!stagger && !staggered.length) return plan
   const rest = staggered.flatMap(({ fields }) => fields.filter(({ field }) => !isAnimatedPerElement(field)))
@@ -68,13 +68,13 @@ interface ElementPart {
 }
 
 type MovingElement = { element: TextElement; parts: ElementPart[] }
-const movingElements = new WeakMap<LayerPlan, { layout: TextLayout; all: MovingElement[] }>()
+const movingElements = new WeakMap<AnimationPlan, { layout: TextLayout; all: MovingElement[] }>()
 
 /**
  * Returns the smallest separately moving parts of a text, each with its animations. Null for texts that move as a
  * whole.
  */
-export function movingElementsOf(layer: Layer, plan: LayerPlan): MovingElement[] | null {
+export function movingElementsOf(layer: Layer, plan: AnimationPlan): MovingElement[] | null {
   if ((!plan.stagger && !plan.staggered.length) || !isTextStarted()) return null
   const layout = textLayoutOf(layer)
   let known = movingElements.get(plan)
@@ -83,7 +83,7 @@ export function movingElementsOf(layer: Layer, plan: LayerPlan): MovingElement[]
   return known.all
 }
 
-function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: LayerPlan): MovingElement[] {
+function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: AnimationPlan): MovingElement[] {
   const rows = staggered.map((clip) => ({ ...clip, row: rankedElementsOf(layer, clip.behaviour) }))
   const own = stagger && rankedElementsOf(layer, stagger)
   // If one animation moves words and another moves characters, the characters are drawn, and each also moves with its
@@ -94,13 +94,13 @@ function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: Lay
   return finest.elements.map((element) => {
     const parts: ElementPart[] = []
     if (own) {
-      const i = indexOfPartWith(own, element)
+      const i = indexOfPartContaining(own, element)
       const motion = { tracks: tracks.filter(({ field }) => isAnimatedPerElement(field)), clips: [] }
       const delayUs = own.ranks[i]! * (stagger!.delayMs ?? 0) * 1000
       parts.push({ behaviour: stagger!, part: own.elements[i]!, motion, delayUs })
     }
     for (const { row, behaviour, delay, fields } of rows) {
-      const i = indexOfPartWith(row, element)
+      const i = indexOfPartContaining(row, element)
       const most = largestRank(row.ranks)
       const clips = fields
         .filter(({ field }) => isAnimatedPerElement(field))
@@ -118,7 +118,11 @@ function computeMovingElements(layer: Layer, { stagger, staggered, tracks }: Lay
   })
 }
 
-export function elementPosesAt(layer: Layer, plan: LayerPlan, timeUs: number): TextElementAnimation[] | null {
+export function elementPosesAt(
+  layer: Layer,
+  plan: AnimationPlan,
+  timeUs: number,
+): TextElementAnimation[] | null {
   const all = movingElementsOf(layer, plan)
   if (!all) return null
   const { size } = layer.laid
@@ -142,7 +146,7 @@ export function elementPosesAt(layer: Layer, plan: LayerPlan, timeUs: number): T
   })
 }
 
-function indexOfPartWith({ elements }: Row, { from }: TextElement): number {
+function indexOfPartContaining({ elements }: Row, { from }: TextElement): number {
   return Math.max(
     0,
     elements.findIndex((part) => from >= part.from && from < part.to),
@@ -152,9 +156,9 @@ function indexOfPartWith({ elements }: Row, { from }: TextElement): number {
 function pivotOf(
   { transformOriginMode, transformOrigin }: TextElementDelayBehaviour,
   { x, y, width, height }: Box,
-  layer: { x: number; y: number },
+  layerOrigin: { x: number; y: number },
 ) {
-  if (transformOriginMode === 'LAYER') return layer
+  if (transformOriginMode === 'LAYER') return layerOrigin
   const { x: across, y: down } = transformOrigin ?? { x: 0.5, y: 0.5 }
   return { x: x + width * across, y: y + height * down }
 }

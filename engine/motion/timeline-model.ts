@@ -9,7 +9,7 @@ import { mergeTracksByField, readTrack } from '../../src/shared/motion/timeline-
 import { guidKey } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import { trackNodesOf, tracksForInnerLayers } from './animatable-layer.ts'
-import { currentTimelineOf, shownComponentOf, soundOwnerOf, timelineFrameOf } from './timeline.ts'
+import { audioOwnerOf, currentTimelineOf, shownComponentOf, timelineFrameOf } from './timeline.ts'
 
 /**
  * Returns the timeline of the design that contains the layer: its duration, animated layers and sounds. Null for pages,
@@ -40,7 +40,7 @@ export function timelineModelOf(layer: DocNode): TimelineModel | null {
     playback,
     snappingFps,
     layers,
-    ...soundsOf(soundOwnerOf(root)),
+    ...audioOf(audioOwnerOf(root)),
   }
 }
 
@@ -61,7 +61,7 @@ function timelineRowOf(node: DocNode, depth: number): TimelineLayer | null {
   const clips = of('ANIMATION_PRESET_INSTANCE').map((clip) =>
     readAnimationClip(clip.rec, rec.styleIdsForAnimation),
   )
-  const instance = instancePlayTime(node)
+  const instance = instancePlayRange(node)
   if (!tracks.length && !clips.length && !instance) return null
   return {
     node: node.key,
@@ -108,9 +108,9 @@ export function timelineRowsInside(instance: DocNode, depth: number): TimelineLa
 /**
  * Returns when an instance starts to play its component's animation, and for how long. Null if the component has none.
  */
-function instancePlayTime(node: DocNode): TimelineLayer['instance'] | null {
+function instancePlayRange(node: DocNode): TimelineLayer['instance'] | null {
   const main = shownComponentOf(node)
-  if (!main || !timelineFrameOf(main) || !isAnimated(main, new Set())) return null
+  if (!main || !timelineFrameOf(main) || !isComponentAnimated(main, new Set())) return null
   return {
     offsetUs: Number(node.rec.timelineAssignments?.entries?.[0]?.value?.offsetUs ?? 0n),
     durationUs: currentTimelineOf(main).durationUs,
@@ -118,17 +118,21 @@ function instancePlayTime(node: DocNode): TimelineLayer['instance'] | null {
 }
 
 /** Whether any layer of a component is animated, including layers of nested instances. */
-export function isAnimated(main: DocNode, seen: Set<DocNode>): boolean {
-  if (seen.has(main)) return false
-  seen.add(main)
+export function isComponentAnimated(component: DocNode, visited: Set<DocNode>): boolean {
+  if (visited.has(component)) return false
+  visited.add(component)
   const moves = (node: DocNode): boolean => {
     const inner = shownComponentOf(node)
-    return node.motion.length > 0 || (inner !== null && isAnimated(inner, seen)) || node.nodes.some(moves)
+    return (
+      node.motion.length > 0 ||
+      (inner !== null && isComponentAnimated(inner, visited)) ||
+      node.nodes.some(moves)
+    )
   }
-  return main.nodes.some(moves)
+  return component.nodes.some(moves)
 }
 
-function soundsOf({ rec }: DocNode): Pick<TimelineModel, 'audio' | 'audioTracks'> {
+function audioOf({ rec }: DocNode): Pick<TimelineModel, 'audio' | 'audioTracks'> {
   const audio = (rec.audioFills ?? []).map(
     (fill): AudioClip => ({
       id: fill.id ? guidKey(fill.id) : '',

@@ -3,7 +3,7 @@ import { timelineFrameIdOf } from '../../src/shared/motion/timeline-frame.ts'
 import { readTimeline, type Timeline } from '../../src/shared/motion/timeline-records.ts'
 import { guidKey } from '../../src/shared/schema/index.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
-import { findComponent } from '../components/main-components.ts'
+import { findComponentOrDefaultVariant } from '../components/main-components.ts'
 import type { DocNode } from '../doc/node.ts'
 import { modeScopeOf } from '../variables/mode-scope.ts'
 
@@ -19,7 +19,7 @@ export function timelineFrameOf({ doc, key }: DocNode): DocNode | null {
 
 export function shownComponentOf({ doc, rec }: DocNode): DocNode | null {
   const id = isInstance(rec) ? (rec.overriddenSymbolID ?? rec.symbolData?.symbolID) : undefined
-  return id ? findComponent(doc, guidKey(id)) : null
+  return id ? findComponentOrDefaultVariant(doc, guidKey(id)) : null
 }
 
 /**
@@ -37,7 +37,7 @@ export function timelineOwnerOf(layer: DocNode): DocNode {
 const hasTimeline = ({ rec }: DocNode) => rec.timelineDefinitions !== undefined
 
 /** Returns the layer whose sounds a design plays: the design itself, or else the layer whose timeline it uses. */
-export const soundOwnerOf = (design: DocNode): DocNode =>
+export const audioOwnerOf = (design: DocNode): DocNode =>
   design.rec.audioFills ? design : timelineOwnerOf(design)
 
 /**

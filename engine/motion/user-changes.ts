@@ -29,9 +29,9 @@ import {
   keyframeValueIn,
   type RecordFields,
 } from './keyframe-values.ts'
-import { findTrackNode, recordWithoutMotion, setKeyframe, valueWithoutMotion } from './keyframes.ts'
-import type { LayerPlan } from './layer-plan.ts'
-import { layerPlanOf } from './layer-plan.ts'
+import { fieldsWithoutMotion, findTrackNode, setKeyframe, valueWithoutMotion } from './keyframes.ts'
+import type { AnimationPlan } from './layer-plan.ts'
+import { animationPlanOf } from './layer-plan.ts'
 import type { Pose } from './pose.ts'
 import type { PosedLayer } from './posed-layer.ts'
 import { timelineFrameOf } from './timeline.ts'
@@ -46,14 +46,14 @@ export function convertToKeyframes(
   { it, design, timeUs, view }: Pose,
   write: Write,
   layer: AnimatableLayer,
-  given: Partial<NodeChange>,
+  changes: Partial<NodeChange>,
 ): Partial<NodeChange> | null {
   if (layer === design || timelineFrameOf(trackParentOf(layer)) !== design) return null
   const posed = layer.posed as PosedLayer | null
   if (!posed && !view.autoKeyframe) return null
   const hand = new UserChange(write, layer, posed, planForUserChange(layer, posed), timeUs, view.autoKeyframe)
-  const fields = hand.convertFields(given)
-  const left = given.transform ? hand.place(fields, given.transform) : fields
+  const fields = hand.convertFields(changes)
+  const left = changes.transform ? hand.place(fields, changes.transform) : fields
   if (hand.hasSetKeyframes) it.emit({ type: 'KEYFRAME_SET' })
   return left
 }
@@ -62,8 +62,8 @@ export function convertToKeyframes(
  * Returns a layer's animations. Inside an instance the component's preset animations are left out, since they play at
  * another time.
  */
-const planForUserChange = (layer: AnimatableLayer, posed: PosedLayer | null): LayerPlan | null =>
-  isInsideInstance(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : layerPlanOf(layer)
+const planForUserChange = (layer: AnimatableLayer, posed: PosedLayer | null): AnimationPlan | null =>
+  isInsideInstance(layer) ? posed && { ...posed.plan, clips: [], staggered: [] } : animationPlanOf(layer)
 
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 const toFloatValue = (value: number): KeyframeValue => ({ type: 'FLOAT', value })
@@ -76,7 +76,7 @@ class UserChange {
     readonly write: Write,
     readonly layer: AnimatableLayer,
     readonly posed: PosedLayer | null,
-    readonly plan: LayerPlan | null,
+    readonly plan: AnimationPlan | null,
     readonly timeUs: number,
     readonly auto: boolean,
   ) {}
@@ -85,13 +85,13 @@ class UserChange {
    * Sets keyframes for changed fields where needed, and returns the fields to write to the design. `place` handles the
    * position afterwards.
    */
-  convertFields(all: Partial<NodeChange>): Partial<NodeChange> {
+  convertFields(changes: Partial<NodeChange>): Partial<NodeChange> {
     const { layer, posed } = this
-    const rest = recordWithoutMotion(layer)
+    const rest = fieldsWithoutMotion(layer)
     const shown: RecordFields = posed?.fields ? { ...rest, ...(posed.fields as RecordFields) } : rest
-    const lists = rearrangedLists(all, shown, rest)
-    if (!lists) return this.#convertValues(all, shown, rest)
-    const given = Object.fromEntries(Object.entries(all).filter(([name]) => !(name in lists)))
+    const lists = rearrangedLists(changes, shown, rest)
+    if (!lists) return this.#convertValues(changes, shown, rest)
+    const given = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in lists)))
     return { ...this.#convertValues(given, shown, rest), ...lists }
   }
 
@@ -142,12 +142,12 @@ class UserChange {
    * Sets a keyframe at the playhead. Returns false if the field has no keyframes and doesn't get them automatically.
    */
   key(field: KeyframeField, value: () => KeyframeValue): boolean {
-    const isSet = this.#key(field, value)
+    const isSet = this.#tryAddKeyframe(field, value)
     this.hasSetKeyframes ||= isSet
     return isSet
   }
 
-  #key(field: KeyframeField, value: () => KeyframeValue): boolean {
+  #tryAddKeyframe(field: KeyframeField, value: () => KeyframeValue): boolean {
     const { write, layer, timeUs } = this
     if (!findTrackNode(layer, field)) {
       // The component animates this field. The new keyframe belongs to the instance, whose track replaces the
@@ -171,7 +171,7 @@ class UserChange {
    * Moves, scales and rotates the layer so that it appears with the matrix `wanted`, which is relative to its parent.
    * Sets keyframes where needed, and returns the fields to write to the design.
    */
-  place(fields: Partial<NodeChange>, wanted: Matrix): Partial<NodeChange> {
+  place(fields: Partial<NodeChange>, targetTransform: Matrix): Partial<NodeChange> {
     const { layer, posed } = this
     const { transform: _, ...others } = fields
     const rest = posed?.rest ?? layer.laid.transform
@@ -183,12 +183,12 @@ class UserChange {
       rest,
       transformChangeToMatrix(now, { x: anchor.x * layer.laid.size.x, y: anchor.y * layer.laid.size.y }),
     )
-    if (isDegenerate(rest) || isSameMatrix(before, wanted))
-      return isSameMatrix(before, wanted) ? others : { ...fields, transform: wanted }
-    const own = multiply(invert(rest), wanted)
+    if (isDegenerate(rest) || isSameMatrix(before, targetTransform))
+      return isSameMatrix(before, targetTransform) ? others : { ...fields, transform: targetTransform }
+    const own = multiply(invert(rest), targetTransform)
     const moves = { ...now }
 
-    const turned = !hasSameLinearPart(before, wanted)
+    const turned = !hasSameLinearPart(before, targetTransform)
     const scale = turned ? this.#scaleIn(own, now) : null
     if (scale && this.#isScaleKeyed) [moves.scaleX, moves.scaleY] = this.#setScaleKeyframes(scale, now)
     else if (turned && this.#isKeyed('ROTATION')) {
@@ -206,9 +206,9 @@ class UserChange {
       ? offsetMatrix(
           rest,
           transformPoint(multiply(rest, matrix), origin.x, origin.y),
-          transformPoint(wanted, origin.x, origin.y),
+          transformPoint(targetTransform, origin.x, origin.y),
         )
-      : multiply(wanted, invert(matrix))
+      : multiply(targetTransform, invert(matrix))
     return isSameMatrix(transform, rest) ? others : { ...others, transform }
   }
 
@@ -303,13 +303,13 @@ class UserChange {
  * the design with their values without animation, and set no keyframes. Otherwise null.
  */
 function rearrangedLists(
-  given: Partial<NodeChange>,
+  changes: Partial<NodeChange>,
   shown: RecordFields,
   rest: RecordFields,
 ): Partial<NodeChange> | null {
   const lists: Partial<Record<keyof typeof ANIMATED_LISTS, unknown[]>> = {}
   for (const name of Object.keys(ANIMATED_LISTS) as (keyof typeof ANIMATED_LISTS)[]) {
-    const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], given[name]]
+    const [now, own, next] = [shown[name] ?? [], rest[name] ?? [], changes[name]]
     const to = next && findNewEntryIndices(now, next)
     if (!to || (next.length === now.length && !hasMovedEntries(to))) continue
     lists[name] = next.map((item, at) => own[to.indexOf(at)] ?? item)

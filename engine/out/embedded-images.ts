@@ -6,21 +6,21 @@ import { hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { usesDisplayP3 } from '../look/blend.ts'
-import { type ColorGlyphs, runWithGlyphs } from '../look/color-glyphs.ts'
+import { type ColorGlyphs, pickGlyphsFromRun } from '../look/color-glyphs.ts'
 import { Scratch } from '../look/kit.ts'
-import { layerVariant } from '../look/layer-variant.ts'
+import { layerWithFields } from '../look/layer-variant.ts'
 import { paintShadows } from '../look/painter.ts'
 import { applyPaint, isVisiblePaint, nativeMatrix } from '../look/paints.ts'
-import { paintLargePattern } from '../look/pattern.ts'
+import { paintPatternIfLarge } from '../look/pattern.ts'
 import { sharedPaint } from '../look/shared-paint.ts'
 import { drawGlyphRuns } from '../look/text.ts'
 import {
   type BackgroundColor,
-  drawLayersOnPage,
-  drawPixels,
+  drawPlacedLayers,
   imagePaintSettings,
   MAX_IMAGE_PIXELS,
   MAX_IMAGE_SIDE,
+  renderPixels,
 } from './pixels.ts'
 
 /** Maximum number of pixels of an image inside a vector file, at any export scale. */
@@ -44,10 +44,10 @@ function deferImage(
   box: Box,
   density: number,
   draw: (canvas: Canvas) => void,
-  ground: BackgroundColor | null = null,
+  background: BackgroundColor | null = null,
 ): DeferredImage {
   const { width, height } = embeddedImageSize(box, density)
-  return (spare) => drawPixels(box, width, height, ground, usesDisplayP3(layer.node), draw, { spare })
+  return (spare) => renderPixels(box, width, height, background, usesDisplayP3(layer.node), draw, { spare })
 }
 
 /** Whether a box has a finite area. Files may contain invalid sizes. */
@@ -59,12 +59,12 @@ export function deferLayerImage(
   layer: Layer,
   box: Box,
   density: number,
-  shadows?: readonly Effect[],
+  onlyShadows?: readonly Effect[],
 ): DeferredImage | null {
   if (!hasFiniteArea(box)) return null
   const look = imagePaintSettings(instance, density)
   return deferImage(layer, box, density, (canvas) => {
-    if (shadows) paintShadows(canvas, layerVariant(layer, { effects: [...shadows] }), look)
+    if (onlyShadows) paintShadows(canvas, layerWithFields(layer, { effects: [...onlyShadows] }), look)
     else hooks.paint(canvas, layer, look)
   })
 }
@@ -85,7 +85,9 @@ export function deferPaintImage(
   return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [sharedPaint(), new Scratch()]
     const plain: Paint = { ...paint, blendMode: 'NORMAL' }
-    const isDone = paintLargePattern(canvas, plain, 1, layer, look, scratch, (mask) => canvas.drawPaint(mask))
+    const isDone = paintPatternIfLarge(canvas, plain, 1, layer, look, scratch, (mask) =>
+      canvas.drawPaint(mask),
+    )
     if (!isDone && applyPaint(pen, plain, 1, layer, look, scratch)) canvas.drawPaint(pen.native)
     pen.removeShader()
     scratch.deleteAll()
@@ -93,7 +95,7 @@ export function deferPaintImage(
 }
 
 /** Returns a function that draws characters of a colour font, such as emoji. */
-export function deferCharacterImage(
+export function deferColorGlyphImage(
   instance: EngineInstance,
   layer: Layer,
   { run, glyphs, box }: ColorGlyphs,
@@ -103,7 +105,7 @@ export function deferCharacterImage(
   const look = imagePaintSettings(instance, density)
   return deferImage(layer, box, density, (canvas) => {
     const [pen, scratch] = [sharedPaint(), new Scratch()]
-    drawGlyphRuns(canvas, layer, [runWithGlyphs(run, glyphs)], (paints, draw) => {
+    drawGlyphRuns(canvas, layer, [pickGlyphsFromRun(run, glyphs)], (paints, draw) => {
       for (const paint of paints.filter(isVisiblePaint)) {
         if (applyPaint(pen, paint, 1, layer, look, scratch)) draw(pen.native, paint)
         pen.removeShader()
@@ -124,10 +126,10 @@ export function deferBackdropImage(
   box: Box,
   effect: Effect,
   density: number,
-  ground: BackgroundColor | null,
+  background: BackgroundColor | null,
 ): DeferredImage {
   let reached = false
-  const bare = layerVariant(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
+  const bare = layerWithFields(layer, { effects: [effect], fillPaints: [], strokePaints: [], opacity: 1 }, [])
   const look = imagePaintSettings(instance, density, (canvas, child) => {
     if (reached) return
     if (child === layer) reached = true
@@ -145,9 +147,9 @@ export function deferBackdropImage(
       for (const root of roots) {
         if (reached) break
         if (root.layer === layer) reached = true
-        drawLayersOnPage(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
+        drawPlacedLayers(canvas, look, [{ layer: reached ? bare : root.layer, matrix: root.matrix }])
       }
     },
-    ground,
+    background,
   )
 }

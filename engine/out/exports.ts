@@ -28,14 +28,14 @@ import { isTextStarted, layerTextOf, texts } from '../text/texts.ts'
 import { exportImageOf, releaseExportImages } from './images.ts'
 import { createPdf, type DrawPdfImage, PdfFile } from './pdf.ts'
 import {
-  drawLayersOnPage,
-  drawPixels,
+  drawPlacedLayers,
   fillBackground,
   type ImageRows,
   imagePaintSettings,
-  imagePiecePaintSettings,
+  imagePaintSettingsWithCulling,
   imageSizeOf,
   makeEdgesOpaque,
+  renderPixels,
 } from './pixels.ts'
 import { createSvg, svgSizeOf } from './svg.ts'
 import {
@@ -64,7 +64,7 @@ function updateLayout(instance: EngineInstance, refs: readonly string[]): void {
     const layer = instance.doc.layer(ref)
     if (layer) instance.completeLayoutAround(layer)
   }
-  instance.settle()
+  instance.updateDerivedState()
 }
 
 const tooLargeError = () => ({
@@ -90,14 +90,14 @@ export function isFontLoading(layer: Layer): boolean {
 /**
  * Returns how many images and texts with fonts are still loading for the layers to draw. Null if everything is loaded.
  */
-export function countLoadingResources(
+export function requestPendingAssets(
   instance: EngineInstance,
-  drawn: readonly Layer[],
+  layers: readonly Layer[],
   scale: number,
-  paints: ReturnType<typeof visiblePaintsIn> = visiblePaintsIn(drawn),
+  paints: ReturnType<typeof visiblePaintsIn> = visiblePaintsIn(layers),
 ): PendingAssets | null {
   const { coming, decoding } = requestImagesForExport(instance, paints, scale)
-  const texts = [...visibleLayersIn(drawn)].filter(isFontLoading).length
+  const texts = [...visibleLayersIn(layers)].filter(isFontLoading).length
   return coming + texts > 0 ? { coming: coming + texts, decoding } : null
 }
 
@@ -107,12 +107,12 @@ export function countLoadingResources(
  */
 function resourcesToWaitFor(
   instance: EngineInstance,
-  drawn: readonly Layer[],
+  layers: readonly Layer[],
   scale: number,
   allowPending = false,
-  paints = visiblePaintsIn(drawn),
+  paints = visiblePaintsIn(layers),
 ): PendingAssets | null {
-  if (!allowPending) return countLoadingResources(instance, drawn, scale, paints)
+  if (!allowPending) return requestPendingAssets(instance, layers, scale, paints)
   giveUpOnImages(instance, paints)
   return null
 }
@@ -151,10 +151,10 @@ export function exportNodes(
   const [from, to] = options.rows ?? []
   const piece =
     from !== undefined && to !== undefined
-      ? { from, to, reach: backdropReach(drawn) * target.scale }
+      ? { from, to, reach: maxBackdropReach(drawn) * target.scale }
       : undefined
   const { shadowless, spare } = options
-  const made = createFile(
+  const made = createExportFile(
     instance,
     refs,
     target,
@@ -182,17 +182,17 @@ const pdfsInProgress = new WeakMap<EngineInstance, PdfInProgress>()
  * Continues a PDF export: writes the next page, or draws images of the page before. Returns the finished file after the
  * last page.
  */
-export function exportPage(
+export function continuePdfExport(
   instance: EngineInstance,
   refs: readonly string[],
-  page: number,
+  pageIndex: number,
   settings: Settings,
   { allowPending, sliceMs = Number.POSITIVE_INFINITY, spare }: Parameters<ImageCalls['exportPage']>[3] = {},
 ): ExportPage {
   prepareExport(instance, refs)
   const isWritten = !!pdfsInProgress.get(instance)?.undrawn.length
   let wanted: Layer[] = []
-  if (page === 0 && !isWritten) {
+  if (pageIndex === 0 && !isWritten) {
     const file = new PdfFile(instance, pdfPagesOf(instance, refs, settings), settings)
     wanted = file.targets.flatMap((each) => layersVisibleInExport(each, settings))
     const paints = [...visiblePaintsIn(wanted)].filter(([, { image }]) => image)
@@ -201,7 +201,7 @@ export function exportPage(
   const pdf = pdfsInProgress.get(instance)
   if (!pdf?.file.targets.length) return nothingToExport()
   const { file, images, texts } = pdf
-  const target = file.targets[page]
+  const target = file.targets[pageIndex]
   if (!target) {
     const lacking = images.size + texts > 0 && { lacking: { images: images.size, texts } }
     return { status: 'ok', bytes: file.end(), ...lacking }
@@ -216,12 +216,12 @@ export function exportPage(
     do pictures.push(pdf.undrawn.shift()!(spare))
     while (pdf.undrawn.length > 0 && performance.now() < end)
   } else {
-    pdf.undrawn = file.write(page)
+    pdf.undrawn = file.write(pageIndex)
     const missing = missingResourcesIn(instance, layersVisibleInExport(target, settings))
     for (const hash of missing.images) images.add(hash)
     pdf.texts += missing.texts.length
   }
-  const next = pdf.undrawn.length > 0 ? page : page + 1
+  const next = pdf.undrawn.length > 0 ? pageIndex : pageIndex + 1
   return { status: 'ok', pages: file.targets.length, next, pictures }
 }
 
@@ -235,9 +235,9 @@ export function clearExportImages(instance: EngineInstance): void {
  * Returns how far beyond their edges layers blur or refract what is behind them. Glass also shows content from further
  * away.
  */
-function backdropReach(drawn: readonly Layer[]): number {
+function maxBackdropReach(layers: readonly Layer[]): number {
   let reach = 0
-  for (const layer of visibleLayersIn(drawn))
+  for (const layer of visibleLayersIn(layers))
     for (const effect of layer.get('effects')) {
       if (!isBackdropEffect(effect)) continue
       const { type, radius = 0, startRadius = 0 } = effect
@@ -261,9 +261,9 @@ const missingResourcesIn = (instance: EngineInstance, drawn: readonly Layer[]) =
 
 export function countMissingResources(
   instance: EngineInstance,
-  drawn: readonly Layer[],
+  layers: readonly Layer[],
 ): MissingContent | null {
-  const { images, texts } = missingResourcesIn(instance, drawn)
+  const { images, texts } = missingResourcesIn(instance, layers)
   return images.length || texts.length ? { images: images.length, texts: texts.length } : null
 }
 
@@ -273,7 +273,7 @@ const pdfPagesOf = (instance: EngineInstance, refs: readonly string[], settings:
     .map((own) => exportTargetOf(instance, own, settings))
     .filter((target) => target !== null)
 
-function createFile(
+function createExportFile(
   instance: EngineInstance,
   refs: readonly string[],
   target: ExportTarget,
@@ -299,7 +299,7 @@ function createFile(
   // The box is extended to whole pixels. Otherwise its content would be squeezed or stretched by a part of a pixel.
   const box = { ...target.box, width: size.width / target.scale, height: size.height / target.scale }
   imageScaling.cubic = settings.useBicubicSampler !== false
-  const pixels = drawPixels(
+  const pixels = renderPixels(
     box,
     size.width,
     size.height,
@@ -307,10 +307,10 @@ function createFile(
     usesDisplayP3(layer.node),
     (canvas) => {
       const look = piece
-        ? imagePiecePaintSettings(instance, target.scale)
+        ? imagePaintSettingsWithCulling(instance, target.scale)
         : imagePaintSettings(instance, target.scale)
       const layers = shadowless ? target.layers.map((each) => each.layer) : undefined
-      if (alone || !page) return drawLayersOnPage(canvas, { ...look, shadowless: layers }, target.layers)
+      if (alone || !page) return drawPlacedLayers(canvas, { ...look, shadowless: layers }, target.layers)
       if (format === 'JPEG' && ground && ground.a > 0) {
         fillBackground(canvas, ground, usesDisplayP3(layer.node))
       }
@@ -330,7 +330,7 @@ function createFile(
 }
 
 /** Returns the size of an export in pixels and the hashes of the images that it needs, without drawing anything. */
-export function exportInfo(instance: EngineInstance, refs: readonly string[], settings: Settings) {
+export function describeExport(instance: EngineInstance, refs: readonly string[], settings: Settings) {
   updateLayout(instance, refs)
   setKit(instance.kit)
   const perLayer = settings.imageType === 'PDF' && refs.length > 1
@@ -348,9 +348,9 @@ export function exportInfo(instance: EngineInstance, refs: readonly string[], se
 }
 
 /** Returns the layers of a page that have export settings, in painting order. */
-export function exportList(instance: EngineInstance, page?: string): Record<string, unknown>[] {
-  instance.settle()
-  const root = page ? instance.doc.node(page) : instance.page
+export function listExportableLayers(instance: EngineInstance, pageId?: string): Record<string, unknown>[] {
+  instance.updateDerivedState()
+  const root = pageId ? instance.doc.node(pageId) : instance.page
   const { holding, inside } = findLayersWithExportSettings(instance.doc)
   const list: Record<string, unknown>[] = []
   const walk = (layers: readonly Layer[]) => {

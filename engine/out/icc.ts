@@ -1,6 +1,6 @@
 /** Creates an ICC colour profile for sRGB or Display P3, to embed in files. It is smaller than 1 KB. */
-export function iccProfile(p3: boolean): Uint8Array {
-  const primaries = p3
+export function createIccProfile(isDisplayP3: boolean): Uint8Array {
+  const primaries = isDisplayP3
     ? [
         [0.51512, 0.2412, -0.00105],
         [0.29198, 0.69225, 0.04189],
@@ -30,7 +30,7 @@ export function iccProfile(p3: boolean): Uint8Array {
     ...[2.4, 1 / 1.055, 0.055 / 1.055, 1 / 12.92, 0.04045].flatMap(fixed),
   ]
   const tags: [string, number[]][] = [
-    ['desc', text(p3 ? 'Display P3' : 'sRGB')],
+    ['desc', text(isDisplayP3 ? 'Display P3' : 'sRGB')],
     ['cprt', text('Public domain')],
     ['wtpt', xyz([0.9642, 1, 0.8249])],
     ['rXYZ', xyz(primaries[0])],

@@ -11,7 +11,7 @@ export type ExportImage =
 
 const providedImages = new WeakMap<EngineInstance, Map<string, ExportImage>>()
 
-export function provideExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
+export function storeExportImage(instance: EngineInstance, hash: string, image: ExportImage): void {
   let own = providedImages.get(instance)
   if (!own) providedImages.set(instance, (own = new Map()))
   own.set(hash.toLowerCase(), image)
@@ -30,7 +30,7 @@ export const releaseExportImages = (instance: EngineInstance): void => {
 export const exportImageOf = (instance: EngineInstance, hash: string): ExportImage | undefined =>
   providedImages.get(instance)?.get(hash)
 
-export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
+export function encodePng(pixels: EnginePixels, isDisplayP3 = false): Uint8Array {
   const module = kit()
   const image = module.MakeImage(
     {
@@ -38,7 +38,7 @@ export function pngOf(pixels: EnginePixels, p3 = false): Uint8Array {
       height: pixels.height,
       alphaType: module.AlphaType.Unpremul,
       colorType: module.ColorType.RGBA_8888,
-      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+      colorSpace: isDisplayP3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
     },
     pixels.pixels,
     pixels.width * 4,
@@ -65,7 +65,7 @@ export function imageFileToEmbed(
   return picture && data ? { width: picture.width, height: picture.height, data } : null
 }
 
-export function imageMime(data: Uint8Array): string {
+export function detectImageMimeType(data: Uint8Array): string {
   if (data[0] === 0xff && data[1] === 0xd8) return 'image/jpeg'
   if (data[0] === 0x47 && data[1] === 0x49) return 'image/gif'
   if (data[0] === 0x52 && data[1] === 0x49) return 'image/webp'

@@ -1,17 +1,24 @@
 import type { Hooks } from '../hooks.ts'
-import { clearExportImages, exportInfo, exportList, exportNodes, exportPage } from './exports.ts'
-import { provideExportImage } from './images.ts'
-import { layerThumbnail, pageThumbnail, regionPixels } from './thumbnails.ts'
+import {
+  clearExportImages,
+  continuePdfExport,
+  describeExport,
+  exportNodes,
+  listExportableLayers,
+} from './exports.ts'
+import { storeExportImage } from './images.ts'
+import { drawPageThumbnail, getLayerThumbnail, renderPageRegion } from './thumbnails.ts'
 
 export const outCalls = {
-  renderThumbnailPixels: (it, { page, maxSize, maxHeight }) => pageThumbnail(it, page, maxSize, maxHeight),
-  renderRegionPixels: regionPixels,
-  renderNodeThumbnailPixels: (it, { node, maxSize }) => layerThumbnail(it, node, maxSize),
+  renderThumbnailPixels: (it, { page, maxSize, maxHeight }) =>
+    drawPageThumbnail(it, page, maxSize, maxHeight),
+  renderRegionPixels: renderPageRegion,
+  renderNodeThumbnailPixels: (it, { node, maxSize }) => getLayerThumbnail(it, node, maxSize),
   exportNodes,
-  exportPage,
-  exportInfo,
-  exportList,
-  exportImage: provideExportImage,
+  exportPage: continuePdfExport,
+  exportInfo: describeExport,
+  exportList: listExportableLayers,
+  exportImage: storeExportImage,
   clearExportImages,
 } satisfies Hooks['calls']
 

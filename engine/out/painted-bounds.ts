@@ -4,11 +4,11 @@ import { pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
 import { clipsChildren, hasOwnPaints, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { colorGlyphsOf } from '../look/color-glyphs.ts'
-import { outline } from '../look/outline.ts'
-import { effectReach, paintedBoundsOf } from '../look/painted-bounds.ts'
+import { outlineOf } from '../look/outline.ts'
+import { effectMargins, paintedBoundsOf } from '../look/painted-bounds.ts'
 import { isVisiblePaint } from '../look/paints.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
-import { hasStroke, strokeAreaOf, strokePartsOf, strokeSplit } from '../look/stroke.ts'
+import { childrenBoxOf, computeCopyTransforms } from '../look/repeat-transforms.ts'
+import { hasStroke, strokeAreaOf, strokePartsOf, strokeSharesOf } from '../look/stroke.ts'
 import { fillsOfStyle, textOutlinesByStyle } from '../look/text.ts'
 
 export const unionOfBoxes = (a: Box | null, b: Box | null): Box | null => {
@@ -35,23 +35,25 @@ export function intersectionOfBoxes(a: Box, b: Box): Box | null {
  * Returns the bounding box of everything that a layer visibly paints, after the transform `m`. Null if it paints
  * nothing.
  */
-export function paintedBounds(layer: Layer, m: Matrix): Box | null {
+export function measurePaintedBounds(layer: Layer, matrix: Matrix): Box | null {
   const type = layer.get('type')
   if (type === 'SLICE' || layer.get('opacity') <= 0) return null
-  let ink = !hasOwnPaints(layer) ? null : unionOfBoxes(fillBox(layer, m), strokeBox(layer, m))
+  let ink = !hasOwnPaints(layer)
+    ? null
+    : unionOfBoxes(boundsOfFill(layer, matrix), boundsOfStroke(layer, matrix))
   const { x: w, y: h } = layer.laid.size
   const clips = clipsChildren(layer)
-  const whole = transformedBounds(m, 0, 0, w, h)
+  const whole = transformedBounds(matrix, 0, 0, w, h)
   // If a frame has a fill and clips its children, they can't extend beyond the fill. So they needn't be measured.
   if (type !== 'BOOLEAN_OPERATION' && !(clips && ink)) {
-    const inner = childrenBox(layer, m)
+    const inner = boundsOfChildren(layer, matrix)
     ink = unionOfBoxes(ink, inner && clips ? intersectionOfBoxes(inner, whole) : inner)
   }
   if (!ink) return null
-  const scale = Math.sqrt(Math.abs(m.m00 * m.m11 - m.m01 * m.m10))
+  const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
   const reach = [0, 0, 0, 0]
   for (const e of layer.get('effects')) {
-    effectReach(e).forEach((v, i) => {
+    effectMargins(e).forEach((v, i) => {
       // Rounded up to whole pixels. Otherwise, the layer's sharp edges would fall between pixels in an image that
       // starts with a soft shadow.
       reach[i] = Math.max(reach[i], Math.ceil(v * scale - 1e-3))
@@ -70,7 +72,7 @@ export function paintedBounds(layer: Layer, m: Matrix): Box | null {
  * when a user edits the file.
  */
 export function clipCutsContent(layer: Layer): boolean {
-  const { box, round } = outline(layer)
+  const { box, round } = outlineOf(layer)
   if (!box || round) return true
   const { x: w, y: h } = layer.laid.size
   const isOut = ({ x, y, width, height }: Box) =>
@@ -81,65 +83,65 @@ export function clipCutsContent(layer: Layer): boolean {
       child.get('visible') && isOut(transformedBounds(visibleTransformInParent(child), x, y, width, height))
     )
   })
-  const ink = roughly && childrenBox(layer, IDENTITY_MATRIX)
+  const ink = roughly && boundsOfChildren(layer, IDENTITY_MATRIX)
   return ink ? isOut(ink) : false
 }
 
-function fillBox(layer: Layer, m: Matrix): Box | null {
+function boundsOfFill(layer: Layer, matrix: Matrix): Box | null {
   const type = layer.get('type')
   if (isText(type)) {
     const colored = colorGlyphsOf(layer)
     const pictures = colored
       .filter(({ run }) => fillsOfStyle(layer, run.style).some(isVisiblePaint))
-      .map(({ box: { x, y, width, height } }) => transformedBounds(m, x, y, width, height))
+      .map(({ box: { x, y, width, height } }) => transformedBounds(matrix, x, y, width, height))
     return textOutlinesByStyle(layer, colored)
       .filter((l) => l.paints.some(isVisiblePaint))
-      .map((l) => pathBox(transformPath(l.path, m)))
+      .map((l) => pathBox(transformPath(l.path, matrix)))
       .concat(pictures)
       .reduce(unionOfBoxes, null)
   }
-  const shape = outline(layer)
+  const shape = outlineOf(layer)
   if (!shape.filled || !(shape.regions || layer.get('fillPaints').some(isVisiblePaint))) return null
   const { x: w, y: h } = layer.laid.size
-  const upright = m.m01 === 0 && m.m10 === 0
+  const upright = matrix.m01 === 0 && matrix.m10 === 0
   return (shape.box && (upright || !shape.round)) || (shape.oval && upright)
-    ? transformedBounds(m, 0, 0, w, h)
-    : pathBox(transformPath(shape.fill, m))
+    ? transformedBounds(matrix, 0, 0, w, h)
+    : pathBox(transformPath(shape.fill, matrix))
 }
 
-function strokeBox(layer: Layer, m: Matrix): Box | null {
+function boundsOfStroke(layer: Layer, matrix: Matrix): Box | null {
   if (!hasStroke(layer)) return null
-  const shape = outline(layer)
+  const shape = outlineOf(layer)
   const { x: w, y: h } = layer.laid.size
-  const { outer } = strokeSplit(layer)
+  const { outer } = strokeSharesOf(layer)
   const pieces = strokePartsOf(layer)
   if (pieces.length === 0) return null
   const [ring] = pieces
-  if (ring.ring && pieces.length === 1 && m.m01 === 0 && m.m10 === 0) {
+  if (ring.ring && pieces.length === 1 && matrix.m01 === 0 && matrix.m10 === 0) {
     const [x0, y0, x1, y1] = ring.ring.outer
-    return transformedBounds(m, x0, y0, x1 - x0, y1 - y0)
+    return transformedBounds(matrix, x0, y0, x1 - x0, y1 - y0)
   }
-  if (outer === 0 && shape.closed && shape.box) return transformedBounds(m, 0, 0, w, h)
+  if (outer === 0 && shape.closed && shape.box) return transformedBounds(matrix, 0, 0, w, h)
   // A stroke on the inside doesn't extend beyond its shape, and computing the stroke's own outline is slow.
   const { kept } = ring
   const isInside = pieces.length === 1 && kept?.inside && !kept.style.dash
-  return pathBox(transformPath(isInside ? kept.shape : strokeAreaOf(layer), m))
+  return pathBox(transformPath(isInside ? kept.shape : strokeAreaOf(layer), matrix))
 }
 
-function childrenBox(layer: Layer, m: Matrix): Box | null {
+function boundsOfChildren(layer: Layer, matrix: Matrix): Box | null {
   const repeats = layer.get('type') === 'TRANSFORM'
   const places = repeats
-    ? repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
+    ? computeCopyTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
     : [IDENTITY_MATRIX]
   let box: Box | null = null
   for (const place of places) {
-    const at = repeats ? multiply(m, place) : m
+    const at = repeats ? multiply(matrix, place) : matrix
     // Bounding box of the mask that applies to the layers after it. Null if the mask paints nothing, so that these
     // layers are invisible. Undefined without a mask.
     let mask: Box | null | undefined
     for (const child of layer.children) {
       if (!child.get('visible')) continue
-      const own = paintedBounds(child, multiply(at, visibleTransformInParent(child)))
+      const own = measurePaintedBounds(child, multiply(at, visibleTransformInParent(child)))
       if (child.get('mask')) mask = own
       else box = unionOfBoxes(box, mask === undefined ? own : own && mask && intersectionOfBoxes(own, mask))
     }

@@ -37,12 +37,12 @@ const splitAccents = (text: string): string[] => {
 }
 
 /** Returns the characters of a run, from left to right. */
-export function charactersOfRun(run: GlyphRun, characters: string): TextCharacter[] {
+export function charactersOfRun(run: GlyphRun, layerText: string): TextCharacter[] {
   const { ids, positions, advances, added, level } = run
   const [text, starts, end] =
     run.says !== undefined && run.signs
       ? [added ? run.says.replace('\u2010', LINE_END_HYPHEN) : run.says, run.signs, run.says.length]
-      : [added ? '' : characters, run.clusters, run.to]
+      : [added ? '' : layerText, run.clusters, run.to]
   const order = [...new Set(starts)].sort((a, b) => a - b)
   const ends = new Map(order.map((start, i) => [start, order[i + 1]]))
   const isTurned = (level & 1) === 1
@@ -117,8 +117,8 @@ export class CharacterWriter {
     out.push('BT')
   }
 
-  write(run: GlyphRun, signs: readonly TextCharacter[]): void {
-    for (const sign of signs) {
+  write(run: GlyphRun, characters: readonly TextCharacter[]): void {
+    for (const sign of characters) {
       const inFont = (length: number) => Math.round((length / sign.size) * 1000)
       const drawn = {
         text: sign.text,

@@ -65,25 +65,25 @@ export class PdfDocument {
    * Returns the name by which page content refers to a resource. The resource is created by `make`, unless one with the
    * same `key` exists.
    */
-  resource(kind: string, prefix: string, key: string, make: () => string): string {
+  resource(kind: string, prefix: string, key: string, createValue: () => string): string {
     let own = this.resources.get(kind)
     if (!own) this.resources.set(kind, (own = new Map()))
     const name = `${prefix}${key}`
-    if (!own.has(name)) own.set(name, make())
+    if (!own.has(name)) own.set(name, createValue())
     return name
   }
 
-  file(pages: readonly number[], pageTree: number): Uint8Array {
+  file(pageIds: readonly number[], pageTreeId: number): Uint8Array {
     const kinds = [...this.resources].map(
       ([kind, entries]) =>
         `/${kind}<<${[...entries].map(([name, value]) => `/${name} ${value}`).join(' ')}>>`,
     )
     this.set(this.shared, `<<${kinds.join('')}>>`)
     this.set(
-      pageTree,
-      `<</Type/Pages/Count ${pages.length}/Kids[${pages.map((p) => `${p} 0 R`).join(' ')}]>>`,
+      pageTreeId,
+      `<</Type/Pages/Count ${pageIds.length}/Kids[${pageIds.map((p) => `${p} 0 R`).join(' ')}]>>`,
     )
-    const catalog = this.addObject(`<</Type/Catalog/Pages ${pageTree} 0 R>>`)
+    const catalog = this.addObject(`<</Type/Catalog/Pages ${pageTreeId} 0 R>>`)
     const chunks: Uint8Array[] = [
       Uint8Array.from([...encoder.encode('%PDF-1.7\n%'), 0xe2, 0xe3, 0xcf, 0xd3, 10]),
     ]

@@ -17,12 +17,12 @@ import { formatNumber, type PdfDocument, toUtf16Hex } from './pdf-document.ts'
  * Converts a path to PDF drawing operators. `sx` and `sy` scale its points. For glyphs `sy` is negative, since their y
  * axis points up.
  */
-export function pathOperators(path: PathData, sx = 1, sy = 1): string {
+export function pathOperators(path: PathData, scaleX = 1, scaleY = 1): string {
   const p = path.points
   const out: string[] = []
   let [x, y] = [0, 0]
   let i = 0
-  const at = (k: number) => `${formatNumber(p[k] * sx)} ${formatNumber(p[k + 1] * sy)}`
+  const at = (k: number) => `${formatNumber(p[k] * scaleX)} ${formatNumber(p[k + 1] * scaleY)}`
   for (const verb of path.verbs) {
     if (verb === MOVE_COMMAND) out.push(`${at(i)} m`)
     else if (verb === LINE_COMMAND) out.push(`${at(i)} l`)
@@ -35,7 +35,7 @@ export function pathOperators(path: PathData, sx = 1, sy = 1): string {
         ex + ((cx - ex) * 2) / 3,
         ey + ((cy - ey) * 2) / 3,
       ]
-      out.push(`${ends.map((v, k) => formatNumber(v * (k % 2 ? sy : sx))).join(' ')} ${at(i + 2)} c`)
+      out.push(`${ends.map((v, k) => formatNumber(v * (k % 2 ? scaleY : scaleX))).join(' ')} ${at(i + 2)} c`)
     } else out.push('h')
     i += [2, 2, 4, 6, 0][verb]
     if (verb !== CLOSE_COMMAND) {

@@ -22,7 +22,7 @@ const isRightToLeft = ({ run }: WordPart): boolean => (run.level & 1) === 1
  * text. The others use the innermost section, which is a word. Readers reverse the replacement text of right-to-left
  * words, so these have none. They are written horizontally, where all readers can find them by position.
  */
-export function writePathText(
+export function writeInvisiblePathText(
   fonts: PdfFonts,
   out: string[],
   runs: readonly WordPart[],
@@ -49,7 +49,8 @@ export function writePathText(
         // PDF readers sort words at the same height from left to right, even if the words are upside down. An invisible
         // space at another height between them keeps them in order.
         const next = places[i + 1]
-        if (next && (isLevel || next.m02 < places[i].m02)) write(...spaceBetween(parts[0], places[i], next))
+        if (next && (isLevel || next.m02 < places[i].m02))
+          write(...createSpaceBetween(parts[0], places[i], next))
       })
   })
 }
@@ -63,7 +64,11 @@ function withSpaceInLastCharacter(signs: readonly TextCharacter[]): readonly Tex
   return space && isBlank(space.text) ? [...signs.slice(0, -2), { ...last, text: `${last.text} ` }] : signs
 }
 
-function spaceBetween({ run, signs: [first] }: WordPart, place: Matrix, next: Matrix): [Matrix, WordPart[]] {
+function createSpaceBetween(
+  { run, signs: [first] }: WordPart,
+  place: Matrix,
+  next: Matrix,
+): [Matrix, WordPart[]] {
   const space = { ...first, text: ' ', width: first.size / 4, glyphs: [] }
   const far = Math.hypot(place.m01, place.m11) * first.size * 2
   return [translateMatrix(place, 0, next.m12 > place.m12 ? -far : far), [{ run, signs: [space] }]]
@@ -98,7 +103,10 @@ const WORD_INSET = 0.12
  * Moves a word's characters to a straight line, in order from left to right. Returns them with the line's position and
  * direction.
  */
-function straightenWord(word: readonly WordPart[], isLevel: boolean): { parts: WordPart[]; place: Matrix } {
+function straightenWord(
+  word: readonly WordPart[],
+  isHorizontal: boolean,
+): { parts: WordPart[]; place: Matrix } {
   const parts = isRightToLeft(word[0])
     ? word.toReversed().map(({ run, signs }) => ({ run, signs: signs.toReversed() }))
     : word
@@ -110,10 +118,10 @@ function straightenWord(word: readonly WordPart[], isLevel: boolean): { parts: W
   const endY = last.baseline + Math.sin(last.turn) * last.width
   const across = all.reduce((sum, sign) => sum + Math.cos(sign.turn) * sign.width, 0)
   const down = all.reduce((sum, sign) => sum + Math.sin(sign.turn) * sign.width, 0)
-  const reach = Math.hypot(endX - first.x, isLevel ? 0 : endY - first.baseline)
+  const reach = Math.hypot(endX - first.x, isHorizontal ? 0 : endY - first.baseline)
   const length = Math.max(reach - 2 * WORD_INSET * size, width / 2)
   const middle = translateMatrix(
-    rotation(isLevel ? 0 : Math.atan2(down, across)),
+    rotation(isHorizontal ? 0 : Math.atan2(down, across)),
     (first.x + endX) / 2,
     (first.baseline + endY) / 2,
   )

@@ -14,7 +14,7 @@ import {
 } from './pdf-characters.ts'
 import { formatNumber } from './pdf-document.ts'
 import type { PdfFonts } from './pdf-fonts.ts'
-import { writePathText } from './pdf-path-text.ts'
+import { writeInvisiblePathText } from './pdf-path-text.ts'
 
 const hasVisibleColor = (paint: Paint): boolean => isVisiblePaint(paint) && paint.color?.a !== 0
 
@@ -34,7 +34,7 @@ export function writePdfText(
   out: string[],
   layer: Layer,
   matrix: Matrix,
-  state: ((opacity: number, blend: string | undefined) => string) | null,
+  getGraphicsState: ((opacity: number, blend: string | undefined) => string) | null,
 ): boolean {
   if (!isTextStarted()) return false
   const { layout, spec } = layerTextOf(layer)
@@ -43,11 +43,12 @@ export function writePdfText(
   const seen = runsByPosition(layout).filter(
     ({ style }) => isOutlined || fillsOfStyle(layer, style).some(hasVisibleColor),
   )
-  const plain = state !== null && !isOutlined && seen.every((run) => singleSolidPaint(layer, run.style))
+  const plain =
+    getGraphicsState !== null && !isOutlined && seen.every((run) => singleSolidPaint(layer, run.style))
   const runs = seen.map((run) => ({ run, signs: charactersOfRun(run, spec.characters) }))
-  addSpaces(runs, layout.lines)
+  addMissingSpaces(runs, layout.lines)
   if (seen.some(({ rotations }) => rotations)) {
-    writePathText(fonts, out, runs, matrix)
+    writeInvisiblePathText(fonts, out, runs, matrix)
     return false
   }
   unifySizesInWords(runs)
@@ -60,7 +61,7 @@ export function writePdfText(
   }
   for (const { run, signs } of runs) {
     const paint = plain ? singleSolidPaint(layer, run.style) : null
-    const next = state && paint ? colorOperators(paint, state) : ''
+    const next = getGraphicsState && paint ? colorOperators(paint, getGraphicsState) : ''
     if (!letters || next !== look) {
       end()
       out.push('q', next)
@@ -90,7 +91,7 @@ const runsByPosition = ({ runs }: TextLayout): GlyphRun[] =>
  * words only by their distance, and would join a large title with the text below it. An ellipsis is joined to its word
  * instead, even with wide letter spacing.
  */
-function addSpaces(
+function addMissingSpaces(
   runs: readonly { run: GlyphRun; signs: TextCharacter[] }[],
   lines: readonly TextLine[],
 ): void {

@@ -9,18 +9,18 @@ import { calculateImagePlacement } from '../../src/shared/look/image-placement.t
 import { type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import type { CompressedImage, UncompressedImage } from '../engine.ts'
-import { dashLengths } from '../geom/path-length.ts'
-import { areaOfLine } from '../geom/path-operations.ts'
+import { normalizeDashPattern } from '../geom/path-length.ts'
+import { outlineOfStroke } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
-import { imageHashText } from '../look/images.ts'
+import { imageHashToHex } from '../look/images.ts'
 import { kit } from '../look/kit.ts'
 import { gradientBoxOf } from '../look/paints.ts'
 import { linkBoxesOf } from '../text/texts.ts'
 import { compressImage } from './compress.ts'
 import type { DeferredImage } from './embedded-images.ts'
-import { iccProfile } from './icc.ts'
+import { createIccProfile } from './icc.ts'
 import { exportImageOf, imageFileToEmbed } from './images.ts'
 import { intersectionOfBoxes } from './painted-bounds.ts'
 import { formatMatrix, formatNumber, PdfDocument } from './pdf-document.ts'
@@ -62,25 +62,27 @@ export class PdfFile {
   ) {
     const { pdf } = this
     const p3 = targets.length > 0 && usesDisplayP3(targets[0].layers[0].layer.node)
-    const profile = pdf.addStream('/N 3/Alternate/DeviceRGB', iccProfile(p3))
+    const profile = pdf.addStream('/N 3/Alternate/DeviceRGB', createIccProfile(p3))
     this.space = pdf.addObject(`[/ICCBased ${profile} 0 R]`)
     pdf.resource('ColorSpace', 'C', '0', () => `${this.space} 0 R`)
     this.pages = targets.map(() => pdf.reserveObjectId())
   }
 
   /** Writes a page. Returns its images, which still have to be drawn. */
-  write(page: number): DrawPdfImage[] {
+  write(pageIndex: number): DrawPdfImage[] {
     const { instance, targets, pages, pdf, fonts, space, settings } = this
-    const target = targets[page]
+    const target = targets[pageIndex]
     const { box, scale } = target
     const [width, height] = [box.width * scale, box.height * scale]
     const writer = new PdfWriter(instance, pdf, fonts, space, settings, width, height)
     new ExportVisitor(instance, writer, target).walk()
     const unit = pointsPerUnit(target)
     const content = pdf.addStream('', `${formatMatrix(exportToPageMatrix(target))} cm\n${writer.content}`)
-    const links = writer.links.map((link) => linkObject(instance, targets, pages, target, link)).join('')
+    const links = writer.links
+      .map((link) => createLinkAnnotation(instance, targets, pages, target, link))
+      .join('')
     pdf.set(
-      pages[page],
+      pages[pageIndex],
       `<</Type/Page/Parent ${this.tree} 0 R/MediaBox[0 0 ${formatNumber(width / unit)} ${formatNumber(height / unit)}]${unit > 1 ? `/UserUnit ${unit}` : ''}/Resources ${pdf.shared} 0 R/Contents ${content} 0 R${links && `/Annots[${links}]`}/Group<</S/Transparency/CS ${space} 0 R/I true>>>>`,
     )
     return writer.pictures
@@ -93,8 +95,8 @@ export class PdfFile {
 }
 
 /** Writes a whole PDF at once, with all pages and images. */
-export function createPdf(...given: ConstructorParameters<typeof PdfFile>): Uint8Array {
-  const file = new PdfFile(...given)
+export function createPdf(...fileArguments: ConstructorParameters<typeof PdfFile>): Uint8Array {
+  const file = new PdfFile(...fileArguments)
   for (const page of file.targets.keys())
     for (const draw of file.write(page)) {
       const picture = draw()
@@ -121,11 +123,11 @@ function exportToPageMatrix(target: ExportTarget): Matrix {
 }
 
 /** Returns the PDF object for a link. Empty if the link leads to a layer that isn't in this PDF. */
-function linkObject(
+function createLinkAnnotation(
   instance: EngineInstance,
   targets: readonly ExportTarget[],
   pages: readonly number[],
-  from: ExportTarget,
+  sourcePage: ExportTarget,
   { target, box }: Link,
 ): string {
   let leads = ''
@@ -152,7 +154,7 @@ function linkObject(
     leads = `/Dest[${pages[at]} 0 R/XYZ ${formatNumber(corner.x)} ${formatNumber(corner.y)} null]`
   }
   const { x, y, width, height } = transformedBounds(
-    exportToPageMatrix(from),
+    exportToPageMatrix(sourcePage),
     box.x,
     box.y,
     box.width,
@@ -311,7 +313,7 @@ class PdfWriter implements VectorWriter {
     return path.verbs.length ? `${pathOperators(path)}\n${path.evenOdd ? 'W*' : 'W'} n` : '0 0 0 0 re W n'
   }
 
-  paints(paint: Paint): boolean {
+  supportsPaint(paint: Paint): boolean {
     switch (paint.type ?? 'SOLID') {
       case 'SOLID':
       case 'GRADIENT_LINEAR':
@@ -325,7 +327,7 @@ class PdfWriter implements VectorWriter {
     }
   }
 
-  area(area: PaintedArea): void {
+  writeArea(area: PaintedArea): void {
     const { paint, path, line } = area
     const opacity = paint.opacity ?? 1
     if ((paint.type ?? 'SOLID') === 'SOLID') {
@@ -334,7 +336,7 @@ class PdfWriter implements VectorWriter {
       const color = `${formatNumber(r)} ${formatNumber(g)} ${formatNumber(b)}`
       this.out.push('q', `/${this.state(opacity * a, paint.blendMode)} gs`)
       if (line) {
-        const dash = dashLengths(line.dash)
+        const dash = normalizeDashPattern(line.dash)
         const cap = line.cap === 'ROUND' ? 1 : line.cap === 'SQUARE' ? 2 : 0
         const join = line.join === 'ROUND' ? 1 : line.join === 'BEVEL' ? 2 : 0
         this.out.push(
@@ -347,7 +349,7 @@ class PdfWriter implements VectorWriter {
       this.out.push('Q')
       return
     }
-    const shape = line ? areaOfLine(kit(), path, line, 10) : path
+    const shape = line ? outlineOfStroke(kit(), path, line, 10) : path
     if (paint.type === 'IMAGE' || paint.type === 'VIDEO') this.image(area, shape)
     else this.paintGradient(area, shape)
   }
@@ -360,7 +362,7 @@ class PdfWriter implements VectorWriter {
     const color = (s: Stop) => [s.color.r, s.color.g, s.color.b]
     if (!map || stops.length === 1) {
       const flat: Paint = { ...paint, type: 'SOLID', color: last.color }
-      return this.area({ layer, matrix, path: shape, paint: flat, plain: null, line: null })
+      return this.writeArea({ layer, matrix, path: shape, paint: flat, plain: null, line: null })
     }
     const radial = paint.type === 'GRADIENT_RADIAL'
     const place = `${formatMatrix(multiply(matrix, invert(map)))} cm`
@@ -410,7 +412,7 @@ class PdfWriter implements VectorWriter {
   }
 
   private picture(paint: Paint): { name: string; width: number; height: number } | null {
-    const hash = imageHashText(paint.image?.hash)
+    const hash = imageHashToHex(paint.image?.hash)
     const given = exportImageOf(this.instance, hash)
     if (given?.kind === 'jpeg') {
       const { width, height, data, alpha } = given
@@ -499,12 +501,12 @@ class PdfWriter implements VectorWriter {
     this.show(picture.name, place, shape, this.state(paint.opacity ?? 1, paint.blendMode))
   }
 
-  raster(r: RasterImage): void {
-    const id = this.addDeferredImage(r.draw)
+  writeImage(rasterImage: RasterImage): void {
+    const id = this.addDeferredImage(rasterImage.draw)
     const name = this.pdf.resource('XObject', 'P', id.split(' ')[0], () => id)
-    const { x, y, width, height } = r.box
-    const place = multiply(r.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
-    this.show(name, place, r.clip, this.state(1, r.area?.paint.blendMode))
+    const { x, y, width, height } = rasterImage.box
+    const place = multiply(rasterImage.matrix, { m00: width, m01: 0, m02: x, m10: 0, m11: height, m12: y })
+    this.show(name, place, rasterImage.clip, this.state(1, rasterImage.area?.paint.blendMode))
   }
 
   /**

@@ -61,7 +61,7 @@ export function imagePaintSettings(
 }
 
 /** Returns the paint settings for one piece of an image. Layers outside the piece are skipped. */
-export function imagePiecePaintSettings(instance: EngineInstance, scale: number): PaintSettings {
+export function imagePaintSettingsWithCulling(instance: EngineInstance, scale: number): PaintSettings {
   const look = imagePaintSettings(instance, scale, (canvas, layer) => {
     const { x, y, width, height } = paintedBoundsOf(layer)
     canvas.save()
@@ -92,12 +92,12 @@ export interface BackgroundColor {
  * Draws an image in memory. Returns its pixels with colours that aren't multiplied by alpha, or null if there isn't
  * enough memory. `draw` uses the coordinates of `box`, whose top left corner is on the first pixel.
  */
-export function drawPixels(
+export function renderPixels(
   box: Box,
   width: number,
   height: number,
-  ground: BackgroundColor | null,
-  p3: boolean,
+  background: BackgroundColor | null,
+  isDisplayP3: boolean,
   draw: (canvas: Canvas) => void,
   { into, spare, piece }: { into?: EnginePixels['pixels']; spare?: ArrayBuffer[]; piece?: ImageRows } = {},
 ): EnginePixels | null {
@@ -106,13 +106,13 @@ export function drawPixels(
   const bytes = width * (last - first) * 4
   // Existing memory is reused if possible, since allocating new memory takes longer than drawing.
   const pixels =
-    into?.length === bytes ? into : spare ? takeBuffer(spare, bytes) : new Uint8ClampedArray(bytes)
+    into?.length === bytes ? into : spare ? takeOrCreateBuffer(spare, bytes) : new Uint8ClampedArray(bytes)
   const rows = Math.min(height, Math.max(64, Math.floor(BAND_PIXELS / width)))
   for (let top = first; top < last; top += rows) {
     const count = Math.min(rows, last - top)
     const above = Math.min(margin, top)
     const below = Math.min(margin, height - top - count)
-    const make = () => createMemorySurface(width, count + above + below, p3)
+    const make = () => createMemorySurface(width, count + above + below, isDisplayP3)
     let target = make()
     if (!target) {
       freeUnusedCopies()
@@ -121,7 +121,7 @@ export function drawPixels(
     if (!target) return null
     const canvas = target.surface.getCanvas()
     canvas.clear(TRANSPARENT)
-    if (ground) fillBackground(canvas, ground, p3)
+    if (background) fillBackground(canvas, background, isDisplayP3)
     const sx = width / box.width
     const sy = height / box.height
     canvas.concat([sx, 0, -box.x * sx, 0, sy, -box.y * sy - (top - above), 0, 0, 1])
@@ -130,7 +130,7 @@ export function drawPixels(
       target.pixels().subarray(above * width * 4, (above + count) * width * 4),
       pixels,
       (top - first) * width * 4,
-      ground?.a === 1,
+      background?.a === 1,
     )
     target.release()
   }
@@ -147,11 +147,11 @@ const MAX_ROUNDED_BUFFER = 2 ** 26
  * Returns a buffer for an image, a spare one if it has the right size. Sizes are rounded up to powers of two, so that
  * other images can reuse the buffer.
  */
-function takeBuffer(spare: ArrayBuffer[], bytes: number): EnginePixels['pixels'] {
-  const size = bytes > MAX_ROUNDED_BUFFER ? bytes : 2 ** Math.ceil(Math.log2(bytes))
-  const at = spare.findIndex(({ byteLength }) => byteLength === size)
-  const room = at < 0 ? new ArrayBuffer(size) : spare.splice(at, 1)[0]
-  return new Uint8ClampedArray(room, 0, bytes)
+function takeOrCreateBuffer(spareBuffers: ArrayBuffer[], byteCount: number): EnginePixels['pixels'] {
+  const size = byteCount > MAX_ROUNDED_BUFFER ? byteCount : 2 ** Math.ceil(Math.log2(byteCount))
+  const at = spareBuffers.findIndex(({ byteLength }) => byteLength === size)
+  const room = at < 0 ? new ArrayBuffer(size) : spareBuffers.splice(at, 1)[0]
+  return new Uint8ClampedArray(room, 0, byteCount)
 }
 
 /**
@@ -174,15 +174,15 @@ function getUnpremultiplyTable(): Uint8ClampedArray {
  * slower, although most pixels are fully opaque or transparent and needn't be converted.
  */
 function copyUnpremultiplied(
-  painted: Uint8Array,
-  pixels: Uint8ClampedArray,
-  from: number,
-  isSolid: boolean,
+  source: Uint8Array,
+  target: Uint8ClampedArray,
+  targetOffset: number,
+  isOpaque: boolean,
 ): void {
   // Copying between arrays of the same type is fast. Into a clamped array, bytes would be copied one by one.
-  const own = new Uint8Array(pixels.buffer, pixels.byteOffset + from, painted.length)
-  own.set(painted)
-  if (isSolid) return
+  const own = new Uint8Array(target.buffer, target.byteOffset + targetOffset, source.length)
+  own.set(source)
+  if (isOpaque) return
   const values = getUnpremultiplyTable()
   for (let at = 3; at < own.length; at += 4) {
     const alpha = own[at]
@@ -218,10 +218,10 @@ export function makeEdgesOpaque(
 const TRANSPARENT = Float32Array.of(0, 0, 0, 0)
 
 /** Fills the whole canvas with a colour, given in the document's colour profile. */
-export function fillBackground(canvas: Canvas, { r, g, b, a }: BackgroundColor, p3: boolean): void {
+export function fillBackground(canvas: Canvas, { r, g, b, a }: BackgroundColor, isDisplayP3: boolean): void {
   const module = kit()
   const paint = new module.Paint()
-  paint.setColorComponents(r, g, b, a, p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB)
+  paint.setColorComponents(r, g, b, a, isDisplayP3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB)
   canvas.drawPaint(paint)
   paint.delete()
 }
@@ -233,7 +233,7 @@ export function fillBackground(canvas: Canvas, { r, g, b, a }: BackgroundColor, 
 function createMemorySurface(
   width: number,
   height: number,
-  p3: boolean,
+  isDisplayP3: boolean,
 ): { surface: Surface; pixels(): Uint8Array; release(): void } | null {
   const module = kit()
   const memory: MallocObj = module.Malloc(Uint8Array, width * height * 4)
@@ -243,7 +243,7 @@ function createMemorySurface(
       height,
       alphaType: module.AlphaType.Premul,
       colorType: module.ColorType.RGBA_8888,
-      colorSpace: p3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
+      colorSpace: isDisplayP3 ? module.ColorSpace.DISPLAY_P3 : module.ColorSpace.SRGB,
     },
     memory,
     width * 4,
@@ -259,7 +259,7 @@ function createMemorySurface(
 }
 
 /** Paints layers at their positions on the page, without their ancestors. */
-export function drawLayersOnPage(
+export function drawPlacedLayers(
   canvas: Canvas,
   look: PaintSettings,
   layers: readonly { layer: Layer; matrix: Matrix }[],

@@ -4,8 +4,8 @@ import type { LineStyle } from '../geom/path-operations.ts'
 import { insetRoundedBox, roundBoxPath } from '../geom/rounded-box.ts'
 import { ellipsePath } from '../geom/shapes.ts'
 import type { Box, Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
-import { strokePartsOf, strokeSplit, strokeWeightsOfSides } from '../look/stroke.ts'
+import { outlineOf } from '../look/outline.ts'
+import { strokePartsOf, strokeSharesOf, strokeWeightsOfSides } from '../look/stroke.ts'
 
 /**
  * An ellipse, or a rectangle whose corners all have the same radius. File formats such as SVG have their own elements
@@ -27,7 +27,7 @@ export interface ShapePath {
  * another shape.
  */
 export function asPlainShape(layer: Layer, inset = 0): PlainShape | null {
-  const { oval, box } = outline(layer)
+  const { oval, box } = outlineOf(layer)
   if (!oval && !box?.every((r) => r === box[0])) return null
   const { x: w, y: h } = layer.laid.size
   return {
@@ -50,14 +50,14 @@ const WIDTH_TOLERANCE = 0.1
  * Returns the centre line of a stroke that is inside or outside a rectangle or an ellipse. Drawn as an ordinary centred
  * stroke, it looks the same. Null if it wouldn't.
  */
-export function strokeCentreLine(layer: Layer): (ShapePath & { line: LineStyle }) | null {
+export function centreLineOfStroke(layer: Layer): (ShapePath & { line: LineStyle }) | null {
   const [piece, more] = strokePartsOf(layer)
   if (more || !piece?.ring?.inner || strokeWeightsOfSides(layer)) return null
   const width = layer.get('strokeWeight')
-  const { inner, outer } = strokeSplit(layer)
+  const { inner, outer } = strokeSharesOf(layer)
   const by = ((inner - outer) * width) / 2
   const { x: w, y: h } = layer.laid.size
-  const { box } = outline(layer)
+  const { box } = outlineOf(layer)
   const common = { plain: asPlainShape(layer, by), line: { width } }
   if (box) {
     // The outer corner of an ordinary stroke is either sharp, or has a radius of more than half the stroke's width.

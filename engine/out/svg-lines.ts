@@ -57,7 +57,7 @@ export class SvgLines {
   }
 
   /** Writes the start tags of open groups that have had no content so far. Returns the index of the next line. */
-  writeOpenGroups(): number {
+  writePendingStartTags(): number {
     for (const group of this.groups) {
       if (group.written || !hasAttributes(group)) continue
       this.lines.push(formatTag('g', group.attributes, '>'))
@@ -69,7 +69,7 @@ export class SvgLines {
   }
 
   addLine(line: string): number {
-    const at = this.writeOpenGroups()
+    const at = this.writePendingStartTags()
     this.lines.push(line)
     return at
   }
@@ -78,7 +78,7 @@ export class SvgLines {
    * Puts everything written so far into one group. Returns false if nothing is written yet, or if an open group has an
    * opacity, mask or other effect: closing it early would change how its content looks.
    */
-  enclose(attributes: Attributes): boolean {
+  wrapInGroup(attributes: Attributes): boolean {
     const { groups, lines } = this
     if (lines.length === 0 || !groups.every(letsContentBlend)) return false
     this.writeEndTags(0)

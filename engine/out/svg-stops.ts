@@ -40,8 +40,8 @@ export const stopsForSrgbMixing = (stops: readonly Stop[]): Stop[] =>
  * Converts a Display P3 gradient for SVG, with additional stops so that all browsers show it alike. They mix colours in
  * sRGB, but some use Oklab if one of the colours is outside sRGB.
  */
-export function p3StopsForSvg(own: readonly Stop[]): Stop[] {
-  const stops = stopsForSrgbMixing(own)
+export function p3StopsForSvg(gradientStops: readonly Stop[]): Stop[] {
+  const stops = stopsForSrgbMixing(gradientStops)
   const isWide = stops.some(({ color }) => p3ToWideColor(color).isBeyond)
   return isWide ? addStopsForRenderer(stops, mixInOklab, MIN_VISIBLE_DIFFERENCE) : stops
 }

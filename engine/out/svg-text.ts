@@ -19,11 +19,11 @@ export interface SvgColor extends SvgTint {
  * Returns a text layer as SVG text elements, with a position for each character. Null if only outlines can reproduce
  * its appearance.
  */
-export function svgTextLines(
+export function toSvgTextLines(
   layer: Layer,
   m: Matrix,
   colorOf: (area: PaintedArea) => SvgColor | null,
-  id: () => string | false,
+  createId: () => string | false,
 ): string[] | null {
   const scale = uniformScaleOf(m)
   if (!isTextStarted() || scale === null || layer.get('strokePaints').some(isVisiblePaint)) return null
@@ -47,10 +47,10 @@ export function svgTextLines(
       line: null,
     })
     if (!color) return null
-    const { text, xs, y } = charactersOfRun(run, characters)
+    const { text, xs, y } = textAndPositionsOfRun(run, characters)
     if (!text.trim()) continue
     const { face } = run.instance
-    const weight = weightOf(run)
+    const weight = fontWeightOf(run)
     const attributes = [
       `x="${xs.map((x) => formatNumber(at(x, y)[0])).join(' ')}"`,
       `y="${formatNumber(at(xs[0], y)[1])}"`,
@@ -65,7 +65,7 @@ export function svgTextLines(
     spans.push(`<tspan ${attributes.join(' ')}>${escapeXml(text)}</tspan>`)
   }
   const attributes = {
-    id: id(),
+    id: createId(),
     transform: !upright && formatTransform(m),
     'xml:space': 'preserve',
     style: 'white-space: pre',
@@ -79,7 +79,7 @@ function familyOf(layer: Layer, style: number): string {
   return (entry?.fontName ?? layer.get('fontName')).family
 }
 
-function weightOf(run: GlyphRun): number {
+function fontWeightOf(run: GlyphRun): number {
   const { face, axes } = run.instance
   const axis = face.axes.findIndex((a) => a.tag === 'wght')
   return axis >= 0 ? Math.round(axes[axis]) : parseStyleName(face.style).weight
@@ -92,7 +92,7 @@ function weightOf(run: GlyphRun): number {
 const DIRECTIONLESS_END = /^(?=[^\p{L}])|(?<=[^\p{L}\p{M}])$/gu
 
 /** Returns a run's characters in reading order, with their horizontal positions. */
-function charactersOfRun(run: GlyphRun, characters: string) {
+function textAndPositionsOfRun(run: GlyphRun, characters: string) {
   const order = [...run.clusters.keys()].sort((a, b) => run.clusters[a] - run.clusters[b])
   const text = characters.slice(run.clusters[order[0]], run.to).replace(/[\n\r\u2028\u2029]/g, '')
   const [y] = run.positions.slice(1, 2)

@@ -14,16 +14,16 @@ import { bytesToBase64Ascii } from '../../src/shared/schema/base64.ts'
 import type { Color, ExportSettings, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { paintsChildren } from '../doc/layer-tree.ts'
 import type { EnginePixels } from '../engine.ts'
-import { dashLengths } from '../geom/path-length.ts'
+import { normalizeDashPattern } from '../geom/path-length.ts'
 import type { LineStyle } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
 import { mixesWithBackground, usesDisplayP3 } from '../look/blend.ts'
-import { imageHashText } from '../look/images.ts'
-import { effectReach, paintedBoundsOf } from '../look/painted-bounds.ts'
+import { imageHashToHex } from '../look/images.ts'
+import { effectMargins, paintedBoundsOf } from '../look/painted-bounds.ts'
 import { gradientBoxOf } from '../look/paints.ts'
-import { shadowCastOf } from '../look/shadows.ts'
-import { imageFileToEmbed, imageMime, pngOf } from './images.ts'
+import { shadowTraitsOf } from '../look/shadows.ts'
+import { detectImageMimeType, encodePng, imageFileToEmbed } from './images.ts'
 import { SvgLines } from './svg-lines.ts'
 import {
   type Attributes,
@@ -34,7 +34,7 @@ import {
   svgElementOf,
 } from './svg-markup.ts'
 import { p3StopsForSvg } from './svg-stops.ts'
-import { type SvgColor, svgTextLines } from './svg-text.ts'
+import { type SvgColor, toSvgTextLines } from './svg-text.ts'
 import { type ExportTarget, endsAtFrameEdge } from './target.ts'
 import {
   ExportVisitor,
@@ -249,7 +249,7 @@ class SvgWriter implements VectorWriter {
     // An inner shadow is computed from the blurred area outside the shape, so the filter must include enough of that
     // area.
     const inner = group.effects.filter(({ type }) => type === 'INNER_SHADOW')
-    const by = Math.max(0, ...inner.flatMap((e) => effectReach({ ...e, type: 'DROP_SHADOW', spread: 0 })))
+    const by = Math.max(0, ...inner.flatMap((e) => effectMargins({ ...e, type: 'DROP_SHADOW', spread: 0 })))
     const { x, y, width, height } = transformedBounds(
       m,
       b.x - by,
@@ -259,7 +259,7 @@ class SvgWriter implements VectorWriter {
     )
     this.defs.push(
       `<filter id="${id}" x="${formatNumber(x - 2)}" y="${formatNumber(y - 2)}" width="${formatNumber(width + 4)}" height="${formatNumber(height + 4)}" filterUnits="userSpaceOnUse" color-interpolation-filters="sRGB">`,
-      ...createSvgFilterElements(group.effects, shadowCastOf(layer), m, (color) =>
+      ...createSvgFilterElements(group.effects, shadowTraitsOf(layer), m, (color) =>
         this.svgColorOf(color, layer),
       ),
       ...(this.inAlpha ? [WHITENING] : []),
@@ -268,12 +268,12 @@ class SvgWriter implements VectorWriter {
     return id
   }
 
-  paints(paint: Paint): boolean {
+  supportsPaint(paint: Paint): boolean {
     if (paint.type !== 'IMAGE' && paint.type !== 'VIDEO') return isSvgPaint(paint)
-    return !paint.paintFilter && imageFileToEmbed(this.instance, imageHashText(paint.image?.hash)) !== null
+    return !paint.paintFilter && imageFileToEmbed(this.instance, imageHashToHex(paint.image?.hash)) !== null
   }
 
-  area(area: PaintedArea): void {
+  writeArea(area: PaintedArea): void {
     const { type } = area.paint
     const blendMode = this.writtenBlendMode(area.paint.blendMode)
     if (mixesWithBackground(blendMode)) this.out.open({}, blendMode)
@@ -291,7 +291,7 @@ class SvgWriter implements VectorWriter {
     if (line) {
       const stroke = { ...strokeAttributes(line, color), ...more }
       const follows =
-        lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.writeOpenGroups() - 1
+        lastFill?.layer === layer && lastFill.out === out && lastFill.at === out.writePendingStartTags() - 1
       if (follows && lastFill.figure === figure) {
         const style = [lastFill.attributes.style, stroke.style].filter(Boolean).join(';')
         out.lines[lastFill.at] = formatTag(tag, { ...lastFill.attributes, ...stroke, style })
@@ -416,7 +416,7 @@ class SvgWriter implements VectorWriter {
     if (!file) return null
     const entry = { id: this.id('image'), width: file.width, height: file.height }
     this.defs.push(
-      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.referenceTo(this.data(imageMime(file.data), file.data))}/>`,
+      `<image id="${entry.id}" width="${file.width}" height="${file.height}" preserveAspectRatio="none" ${this.referenceTo(this.data(detectImageMimeType(file.data), file.data))}/>`,
     )
     this.files.set(hash, entry)
     return entry
@@ -425,7 +425,7 @@ class SvgWriter implements VectorWriter {
   private image(area: PaintedArea): void {
     const { paint, layer, matrix } = area
     const { x: w, y: h } = layer.laid.size
-    const file = this.file(imageHashText(paint.image?.hash))
+    const file = this.file(imageHashToHex(paint.image?.hash))
     if (!file) return
     const map = calculateImagePlacement(paint, w, h, file)
     const unit = { m00: 1 / file.width, m01: 0, m02: 0, m10: 0, m11: 1 / file.height, m12: 0 }
@@ -460,17 +460,17 @@ class SvgWriter implements VectorWriter {
     const id = this.id('ground')
     const hole = { d: formatSvgPath(clip), 'fill-rule': clip.evenOdd && 'evenodd', fill: 'black' }
     const whole = '<rect width="100%" height="100%" fill="white"/>'
-    if (this.out.enclose({ mask: `url(#${id})` }))
+    if (this.out.wrapInGroup({ mask: `url(#${id})` }))
       this.defs.push(
         `<mask id="${id}" ${maskAreaAttributes(this.view)}>${whole}${formatTag('path', hole)}</mask>`,
       )
   }
 
-  raster(r: RasterImage): void {
-    const { layer, box, matrix, clip, area } = r
-    const pixels = r.draw()
+  writeImage(rasterImage: RasterImage): void {
+    const { layer, box, matrix, clip, area } = rasterImage
+    const pixels = rasterImage.draw()
     if (!pixels) return
-    if (r.blurred !== null) this.cutHoleUnder(r, pixels)
+    if (rasterImage.blurred !== null) this.cutHoleUnder(rasterImage, pixels)
     // Our own importer ignores the image. It reads the gradient or the blur from an invisible shape that is written as
     // well.
     const gradient = area && isGradient(area.paint) ? area : null
@@ -482,11 +482,11 @@ class SvgWriter implements VectorWriter {
       width: box.width / pixels.width,
       height: box.height / pixels.height,
     })
-    const data = this.data('image/png', pngOf(pixels, usesDisplayP3(layer.node)))
+    const data = this.data('image/png', encodePng(pixels, usesDisplayP3(layer.node)))
     const attributes = {
-      id: !gradient && r.blurred === null && this.idFromLayerName(layer),
+      id: !gradient && rasterImage.blurred === null && this.idFromLayerName(layer),
       'clip-path': clip && `url(#${this.clip(clip)})`,
-      'data-vuzir-skip-parse': (gradient !== null || r.blurred !== null) && 'true',
+      'data-vuzir-skip-parse': (gradient !== null || rasterImage.blurred !== null) && 'true',
       filter: this.whiteningFilter(),
     }
     this.out.open(attributes, this.writtenBlendMode(area?.paint.blendMode))
@@ -496,8 +496,8 @@ class SvgWriter implements VectorWriter {
     this.out.close()
     if (gradient && !gradient.line)
       this.shape(gradient, INVISIBLE_COLOR, { 'data-vuzir-gradient-fill': json })
-    if (clip && r.blurred !== null) {
-      const [d, radius] = [formatSvgPath(clip), formatNumber(r.blurred)]
+    if (clip && rasterImage.blurred !== null) {
+      const [d, radius] = [formatSvgPath(clip), formatNumber(rasterImage.blurred)]
       const unseen = formatTag('path', {
         d,
         fill: INVISIBLE_COLOR.value,
@@ -510,7 +510,7 @@ class SvgWriter implements VectorWriter {
   text(layer: Layer, matrix: Matrix): boolean {
     const colorOf = (area: PaintedArea) => (isSvgPaint(area.paint) ? this.colorOf(area) : null)
     const lines =
-      !this.outlinesText && svgTextLines(layer, matrix, colorOf, () => this.idFromLayerName(layer))
+      !this.outlinesText && toSvgTextLines(layer, matrix, colorOf, () => this.idFromLayerName(layer))
     if (!lines) return false
     for (const line of lines) this.out.addLine(line)
     return true
@@ -550,7 +550,7 @@ function strokeAttributes(
     'stroke-linecap': (cap === 'ROUND' || cap === 'SQUARE') && cap.toLowerCase(),
     'stroke-linejoin': join !== 'MITER' && join.toLowerCase(),
     'stroke-miterlimit': join === 'MITER' && miterLimit !== 4 && formatNumber(Math.max(1, miterLimit)),
-    'stroke-dasharray': dashLengths(dash)?.map(formatNumber).join(' '),
+    'stroke-dasharray': normalizeDashPattern(dash)?.map(formatNumber).join(' '),
     style: color.wide && `stroke:${color.wide}`,
   }
 }

@@ -4,9 +4,9 @@ import type { ExportSettings, Paint } from '../../src/shared/schema/index.ts'
 import { pageOf, visibleKindOf } from '../doc/layer-tree.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { imageHashText } from '../look/images.ts'
+import { imageHashToHex } from '../look/images.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
-import { paintedBounds, unionOfBoxes } from './painted-bounds.ts'
+import { measurePaintedBounds, unionOfBoxes } from './painted-bounds.ts'
 
 /** One image or PDF page to export: its layers with their positions on the page, the exported box and the scale. */
 export interface ExportTarget {
@@ -21,7 +21,7 @@ export interface ExportTarget {
  * Returns the box that an export of the layers covers on their page. Null if they draw nothing. `usesLayerSizes`:
  * whether to use the layers' own sizes, without strokes and shadows that extend beyond them.
  */
-export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
+export function exportBoundsOf(layers: ExportTarget['layers'], usesLayerSizes: boolean): Box | null {
   let box: Box | null = null
   for (const { layer, matrix } of layers) {
     const { x, y } = layer.laid.size
@@ -29,7 +29,7 @@ export function exportBox(layers: ExportTarget['layers'], usesLayerSizes: boolea
     if (usesLayerSizes) box = unionOfBoxes(box, own)
     else {
       const isWhole = layer.get('type') === 'SLICE' || isDesign(visibleKindOf(layer))
-      box = unionOfBoxes(box, unionOfBoxes(isWhole ? own : null, paintedBounds(layer, matrix)))
+      box = unionOfBoxes(box, unionOfBoxes(isWhole ? own : null, measurePaintedBounds(layer, matrix)))
     }
   }
   return box && box.width >= 0 && box.height >= 0
@@ -68,7 +68,7 @@ export function exportTargetOf(
     ? page.children.filter((l) => l.get('visible'))
     : refs.map((ref) => instance.doc.layer(ref)).filter((l): l is Layer => l !== null)
   const layers = chosen.map((layer) => ({ layer, matrix: instance.doc.pageMatrix(layer) }))
-  const box = exportBox(layers, settings.useAbsoluteBounds === true)
+  const box = exportBoundsOf(layers, settings.useAbsoluteBounds === true)
   return box && { layers, box, scale: exportScaleOf(settings, box), page }
 }
 
@@ -109,7 +109,7 @@ export function* visiblePaintsIn(
 
 /** Returns the hashes of all images that the layers use. */
 export function imageHashesOf(layers: Iterable<Layer>): string[] {
-  const hashes = new Set([...visiblePaintsIn(layers)].map(([, paint]) => imageHashText(paint.image?.hash)))
+  const hashes = new Set([...visiblePaintsIn(layers)].map(([, paint]) => imageHashToHex(paint.image?.hash)))
   hashes.delete('')
   return [...hashes]
 }

@@ -10,16 +10,16 @@ import { admitLargeImages } from '../look/images.ts'
 import { setKit } from '../look/kit.ts'
 import { paintWithMasks } from '../look/masks.ts'
 import { PlainBoxes } from '../paint/plain-boxes.ts'
-import { paintedBounds } from './painted-bounds.ts'
+import { measurePaintedBounds } from './painted-bounds.ts'
 import {
   type BackgroundColor,
-  drawLayersOnPage,
-  drawPixels,
+  drawPlacedLayers,
   imagePaintSettings,
   MAX_IMAGE_PIXELS,
   MAX_IMAGE_SIDE,
+  renderPixels,
 } from './pixels.ts'
-import { exportBox } from './target.ts'
+import { exportBoundsOf } from './target.ts'
 
 const GREY = 245 / 255
 
@@ -38,7 +38,7 @@ const findPage = (instance: EngineInstance, ref: string | undefined): DocNode | 
 
 function prepareThumbnail(instance: EngineInstance): void {
   admitLargeImages()
-  instance.settle()
+  instance.updateDerivedState()
   setKit(instance.kit)
 }
 
@@ -52,8 +52,8 @@ function thumbnailPaintSettings(instance: EngineInstance, root: Layer, scale: nu
   const boxes = (plainBoxes ??= new PlainBoxes(instance.kit))
   boxes.space = colorSpaceOf(root)
   const look = imagePaintSettings(instance, scale, (canvas, layer) => {
-    if (!boxes.draw(canvas, layer) && !boxes.drawIfTiny(canvas, layer, scale))
-      drawLayersOnPage(canvas, look, [{ layer, matrix: layer.laid.transform }])
+    if (!boxes.drawIfPlain(canvas, layer) && !boxes.drawIfTiny(canvas, layer, scale))
+      drawPlacedLayers(canvas, look, [{ layer, matrix: layer.laid.transform }])
   })
   return look
 }
@@ -64,20 +64,20 @@ export function paintPageContent(canvas: Canvas, instance: EngineInstance, page:
 }
 
 /** Draws a whole page, at most `maxSize` wide and `maxHeight` high. Null if the page has no visible content. */
-export function pageThumbnail(
+export function drawPageThumbnail(
   instance: EngineInstance,
-  ref: string | undefined,
-  maxSize: number,
-  maxHeight = maxSize,
+  pageId: string | undefined,
+  maxWidth: number,
+  maxHeight = maxWidth,
 ): EnginePixels | null {
   prepareThumbnail(instance)
-  const page = findPage(instance, ref)
+  const page = findPage(instance, pageId)
   if (!page) return null
-  const [width, height] = [maxSize, maxHeight].map((size) =>
+  const [width, height] = [maxWidth, maxHeight].map((size) =>
     Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.round(size))),
   ) as [number, number]
   const shown = page.children.filter((l) => l.get('visible'))
-  const box = exportBox(
+  const box = exportBoundsOf(
     shown.map((layer) => ({ layer, matrix: layer.laid.transform })),
     false,
   )
@@ -99,7 +99,7 @@ const drawRegionAtScale = (
     true,
   )
 
-export function regionPixels(
+export function renderPageRegion(
   instance: EngineInstance,
   options: { page?: string; x: number; y: number; w: number; h: number; width: number; height: number },
 ): EnginePixels | null {
@@ -119,11 +119,13 @@ function drawRegion(
   box: Box,
   width: number,
   height: number,
-  small = false,
+  isThumbnail = false,
 ): EnginePixels | null {
   const scale = width / box.width
-  const look = small ? thumbnailPaintSettings(instance, page, scale) : imagePaintSettings(instance, scale)
-  return drawPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
+  const look = isThumbnail
+    ? thumbnailPaintSettings(instance, page, scale)
+    : imagePaintSettings(instance, scale)
+  return renderPixels(box, width, height, pageBackgroundOf(page), usesDisplayP3(page), (canvas) =>
     drawAndRequestImages(instance, scale, () => paintWithMasks(canvas, page.children, look)),
   )
 }
@@ -137,26 +139,30 @@ const cachedBytes = new WeakMap<EngineInstance, number>()
  * Draws a layer on a transparent background. Its longer side is `maxSize` pixels, but small layers are enlarged at most
  * four times. The result is cached until the layer changes.
  */
-export function layerThumbnail(instance: EngineInstance, ref: string, maxSize: number): EnginePixels | null {
+export function getLayerThumbnail(
+  instance: EngineInstance,
+  layerId: string,
+  maxSize: number,
+): EnginePixels | null {
   prepareThumbnail(instance)
-  const layer = instance.doc.layer(ref)
+  const layer = instance.doc.layer(layerId)
   if (!layer || layer.get('type') === 'DOCUMENT') return null
-  if (layer.get('type') === 'CANVAS') return pageThumbnail(instance, ref, maxSize)
+  if (layer.get('type') === 'CANVAS') return drawPageThumbnail(instance, layerId, maxSize)
   const size = Math.min(MAX_IMAGE_SIDE, Math.max(1, Math.round(maxSize)))
   let own = cachedThumbnails.get(instance)
   if (!own) cachedThumbnails.set(instance, (own = new Map()))
-  const key = `${ref} ${size}`
+  const key = `${layerId} ${size}`
   const known = own.get(key)
   if (known?.rev === layer.rev) return known.pixels
   const identity = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  const box = exportBox([{ layer, matrix: identity }], false) ?? paintedBounds(layer, identity)
+  const box = exportBoundsOf([{ layer, matrix: identity }], false) ?? measurePaintedBounds(layer, identity)
   if (!box) return null
   const scale = Math.min(4, size / Math.max(box.width, box.height))
   const width = Math.max(1, Math.round(box.width * scale))
   const height = Math.max(1, Math.round(box.height * scale))
-  const pixels = drawPixels(box, width, height, null, usesDisplayP3(layer.node), (canvas) =>
+  const pixels = renderPixels(box, width, height, null, usesDisplayP3(layer.node), (canvas) =>
     drawAndRequestImages(instance, scale, () =>
-      drawLayersOnPage(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
+      drawPlacedLayers(canvas, thumbnailPaintSettings(instance, layer, scale), [{ layer, matrix: identity }]),
     ),
   )
   if (!pixels) return null

@@ -10,41 +10,41 @@ import type { PathData } from '../../src/shared/look/path-data.ts'
 import { PathBuilder, pathBounds, transformPath } from '../../src/shared/look/path-data.ts'
 import type { Effect, Paint, Vector } from '../../src/shared/schema/index.ts'
 import { clipsChildren, hasOwnPaints, paintsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
-import { areaOfLine, hasStrokeHole, type LineStyle } from '../geom/path-operations.ts'
+import { hasStrokeHole, type LineStyle, outlineOfStroke } from '../geom/path-operations.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import { type ColorGlyphs, colorGlyphsOf } from '../look/color-glyphs.ts'
 import { isBackdropEffect, isPostEffect, isShadow, shadowColor } from '../look/effects.ts'
 import { kit } from '../look/kit.ts'
-import { layerVariant } from '../look/layer-variant.ts'
-import { outline, toParentCoordinates } from '../look/outline.ts'
+import { layerWithFields } from '../look/layer-variant.ts'
+import { outlineOf, toParentCoordinates } from '../look/outline.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { countDrawingOperations } from '../look/painter.ts'
 import { isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
-import { castsOutlineShadow, mustClipShadows, shadowCastOf, shadowShapeAndClip } from '../look/shadows.ts'
+import { childrenBoxOf, computeCopyTransforms } from '../look/repeat-transforms.ts'
+import { castsOutlineShadow, mustClipShadows, shadowPathAndClip, shadowTraitsOf } from '../look/shadows.ts'
 import {
   fillAndStrokeArea,
   isStrokeOutside,
   strokePartsOf,
-  strokeSplit,
+  strokeSharesOf,
   strokeWeightsOfSides,
 } from '../look/stroke.ts'
 import { isTextOpaque, textOutlinesByStyle } from '../look/text.ts'
 import {
   type DeferredImage,
   deferBackdropImage,
-  deferCharacterImage,
+  deferColorGlyphImage,
   deferLayerImage,
   deferPaintImage,
 } from './embedded-images.ts'
 import { clipCutsContent, intersectionOfBoxes } from './painted-bounds.ts'
 import { patternRepetitionsIn } from './pattern-repetitions.ts'
 import type { BackgroundColor } from './pixels.ts'
-import { asPlainShape, type PlainShape, type ShapePath, strokeCentreLine } from './plain-shapes.ts'
+import { asPlainShape, centreLineOfStroke, type PlainShape, type ShapePath } from './plain-shapes.ts'
 import type { ExportTarget } from './target.ts'
 import { pageBackgroundOf } from './thumbnails.ts'
 
@@ -103,8 +103,8 @@ export interface VectorWriter {
   readonly density: number
   open(group: Group): void
   close(): void
-  area(area: PaintedArea): void
-  raster(picture: RasterImage): void
+  writeArea(area: PaintedArea): void
+  writeImage(picture: RasterImage): void
   /**
    * Writes a layer's characters as text. Returns false if they must be drawn as shapes. Underlines are always drawn as
    * shapes.
@@ -122,7 +122,7 @@ export interface VectorWriter {
    */
   readonly cutsStrokes: boolean
   /** Whether the format can describe this paint. If not, it is exported as an image. */
-  paints(paint: Paint): boolean
+  supportsPaint(paint: Paint): boolean
   /**
    * Shows the content that `write` creates within a box, and repeats it at other positions. Missing in formats that
    * can't repeat shapes.
@@ -187,7 +187,14 @@ export class ExportVisitor {
       this.place,
     )
     const plain = { x, y, width, height, oval: false, radius: 0 }
-    this.sink.area({ layer, matrix: this.place, path, paint: { type: 'SOLID', color }, plain, line: null })
+    this.sink.writeArea({
+      layer,
+      matrix: this.place,
+      path,
+      paint: { type: 'SOLID', color },
+      plain,
+      line: null,
+    })
   }
 
   private layer(layer: Layer, m: Matrix): void {
@@ -201,7 +208,7 @@ export class ExportVisitor {
     if (hard) {
       const apart = opacity < 1 || mixesWithBackground(blendMode)
       if (apart) this.open(layer, m, { opacity, blendMode })
-      const whole = layerVariant(layer, {
+      const whole = layerWithFields(layer, {
         opacity: 1,
         blendMode: 'PASS_THROUGH',
         effects: effects.filter((e) => !isBackdropEffect(e)),
@@ -217,7 +224,7 @@ export class ExportVisitor {
     const drops = effects.filter((e) => isShadow(e, 'DROP_SHADOW'))
     const inner = effects.filter((e) => isShadow(e, 'INNER_SHADOW'))
     const drawn = !sink.filters || hasBlendingShadows(layer, drops)
-    const cut = drops.length > 0 && !drawn && mustClipShadows(shadowCastOf(layer))
+    const cut = drops.length > 0 && !drawn && mustClipShadows(shadowTraitsOf(layer))
     // An inner shadow of the layer's outline is painted over the fill only, but that of an irregular layer over all its
     // content.
     const above = castsOutlineShadow(layer) ? [] : inner
@@ -235,7 +242,7 @@ export class ExportVisitor {
     else if (drawn && drops.length > 0) this.exportShadowsAsImages(layer, m, drops)
     const around = this.apart
     if (opacity < 1 || mixesWithBackground(blendMode) || effects.some((e) => !isBackdropEffect(e))) {
-      const plain = layerVariant(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
+      const plain = layerWithFields(layer, { opacity: 1, blendMode: 'PASS_THROUGH', effects: [] })
       this.apart = { layer: plain, matrix: m }
     }
     this.content(layer, m, above.length > 0 ? [] : inner)
@@ -248,7 +255,7 @@ export class ExportVisitor {
   private addInvisibleTexts(layer: Layer, m: Matrix): void {
     if (!this.sink.unseenText || !(layer.get('opacity') > 0)) return
     if (isText(layer.get('type'))) this.sink.unseenText(layer, m)
-    const shown = paintOrder(layer, layer.children).filter((child) => child.get('visible'))
+    const shown = childrenInPaintOrder(layer, layer.children).filter((child) => child.get('visible'))
     for (const [i, child] of shown.entries()) {
       const next = shown[i + 1]
       const isEmptyMask = child.get('mask') && (!next || next.get('mask'))
@@ -276,22 +283,22 @@ export class ExportVisitor {
     const scale = uniformScaleOf(m)
     const movable =
       strokes.length > 0 && scale !== null && !this.sink.cutsStrokes && !isText(layer.get('type'))
-    const centre = movable ? strokeCentreLine(layer) : null
+    const centre = movable ? centreLineOfStroke(layer) : null
     // If the stroke is opaque, the fill is reduced to the stroke's centre line. Then no seam is visible, and the file
     // contains both as one shape.
     const joined = centre && inner.length === 0 && strokes.some(isOpaqueColor) ? centre : null
-    const under = !joined && isStrokeUnderFill(layer)
+    const under = !joined && canPaintStrokeUnderFill(layer)
     if (under) this.exportStrokes(layer, m, true)
     const clips =
       paintsChildren(layer) && clipsChildren(layer) && (dependsOnBackground(layer) || clipCutsContent(layer))
-    const clip = clips ? transformPath(outline(layer).fill, m) : null
+    const clip = clips ? transformPath(outlineOf(layer).fill, m) : null
     // In a frame with an opaque fill, children with a blend mode only blend with that fill. So the fill and the
     // children are exported as one separate group, which the frame clips.
     const grounded =
       clip !== null && dependsOnBackground(layer) && layer.get('fillPaints').some(isOpaqueColor)
     if (grounded) this.open(layer, m, { clip, blendMode: 'NORMAL' })
     const written = inner.length > 0 && this.sink.filters && !hasBlendingShadows(layer, inner)
-    const cut = written && mustClipShadows(shadowCastOf(layer))
+    const cut = written && mustClipShadows(shadowTraitsOf(layer))
     const filters = written && !cut
     if (filters) this.open(layer, m, { effects: inner })
     if (joined) this.exportAreas(layer, m, joined, layer.get('fillPaints'))
@@ -318,7 +325,7 @@ export class ExportVisitor {
         for (const each of colored) this.exportCharactersAsImage(layer, m, each)
       return
     }
-    const shape = outline(layer)
+    const shape = outlineOf(layer)
     const paints = layer.get('fillPaints')
     if (shape.regions)
       for (const r of shape.regions)
@@ -335,16 +342,16 @@ export class ExportVisitor {
     line: LineStyle | null = null,
   ): void {
     const path = transformPath(figure.path, matrix)
-    const covered = () => (line ? areaOfLine(kit(), path, line, 10) : path)
+    const covered = () => (line ? outlineOfStroke(kit(), path, line, 10) : path)
     for (const paint of paints.filter(isVisiblePaint)) {
       const area = { layer, matrix, paint, path, line, plain: figure.plain }
       if (this.pattern(area, covered)) continue
-      if (!this.sink.paints(paint) || extendsBeyondLayer(area, covered))
+      if (!this.sink.supportsPaint(paint) || imageExtendsBeyondLayer(area, covered))
         this.exportPaintAsImage(area, covered())
       // No format can draw an image along a stroke, so the stroke's area cuts out the image.
       else if (line && (paint.type === 'IMAGE' || paint.type === 'VIDEO'))
-        this.sink.area({ ...area, ...plainPath(covered()), line: null })
-      else this.sink.area(area)
+        this.sink.writeArea({ ...area, ...plainPath(covered()), line: null })
+      else this.sink.writeArea(area)
     }
   }
 
@@ -364,7 +371,7 @@ export class ExportVisitor {
     const { x, y, width, height } = paintedBoundsOf(source)
     const blendMode = mixesWithBackground(paint.blendMode) ? paint.blendMode : 'NORMAL'
     this.open(layer, matrix, { clip, opacity: paint.opacity ?? 1, blendMode })
-    if (ground) sink.area({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
+    if (ground) sink.writeArea({ layer, matrix, paint: ground, path: clip, line: null, plain: null })
     const moves = [first, ...others].map(({ m02, m12 }) => ({ x: m02 - first.m02, y: m12 - first.m12 }))
     sink.repeat(moves, transformedBounds(first, x, y, width, height), () => this.layer(source, first))
     sink.close()
@@ -382,7 +389,7 @@ export class ExportVisitor {
     const [x, y] = [Math.floor(b.x0 + 1e-3), Math.floor(b.y0 + 1e-3)]
     const box = { x, y, width: Math.ceil(b.x1 - 1e-3) - x, height: Math.ceil(b.y1 - 1e-3) - y }
     const draw = deferPaintImage(this.instance, layer, paint, box, this.densityOf(matrix))
-    if (draw) this.sink.raster({ layer, draw, box, matrix, clip, area, blurred: null })
+    if (draw) this.sink.writeImage({ layer, draw, box, matrix, clip, area, blurred: null })
   }
 
   private densityOf(m: Matrix): number {
@@ -391,13 +398,13 @@ export class ExportVisitor {
 
   private picture(part: Layer, matrix: Matrix, box: Box): void {
     const draw = deferLayerImage(this.instance, part, box, this.densityOf(matrix))
-    if (draw) this.sink.raster({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
+    if (draw) this.sink.writeImage({ layer: part, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private exportCharactersAsImage(layer: Layer, matrix: Matrix, letters: ColorGlyphs): void {
-    const draw = deferCharacterImage(this.instance, layer, letters, this.densityOf(matrix))
+    const draw = deferColorGlyphImage(this.instance, layer, letters, this.densityOf(matrix))
     const { box } = letters
-    if (draw) this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
+    if (draw) this.sink.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
   }
 
   private exportShadowsAsImages(layer: Layer, matrix: Matrix, effects: readonly Effect[]): void {
@@ -415,7 +422,7 @@ export class ExportVisitor {
       )
       if (!draw) continue
       if (mixesWithBackground(blendMode)) this.open(layer, matrix, { blendMode })
-      this.sink.raster({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
+      this.sink.writeImage({ layer, draw, box, matrix, clip: null, area: null, blurred: null })
       if (mixesWithBackground(blendMode)) this.sink.close()
     }
   }
@@ -425,13 +432,13 @@ export class ExportVisitor {
    * edge of a semi-transparent layer from its inside.
    */
   private exportCutShadow(layer: Layer, m: Matrix, effect: Effect): void {
-    const { path, clip } = shadowShapeAndClip(effect, layer)
+    const { path, clip } = shadowPathAndClip(effect, layer)
     if (path.verbs.length === 0) return
     const { radius = 0, color } = effect
     const inner = isShadow(effect, 'INNER_SHADOW')
     const blur: Effect = { type: 'FOREGROUND_BLUR', radius }
     // The effect determines how much space the blur filter gets, which must be enough for the whole shadow.
-    const cast = layerVariant(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
+    const cast = layerWithFields(layer, { name: 'Shadow', effects: [inner ? blur : effect] })
     this.open(cast, m, { clip: clip && transformPath(clip, m), aside: true })
     if (radius > 0) this.open(cast, m, { effects: [blur] })
     const [r, g, b, a] = shadowColor(color)
@@ -442,7 +449,7 @@ export class ExportVisitor {
   }
 
   private exportBackdrop(layer: Layer, matrix: Matrix, effect: Effect, opacity: number): void {
-    const clip = transformPath(outline(layer).fill, matrix)
+    const clip = transformPath(outlineOf(layer).fill, matrix)
     // The effect also includes what is next to the layer, as far as it is inside the exported box.
     const by = (effect.radius ?? 0) * 1.5 + (effect.refractionRadius ?? 0)
     const { x: w, y: h } = layer.laid.size
@@ -456,7 +463,7 @@ export class ExportVisitor {
     const draw = box && deferBackdropImage(instance, roots, layer, box, effect, sink.density, ground)
     if (!draw) return
     if (opacity < 1) this.open(layer, matrix, { opacity })
-    this.sink.raster({
+    this.sink.writeImage({
       layer,
       draw,
       box,
@@ -478,9 +485,9 @@ export class ExportVisitor {
       // Next to a sharp bend, our drawing library leaves a hole in some lines, and so do the programs that display the
       // file. Such a line is exported as an area.
       else if (scale === null || hasStrokeHole(kit(), path, line))
-        this.exportAreas(layer, m, plainPath(areaOfLine(kit(), path, line, 10)), paints)
+        this.exportAreas(layer, m, plainPath(outlineOfStroke(kit(), path, line, 10)), paints)
       else {
-        const plain = path === outline(layer).line ? asPlainShape(layer) : null
+        const plain = path === outlineOf(layer).line ? asPlainShape(layer) : null
         // In a format's own rounded rectangle, dashes would start at another point.
         this.exportAreas(
           layer,
@@ -499,8 +506,8 @@ export class ExportVisitor {
    */
   private exportCutStroke(layer: Layer, m: Matrix, scale: number): boolean {
     if (isText(layer.get('type'))) return false
-    const { inner, outer } = strokeSplit(layer)
-    const shape = outline(layer)
+    const { inner, outer } = strokeSharesOf(layer)
+    const shape = outlineOf(layer)
     const pieces = strokePartsOf(layer)
     if (
       inner === outer ||
@@ -511,7 +518,7 @@ export class ExportVisitor {
     )
       return false
     // On a long ellipse, an inner or outer stroke isn't equally wide everywhere, but a line is.
-    if (shape.oval && !strokeCentreLine(layer)) return false
+    if (shape.oval && !centreLineOfStroke(layer)) return false
     const line = pieces[0].kept?.style ?? { width: layer.get('strokeWeight') * 2 }
     if (hasStrokeHole(kit(), shape.line, line)) return false
     const edge = transformPath(shape.fill, m)
@@ -545,10 +552,10 @@ export class ExportVisitor {
     const type = layer.get('type')
     if (!paintsChildren(layer)) return
     if (type === 'TRANSFORM') {
-      for (const place of repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))) {
-        this.exportSiblings(paintOrder(layer, layer.children), multiply(m, place))
+      for (const place of computeCopyTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))) {
+        this.exportSiblings(childrenInPaintOrder(layer, layer.children), multiply(m, place))
       }
-    } else this.exportSiblings(paintOrder(layer, layer.children), m)
+    } else this.exportSiblings(childrenInPaintOrder(layer, layer.children), m)
   }
 
   private exportSiblings(layers: readonly Layer[], m: Matrix): void {
@@ -596,7 +603,7 @@ function withOpacityInPaint(layer: Layer, opacity: number): Layer | null {
     return null
   const faint = (paints: readonly Paint[]) =>
     paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * opacity }))
-  return layerVariant(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
+  return layerWithFields(layer, { opacity: 1, fillPaints: faint(fills), strokePaints: faint(strokes) })
 }
 
 /**
@@ -609,7 +616,7 @@ function isOpaqueMask(layer: Layer): boolean {
     return false
   if (strokes.length > 0 && !strokes.some(isOpaqueColor)) return false
   if (isText(layer.get('type'))) return isTextOpaque(layer) && colorGlyphsOf(layer).length === 0
-  const { filled, regions } = outline(layer)
+  const { filled, regions } = outlineOf(layer)
   const isShape = hasOwnPaints(layer) && (!paintsChildren(layer) || clipsChildren(layer))
   return isShape && filled && !regions && layer.get('fillPaints').some(isOpaqueColor)
 }
@@ -625,10 +632,13 @@ const hasBlendingShadows = (layer: Layer, shadows: readonly Effect[]): boolean =
  * Whether an image paint is visible outside the layer's box, in a stroke or in characters. On the canvas, the colours
  * at the image's edge continue there, but in files the image ends at the box.
  */
-function extendsBeyondLayer({ layer, matrix, paint }: PaintedArea, covered: () => PathData): boolean {
+function imageExtendsBeyondLayer(
+  { layer, matrix, paint }: PaintedArea,
+  getCoveredArea: () => PathData,
+): boolean {
   const isPicture = paint.type === 'IMAGE' || paint.type === 'VIDEO'
   if (!isPicture || paint.imageScaleMode === 'TILE') return false
-  const b = pathBounds(transformPath(covered(), invert(matrix)))
+  const b = pathBounds(transformPath(getCoveredArea(), invert(matrix)))
   const { x: w, y: h } = layer.laid.size
   return b !== null && (b.x0 < -0.5 || b.y0 < -0.5 || b.x1 > w + 0.5 || b.y1 > h + 0.5)
 }
@@ -657,12 +667,12 @@ export function uniformScaleOf(m: Matrix): number | null {
  * Whether a stroke is painted below the fill, with double width. This is for outer strokes around an opaque fill, so
  * that no seam is visible between the two.
  */
-function isStrokeUnderFill(layer: Layer): boolean {
+function canPaintStrokeUnderFill(layer: Layer): boolean {
   return (
     layer.get('strokePaints').some(isVisiblePaint) &&
     (isText(layer.get('type')) ? isTextOpaque(layer) : layer.get('fillPaints').some(isOpaqueColor)) &&
     isStrokeOutside(layer) &&
-    !outline(layer).regions &&
+    !outlineOf(layer).regions &&
     (layer.children.length === 0 || clipsChildren(layer))
   )
 }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../fixture.ts'
-import { solid, startLookInNode } from '../look/fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
 
 test('an animated fade of one instance shows at any zoom and doesn’t affect equal instances', async () => {
-  const kit = await startLookInNode()
+  const kit = await startPaintingInNode()
   const at = (x: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: 0 })
   const size = { x: 400, y: 400 }
   const instance = { type: 'INSTANCE', symbolData: { symbolID: { sessionID: 8, localID: 1 } }, size }
@@ -13,7 +13,12 @@ test('an animated fade of one instance shows at any zoom and doesn’t affect eq
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 800, y: 400 } }),
       layer('1:2', '1:1', '!', { ...instance, transform: at(0) }),
       layer('1:3', '1:1', '"', { ...instance, transform: at(400) }),
-      layer('8:1', '0:1', '"', { type: 'SYMBOL', size, transform: at(9000), fillPaints: [solid(1, 0, 0)] }),
+      layer('8:1', '0:1', '"', {
+        type: 'SYMBOL',
+        size,
+        transform: at(9000),
+        fillPaints: [solidPaint(1, 0, 0)],
+      }),
     ),
     1,
     kit,
@@ -26,7 +31,7 @@ test('an animated fade of one instance shows at any zoom and doesn’t affect eq
    */
   const greens = (scale: number) => {
     const { it } = engine
-    it.settle()
+    it.updateDerivedState()
     const surface = kit.MakeSurface(800 * scale, 400 * scale)!
     const canvas = surface.getCanvas()
     canvas.clear(kit.WHITE)

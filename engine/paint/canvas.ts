@@ -24,7 +24,7 @@ import { DragImage } from './drag-image.ts'
 import type { MediaElement } from './media-frames.ts'
 import type { WritablePixels } from './memory-drawing.ts'
 import { PagePainter, pageToCanvasMatrix } from './page-painter.ts'
-import { CardSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
+import { GpuSurfaces, MemorySurfaces, type Surfaces } from './surfaces.ts'
 import { TILE_SIZE } from './tile-grid.ts'
 import { MAX_MARGIN, TilePainter } from './tile-painter.ts'
 import { type PageView, pageToCanvas, TileCache } from './tiles.ts'
@@ -155,14 +155,14 @@ export class CanvasPainter implements CanvasView {
     this.#usesDisplayP3 = this.#needsDisplayP3
     this.#surfaces = this.software
       ? new MemorySurfaces(kit, this.element, this.#usesDisplayP3)
-      : new CardSurfaces(kit, this.element, this.#usesDisplayP3)
+      : new GpuSurfaces(kit, this.element, this.#usesDisplayP3)
     this.painter.raster = this.#surfaces.raster
     this.#tiles = new TileCache(kit, this.#surfaces)
     this.#tilePainter = new TilePainter(this.painter, this.#surfaces)
     this.#directPainter = new DirectPainter(this.painter, this.#tiles, this.#tilePainter)
     this.pen.badges = new PointerImages(this.#surfaces)
     if (this.software) this.pen.stamps = new TextImages(this.#surfaces)
-    this.resized()
+    this.updateSurfaceSize()
   }
 
   get #needsDisplayP3(): boolean {
@@ -187,7 +187,7 @@ export class CanvasPainter implements CanvasView {
     this.#surfaces = null
   }
 
-  resized() {
+  updateSurfaceSize() {
     const { viewport } = this.it
     const width = viewport.pixelWidth || this.element.width
     const height = viewport.pixelHeight || this.element.height
@@ -219,7 +219,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Repaints all texts, for example after a font has loaded. Old tiles stay visible until the new ones are painted. */
-  textsChanged() {
+  repaintTexts() {
     this.pen.fontsChanged()
     this.painter.dropAllRecordings()
     this.#tiles?.markChanged(null, null)
@@ -236,7 +236,7 @@ export class CanvasPainter implements CanvasView {
   }
 
   /** Shows the current frame of a video or animation in place of the layer's poster image. */
-  presentMedia(layer: Layer, element: MediaElement): boolean {
+  showMediaFrame(layer: Layer, element: MediaElement): boolean {
     if (!this.#surface || !this.painter.media.take(layer, element, this.software ? null : this.#surface))
       return false
     // a running prototype paints its media layers itself and only needs a new frame
@@ -253,7 +253,7 @@ export class CanvasPainter implements CanvasView {
    * Draws a frame. `imagesOnly` is set when the frame only follows up on images that have just arrived: then only their
    * layers are repainted.
    */
-  render(imagesOnly = false) {
+  render(onlyNewImages = false) {
     if (this.#surface && this.#usesDisplayP3 !== this.#needsDisplayP3) {
       // the same colour values mean other colours in the new colour space, so all is painted again
       this.painter.dropAllRecordings()
@@ -276,7 +276,7 @@ export class CanvasPainter implements CanvasView {
       return
     }
     if (!it.input?.gesture) this.#isSlowDrag = false
-    if (page) this.#drawPage(canvas, page, start, behind, imagesOnly)
+    if (page) this.#drawPage(canvas, page, start, behind, onlyNewImages)
     else canvas.clear(pageColor(null, it.theme))
     this.#isFirstFrame = false
     if (!it.input?.gesture && !this.unfinished) this.#dropDragImage()
@@ -287,7 +287,7 @@ export class CanvasPainter implements CanvasView {
     canvas.scale(ratio, ratio)
     this.pen.begin(canvas, ratio)
     this.pen.room = this.#writableMemoryOf(seen)
-    this.pen.stamps?.freeUnused()
+    this.pen.stamps?.freeUnusedIfFull()
     this.pen.badges?.freeUnused()
     for (const layer of hooks.chrome) layer.draw(this.pen)
     it.mode?.draw?.(this.pen)
@@ -335,7 +335,7 @@ export class CanvasPainter implements CanvasView {
       this.#gradual =
         this.software &&
         (wasUnfinished || this.#isSlowToPaint(page, last.box)) &&
-        this.#tiles!.canStandIn(page.key, toPageBox(this.#seen, view), scale)
+        this.#tiles!.hasUsableReplacement(page.key, toPageBox(this.#seen, view), scale)
     else if (last.x !== left || last.y !== top) this.#gradual = this.software
     this.#place = { page: page.key, x: left, y: top, box }
     if (zoom !== this.#zoom) {
@@ -348,7 +348,7 @@ export class CanvasPainter implements CanvasView {
     const scene = pageSceneOf(it, page)
     const damage = scene.repaintAreas.take()
     if (!damage || damage.length) this.#lastChange = start
-    if (scene.takeWasRebuilt()) this.#tiles!.onPaintOrderChanged(page.key)
+    if (scene.takeRebuiltFlag()) this.#tiles!.onPaintOrderChanged(page.key)
     this.#tiles!.markChanged(page.key, damage)
     const few = scene.countLayersIn(box, DIRECT_LAYERS) < DIRECT_LAYERS
     // without a graphics card blurs are slow, so even views with few layers are kept in tiles if they have blurred
@@ -422,7 +422,7 @@ export class CanvasPainter implements CanvasView {
       )
     )
       return
-    const paint = this.#tilePainter!.tilePainterFor(page, scale, color)
+    const paint = this.#tilePainter!.createTilePainter(page, scale, color)
     const until = imagesOnly && !atOnce ? Number.NEGATIVE_INFINITY : start + budget
     this.unfinished = waiting || !tiles.fill(page.key, scale, box, until, now, paint)
     if (!this.unfinished && tiles.hasPartlyPaintedTiles(page.key, scale, box))
@@ -539,9 +539,9 @@ export class CanvasPainter implements CanvasView {
     return true
   }
 
-  contextLost() {
+  handleContextLost() {
     // abandon the context within the event: later calls on a lost context flood the console with errors
-    this.#surfaces?.abandon()
+    this.#surfaces?.abandonContext()
     this.#close()
   }
 

@@ -1,11 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, page } from '../fixture.ts'
-import { hunt, shrink } from './chance/hunt.ts'
-import { type Call, difference, faultOf, open, PICTURE } from './chance/play.ts'
-import { startStage } from './chance/stage.ts'
+import { findRandomFault, shrink } from './chance/hunt.ts'
+import { type Call, describePixelDifference, findFaultInPlay, openStage, PICTURE } from './chance/play.ts'
+import { prepareTestEngine } from './chance/stage.ts'
 
-beforeAll(startStage)
+beforeAll(prepareTestEngine)
 
 const fill = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
 const patternOf = (guid: string) => [{ type: 'PATTERN', sourceNodeId: guid, scale: 0.5 }]
@@ -288,7 +288,7 @@ test.each<[string, EngineNodeChange[], ...Call[][]]>([
     [['moveNodes', ['1:6'], '1:3', 0, {}]],
   ],
 ])('%s', (_, layers, ...steps) => {
-  expect(faultOf({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
+  expect(findFaultInPlay({ layers: documentOf(...layers).nodeChanges, steps })?.what).toBeUndefined()
 })
 
 test('round edges look the same in the first frame as in later ones, also next to a background blur', () => {
@@ -296,11 +296,11 @@ test('round edges look the same in the first frame as in later ones, also next t
   const effects = [{ type: 'BACKGROUND_BLUR', visible: true, radius: 12 }]
   const glass = box('1:2', '0:1', 20, 20, { fillPaints: [], effects })
   const [alone, beside] = [[ellipse], [ellipse, glass]].map((layers) =>
-    open({ layers: documentOf(...layers).nodeChanges, steps: [] }),
+    openStage({ layers: documentOf(...layers).nodeChanges, steps: [] }),
   )
-  const first = alone!.rested()
-  for (const shown of [alone!.rested(), beside!.rested(), beside!.rested()])
-    expect(difference(first, shown, alone!.it.seen)).toBeNull()
+  const first = alone!.pixelsAtRest()
+  for (const shown of [alone!.pixelsAtRest(), beside!.pixelsAtRest(), beside!.pixelsAtRest()])
+    expect(describePixelDifference(first, shown, alone!.it.seen)).toBeNull()
   alone!.end()
   beside!.end()
 })
@@ -322,7 +322,7 @@ test('several changes of most of the view before one frame, and the frames after
   ]
   for (const last of [[], ...then.map((call) => [[call]])]) {
     const play = { layers: documentOf(...layers).nodeChanges, steps: [...steps, ...last] }
-    expect(faultOf(play, true)?.what).toBeUndefined()
+    expect(findFaultInPlay(play, true)?.what).toBeUndefined()
   }
 })
 
@@ -334,7 +334,7 @@ const SEEDS = [5, 7, 19, 24, 41, 42, 43, 54, 56, 57]
 test.each(SEEDS)(
   'after random edits the canvas equals that of a newly opened document (seed %i)',
   (seed) => {
-    const found = hunt(seed, STEPS)
+    const found = findRandomFault(seed, STEPS)
     if (!found) return
     const { fault, play } = shrink(found, Date.now() + 15_000)
     expect.fail(`${found.fault.what}\nwith as little as needed: ${fault.what}\n${JSON.stringify(play)}`)

@@ -60,7 +60,7 @@ export class DirectPainter {
       this.#outdatedView = null
       // update the tiles now, or their old pixels would flash up for a moment
       if (owed?.page === page && tiles.outdatedShare(page.key, owed.scale, owed.box, true)) {
-        const paint = tilePainter.tilePainterFor(page, owed.scale, color)
+        const paint = tilePainter.createTilePainter(page, owed.scale, color)
         tiles.fill(page.key, owed.scale, owed.box, Number.POSITIVE_INFINITY, true, paint)
       }
       return false

@@ -98,14 +98,14 @@ export class DragImage {
   }
 
   /** Continues painting the two images until the given time. */
-  continuePainting(until: number, pageColor: Float32Array) {
+  continuePainting(deadline: number, pageColor: Float32Array) {
     const { painter, ground, load } = this
     const { page, scale } = this.view
     if (ground.next >= 0) {
       const canvas = ground.surface.getCanvas()
       if (!ground.next) canvas.clear(pageColor)
       ground.next = painter.paintWithout(this.nodes, () =>
-        painter.paint(canvas, page, ground.box, pageToCanvasMatrix(scale, ground.box), ground.next, until),
+        painter.paint(canvas, page, ground.box, pageToCanvasMatrix(scale, ground.box), ground.next, deadline),
       )
     }
     if (ground.next >= 0 || load.next < 0) return
@@ -121,7 +121,7 @@ export class DragImage {
       box,
       pageToCanvasMatrix(scale, box),
       load.next,
-      until,
+      deadline,
     )
   }
 

@@ -2,10 +2,10 @@ import { beforeAll, expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { MOD_ALT, PointerType } from '../engine.ts'
 import { documentOf, layer } from '../fixture.ts'
-import { type Call, compare, open, perform } from './chance/play.ts'
-import { type Stage, startStage, WIDTH } from './chance/stage.ts'
+import { type Call, findFault, openStage, perform } from './chance/play.ts'
+import { prepareTestEngine, type TestStage, WIDTH } from './chance/stage.ts'
 
-beforeAll(startStage)
+beforeAll(prepareTestEngine)
 
 const COLORS = { red: [1, 0, 0], green: [0, 1, 0], blue: [0, 0, 1] }
 type Name = keyof typeof COLORS
@@ -40,7 +40,7 @@ const mask = (position: string) =>
     fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }],
   })
 
-function colorAt({ canvas }: Stage, x: number, y: number): string {
+function colorAt({ canvas }: TestStage, x: number, y: number): string {
   const [r, g, b] = canvas.pixels.subarray((y * WIDTH + x) * 4)
   const near = ([red, green, blue]: number[]) => r === red! * 255 && g === green! * 255 && b === blue! * 255
   return Object.entries(COLORS).find(([, color]) => near(color))?.[0] ?? 'none'
@@ -145,11 +145,11 @@ const cases: Record<string, Case> = {
 test.each(Object.entries(cases))(
   'layers dragged within auto layout are painted in front until they are dropped: %s',
   (_, { layers, drags, by, modifiers, during, rest }) => {
-    const stage = open({ layers: documentOf(...layers).nodeChanges, steps: [] })
+    const stage = openStage({ layers: documentOf(...layers).nodeChanges, steps: [] })
     const step = (what: string, seen: Seen[], ...calls: Call[]) => {
       perform(stage, calls)
       for (const [x, y, color] of seen) expect(colorAt(stage, x, y), `${what} at ${x}, ${y}`).toBe(color)
-      expect(compare(stage, 0)?.what, what).toBeUndefined()
+      expect(findFault(stage, 0)?.what, what).toBeUndefined()
     }
     // points on each box that no mask covers
     const [x, y] = { red: [60, 100], green: [150, 30], blue: [240, 30] }[drags[0]!] as [number, number]

@@ -1,6 +1,6 @@
 import type { Image, Surface } from 'canvaskit-wasm'
 import type { Layer } from '../layer.ts'
-import { copyToMemory } from '../look/image-copies.ts'
+import { createImageInMemory } from '../look/image-copies.ts'
 
 export type MediaElement = HTMLVideoElement | HTMLCanvasElement
 
@@ -23,17 +23,17 @@ export class MediaFrames {
    * Copies the current frame of a video or animation. `cardSurface` is the graphics card's surface, or null if the
    * processor paints.
    */
-  take(layer: Layer, element: MediaElement, cardSurface: Surface | null): boolean {
+  take(layer: Layer, element: MediaElement, gpuSurface: Surface | null): boolean {
     const [width, height] = mediaSize(element)
     const old = this.imageOf(layer)
-    if (cardSurface && old?.width() === width && old.height() === height) {
-      cardSurface.updateTextureFromSource(old, element as HTMLVideoElement)
+    if (gpuSurface && old?.width() === width && old.height() === height) {
+      gpuSurface.updateTextureFromSource(old, element as HTMLVideoElement)
       this.#frames.set(layer, { element, image: old })
       return true
     }
-    const image = cardSurface
-      ? cardSurface.makeImageFromTextureSource(element as HTMLVideoElement)
-      : copyToMemory(element, width, height)
+    const image = gpuSurface
+      ? gpuSurface.makeImageFromTextureSource(element as HTMLVideoElement)
+      : createImageInMemory(element, width, height)
     if (!image) return false
     old?.delete()
     this.#frames.set(layer, { element, image })

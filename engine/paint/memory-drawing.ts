@@ -23,26 +23,26 @@ export interface WritablePixels {
 
 type PixelEdges = Pick<WritablePixels, 'left' | 'top' | 'right' | 'bottom'>
 
-export const limitPixelsTo = (
-  room: WritablePixels,
+export const clipPixelsTo = (
+  target: WritablePixels,
   { left, top, right, bottom }: PixelEdges,
 ): WritablePixels => ({
-  ...room,
-  left: Math.max(room.left, left),
-  top: Math.max(room.top, top),
-  right: Math.min(room.right, right),
-  bottom: Math.min(room.bottom, bottom),
+  ...target,
+  left: Math.max(target.left, left),
+  top: Math.max(target.top, top),
+  right: Math.min(target.right, right),
+  bottom: Math.min(target.bottom, bottom),
 })
 
 /** Returns the areas around a part of a writable rectangle. */
-export function pixelsAround(room: WritablePixels, part: PixelEdges): WritablePixels[] {
-  const { left, top, right, bottom } = limitPixelsTo(room, part)
-  if (left >= right || top >= bottom) return [room]
+export function pixelsAround(target: WritablePixels, part: PixelEdges): WritablePixels[] {
+  const { left, top, right, bottom } = clipPixelsTo(target, part)
+  if (left >= right || top >= bottom) return [target]
   const rooms: WritablePixels[] = []
-  if (top > room.top) rooms.push({ ...room, bottom: top })
-  if (left > room.left) rooms.push({ ...room, top, bottom, right: left })
-  if (right < room.right) rooms.push({ ...room, top, bottom, left: right })
-  if (bottom < room.bottom) rooms.push({ ...room, top: bottom })
+  if (top > target.top) rooms.push({ ...target, bottom: top })
+  if (left > target.left) rooms.push({ ...target, top, bottom, right: left })
+  if (right < target.right) rooms.push({ ...target, top, bottom, left: right })
+  if (bottom < target.bottom) rooms.push({ ...target, top: bottom })
   return rooms
 }
 
@@ -50,13 +50,13 @@ export function pixelsAround(room: WritablePixels, part: PixelEdges): WritablePi
 export const firstPixelOf = (room: WritablePixels): number =>
   pixelArrayOf(room)[room.top * room.width + room.left]!
 
-export function fillPixels(room: WritablePixels, pixel: number) {
-  const words = pixelArrayOf(room)
-  const { width, left, top, right, bottom } = room
+export function fillPixels(target: WritablePixels, color: number) {
+  const words = pixelArrayOf(target)
+  const { width, left, top, right, bottom } = target
   if (top >= bottom) return
   const first = top * width + left
   const end = first + right - left
-  words.fill(pixel, first, end)
+  words.fill(color, first, end)
   // copying a row takes half the time of filling it
   for (let y = top + 1; y < bottom; y++) words.copyWithin(y * width + left, first, end)
 }
@@ -69,25 +69,25 @@ const SHORT = 24
  * take a tenth of the time of calls to the drawing library.
  */
 export function fillBox(
-  room: WritablePixels,
+  target: WritablePixels,
   left: number,
   top: number,
   right: number,
   bottom: number,
   color: { r: number; g: number; b: number; a: number },
 ) {
-  const words = pixelArrayOf(room)
-  const { width } = room
-  const from = Math.max(room.left, Math.floor(left))
-  const to = Math.min(room.right, Math.ceil(right))
-  const last = Math.min(room.bottom, Math.ceil(bottom))
+  const words = pixelArrayOf(target)
+  const { width } = target
+  const from = Math.max(target.left, Math.floor(left))
+  const to = Math.min(target.right, Math.ceil(right))
+  const last = Math.min(target.bottom, Math.ceil(bottom))
   if (from >= to) return
   const full = toPixel(color)
   const alpha = alphaIn256ths(color)
   // only the first and last pixel of a row can be partly covered from the side
   const leftShare = Math.min(right, from + 1) - Math.max(left, from)
   const rightShare = to - from > 1 ? Math.min(right, to) - (to - 1) : 1
-  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
+  for (let y = Math.max(target.top, Math.floor(top)); y < last; y++) {
     const share = (Math.min(bottom, y + 1) - Math.max(top, y)) * alpha
     let first = y * width + from
     let end = y * width + to
@@ -107,7 +107,7 @@ const rights = new Float64Array(STRIPS)
  * clockwise from the top left.
  */
 export function fillRoundBox(
-  room: WritablePixels,
+  target: WritablePixels,
   left: number,
   top: number,
   right: number,
@@ -117,12 +117,12 @@ export function fillRoundBox(
 ) {
   const upper = Math.ceil(top + Math.max(radii[1]!, radii[3]!))
   const lower = Math.floor(bottom - Math.max(radii[5]!, radii[7]!))
-  if (upper < lower) fillBox(room, left, upper, right, lower, color)
-  const words = pixelArrayOf(room)
+  if (upper < lower) fillBox(target, left, upper, right, lower, color)
+  const words = pixelArrayOf(target)
   const full = toPixel(color)
   const alpha = alphaIn256ths(color)
-  const last = Math.min(room.bottom, Math.ceil(bottom))
-  for (let y = Math.max(room.top, Math.floor(top)); y < last; y++) {
+  const last = Math.min(target.bottom, Math.ceil(bottom))
+  for (let y = Math.max(target.top, Math.floor(top)); y < last; y++) {
     if (y >= upper && y < lower) y = lower
     if (y >= last) break
     const from = Math.max(top, y)
@@ -146,9 +146,9 @@ export function fillRoundBox(
     const inner = Math.ceil(leftMost)
     const outer = Math.max(inner, Math.floor(rightLeast))
     const share = (height * alpha) / STRIPS
-    const row = y * room.width
-    const end = Math.min(room.right, Math.ceil(rightMost))
-    for (let x = Math.max(room.left, Math.floor(leftLeast)); x < end; x++) {
+    const row = y * target.width
+    const end = Math.min(target.right, Math.ceil(rightMost))
+    for (let x = Math.max(target.left, Math.floor(leftLeast)); x < end; x++) {
       if (x >= inner && x < outer) {
         blendPixels(words, row + x, row + Math.min(outer, end), full, share * STRIPS)
         x = outer
@@ -179,24 +179,24 @@ function cornerInset(radii: Float64Array, corner: number, distanceOutside: numbe
  * half of a line's width, measured horizontally.
  */
 export function hatchBox(
-  room: WritablePixels,
+  target: WritablePixels,
   box: { left: number; top: number; right: number; bottom: number },
   start: number,
-  step: number,
+  lineSpacing: number,
   halfLineWidth: number,
   color: Float32Array,
 ) {
-  const words = pixelArrayOf(room)
-  const { width } = room
-  const left = Math.max(room.left, Math.round(box.left))
-  const right = Math.min(room.right, Math.round(box.right))
-  const top = Math.max(room.top, Math.round(box.top))
-  const bottom = Math.min(room.bottom, Math.round(box.bottom))
+  const words = pixelArrayOf(target)
+  const { width } = target
+  const left = Math.max(target.left, Math.round(box.left))
+  const right = Math.min(target.right, Math.round(box.right))
+  const top = Math.max(target.top, Math.round(box.top))
+  const bottom = Math.min(target.bottom, Math.round(box.bottom))
   const [r, g, b, a] = color as unknown as [number, number, number, number]
   const full = toPixel({ r, g, b })
   const reach = halfLineWidth + 0.5
-  const first = start + Math.ceil((left + top - start - reach) / step) * step
-  for (let line = first; line < right + bottom + reach; line += step)
+  const first = start + Math.ceil((left + top - start - reach) / lineSpacing) * lineSpacing
+  for (let line = first; line < right + bottom + reach; line += lineSpacing)
     // pixels with the same x + y are covered equally
     for (let sum = Math.floor(line - reach); sum < line - 1 + reach; sum++) {
       const weight = Math.round(Math.min(1, reach - Math.abs(sum + 1 - line)) * a * 256)
@@ -220,19 +220,19 @@ const toPixel = ({ r, g, b }: { r: number; g: number; b: number }) =>
 /** Opacity as a number from 0 to 256, as the blending functions expect it. */
 const alphaIn256ths = ({ a }: { a: number }) => Math.max(0, Math.min(1, a)) * 256
 
-function blendPixels(words: Int32Array, from: number, to: number, opaquePixel: number, share: number) {
+function blendPixels(pixelData: Int32Array, from: number, to: number, opaquePixel: number, share: number) {
   const weight = (share + 0.5) | 0
   if (weight === 256) {
-    if (to - from > SHORT) words.fill(opaquePixel, from, to)
-    else for (let at = from; at < to; at++) words[at] = opaquePixel
+    if (to - from > SHORT) pixelData.fill(opaquePixel, from, to)
+    else for (let at = from; at < to; at++) pixelData[at] = opaquePixel
     return
   }
   // neighbouring pixels mostly have the same colour, so reuse the last result
   let [under, mixture] = [0, 0]
   for (let at = from; at < to; at++) {
-    const word = words[at]!
+    const word = pixelData[at]!
     if (word !== under) mixture = blendPixel((under = word), opaquePixel, weight)
-    words[at] = mixture
+    pixelData[at] = mixture
   }
 }
 
@@ -257,22 +257,23 @@ let found = new Int32Array(4096)
 
 /** Returns the visible pixels in the upper left part of an image whose rows have `row` pixels. */
 export function visiblePixelsOf(
-  words: Int32Array,
-  row: number,
+  pixels: Int32Array,
+  rowLength: number,
   width: number,
   height: number,
 ): VisiblePixels {
   if (found.length < width * height) found = new Int32Array(width * height)
   let count = 0
   for (let x = 0; x < width; x++)
-    for (let y = 0, at = x; y < height; y++, at += row)
-      if (words[at]) found[count++] = x | (y << 16) | (words[at]! & 0xff000000)
+    for (let y = 0, at = x; y < height; y++, at += rowLength)
+      if (pixels[at]) found[count++] = x | (y << 16) | (pixels[at]! & 0xff000000)
   return found.slice(0, count)
 }
 
 /** Returns a colour at each of 256 opacities, for use with `drawVisiblePixels`. */
-export function colorAtOpacities(word: number): Int32Array {
-  const part = (shift: number, share: number) => Math.round((((word >>> shift) & 255) * share) / 255) << shift
+export function colorAtOpacities(color: number): Int32Array {
+  const part = (shift: number, share: number) =>
+    Math.round((((color >>> shift) & 255) * share) / 255) << shift
   return Int32Array.from({ length: 256 }, (_, share) =>
     [0, 8, 16, 24].reduce((all, shift) => all | part(shift, share), 0),
   )
@@ -280,24 +281,24 @@ export function colorAtOpacities(word: number): Int32Array {
 
 /** Draws the visible pixels of an image in one colour, at most `width` pixels wide. */
 export function drawVisiblePixels(
-  room: WritablePixels,
-  ink: VisiblePixels,
-  tint: Int32Array,
+  target: WritablePixels,
+  pixels: VisiblePixels,
+  colorsByOpacity: Int32Array,
   x: number,
   y: number,
-  width = Number.POSITIVE_INFINITY,
+  maxWidth = Number.POSITIVE_INFINITY,
 ) {
-  const words = pixelArrayOf(room)
-  const { left, top, bottom } = room
-  const right = Math.min(room.right, x + width)
-  for (let i = 0; i < ink.length; i++) {
-    const each = ink[i]!
+  const words = pixelArrayOf(target)
+  const { left, top, bottom } = target
+  const right = Math.min(target.right, x + maxWidth)
+  for (let i = 0; i < pixels.length; i++) {
+    const each = pixels[i]!
     const column = x + (each & 0xffff)
     if (column >= right) return
     const row = y + ((each >> 16) & 255)
     if (column < left || row < top || row >= bottom) continue
-    const at = row * room.width + column
-    words[at] = blendPremultiplied(words[at]!, tint[each >>> 24]!)
+    const at = row * target.width + column
+    words[at] = blendPremultiplied(words[at]!, colorsByOpacity[each >>> 24]!)
   }
 }
 
@@ -312,10 +313,10 @@ export function blendPremultiplied(under: number, over: number): number {
 }
 
 /** Returns a function that fills boxes given in page coordinates. The page may be scaled and moved, but not rotated. */
-export function memoryBoxFiller(room: WritablePixels, { m00: scale, m02, m12 }: Matrix): FillBox {
+export function createMemoryBoxFiller(target: WritablePixels, { m00: scale, m02, m12 }: Matrix): FillBox {
   return ({ x, y, width, height }, { r, g, b, a }, opacity) => {
     const [left, top] = [x * scale + m02, y * scale + m12]
-    fillBox(room, left, top, left + width * scale, top + height * scale, { r, g, b, a: a * opacity })
+    fillBox(target, left, top, left + width * scale, top + height * scale, { r, g, b, a: a * opacity })
   }
 }
 
@@ -323,14 +324,14 @@ export function memoryBoxFiller(room: WritablePixels, { m00: scale, m02, m12 }: 
  * Writes one pixel back through the drawing library, so that it notices that the memory was changed. Otherwise its next
  * snapshot of the surface would show the old pixels.
  */
-export function notifyOfMemoryWrite(kit: CanvasKit, canvas: Canvas, room: WritablePixels) {
-  const word = firstPixelOf(room)
+export function notifyOfMemoryWrite(kit: CanvasKit, canvas: Canvas, target: WritablePixels) {
+  const word = firstPixelOf(target)
   canvas.writePixels(
     [word & 255, (word >> 8) & 255, (word >> 16) & 255, 255],
     1,
     1,
-    room.left,
-    room.top,
+    target.left,
+    target.top,
     kit.AlphaType.Opaque,
     kit.ColorType.RGBA_8888,
     kit.ColorSpace.SRGB,

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer } from '../fixture.ts'
-import { open, perform } from './chance/play.ts'
-import { startStage, WIDTH } from './chance/stage.ts'
+import { openStage, perform } from './chance/play.ts'
+import { prepareTestEngine, WIDTH } from './chance/stage.ts'
 
-beforeAll(startStage)
+beforeAll(prepareTestEngine)
 
 test('a layer nested in a thousand groups is painted at its position', () => {
   const box = (at: number) => ({
@@ -15,7 +15,7 @@ test('a layer nested in a thousand groups is painted at its position', () => {
   )
   const red = { fillPaints: [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }] }
   const layers = documentOf(...groups, layer('2:1', '1:1000', '!', { ...red, ...box(0) })).nodeChanges
-  const stage = open({ layers, steps: [] })
+  const stage = openStage({ layers, steps: [] })
   perform(stage, [])
   const at = (x: number, y: number) => [...stage.canvas.pixels.subarray((y * WIDTH + x) * 4).slice(0, 3)]
   expect(at(100, 100)).toEqual([255, 0, 0])

@@ -13,7 +13,7 @@ import { countSeamlessCopies } from '../look/pattern.ts'
 import type { PageScene } from '../scene/page-scene.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 import { MediaFrames } from './media-frames.ts'
-import { memoryBoxFiller, type WritablePixels } from './memory-drawing.ts'
+import { createMemoryBoxFiller, type WritablePixels } from './memory-drawing.ts'
 import { NestingDepth } from './nesting-depth.ts'
 import { PlainBoxes } from './plain-boxes.ts'
 import { equalLayerOf, MAX_SIMPLIFIED_SCALE, SimplifiedPainter } from './simplified-painter.ts'
@@ -153,7 +153,7 @@ export class PagePainter {
           return end[i]! < layers.length ? end[i]! : -1
         }
         if (i > from && performance.now() > until) return i
-        if (miniature && !this.#left?.around.has(layer) && miniature.draw(layer)) {
+        if (miniature && !this.#left?.around.has(layer) && miniature.tryDraw(layer)) {
           this.drawnCount++
           continue
         }
@@ -228,7 +228,7 @@ export class PagePainter {
   #boxFillerFor(canvas: Canvas, matrix: Matrix, room: WritablePixels | null): FillBox {
     const draw = this.#plain.boxFillerFor(canvas)
     if (!room) return draw
-    const write = memoryBoxFiller(room, matrix)
+    const write = createMemoryBoxFiller(room, matrix)
     return (box, color, opacity, mode) => (mode ? draw : write)(box, color, opacity, mode)
   }
 
@@ -254,7 +254,7 @@ export class PagePainter {
           layer.parent === page ? matrix : multiply(matrix, this.it.doc.pageMatrix(layer.parent!)),
         ),
       )
-      if (layer.parent === page && miniature?.draw(layer)) this.drawnCount++
+      if (layer.parent === page && miniature?.tryDraw(layer)) this.drawnCount++
       else look.child(canvas, layer)
       canvas.restore()
     }
@@ -276,7 +276,7 @@ export class PagePainter {
   }
 
   /** Drops recordings that contain images if image copies had to be released because memory ran short. */
-  dropOutdatedRecordings() {
+  dropRecordingsOnMemoryShortage() {
     if (this.#shortages === countMemoryShortages()) return
     this.#shortages = countMemoryShortages()
     this.dropRecordingsWhere((layer) => !!this.#recordings.get(layer)?.copies)
@@ -284,7 +284,7 @@ export class PagePainter {
 
   #look(scene: PageScene, region: Box, matrix: Matrix): PaintSettings {
     const { it } = this
-    this.dropOutdatedRecordings()
+    this.dropRecordingsOnMemoryShortage()
     const plain = this.#plain
     plain.space = colorSpaceOf(scene.page)
     const scale = Math.sqrt(Math.abs(matrix.m00 * matrix.m11 - matrix.m01 * matrix.m10))
@@ -305,7 +305,7 @@ export class PagePainter {
         const at = scene.layers[(layer as DocNode).at] === layer ? (layer as DocNode).at : -1
         if (at >= 0) scene.ensureMeasured(at)
         if (at >= 0 && !isVisibleIn(scene, at, region, scale)) return
-        if (!lines && (plain.draw(into, layer) || plain.drawIfTiny(into, layer, scale))) {
+        if (!lines && (plain.drawIfPlain(into, layer) || plain.drawIfTiny(into, layer, scale))) {
           this.drawnCount++
           return
         }
@@ -439,7 +439,7 @@ export class PagePainter {
         if (look.view.outlines && look.scale < 1 && this.#plain.drawTinyOutline(into, child, recording.scale))
           return
         if (look.view.outlines || look.view.frameOutlines) return paintChild(into, child, recording)
-        if (this.#plain.draw(into, child)) return
+        if (this.#plain.drawIfPlain(into, child)) return
         // reading the scale here limits the recording to about this scale, because details are left out at others
         if (look.scale < 1 && this.#plain.drawIfTiny(into, child, recording.scale)) return
         into.save()
@@ -528,9 +528,9 @@ function isWorthRecording(layer: Layer): boolean {
 const sizes = new WeakMap<Layer, { rev: number; isChunk: boolean }>()
 
 /** Whether a layer overlaps the region and is large enough to be visible at this scale. */
-function isVisibleIn(scene: PageScene, i: number, region: Box, scale: number): boolean {
+function isVisibleIn(scene: PageScene, layerIndex: number, region: Box, scale: number): boolean {
   const b = scene.boxes
-  const at = i * 4
+  const at = layerIndex * 4
   const left = b[at]!
   const top = b[at + 1]!
   const right = b[at + 2]!

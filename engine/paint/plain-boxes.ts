@@ -2,12 +2,12 @@ import type { Canvas, CanvasKit, ColorSpace, Paint as NativePaint } from 'canvas
 import type { Color } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { nativeBlendMode } from '../look/blend.ts'
 import { type CoveredEdge, findCoveredEdges } from '../look/covered-edges.ts'
-import { cornerRadiiOf, outline } from '../look/outline.ts'
-import { fillBox, fillRoundBox, limitPixelsTo, pixelsAround, type WritablePixels } from './memory-drawing.ts'
-import { drawTinyLayer, type FillBox } from './tiny-layers.ts'
+import { cornerRadiiOf, outlineOf } from '../look/outline.ts'
+import { clipPixelsTo, fillBox, fillRoundBox, pixelsAround, type WritablePixels } from './memory-drawing.ts'
+import { drawLayerIfTiny, type FillBox } from './tiny-layers.ts'
 
 const LINES = { r: 0.35, g: 0.35, b: 0.35, a: 1 }
 const LINES_SHARE = 0.4
@@ -33,7 +33,7 @@ export class PlainBoxes {
    * Draws a layer in its parent's coordinates. Returns false if the layer isn't a plain box, so that the normal
    * painters have to draw it.
    */
-  draw(canvas: Canvas, layer: Layer): boolean {
+  drawIfPlain(canvas: Canvas, layer: Layer): boolean {
     const look = plainBoxOf(layer)
     if (!look || (layer as DocNode).nodes.length) return false
     if (!look.a) return true
@@ -45,7 +45,7 @@ export class PlainBoxes {
     if (look.shape === 'square') canvas.drawRect4f(m02, m12, m02 + x, m12 + y, paint)
     else if (look.shape === 'oval') canvas.drawOval(nativeRect(m02, m12, m02 + x, m12 + y), paint)
     else {
-      const box = outline(layer).round
+      const box = outlineOf(layer).round
       if (!box) return false
       rounded.set(box)
       rounded[0]! += m02
@@ -61,9 +61,9 @@ export class PlainBoxes {
    * Writes a box with all boxes inside it directly into memory. The page may be scaled and moved, but not rotated.
    * Returns how many layers were drawn, or 0 if something needs the normal painters.
    */
-  fill(room: WritablePixels, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
-    const count = countBoxes(layer)
-    if (count) fillWithChildren(room, layer, scale, x, y)
+  fill(target: WritablePixels, layer: DocNode, { m00: scale, m02: x, m12: y }: Matrix): number {
+    const count = countPlainBoxes(layer)
+    if (count) fillWithChildren(target, layer, scale, x, y)
     return count
   }
 
@@ -72,7 +72,7 @@ export class PlainBoxes {
    * draw it.
    */
   drawIfTiny(canvas: Canvas, layer: Layer, scale: number): boolean {
-    return scale < 1 && drawTinyLayer(layer, scale, this.boxFillerFor(canvas))
+    return scale < 1 && drawLayerIfTiny(layer, scale, this.boxFillerFor(canvas))
   }
 
   /**
@@ -82,7 +82,7 @@ export class PlainBoxes {
   drawTinyOutline(canvas: Canvas, layer: Layer, scale: number): boolean {
     if (scale >= 1) return false
     const fill = this.boxFillerFor(canvas)
-    return drawTinyLayer(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
+    return drawLayerIfTiny(layer, scale, (box) => fill(box, LINES, LINES_SHARE))
   }
 
   /** Returns a function that fills boxes in the canvas's current coordinates. */
@@ -115,13 +115,13 @@ export class PlainBoxes {
 }
 
 /** Returns how many layers a box consists of, itself included, or 0 if something in it isn't a plain box. */
-function countBoxes(layer: DocNode): number {
+function countPlainBoxes(layer: DocNode): number {
   const look = plainBoxOf(layer)
   if (!look || !isUpright(layer.transform)) return 0
   let count = 1
   for (const child of layer.nodes) {
     if (!child.get('visible')) continue
-    const inside = look.holds && isInsideContainer(child, layer, look.shape) ? countBoxes(child) : 0
+    const inside = look.holds && isInsideContainer(child, layer, look.shape) ? countPlainBoxes(child) : 0
     if (!inside) return 0
     count += inside
   }
@@ -141,24 +141,24 @@ function isInsideContainer(
   return m02 >= rim && m12 >= rim && m02 + size.x <= room.x - rim && m12 + size.y <= room.y - rim
 }
 
-function fillWithChildren(room: WritablePixels, layer: DocNode, scale: number, x: number, y: number) {
+function fillWithChildren(target: WritablePixels, layer: DocNode, scale: number, x: number, y: number) {
   const look = plainBoxOf(layer)!
   const { transform, nodes } = layer
   const left = transform.m02 * scale + x
   const top = transform.m12 * scale + y
   const rims = look.a && nodes.length ? findCoveredEdges(layer) : NONE
-  let rooms = [room]
+  let rooms = [target]
   for (const { paint, part } of rims) {
     const pixels = toPixelEdges(part, scale, left, top)
     for (const each of rooms)
-      fillWithoutChildren(limitPixelsTo(each, pixels), layer, look, left, top, scale, paint.color)
+      fillWithoutChildren(clipPixelsTo(each, pixels), layer, look, left, top, scale, paint.color)
     rooms = rooms.flatMap((each) => pixelsAround(each, pixels))
   }
   if (look.a) for (const each of rooms) fillWithoutChildren(each, layer, look, left, top, scale)
   if (!nodes.length) return
-  for (const child of paintOrder(layer, nodes)) {
+  for (const child of childrenInPaintOrder(layer, nodes)) {
     if (!child.get('visible')) continue
-    rooms = [room]
+    rooms = [target]
     for (const { part, under } of rims)
       if (under.includes(child))
         rooms = rooms.flatMap((each) => pixelsAround(each, toPixelEdges(part, scale, left, top)))
@@ -169,18 +169,19 @@ function fillWithChildren(room: WritablePixels, layer: DocNode, scale: number, x
 const NONE: readonly CoveredEdge[] = []
 
 function fillWithoutChildren(
-  room: WritablePixels,
+  target: WritablePixels,
   layer: DocNode,
-  look: PlainBox,
+  plainBox: PlainBox,
   left: number,
   top: number,
   scale: number,
-  color: Color = look,
+  color: Color = plainBox,
 ) {
   const right = left + layer.size.x * scale
   const bottom = top + layer.size.y * scale
-  if (look.shape === 'square') fillBox(room, left, top, right, bottom, color)
-  else fillRoundBox(room, left, top, right, bottom, cornerRadiiInPixels(layer, look.shape, scale), color)
+  if (plainBox.shape === 'square') fillBox(target, left, top, right, bottom, color)
+  else
+    fillRoundBox(target, left, top, right, bottom, cornerRadiiInPixels(layer, plainBox.shape, scale), color)
 }
 
 const toPixelEdges = (

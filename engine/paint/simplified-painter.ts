@@ -5,7 +5,7 @@ import type { Color, Effect, Paint } from '../../src/shared/schema/index.ts'
 import { clipsChildren, hasOwnPaints } from '../doc/layer-tree.ts'
 import { hooks, type PaintSettings } from '../hooks.ts'
 import type { Box, Layer } from '../layer.ts'
-import { draggedAmong, paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder, draggedAmong } from '../layout/paint-order.ts'
 import { dependsOnBackground } from '../look/background-dependence.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import { MIN_VISIBLE_SIGMA } from '../look/effects.ts'
@@ -14,7 +14,7 @@ import { cornerRadiiOf } from '../look/outline.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { applyPaint, isOpaqueColor, isVisiblePaint } from '../look/paints.ts'
 import { sharedPaint } from '../look/shared-paint.ts'
-import { drawTinyLayer, type FillBox, TINY_SIZE } from './tiny-layers.ts'
+import { drawLayerIfTiny, type FillBox, TINY_SIZE } from './tiny-layers.ts'
 
 /** Largest scale at which pages are painted in a simplified way. Above it, too many layers have visible details. */
 export const MAX_SIMPLIFIED_SCALE = 1 / 16
@@ -56,7 +56,7 @@ export class SimplifiedPainter {
   }
 
   /** Paints a top-level layer. Returns false if the normal painters have to do it. */
-  draw(layer: Layer): boolean {
+  tryDraw(layer: Layer): boolean {
     const depth = this.canvas.getSaveCount()
     try {
       return this.#draw(layer)
@@ -74,7 +74,7 @@ export class SimplifiedPainter {
     const { size, transform } = layer.laid
     const type = layer.get('type')
     const small = type === 'TEXT' || Math.max(size.x, size.y) * scale < TINY_SIZE
-    if (small && drawTinyLayer(layer, scale, this.#fillVisiblePart)) return true
+    if (small && drawLayerIfTiny(layer, scale, this.#fillVisiblePart)) return true
     const { m00, m01, m02, m10, m11, m12 } = transform
     if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return false
     const box = { x: m02, y: m12, width: size.x, height: size.y }
@@ -161,7 +161,7 @@ export class SimplifiedPainter {
     this.#room = inside
     this.#x += box.x
     this.#y += box.y
-    for (const child of paintOrder(layer, layer.children))
+    for (const child of childrenInPaintOrder(layer, layer.children))
       if (child.get('visible') && !this.#draw(child)) this.#paintNormally(child)
     this.#x = x
     this.#y = y

@@ -31,7 +31,7 @@ export interface Surfaces {
   /** Returns the pixels of a surface. Missing if they are on the graphics card. */
   readonly pixels?: (surface: Surface) => Int32Array
   /** Gives up all surfaces after the graphics context was lost. */
-  abandon(): void
+  abandonContext(): void
   close(): void
 }
 
@@ -41,7 +41,7 @@ const colorSpaceFor = (kit: CanvasKit, p3: boolean): ColorSpace =>
 const CACHE_BYTES = 256 * 2 ** 20
 
 /** Draws with the graphics card. */
-export class CardSurfaces implements Surfaces {
+export class GpuSurfaces implements Surfaces {
   readonly raster = false
   #context: GrDirectContext | null
   #handle: number
@@ -84,8 +84,8 @@ export class CardSurfaces implements Surfaces {
     tile.delete()
   }
 
-  drawOnScreen(screen: Canvas, sheet: Surface, x: number, y: number, width?: number) {
-    const image = sheet.makeImageSnapshot(width ? [0, 0, width, sheet.height()] : undefined)
+  drawOnScreen(screen: Canvas, source: Surface, x: number, y: number, width?: number) {
+    const image = source.makeImageSnapshot(width ? [0, 0, width, source.height()] : undefined)
     screen.drawImage(image, x, y)
     image.delete()
   }
@@ -99,14 +99,14 @@ export class CardSurfaces implements Surfaces {
     screen.flush()
   }
 
-  abandon() {
+  abandonContext() {
     this.#context?.releaseResourcesAndAbandonContext()
     this.#context?.delete()
     this.#context = null
   }
 
   close() {
-    this.abandon()
+    this.abandonContext()
     // don't use the lose-context extension: the next engine may draw on the same element
     ;(this.kit as unknown as { deleteContext?(handle: number): void }).deleteContext?.(this.#handle)
     this.#handle = 0
@@ -147,13 +147,13 @@ export class MemorySurfaces implements Surfaces {
   }
 
   /** Opaque surfaces are copied to the screen a hundred times faster than transparent ones are blended. */
-  createSurface(width: number, height: number, clear = false): Surface | null {
+  createSurface(width: number, height: number, isTransparent = false): Surface | null {
     const { kit } = this
     const memory = kit.Malloc(Uint8Array, width * height * 4)
     const info = {
       width,
       height,
-      alphaType: clear ? kit.AlphaType.Premul : kit.AlphaType.Opaque,
+      alphaType: isTransparent ? kit.AlphaType.Premul : kit.AlphaType.Opaque,
       colorType: kit.ColorType.RGBA_8888,
       colorSpace: colorSpaceFor(kit, this.p3),
     }
@@ -199,8 +199,8 @@ export class MemorySurfaces implements Surfaces {
    * Blends pixel by pixel. Nearly all pixels are fully transparent or opaque, so this is quicker than the drawing
    * library, which computes each one.
    */
-  drawOnScreen(_: Canvas, sheet: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
-    const from = this.#pixels.get(sheet)!
+  drawOnScreen(_: Canvas, surface: Surface, x: number, y: number, width = Number.POSITIVE_INFINITY) {
+    const from = this.#pixels.get(surface)!
     const to = this.#pixels.get(this.#screenSurface!)!
     const source = toPixelArray(from.memory)
     const target = toPixelArray(to.memory)
@@ -214,8 +214,8 @@ export class MemorySurfaces implements Surfaces {
     }
   }
 
-  copy(sheet: Surface, x: number, y: number, part: Box) {
-    const from = this.#pixels.get(sheet)!
+  copy(surface: Surface, x: number, y: number, part: Box) {
+    const from = this.#pixels.get(surface)!
     const to = this.#pixels.get(this.#screenSurface!)!
     const source = toPixelArray(from.memory)
     const all = new Int32Array(source.buffer)
@@ -264,7 +264,7 @@ export class MemorySurfaces implements Surfaces {
 
   readonly pixels = (surface: Surface) => toPixelArray(this.#pixels.get(surface)!.memory)
 
-  abandon() {}
+  abandonContext() {}
 
   close() {
     for (const surface of [...this.#pixels.keys()]) this.#freePixels(surface)

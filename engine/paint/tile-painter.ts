@@ -29,7 +29,7 @@ export class TilePainter {
     readonly surfaces: Surfaces,
   ) {}
 
-  tilePainterFor(page: DocNode, scale: number, color: Float32Array): PaintTile {
+  createTilePainter(page: DocNode, scale: number, pageColor: Float32Array): PaintTile {
     const { it } = this.painter
     const paint: PaintTile = (surface, region, tile, from, until) => {
       this.paintedCount++
@@ -53,7 +53,9 @@ export class TilePainter {
           // background blurs read pixels beyond the edge, so paint a larger area and cut it
           const room = expandBox(part, margin / scale)
           const goesOn = from > 0 && this.#enlarged?.tile === surface
-          const wide = goesOn ? this.#enlarged!.surface : this.#createEnlarged(surface, room, scale, color)
+          const wide = goesOn
+            ? this.#enlarged!.surface
+            : this.#createEnlarged(surface, room, scale, pageColor)
           if (!wide) return -1
           const canvas = wide.getCanvas()
           const memory = this.#writableMemoryOf(wide, 0, 0, wide.width(), wide.height())
@@ -74,7 +76,7 @@ export class TilePainter {
           return reached
         }
         const room = this.#writableMemoryOf(surface, left, top, right, bottom)
-        if (!from) this.fillBackground(into, room, color)
+        if (!from) this.fillBackground(into, room, pageColor)
         if (room && from) notifyOfMemoryWrite(it.kit, into, room)
         // include the next pixel: hairlines and smoothed edges can reach one pixel beyond their box
         return this.painter.paint(
@@ -110,10 +112,10 @@ export class TilePainter {
    * Fills a surface with the page's colour. Writing memory directly is quicker than the drawing library, which is only
    * used the first time to find out the pixel value.
    */
-  fillBackground(canvas: Canvas, room: WritablePixels | null, color: Float32Array) {
-    if (room && this.#background?.color === color) return fillPixels(room, this.#background.word)
-    canvas.clear(color)
-    if (room) this.#background = { color, word: firstPixelOf(room) }
+  fillBackground(canvas: Canvas, target: WritablePixels | null, pageColor: Float32Array) {
+    if (target && this.#background?.color === pageColor) return fillPixels(target, this.#background.word)
+    canvas.clear(pageColor)
+    if (target) this.#background = { color: pageColor, word: firstPixelOf(target) }
   }
 
   #createEnlarged(tile: Surface, room: Box, scale: number, color: Float32Array): Surface | null {

@@ -1,26 +1,26 @@
 import { beforeAll, expect, test } from 'vitest'
 import { encodeNetwork } from '../../src/shared/look/network.ts'
 import { documentOf, layer, page } from '../fixture.ts'
-import { open } from './chance/play.ts'
-import { clock, Stage, startStage, WIDTH } from './chance/stage.ts'
+import { openStage } from './chance/play.ts'
+import { clock, prepareTestEngine, TestStage, WIDTH } from './chance/stage.ts'
 
-beforeAll(startStage)
+beforeAll(prepareTestEngine)
 
-const tilesOf = (stage: Stage) => (stage.call('stats') as { tiles: number }).tiles
+const tilesOf = (stage: TestStage) => (stage.call('stats') as { tiles: number }).tiles
 
 test('a view at a new zoom is painted on as few tiles as possible, wherever it is on the page', () => {
   const fillPaints = [{ type: 'SOLID', color: { r: 1, g: 0, b: 0, a: 1 } }]
   const box = layer('1:1', '0:1', '!', { size: { x: 5000, y: 5000 }, fillPaints })
-  const stage = open({ layers: documentOf(box).nodeChanges, steps: [] })
+  const stage = openStage({ layers: documentOf(box).nodeChanges, steps: [] })
   try {
-    stage.rested()
+    stage.pixelsAtRest()
     for (const [i, zoom] of [0.5, 0.7, 1.3, 2].entries()) {
       const before = tilesOf(stage)
       const camera = { x: -300 * i - 70, y: -450 * i - 111, zoom }
       stage.call('setCamera', camera)
       // the first frame at a new zoom isn't cached
-      stage.rested()
-      stage.rested()
+      stage.pixelsAtRest()
+      stage.pixelsAtRest()
       expect(tilesOf(stage) - before, `zoom ${zoom}`).toBe(1)
       // the view is in the middle of the tile, so short scrolls to any side need no other tile
       for (const [x, y] of [
@@ -28,7 +28,7 @@ test('a view at a new zoom is painted on as few tiles as possible, wherever it i
         [9, 9],
       ] as const) {
         stage.call('setCamera', { x: camera.x + x, y: camera.y + y, zoom })
-        stage.rested()
+        stage.pixelsAtRest()
       }
       expect(tilesOf(stage) - before, `steps at ${zoom}`).toBe(1)
     }
@@ -63,17 +63,17 @@ test('icons with narrow bends look the same after zooming in as in a document th
     }),
   )
   const frame = layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 300, y: 100 } })
-  const stage = new Stage()
+  const stage = new TestStage()
   const blobs = [btoa(String.fromCharCode(...icon))]
   stage.call('load', { ...documentOf(frame, ...icons), blobs })
   stage.call('setCamera', { x: 0, y: 0, zoom: 0.7 })
-  stage.rested()
+  stage.pixelsAtRest()
   // layers are recorded once they haven't changed for a while
   clock.now += 1000
   stage.anew()
   stage.call('setCamera', { x: 0, y: 0, zoom: 1 })
-  const opened = stage.fresh()
-  expect(stage.rested()).toEqual(opened.rested())
+  const opened = stage.openCopy()
+  expect(stage.pixelsAtRest()).toEqual(opened.pixelsAtRest())
   opened.end()
   stage.end()
 })
@@ -86,7 +86,7 @@ test('scrolling right after a zoom shows the page, not old contents of reused ti
     })
   const layers = documentOf(page('0:3', 'Blue', '"'), filled('1:1', '0:1', 1), filled('1:2', '0:3', 0))
   // simulate a slow computer, which paints one strip of a tile per frame
-  const stage = open({ layers: layers.nodeChanges, steps: [], pace: 4 })
+  const stage = openStage({ layers: layers.nodeChanges, steps: [], pace: 4 })
   const blue = () => {
     const { pixels } = stage.canvas
     let count = 0
@@ -99,7 +99,7 @@ test('scrolling right after a zoom shows the page, not old contents of reused ti
     stage.call('setCurrentPage', '0:3')
     for (const x of [-500, -1500, -2500]) {
       goTo(x, -500, 1)
-      stage.rested()
+      stage.pixelsAtRest()
     }
     stage.call('setCurrentPage', '0:1')
     for (const zoom of [0.5, 1, 1.5, 2]) {
@@ -129,11 +129,11 @@ test('scrolling a page with a background blur repaints little', () => {
   const painted = (effects?: object[]) => {
     const box = layer('1:1', '0:1', '!', { size: { x: 9000, y: 9000 }, effects } as never)
     // simulate a slow computer, which makes the strips as narrow as possible
-    const stage = open({ layers: documentOf(box).nodeChanges, steps: [], pace: 4 })
+    const stage = openStage({ layers: documentOf(box).nodeChanges, steps: [], pace: 4 })
     const count = () => (stage.call('stats') as { tilesPainted: number }).tilesPainted
     try {
-      stage.rested()
-      stage.rested()
+      stage.pixelsAtRest()
+      stage.pixelsAtRest()
       const before = count()
       for (let x = 0; x > -1000; x -= 20) {
         stage.call('setCamera', { x, y: -500, zoom: 1 })
@@ -158,10 +158,10 @@ test('a background blur at the canvas’s edge includes layers beyond the edge o
   const black = { fillPaints: [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }] }
   const glass = { effects: [{ type: 'BACKGROUND_BLUR', radius: 60, visible: true }] }
   const layers = documentOf(box('1:1', 2 * WIDTH, black), box('1:2', 2 * WIDTH - 150, glass))
-  const stage = open({ layers: layers.nodeChanges, steps: [] })
+  const stage = openStage({ layers: layers.nodeChanges, steps: [] })
   const last = () => stage.canvas.pixels[(100 * WIDTH + WIDTH - 1) * 4]!
   try {
-    stage.rested()
+    stage.pixelsAtRest()
     stage.call('setCamera', { x: 0, y: 0, zoom: 0.5 })
     stage.paint()
     expect(last()).toBeLessThan(150)
@@ -186,12 +186,12 @@ test('brick patterns have no seams, also after zooming out', () => {
   // a frame with a few layers is painted from a recording
   const wall = box('1:2', '0:1', 9000, { type: 'FRAME', fillPaints: filled(1) })
   const inside = [3, 4, 5, 6].map((i) => box(`1:${i}`, '1:2', 9000, { fillPaints: i === 3 ? [bricks] : [] }))
-  const stage = open({ layers: documentOf(brick, wall, ...inside).nodeChanges, steps: [] })
+  const stage = openStage({ layers: documentOf(brick, wall, ...inside).nodeChanges, steps: [] })
   try {
     for (const zoom of [1, 0.4]) {
       stage.call('setCamera', { x: -2000 * zoom, y: -2000 * zoom, zoom })
       // the recording is made once the view rests
-      for (let i = 0; i < 2; i++) stage.rested()
+      for (let i = 0; i < 2; i++) stage.pixelsAtRest()
       const red = stage.canvas.pixels.filter((channel, i) => i % 4 === 0 && channel > 0)
       expect(red.length, `zoom ${zoom}`).toBe(0)
     }

@@ -236,14 +236,14 @@ export class TileCache {
    * Paints the invisible rest of a view's tiles until the given time, and returns whether all is done. Called while the
    * page rests, so that scrolling finds the pixels ready.
    */
-  paintSurroundings(page: string, scale: number, view: Box, until: number, paint: PaintTile): boolean {
+  paintSurroundings(page: string, scale: number, view: Box, deadline: number, paint: PaintTile): boolean {
     return this.#partlyPaintedTiles(page, scale, view).every((tile) =>
-      this.#extendTile(tile, pageBoxOfTile(tile), paint, until),
+      this.#extendTile(tile, pageBoxOfTile(tile), paint, deadline),
     )
   }
 
   /** Whether tiles of another scale can stand in for a part of a page without being enlarged beyond recognition. */
-  canStandIn(page: string, part: Box, scale: number): boolean {
+  hasUsableReplacement(page: string, part: Box, scale: number): boolean {
     const others = this.#levels.filter((level) => level.page === page && level.scale !== scale)
     const level = bestReplacementLevel(others, part, scale)
     return !!level && level.scale * MOST_BLOWN_UP >= scale
@@ -266,14 +266,14 @@ export class TileCache {
    * Returns the share of a view whose tiles are out of date. Returns 0 as well if `fill` wouldn't repaint all of them
    * at once.
    */
-  outdatedShare(page: string, scale: number, view: Box, now: boolean): number {
+  outdatedShare(page: string, scale: number, view: Box, showChangesAtOnce: boolean): number {
     const level = this.#levels.find((level) => level.page === page && level.scale === scale)
     if (!level) return 0
     let area = 0
     for (const [column, row] of tilePositionsIn(view, level)) {
       const tile = level.tiles.get(`${column},${row}`)
       const due = tile ? partToRepaint(tile, view) : null
-      if (!tile || !isRepaintedAtOnce(tile, due, now) || !canShow(tile, view)) return 0
+      if (!tile || !isRepaintedAtOnce(tile, due, showChangesAtOnce) || !canShow(tile, view)) return 0
       if (due) area += due.width * due.height
     }
     return area / (view.width * view.height)
@@ -311,7 +311,12 @@ export class TileCache {
    * Draws the cached tiles on the canvas. Missing tiles are replaced by enlarged or reduced ones of other scales. If
    * there are none, `sketch` draws a rough version of that part, starting at the given layer index.
    */
-  draw(canvas: Canvas, view: PageView, color: Float32Array, sketch: (part: Box, from: number) => void) {
+  draw(
+    canvas: Canvas,
+    view: PageView,
+    pageColor: Float32Array,
+    drawPlaceholder: (part: Box, from: number) => void,
+  ) {
     const { kit } = this
     const { page, box, scale, x, y } = view
     const levels = this.#levels.filter((level) => level.page === page.key)
@@ -341,8 +346,8 @@ export class TileCache {
       canvas.clipRect(kit.XYWHRect(left, top, TILE_SIZE, TILE_SIZE), kit.ClipOp.Intersect, false)
       if (!whole) {
         if (reaches) this.#drawTile(canvas, tile, left, top, shown)
-        else canvas.clear(color)
-        sketch(part, reaches ? tile.next : 0)
+        else canvas.clear(pageColor)
+        drawPlaceholder(part, reaches ? tile.next : 0)
       }
       const below = whole ?? widest
       if (below) this.#stretch(canvas, below, view, part, left, top)

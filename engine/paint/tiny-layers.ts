@@ -27,7 +27,7 @@ const INK_SHARE = 0.3
 const SHAPE_SHARE = 0.75
 
 /** Draws a tiny layer in a simplified way. Returns false if it is large enough for the normal painters. */
-export function drawTinyLayer(layer: Layer, scale: number, fill: FillBox): boolean {
+export function drawLayerIfTiny(layer: Layer, scale: number, fill: FillBox): boolean {
   if (scale >= 1) return false
   if (layer.get('type') === 'TEXT') return drawTextBar(layer, scale, fill)
   const { x, y } = layer.laid.size

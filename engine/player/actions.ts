@@ -4,15 +4,26 @@ import type { GUID, PrototypeAction, VariableData } from '../../src/shared/schem
 import { guidKey, parseGuid } from '../../src/shared/schema/index.ts'
 import { evaluateExpression, isTruthy, valueToText } from '../../src/shared/variables/expressions.ts'
 import { idText, type Literal, toVariableData, type VarType } from '../../src/shared/variables/values.ts'
-import { showComponent } from '../components/commands/instances.ts'
-import { componentSetOf, findComponent, propertyOwnerOf } from '../components/main-components.ts'
+import { swapInstanceComponent } from '../components/commands/instances.ts'
+import {
+  componentSetOf,
+  findComponentOrDefaultVariant,
+  propertyOwnerOf,
+} from '../components/main-components.ts'
 import { contentOf } from '../components/property-values.ts'
 import { valueContextAt } from '../components/visible-values.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Refused } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { assetRegistryOf, type Variable } from '../variables/asset-registry.ts'
-import { closeOverlay, goBack, navigateToScreen, openOverlay, swapOverlay, type Undo } from './navigation.ts'
+import {
+  closeOverlay,
+  goBack,
+  navigateToScreen,
+  openOverlay,
+  swapOverlay,
+  type UndoCallbacks,
+} from './navigation.ts'
 import { applyVariableModes } from './prepare-designs.ts'
 import type { PrototypeRun } from './run.ts'
 import { designStateOf, type OpenOverlay } from './run-state.ts'
@@ -28,7 +39,7 @@ export function performActions(
   run: PrototypeRun,
   source: Layer,
   actions: readonly PrototypeAction[],
-  undo: Undo = null,
+  undo: UndoCallbacks = null,
 ) {
   for (const action of actions) {
     if (run.isOver) return
@@ -36,7 +47,7 @@ export function performActions(
   }
 }
 
-function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
+function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: UndoCallbacks) {
   const move = () => transitionStyleOf(action, source)
   switch (action.connectionType) {
     case 'INTERNAL_NODE':
@@ -52,7 +63,7 @@ function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction
     }
     case 'SET_VARIABLE': {
       const variable = assetRegistryOf(run.it.doc).variable(localIdOf(run, action.targetVariable?.id) ?? '')
-      const value = variable && convertedValueFor(variable.type, action.targetVariableData, source)
+      const value = variable && evaluateVariableValue(variable.type, action.targetVariableData, source)
       if (variable && value !== null && value !== undefined) setVariable(run, variable, value, undo)
       return
     }
@@ -72,7 +83,7 @@ function performAction(run: PrototypeRun, source: Layer, action: PrototypeAction
       const { transitionNodeID, connectionURL } = action
       // an action that was pasted without its video has a URL but no layer, so it has no target and does nothing
       const isOther = transitionNodeID || connectionURL
-      const target = isOther ? nearestShownCopy(run, run.it.doc.node(transitionNodeID), source) : source
+      const target = isOther ? findNearestVisibleCopy(run, run.it.doc.node(transitionNodeID), source) : source
       if (target) run.media.performMediaAction(target, action)
     }
   }
@@ -94,7 +105,7 @@ function localIdOf(
 
 // ---------------------------------------------------------------- navigation and overlays
 
-function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
+function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: UndoCallbacks) {
   const target = run.it.doc.node(action.transitionNodeID)
   if (!target) {
     if (action.transitionNodeID) run.it.doc.noteMissing(action.transitionNodeID)
@@ -105,7 +116,7 @@ function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAct
     case 'SWAP_STATE':
       return changeVariant(run, source, target, move, undo)
     case 'SCROLL_TO': {
-      const layer = nearestShownCopy(run, target, source)
+      const layer = findNearestVisibleCopy(run, target, source)
       if (layer) scrollIntoView(run, layer, action.extraScrollOffset ?? { x: 0, y: 0 }, move)
       return
     }
@@ -114,9 +125,9 @@ function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAct
   if (!design) return
   switch (action.navigationType) {
     case 'OVERLAY':
-      return openOverlay(run, positionedOverlay(run, design, source, action), move, undo)
+      return openOverlay(run, createPositionedOverlay(run, design, source, action), move, undo)
     case 'SWAP':
-      return swapOverlay(run, source, positionedOverlay(run, design, source, action), move, undo)
+      return swapOverlay(run, source, createPositionedOverlay(run, design, source, action), move, undo)
   }
   const flags = {
     preserveScroll: action.transitionPreserveScroll,
@@ -131,7 +142,7 @@ function followConnection(run: PrototypeRun, source: Layer, action: PrototypeAct
  * Returns an overlay with its position on the canvas. A manually positioned overlay keeps its distance to the layer
  * that opens it, or to the visible part of the design if the design itself opens it.
  */
-function positionedOverlay(
+function createPositionedOverlay(
   run: PrototypeRun,
   { key }: DocNode,
   source: Layer,
@@ -153,7 +164,7 @@ function positionedOverlay(
  * Returns the layer on show that an action's target stands for. Actions inside an instance refer to layers of the main
  * component; they mean the same layer in the nearest instance around `source`.
  */
-function nearestShownCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
+function findNearestVisibleCopy(run: PrototypeRun, target: DocNode | null, source: Layer): Layer | null {
   if (!target) return null
   if (run.visibleDesignOf(target)) return target
   const find = (layer: Layer): Layer | null => {
@@ -178,10 +189,10 @@ function changeVariant(
   run: PrototypeRun,
   source: Layer,
   target: DocNode,
-  move: TransitionStyle | null,
-  undo: Undo,
+  transition: TransitionStyle | null,
+  undo: UndoCallbacks,
 ) {
-  const variant = findComponent(run.it.doc, target.key)
+  const variant = findComponentOrDefaultVariant(run.it.doc, target.key)
   if (!variant) return
   const set = propertyOwnerOf(variant)
   let instance: Layer | null = source
@@ -189,30 +200,30 @@ function changeVariant(
     const shown = contentOf(instance)?.main.node
     if (shown && componentSetOf(shown) === set) break
   }
-  if (instance) showVariant(run, instance, variant, move, undo)
+  if (instance) showVariant(run, instance, variant, transition, undo)
 }
 
 export function showVariant(
   run: PrototypeRun,
   instance: Layer,
   variant: DocNode,
-  move: TransitionStyle | null,
-  undo: Undo = null,
+  transition: TransitionStyle | null,
+  undo: UndoCallbacks = null,
 ) {
   const design = run.visibleDesignOf(instance)?.id
   const before = contentOf(instance)?.main.node
   if (!design || before === variant) return
   const { states } = designStateOf(run.state, design)
   const stateBefore = states[instance.id]
-  const smart = move?.type === 'SMART_ANIMATE'
+  const smart = transition?.type === 'SMART_ANIMATE'
   const seen = smart ? run.takeSceneSnapshot() : null
-  const old = move && !smart ? run.snapshotOf(instance) : null
+  const old = transition && !smart ? run.snapshotOf(instance) : null
   let made: ReturnType<typeof run.runChanges.write> = null
   try {
     // changes that will be reverted, such as those of a hover, aren't merged with earlier ones
     const key = undo ? undefined : `state ${instance.id}`
     made = run.runChanges.write({ what: 'state', design, layer: instance.id, key }, () =>
-      showComponent(run.it, instance, variant),
+      swapInstanceComponent(run.it, instance, variant),
     )
   } catch (error) {
     // the variant contains this component, so the instance would contain itself
@@ -222,20 +233,20 @@ export function showVariant(
   states[instance.id] = variant.key
   run.onVariantShown(instance)
   run.changed()
-  if (seen) run.animateChangesSince(seen, move!)
-  if (old) run.layerAnimations.crossfadeLayer(old, instance, move!)
+  if (seen) run.animateChangesSince(seen, transition!)
+  if (old) run.layerAnimations.crossfadeLayer(old, instance, transition!)
   undo?.push(() => {
     const now = run.it.doc.layer(instance.id)
     if (!made || !now || contentOf(now)?.main.node !== variant) return
     const shown = smart ? run.takeSceneSnapshot() : null
-    const last = move && !smart ? run.snapshotOf(now) : null
+    const last = transition && !smart ? run.snapshotOf(now) : null
     run.runChanges.takeBack(made)
     if (stateBefore === undefined) delete states[instance.id]
     else states[instance.id] = stateBefore
     run.onVariantShown(now)
     run.changed()
-    if (shown) run.animateChangesSince(shown, move!)
-    if (last) run.layerAnimations.crossfadeLayer(last, now, move!)
+    if (shown) run.animateChangesSince(shown, transition!)
+    if (last) run.layerAnimations.crossfadeLayer(last, now, transition!)
   })
 }
 
@@ -243,7 +254,7 @@ export function showVariant(
  * Evaluates an action's value for a variable. Text variables also accept numbers and booleans, as readable text. Other
  * mismatches of type return null.
  */
-function convertedValueFor(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
+function evaluateVariableValue(type: VarType, data: VariableData | undefined, source: Layer): Literal | null {
   const value = evaluateExpression(data, valueContextAt(source))
   if (type === 'STRING')
     return value === null ? null : typeof value === 'string' ? value : valueToText(value) || null
@@ -265,7 +276,12 @@ export const isValueOf = (type: VarType, value: unknown): value is Literal =>
  * Sets a variable for the rest of the run. The value is set in every mode, so that switching modes doesn't reset a
  * counter.
  */
-export function setVariable(run: PrototypeRun, variable: Variable, value: Literal, undo: Undo = null) {
+export function setVariable(
+  run: PrototypeRun,
+  variable: Variable,
+  value: Literal,
+  undo: UndoCallbacks = null,
+) {
   const { doc } = run.it
   const { variables } = run.state
   const before = variables[variable.id]
@@ -292,7 +308,7 @@ export function setVariable(run: PrototypeRun, variable: Variable, value: Litera
   })
 }
 
-function setVariableMode(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: Undo) {
+function setVariableMode(run: PrototypeRun, source: Layer, action: PrototypeAction, undo: UndoCallbacks) {
   const { modes } = run.state
   const set = action.variableSetTargetExtensionId ?? action.targetVariableSetID
   const collection = localIdOf(run, set ?? { assetRef: { key: action.targetVariableSetKey } })

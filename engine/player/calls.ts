@@ -2,9 +2,9 @@ import type { CallTable } from '../calls/run-call.ts'
 import { E_NOT_FOUND, MOD_SHIFT } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
 import { type Options, playerOf } from './player.ts'
-import { playerStateOf } from './player-state.ts'
+import { takePlayerState } from './player-state.ts'
 import type { PrototypeRun } from './run.ts'
-import { restoreRun, saveRun } from './save-restore.ts'
+import { restoreRun, serializeRun } from './save-restore.ts'
 
 const SCALES = new Set(['ACTUAL', 'FIT', 'FIT_WIDTH', 'FILL', 'RESPONSIVE'])
 const HOSTS = new Set(['mac', 'windows', 'linux', 'other'])
@@ -45,13 +45,13 @@ function isValidOption(name: string, value: unknown): boolean {
  * Performs a user's input after advancing the prototype to the current time. Returns null if no prototype is running or
  * an undo step is open.
  */
-function handleInput<T>(it: EngineInstance, act: (run: PrototypeRun) => T): T | null {
+function handleInput<T>(it: EngineInstance, handler: (run: PrototypeRun) => T): T | null {
   const player = playerOf(it)
   const { run } = player
   if (!run || it.steps.open) return null
-  it.settle()
+  it.updateDerivedState()
   run.tick(player.now())
-  const answer = act(run)
+  const answer = handler(run)
   if (!run.isOver) run.timeouts.follow()
   return answer
 }
@@ -59,7 +59,7 @@ function handleInput<T>(it: EngineInstance, act: (run: PrototypeRun) => T): T | 
 export const presentCalls = {
   presentStart: (it, options) => playerOf(it).start(options ?? {}),
   presentStop: (it) => playerOf(it).stop(),
-  presentState: (it, options) => playerStateOf(playerOf(it), !!options?.peek),
+  presentState: (it, options) => takePlayerState(playerOf(it), !!options?.peek),
   presentSetOptions(it, options) {
     const player = playerOf(it)
     const known = Object.entries(options).filter(([name, value]) => isValidOption(name, value))
@@ -95,7 +95,7 @@ export const presentCalls = {
     handleInput(it, (run) => run.fields.type(text, from, to, composing)) ?? '',
   presentSave(it) {
     const { run } = playerOf(it)
-    return run && saveRun(run)
+    return run && serializeRun(run)
   },
   presentRestore: (it, text) => handleInput(it, (run) => restoreRun(run, text)) ?? E_NOT_FOUND,
   presentMedia: (it) => playerOf(it).run?.media.list ?? [],

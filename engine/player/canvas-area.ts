@@ -44,12 +44,15 @@ export function computeCanvasArea(input: AreaInput): CanvasArea {
   const { canvas, device } = input
   if (device) return computeDeviceArea(input, device)
   const whole = { x: 0, y: 0, width: canvas.x, height: canvas.y }
-  const scale = scaleFor(input, canvas)
+  const scale = presentationScaleFor(input, canvas)
   const fit = input.scale === 'RESPONSIVE' ? canvas : null
   return { box: whole, scale, device: null, fit, covered: 0 }
 }
 
-function scaleFor({ scale, screen, ignoreDevice }: AreaInput, { x: width, y: height }: Vector): number {
+function presentationScaleFor(
+  { scale, screen, ignoreDevice }: AreaInput,
+  { x: width, y: height }: Vector,
+): number {
   const [across, down] = [width / Math.max(1, screen.x), height / Math.max(1, screen.y)]
   switch (scale) {
     case 'FIT':
@@ -65,12 +68,12 @@ function scaleFor({ scale, screen, ignoreDevice }: AreaInput, { x: width, y: hei
 
 function computeDeviceArea(
   { canvas, screen, scale, responsive, bars, around, pushed }: AreaInput,
-  size: Vector,
+  deviceSize: Vector,
 ): CanvasArea {
   const [left, top, right, bottom] = around
   const room = { x: Math.max(1, canvas.x - left - right), y: Math.max(1, canvas.y - top - bottom) }
-  const shown = responsive ? room : size
-  const fitting = Math.min(room.x / size.x, room.y / size.y)
+  const shown = responsive ? room : deviceSize
+  const fitting = Math.min(room.x / deviceSize.x, room.y / deviceSize.y)
   const wanted = responsive || scale === 'ACTUAL' ? 1 : scale === 'FILL' ? fitting : Math.min(1, fitting)
   // use a whole number of pixels as the width: otherwise the background shows through next to the last column
   const zoom = wanted === 1 ? 1 : Math.max(1, Math.floor(shown.x * wanted)) / shown.x
@@ -107,13 +110,17 @@ const centreOrScroll = (from: number, room: number, size: number, scrolledBy: nu
  * others fill at least the space.
  */
 export const responsiveSizeOf = (
-  drawn: Vector,
-  room: Vector,
-  hugs: boolean,
-  asHighAsDevice: boolean,
+  designSize: Vector,
+  availableSize: Vector,
+  hugsHeight: boolean,
+  fillsDeviceHeight: boolean,
 ): Vector => ({
-  x: room.x,
-  y: hugs ? drawn.y : asHighAsDevice ? room.y : Math.max(drawn.y, room.y),
+  x: availableSize.x,
+  y: hugsHeight
+    ? designSize.y
+    : fillsDeviceHeight
+      ? availableSize.y
+      : Math.max(designSize.y, availableSize.y),
 })
 
 // ---------------------------------------------------------------- overlays
@@ -126,18 +133,25 @@ export interface OverlayPosition {
 }
 
 /** Returns the upper left corner of an overlay in the visible area. All values have the same unit. */
-export function overlayPositionIn({ type, edge, at }: OverlayPosition, room: Vector, size: Vector): Vector {
+export function overlayPositionIn(
+  { type, edge, at }: OverlayPosition,
+  containerSize: Vector,
+  overlaySize: Vector,
+): Vector {
   const share = { LEFT: 0, CENTER: 0.5, RIGHT: 1, TOP: 0, BOTTOM: 1 }
   const [down, across = 'CENTER'] = type.split('_') as (keyof typeof share)[]
   const corner =
     type === 'MANUAL'
       ? at
       : {
-          x: (room.x - size.x) * share[across as 'LEFT'],
-          y: (room.y - size.y) * share[type === 'CENTER' ? 'CENTER' : (down as 'TOP')],
+          x: (containerSize.x - overlaySize.x) * share[across as 'LEFT'],
+          y: (containerSize.y - overlaySize.y) * share[type === 'CENTER' ? 'CENTER' : (down as 'TOP')],
         }
   if (edge === 'CLIP') return corner
-  return { x: clampToRoom(corner.x, room.x - size.x), y: clampToRoom(corner.y, room.y - size.y) }
+  return {
+    x: clampToRoom(corner.x, containerSize.x - overlaySize.x),
+    y: clampToRoom(corner.y, containerSize.y - overlaySize.y),
+  }
 }
 
 const clampToRoom = (at: number, room: number) => Math.max(0, Math.min(at, room))

@@ -24,26 +24,32 @@ const LEAST_BAR = 24
  * Draws what the player shows on top of the designs: scrollbars, the caret of a text field, video controls, and briefly
  * the clickable areas.
  */
-export function drawPlayerControls(canvas: Canvas, run: PrototypeRun, ratio: number) {
+export function drawPlayerControls(canvas: Canvas, run: PrototypeRun, pixelRatio: number) {
   const { kit } = run.it
   const paint = new kit.Paint()
   paint.setAntiAlias(true)
   try {
-    drawScrollbars(canvas, run, ratio, paint)
-    drawTextSelection(canvas, run, ratio, paint)
-    drawVideoControls(canvas, run, ratio, paint)
-    if (run.clock.time < run.highlightUntil) highlightClickableAreas(canvas, run, ratio, paint)
+    drawScrollbars(canvas, run, pixelRatio, paint)
+    drawTextSelection(canvas, run, pixelRatio, paint)
+    drawVideoControls(canvas, run, pixelRatio, paint)
+    if (run.clock.time < run.highlightUntil) highlightClickableAreas(canvas, run, pixelRatio, paint)
   } finally {
     paint.delete()
   }
 }
 
 /** Calls `draw` while the canvas uses a layer's own coordinates. */
-function drawInLayerSpace(canvas: Canvas, run: PrototypeRun, layer: Layer, ratio: number, draw: () => void) {
+function drawInLayerSpace(
+  canvas: Canvas,
+  run: PrototypeRun,
+  layer: Layer,
+  pixelRatio: number,
+  draw: () => void,
+) {
   const matrix = run.layerToCanvas(layer)
   if (!matrix) return
   canvas.save()
-  canvas.concat(toNativeMatrix(multiply(scaling(ratio, ratio), matrix)))
+  canvas.concat(toNativeMatrix(multiply(scaling(pixelRatio, pixelRatio), matrix)))
   draw()
   canvas.restore()
 }
@@ -51,12 +57,12 @@ function drawInLayerSpace(canvas: Canvas, run: PrototypeRun, layer: Layer, ratio
 const setPaintColor = (paint: Paint, { r, g, b, a }: Color, opacity = 1) =>
   paint.setColorComponents(r, g, b, a * opacity)
 
-function drawTextSelection(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
-  const { selectionMarks } = run.fields
-  if (!selectionMarks) return
-  const { layer, boxes, caret } = selectionMarks
+function drawTextSelection(canvas: Canvas, run: PrototypeRun, pixelRatio: number, paint: Paint) {
+  const { selectionGeometry } = run.fields
+  if (!selectionGeometry) return
+  const { layer, boxes, caret } = selectionGeometry
   const { kit } = run.it
-  drawInLayerSpace(canvas, run, layer, ratio, () => {
+  drawInLayerSpace(canvas, run, layer, pixelRatio, () => {
     setPaintColor(paint, BLUE, 0.3)
     for (const { x, y, width, height } of boxes) canvas.drawRect(kit.XYWHRect(x, y, width, height), paint)
     if (boxes.length) return
@@ -67,7 +73,7 @@ function drawTextSelection(canvas: Canvas, run: PrototypeRun, ratio: number, pai
 }
 
 /** Draws a video's controls: the play button, the timeline and the mute button. */
-function drawVideoControls(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+function drawVideoControls(canvas: Canvas, run: PrototypeRun, pixelRatio: number, paint: Paint) {
   const shown = run.media.controlledVideo
   if (!shown) return
   const { layer, state, playing, duration } = shown
@@ -76,7 +82,7 @@ function drawVideoControls(canvas: Canvas, run: PrototypeRun, ratio: number, pai
   const { scale } = run.area
   const [width, top] = [layer.laid.size.x * scale, y + layer.laid.size.y * scale - CONTROLS_HEIGHT]
   canvas.save()
-  canvas.scale(ratio, ratio)
+  canvas.scale(pixelRatio, pixelRatio)
   canvas.translate(x, top)
   setPaintColor(paint, { r: 0, g: 0, b: 0, a: 0.5 })
   canvas.drawRect(kit.LTRBRect(0, 0, width, CONTROLS_HEIGHT), paint)
@@ -124,11 +130,11 @@ function drawPolygon(canvas: Canvas, kit: CanvasKit, paint: Paint, points: reado
   path.delete()
 }
 
-function highlightClickableAreas(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+function highlightClickableAreas(canvas: Canvas, run: PrototypeRun, pixelRatio: number, paint: Paint) {
   const { kit } = run.it
   const visit = (layer: Layer) => {
     if (hasTrigger(layer, CLICKABLE_TRIGGERS))
-      drawInLayerSpace(canvas, run, layer, ratio, () => {
+      drawInLayerSpace(canvas, run, layer, pixelRatio, () => {
         const { x, y } = layer.laid.size
         const box = kit.LTRBRect(0, 0, x, y)
         paint.setStyle(kit.PaintStyle.Fill)
@@ -144,7 +150,7 @@ function highlightClickableAreas(canvas: Canvas, run: PrototypeRun, ratio: numbe
   for (const { node } of run.visibleDesigns) visit(node)
 }
 
-function drawScrollbars(canvas: Canvas, run: PrototypeRun, ratio: number, paint: Paint) {
+function drawScrollbars(canvas: Canvas, run: PrototypeRun, pixelRatio: number, paint: Paint) {
   for (const { node } of run.visibleDesigns)
     for (const layer of new Set([node, ...interactiveLayersOf(node).scrollers])) {
       if (!layer.get('prototypeScrollbar')) continue
@@ -154,7 +160,7 @@ function drawScrollbars(canvas: Canvas, run: PrototypeRun, ratio: number, paint:
       const view = layer === node ? shown.view : layer.laid.size
       const from = layer === node ? shown.outer : { x: 0, y: 0 }
       setPaintColor(paint, layer.get('prototypeScrollbarColor') ?? defaultScrollbarColor(layer))
-      drawInLayerSpace(canvas, run, layer, ratio, () => {
+      drawInLayerSpace(canvas, run, layer, pixelRatio, () => {
         canvas.translate(from.x, from.y)
         drawScrollbarsOf(canvas, run.it.kit, paint, view, known, layer.get('prototypeScrollbarWidth') ?? BAR)
       })
@@ -165,23 +171,23 @@ function drawScrollbarsOf(
   canvas: Canvas,
   kit: CanvasKit,
   paint: Paint,
-  view: Vector,
+  viewSize: Vector,
   { most, at }: { most: Vector; at: Vector },
-  width: number,
+  thickness: number,
 ) {
   const piece = (room: number, more: number, by: number) => {
     const length = Math.min(room, Math.max(LEAST_BAR, (room * room) / (room + more)))
     return { from: ((room - length) * by) / more, length }
   }
   if (most.y > 0) {
-    const { from, length } = piece(view.y, most.y, at.y)
-    const bar = kit.XYWHRect(view.x - width - 2, from + 2, width, Math.max(0, length - 4))
-    canvas.drawRRect(kit.RRectXY(bar, width / 2, width / 2), paint)
+    const { from, length } = piece(viewSize.y, most.y, at.y)
+    const bar = kit.XYWHRect(viewSize.x - thickness - 2, from + 2, thickness, Math.max(0, length - 4))
+    canvas.drawRRect(kit.RRectXY(bar, thickness / 2, thickness / 2), paint)
   }
   if (most.x > 0) {
-    const { from, length } = piece(view.x, most.x, at.x)
-    const bar = kit.XYWHRect(from + 2, view.y - width - 2, Math.max(0, length - 4), width)
-    canvas.drawRRect(kit.RRectXY(bar, width / 2, width / 2), paint)
+    const { from, length } = piece(viewSize.x, most.x, at.x)
+    const bar = kit.XYWHRect(from + 2, viewSize.y - thickness - 2, Math.max(0, length - 4), thickness)
+    canvas.drawRRect(kit.RRectXY(bar, thickness / 2, thickness / 2), paint)
   }
 }
 

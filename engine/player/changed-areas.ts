@@ -11,7 +11,7 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import { clipsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { Layer } from '../layer.ts'
-import { backdropReach, effectReach, paintedBoundsOf } from '../look/painted-bounds.ts'
+import { backdropReach, effectMargins, paintedBoundsOf } from '../look/painted-bounds.ts'
 import { pageSceneOf } from '../scene/page-scenes.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
 import { fitIntoCurrentBox } from './layer-animations.ts'
@@ -83,7 +83,8 @@ export class ChangedAreas {
     this.#stamp = stamp
     const last = this.#moved
     // opening or closing designs and videos can change any area, so all is repainted
-    const isCalm = !layerAnimations.areDesignsAnimated && !run.fields.selectionMarks && !run.media.list.length
+    const isCalm =
+      !layerAnimations.areDesignsAnimated && !run.fields.selectionGeometry && !run.media.list.length
     const moving: Box[] = []
     const damage: Box[] = []
     for (const each of isCalm ? visibleDesigns : []) {
@@ -100,7 +101,7 @@ export class ChangedAreas {
       if (!isCalm) this.#stamp = ''
       return null
     }
-    return mergeOverlapping([...last, ...moving, ...damage].map((box) => expandBox(box, RIM)))
+    return mergeOverlappingBoxes([...last, ...moving, ...damage].map((box) => expandBox(box, RIM)))
   }
 
   /** Returns where changes of the document show in a design, or null if that can't be determined. */
@@ -182,7 +183,7 @@ export class ChangedAreas {
         const effects = up.get('effects')
         const at = effects.length ? matrixOf(up) : null
         if (!at) continue
-        const reach = Math.max(...effects.flatMap(effectReach)) * Math.hypot(at.m00, at.m10)
+        const reach = Math.max(...effects.flatMap(effectMargins)) * Math.hypot(at.m00, at.m10)
         for (let i = first; i < boxes.length; i++) boxes[i] = expandBox(boxes[i]!, reach)
         add(up, at)
       }
@@ -201,7 +202,7 @@ export class ChangedAreas {
 }
 
 /** Merges areas that overlap, so that nothing is painted twice. */
-function mergeOverlapping(boxes: readonly Box[]): Box[] {
+function mergeOverlappingBoxes(boxes: readonly Box[]): Box[] {
   const apart: Box[] = []
   for (const each of boxes) {
     let box = each

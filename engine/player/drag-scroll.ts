@@ -25,13 +25,17 @@ const canScroll = (most: number, at: number, distance: number) =>
  * Returns the innermost layer that can be scrolled in a direction. `layers` are ordered from the inside out, so the
  * design itself comes last.
  */
-function innermostScrollable(run: PrototypeRun, layers: readonly Layer[], by: Vector): Layer | null {
+function findInnermostScrollable(
+  run: PrototypeRun,
+  layers: readonly Layer[],
+  direction: Vector,
+): Layer | null {
   for (const layer of layers) {
     const known = scrollStateOf(run, layer)
     if (!known) continue
     const { most, at } = known
-    const across = Math.abs(by.x) > Math.abs(by.y)
-    if (across ? canScroll(most.x, at.x, by.x) : canScroll(most.y, at.y, by.y)) return layer
+    const across = Math.abs(direction.x) > Math.abs(direction.y)
+    if (across ? canScroll(most.x, at.x, direction.x) : canScroll(most.y, at.y, direction.y)) return layer
   }
   return null
 }
@@ -67,32 +71,32 @@ export class DragScroll {
    * Handles a pointer move. Returns true if the drag scrolls or controls a transition, so that the release isn't a
    * click.
    */
-  move(pressed: Vector, at: Vector, { layers }: PointerTarget): boolean {
+  move(pressPoint: Vector, point: Vector, { layers }: PointerTarget): boolean {
     const { run } = this
-    this.#samples.push({ time: run.clock.time, at })
+    this.#samples.push({ time: run.clock.time, at: point })
     if (this.#transition) {
-      this.#transition.move(at)
+      this.#transition.move(point)
       return true
     }
     // start from the first move instead of the press: browsers hold back the first pixels of a touch, and the content
     // would jump by them
-    this.#from ??= at
+    this.#from ??= point
     if (!this.#drag) {
-      const transition = DragTransition.start(run, layers, pressed, at)
+      const transition = DragTransition.start(run, layers, pressPoint, point)
       if (transition === 'waits') return false
       if (transition) {
         this.#transition = transition
         return true
       }
-      const way = { x: at.x - this.#from.x, y: at.y - this.#from.y }
+      const way = { x: point.x - this.#from.x, y: point.y - this.#from.y }
       if (Math.hypot(way.x, way.y) < SLOP) return false
-      const layer = innermostScrollable(run, layers, { x: -way.x, y: -way.y })
+      const layer = findInnermostScrollable(run, layers, { x: -way.x, y: -way.y })
       if (!layer) return false
-      this.#drag = { layer, start: at, from: scrollStateOf(run, layer)!.at }
+      this.#drag = { layer, start: point, from: scrollStateOf(run, layer)!.at }
     }
     const { layer, start, from } = this.#drag
     const { scale } = run.area
-    const to = { x: from.x - (at.x - start.x) / scale, y: from.y - (at.y - start.y) / scale }
+    const to = { x: from.x - (point.x - start.x) / scale, y: from.y - (point.y - start.y) / scale }
     scrollLayerTo(run, layer, to, null)
     return true
   }
@@ -127,15 +131,15 @@ export class DragScroll {
     return { x: (last!.at.x - first!.at.x) / time, y: (last!.at.y - first!.at.y) / time }
   }
 
-  handleWheel(layers: readonly Layer[], delta: Vector, mode: number): boolean {
+  handleWheel(layers: readonly Layer[], delta: Vector, deltaMode: number): boolean {
     const { run } = this
     const { scale, box } = run.area
-    const unit = mode === 1 ? LINE : mode === 2 ? box.height : 1
+    const unit = deltaMode === 1 ? LINE : deltaMode === 2 ? box.height : 1
     const by = { x: (delta.x * unit) / scale, y: (delta.y * unit) / scale }
     const { time } = run.clock
     const last = this.#wheel
     const kept = last && time - last.time < WHEEL_REST_MS && layers.some(({ id }) => id === last.layer.id)
-    const layer = kept ? last.layer : innermostScrollable(run, layers, by)
+    const layer = kept ? last.layer : findInnermostScrollable(run, layers, by)
     if (!layer) return false
     this.#wheel = { layer, time }
     const known = scrollStateOf(run, layer)

@@ -1,11 +1,11 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const screen = (id: number, color: readonly [number, number, number], more: Drawn = {}): Drawn => ({
@@ -14,7 +14,7 @@ const screen = (id: number, color: readonly [number, number, number], more: Draw
   x: id * 300,
   w: 200,
   h: 200,
-  fillPaints: [solid(...color)],
+  fillPaints: [solidPaint(...color)],
   ...more,
 })
 
@@ -26,7 +26,9 @@ describe('a screen that is dragged in from the right', () => {
       easingType: 'LINEAR' as const,
     }
     const play = startTestPlayer(kit, [
-      screen(1, [1, 0, 0], { prototypeInteractions: [interactionOn('DRAG', actionTo(2, 'NAVIGATE', push))] }),
+      screen(1, [1, 0, 0], {
+        prototypeInteractions: [createInteraction('DRAG', createNavigationAction(2, 'NAVIGATE', push))],
+      }),
       screen(2, [0, 0, 1]),
     ])
     play.player.start({})
@@ -67,7 +69,7 @@ describe('a screen that is dragged in from the right', () => {
 
 test('an action without a movement takes effect if the drag goes beyond the middle', () => {
   const play = startTestPlayer(kit, [
-    screen(1, [1, 0, 0], { prototypeInteractions: [interactionOn('DRAG', actionTo(2))] }),
+    screen(1, [1, 0, 0], { prototypeInteractions: [createInteraction('DRAG', createNavigationAction(2))] }),
     screen(2, [0, 0, 1]),
   ])
   const drag = (x: number) => {
@@ -87,7 +89,7 @@ test('an action without a movement takes effect if the drag goes beyond the midd
 test('a drag that starts while the last transition still returns starts from the original screen', () => {
   const push = { transitionType: 'PUSH_FROM_RIGHT' as const, transitionDuration: 0.2 }
   const next = (id: number) => ({
-    prototypeInteractions: [interactionOn('DRAG', actionTo(id, 'NAVIGATE', push))],
+    prototypeInteractions: [createInteraction('DRAG', createNavigationAction(id, 'NAVIGATE', push))],
   })
   const play = startTestPlayer(kit, [
     screen(1, [1, 0, 0], next(2)),

@@ -2,7 +2,7 @@ import type { PrototypeInteraction, TransitionType } from '../../src/shared/sche
 import type { Layer, Vector } from '../layer.ts'
 import { performActions } from './actions.ts'
 import { interactionsOf } from './hit-testing.ts'
-import type { Undo } from './navigation.ts'
+import type { UndoCallbacks } from './navigation.ts'
 import type { PrototypeRun } from './run.ts'
 import { transitionSideOf } from './transition-types.ts'
 
@@ -21,7 +21,7 @@ function directionOf(type: TransitionType = 'INSTANT_TRANSITION'): Vector {
 
 /** A transition whose progress follows the pointer. */
 export class DragTransition {
-  readonly #undo: NonNullable<Undo> = []
+  readonly #undo: NonNullable<UndoCallbacks> = []
   readonly #way: Vector
   readonly #length: number
   /** The progress from 0 to 1. It also counts for actions without a visible movement. */
@@ -65,19 +65,19 @@ export class DragTransition {
     this.#way = directed ? own : { x: way.x / length, y: way.y / length }
     this.#length = directed ? (own.x ? box.width : box.height) : Math.min(box.width, box.height) / 2
     performActions(run, source, actions, this.#undo)
-    run.sceneTransition.setHeldProgress(0)
+    run.sceneTransition.setDragProgress(0)
   }
 
-  move(at: Vector) {
-    const way = (at.x - this.from.x) * this.#way.x + (at.y - this.from.y) * this.#way.y
+  move(point: Vector) {
+    const way = (point.x - this.from.x) * this.#way.x + (point.y - this.from.y) * this.#way.y
     this.#progress = Math.min(1, Math.max(0, way / this.#length))
-    this.run.sceneTransition.setHeldProgress(this.#progress)
+    this.run.sceneTransition.setDragProgress(this.#progress)
   }
 
-  end(speed: Vector) {
-    const along = speed.x * this.#way.x + speed.y * this.#way.y
+  end(velocity: Vector) {
+    const along = velocity.x * this.#way.x + velocity.y * this.#way.y
     const goes = along > FAST || (this.#progress > ENOUGH && along > -FAST)
-    this.run.sceneTransition.continueReleased(goes ? 1 : 0, () => {
+    this.run.sceneTransition.settleAfterDrag(goes ? 1 : 0, () => {
       if (goes) return
       for (const step of this.#undo.reverse()) step()
       this.run.sceneTransition.finishTransition()

@@ -2,7 +2,7 @@ import type { CanvasKit, Surface } from 'canvaskit-wasm'
 import type { PrototypeAction, PrototypeInteraction } from '../../src/shared/schema/index.ts'
 import { type EngineCalls, PointerType } from '../engine.ts'
 import { EngineInstance } from '../instance.ts'
-import { type Drawn, engineOf } from '../look/fixture.ts'
+import { createTestEngine, type Drawn } from '../look/fixture.ts'
 import { PagePainter } from '../paint/page-painter.ts'
 import { MemorySurfaces } from '../paint/surfaces.ts'
 import { hooks } from '../parts.ts'
@@ -12,7 +12,7 @@ import { PrototypeStage } from './stage.ts'
 export const guid = (localID: number) => ({ sessionID: 1, localID })
 
 /** Creates an interaction from a trigger and its actions, as it is stored in documents. */
-export const interactionOn = (
+export const createInteraction = (
   event: PrototypeInteraction['event'] | NonNullable<PrototypeInteraction['event']>['interactionType'],
   ...actions: PrototypeAction[]
 ): PrototypeInteraction => ({
@@ -22,19 +22,19 @@ export const interactionOn = (
 })
 let interactions = 0
 
-export const actionTo = (
-  localID: number,
+export const createNavigationAction = (
+  targetId: number,
   navigationType: PrototypeAction['navigationType'] = 'NAVIGATE',
-  more: PrototypeAction = {},
+  overrides: PrototypeAction = {},
 ): PrototypeAction => ({
   connectionType: 'INTERNAL_NODE',
   navigationType,
-  transitionNodeID: guid(localID),
-  ...more,
+  transitionNodeID: guid(targetId),
+  ...overrides,
 })
 
 /** Returns the engine's calls in the form in which web pages use them. */
-export const engineCallsOf = (it: EngineInstance) =>
+export const bindEngineCalls = (it: EngineInstance) =>
   Object.fromEntries(
     Object.entries(hooks.calls).map(([name, call]) => [
       name,
@@ -45,11 +45,11 @@ export const engineCallsOf = (it: EngineInstance) =>
 /** Creates a player with a simulated clock that draws into memory, at one device pixel per CSS pixel. */
 export function startTestPlayer(
   kit: CanvasKit,
-  layers: readonly Drawn[] | EngineInstance,
+  layersOrEngine: readonly Drawn[] | EngineInstance,
   width = 200,
   height = 200,
 ) {
-  const it = layers instanceof EngineInstance ? layers : engineOf(kit, layers)
+  const it = layersOrEngine instanceof EngineInstance ? layersOrEngine : createTestEngine(kit, layersOrEngine)
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
   const player = playerOf(it)
   let time = 1000
@@ -62,7 +62,7 @@ export function startTestPlayer(
   let stage: PrototypeStage | null = null
   const point = (type: number, x: number, y: number) => hooks.calls.presentPointer!(it, type as 0, x, y, 1, 0)
   const draw = () => {
-    it.settle()
+    it.updateDerivedState()
     player.tick()
     if (!player.run) return
     if (stage?.run !== player.run) {

@@ -6,7 +6,7 @@ import type { InteractionType, PrototypeInteraction } from '../../src/shared/sch
 import { clipsChildren, visibleKindOf } from '../doc/layer-tree.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
 import { isOpaqueColor } from '../look/paints.ts'
 import type { PrototypeRun } from './run.ts'
@@ -45,16 +45,16 @@ function isPointInView({ x, y, scale, view }: VisibleDesign, at: Vector): boolea
   return left >= 0 && top >= 0 && left < view.x && top < view.y
 }
 
-export function findPointerTarget(run: PrototypeRun, at: Vector): PointerTarget {
+export function findPointerTarget(run: PrototypeRun, point: Vector): PointerTarget {
   const { area, visibleDesigns } = run
   const { x, y, width, height } = area.box
-  const isInside = at.x >= x && at.y >= y && at.x < x + width && at.y < y + height
+  const isInside = point.x >= x && point.y >= y && point.x < x + width && point.y < y + height
   if (!isInside) return { shown: null, layers: [], outside: null }
   for (const each of [...visibleDesigns].reverse()) {
     const layers: Layer[] = []
     // designs that don't clip can have layers beyond their edges
-    if (isPointInView(each, at) || !clipsChildren(each.node))
-      collectLayersAt(each.node, toDesignPoint(each, at), run.scrollOffsetsOf(each), layers)
+    if (isPointInView(each, point) || !clipsChildren(each.node))
+      collectLayersAt(each.node, toDesignPoint(each, point), run.scrollOffsetsOf(each), layers)
     if (layers.length) return { shown: each, layers, outside: null }
     if (each.overlay && blocksDesignsBelow(each)) return { shown: null, layers: [], outside: each }
   }
@@ -73,23 +73,23 @@ export const closesOnOutsideClick = (layer: Layer): boolean =>
  * true once an opaque frame was hit: it hides everything behind it, except its own ancestors. Texts, shapes and groups
  * don't hide what is behind them.
  */
-function collectLayersAt(layer: Layer, at: Vector, shifts: ScrollOffsets, found: Layer[]): boolean {
+function collectLayersAt(layer: Layer, point: Vector, scrollOffsets: ScrollOffsets, found: Layer[]): boolean {
   const { x: width, y: height } = layer.laid.size
-  const inBox = at.x >= 0 && at.y >= 0 && at.x < width && at.y < height
+  const inBox = point.x >= 0 && point.y >= 0 && point.x < width && point.y < height
   if (!inBox && clipsChildren(layer)) return false
-  const children = paintOrder(layer, layer.children)
+  const children = childrenInPaintOrder(layer, layer.children)
   let covered = false
   const masked = children.some((child) => child.get('mask'))
   for (let i = children.length - 1; i >= 0 && !covered; i--) {
     const child = children[i]!
     if (!child.get('visible')) continue
-    const own = toChildPoint(child, at, shifts)
-    if (masked && isHiddenByMask(children, i, at, shifts)) continue
-    covered = collectLayersAt(child, own, shifts, found)
+    const own = toChildPoint(child, point, scrollOffsets)
+    if (masked && isHiddenByMask(children, i, point, scrollOffsets)) continue
+    covered = collectLayersAt(child, own, scrollOffsets, found)
   }
   const hit = layer.get('prototypeInteractions')?.length
     ? inBox
-    : isPointNearLayer(layer, at) && hooks.isPointOnLayer(layer, at.x, at.y, 0)
+    : isPointNearLayer(layer, point) && hooks.isPointOnLayer(layer, point.x, point.y, 0)
   if (hit || covered) found.push(layer)
   return (
     covered || (hit && inBox && isFrame(visibleKindOf(layer)) && layer.get('fillPaints').some(isOpaqueColor))
@@ -102,18 +102,23 @@ function isPointNearLayer(layer: Layer, at: Vector): boolean {
   return at.x >= x && at.y >= y && at.x <= x + width && at.y <= y + height
 }
 
-function toChildPoint(child: Layer, at: Vector, shifts: ScrollOffsets): Vector {
-  const by = shifts.offsetOf(child)
+function toChildPoint(child: Layer, point: Vector, scrollOffsets: ScrollOffsets): Vector {
+  const by = scrollOffsets.offsetOf(child)
   const { transform } = child.laid
-  return transformPoint(invert(by ? translateMatrix(transform, by.x, by.y) : transform), at.x, at.y)
+  return transformPoint(invert(by ? translateMatrix(transform, by.x, by.y) : transform), point.x, point.y)
 }
 
-function isHiddenByMask(children: readonly Layer[], i: number, at: Vector, shifts: ScrollOffsets): boolean {
-  if (children[i]!.get('mask')) return false
-  for (let below = i - 1; below >= 0; below--) {
+function isHiddenByMask(
+  children: readonly Layer[],
+  index: number,
+  point: Vector,
+  scrollOffsets: ScrollOffsets,
+): boolean {
+  if (children[index]!.get('mask')) return false
+  for (let below = index - 1; below >= 0; below--) {
     const mask = children[below]!
     if (!mask.get('mask') || !mask.get('visible')) continue
-    const own = toChildPoint(mask, at, shifts)
+    const own = toChildPoint(mask, point, scrollOffsets)
     return !hooks.isPointOnLayer(mask, own.x, own.y, 0)
   }
   return false

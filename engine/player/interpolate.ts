@@ -36,15 +36,19 @@ export interface Box {
 }
 
 /** Returns the transform between two boxes. It rotates by the smaller angle, around the middle of the box. */
-export function interpolateTransforms(from: Box, to: Box, at: number): Matrix {
+export function interpolateTransforms(from: Box, to: Box, progress: number): Matrix {
   const [a, b] = [from.transform, to.transform]
-  const size = interpolateSizes(from.size, to.size, at)
-  const [p, q] = [splitMatrix(a), splitMatrix(b)]
+  const size = interpolateSizes(from.size, to.size, progress)
+  const [p, q] = [decomposeMatrix(a), decomposeMatrix(b)]
   let turn = q.turn - p.turn
   if (turn > Math.PI) turn -= 2 * Math.PI
   if (turn < -Math.PI) turn += 2 * Math.PI
-  const angle = p.turn + turn * at
-  const [x, y, skew] = [interpolate(p.x, q.x, at), interpolate(p.y, q.y, at), interpolate(p.skew, q.skew, at)]
+  const angle = p.turn + turn * progress
+  const [x, y, skew] = [
+    interpolate(p.x, q.x, progress),
+    interpolate(p.y, q.y, progress),
+    interpolate(p.skew, q.skew, progress),
+  ]
   const [cos, sin] = turn === 0 && p.turn === 0 ? [1, 0] : [Math.cos(angle), Math.sin(angle)]
   const turned = multiply(
     { m00: cos, m01: -sin, m02: 0, m10: sin, m11: cos, m12: 0 },
@@ -53,14 +57,14 @@ export function interpolateTransforms(from: Box, to: Box, at: number): Matrix {
   const middle = interpolatePoints(
     transformPoint(a, from.size.x / 2, from.size.y / 2),
     transformPoint(b, to.size.x / 2, to.size.y / 2),
-    at,
+    progress,
   )
   const own = transformPoint(turned, size.x / 2, size.y / 2)
   return { ...turned, m02: middle.x - own.x, m12: middle.y - own.y }
 }
 
 /** Splits a matrix into a rotation, a scale and a skew. */
-function splitMatrix({ m00, m01, m10, m11 }: Matrix) {
+function decomposeMatrix({ m00, m01, m10, m11 }: Matrix) {
   const turn = Math.atan2(m10, m00)
   const [cos, sin] = [Math.cos(turn), Math.sin(turn)]
   return { turn, x: Math.hypot(m00, m10), skew: m01 * cos + m11 * sin, y: m11 * cos - m01 * sin }
@@ -105,10 +109,10 @@ const hasEqualField = (a: Fields, b: Fields, field: string) => {
 /** Whether two states can't be converted into each other step by step, so that one has to fade into the other. */
 export const mustCrossfade = (a: Fields, b: Fields): boolean =>
   SHOWN.some((field) => !hasEqualField(a, b, field)) ||
-  !canMixPaints(a.fillPaints, b.fillPaints) ||
-  !canMixPaints(a.strokePaints, b.strokePaints)
+  !canInterpolatePaints(a.fillPaints, b.fillPaints) ||
+  !canInterpolatePaints(a.strokePaints, b.strokePaints)
 
-function canMixPaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
+function canInterpolatePaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boolean {
   // a solid fill or stroke may appear or disappear gradually
   if (!a.length || !b.length) return [...a, ...b].every(({ type = 'SOLID' }) => type === 'SOLID')
   return (
@@ -129,27 +133,27 @@ function canMixPaints(a: readonly Paint[] = [], b: readonly Paint[] = []): boole
 export function interpolateFields(
   from: Fields,
   to: Fields,
-  at: number,
-  isAlone: boolean,
+  progress: number,
+  hasNoChildren: boolean,
 ): Partial<NodeChange> {
   const look: Record<string, unknown> = { ...to }
   for (const field of NUMBERS) {
     const [a, b] = [valueOrDefault(from, field), valueOrDefault(to, field)]
-    if (a !== b) look[field] = Math.max(0, interpolate(a ?? 0, b ?? 0, at))
+    if (a !== b) look[field] = Math.max(0, interpolate(a ?? 0, b ?? 0, progress))
   }
-  const shown = clampProgress(at)
+  const shown = clampProgress(progress)
   look.opacity = interpolate(from.opacity ?? 1, to.opacity ?? 1, shown)
   look.fillPaints = interpolatePaints(from.fillPaints, to.fillPaints, shown)
   look.strokePaints = interpolatePaints(from.strokePaints, to.strokePaints, shown)
-  look.effects = isAlone
-    ? interpolateEffects(visibleEffectsOf(from), visibleEffectsOf(to), shown)
+  look.effects = hasNoChildren
+    ? interpolateEffects(effectsTransparentIfUnpainted(from), effectsTransparentIfUnpainted(to), shown)
     : interpolateEffects(from.effects, to.effects, shown)
   const [arc, next] = [from.arcData, to.arcData]
   if (arc && next)
     look.arcData = {
-      startingAngle: interpolate(arc.startingAngle ?? 0, next.startingAngle ?? 0, at),
-      endingAngle: interpolate(arc.endingAngle ?? 0, next.endingAngle ?? 0, at),
-      innerRadius: Math.max(0, interpolate(arc.innerRadius ?? 0, next.innerRadius ?? 0, at)),
+      startingAngle: interpolate(arc.startingAngle ?? 0, next.startingAngle ?? 0, progress),
+      endingAngle: interpolate(arc.endingAngle ?? 0, next.endingAngle ?? 0, progress),
+      innerRadius: Math.max(0, interpolate(arc.innerRadius ?? 0, next.innerRadius ?? 0, progress)),
     }
   return look as Partial<NodeChange>
 }
@@ -158,40 +162,40 @@ export function interpolateFields(
 function interpolatePaints(
   from: readonly Paint[] = [],
   to: readonly Paint[] = [],
-  at: number,
+  progress: number,
 ): readonly Paint[] {
   if (from === to) return to
   const fading = (paints: readonly Paint[], share: number) =>
     paints.map((paint) => ({ ...paint, opacity: (paint.opacity ?? 1) * share }))
-  if (!from.length) return fading(to, at)
-  if (!to.length) return fading(from, 1 - at)
-  if (!canMixPaints(from, to)) return to
+  if (!from.length) return fading(to, progress)
+  if (!to.length) return fading(from, 1 - progress)
+  if (!canInterpolatePaints(from, to)) return to
   return to.map((paint, i) => {
     const old = from[i]!
     const mixed: Paint = {
       ...paint,
-      opacity: interpolate(shownOpacity(old), shownOpacity(paint), at),
+      opacity: interpolate(shownOpacity(old), shownOpacity(paint), progress),
       visible: true,
     }
-    if (old.color && paint.color) mixed.color = mixRgba(old.color, paint.color, at)
+    if (old.color && paint.color) mixed.color = mixRgba(old.color, paint.color, progress)
     if (old.stops && paint.stops)
       mixed.stops = paint.stops.map((stop, k) => ({
         ...stop,
-        color: mixRgba(old.stops![k]!.color ?? CLEAR, stop.color ?? CLEAR, at),
-        position: interpolate(old.stops![k]!.position ?? 0, stop.position ?? 0, at),
+        color: mixRgba(old.stops![k]!.color ?? CLEAR, stop.color ?? CLEAR, progress),
+        position: interpolate(old.stops![k]!.position ?? 0, stop.position ?? 0, progress),
       }))
     if (old.transform && paint.transform)
-      mixed.transform = interpolateMatrices(old.transform, paint.transform, at)
+      mixed.transform = interpolateMatrices(old.transform, paint.transform, progress)
     return mixed
   })
 }
 
 const shownOpacity = (paint: Paint) => (paint.visible === false ? 0 : (paint.opacity ?? 1))
 
-function interpolateMatrices(a: Matrix, b: Matrix, at: number): Matrix {
+function interpolateMatrices(a: Matrix, b: Matrix, progress: number): Matrix {
   const mixed = { ...b }
   for (const key of ['m00', 'm01', 'm02', 'm10', 'm11', 'm12'] as const)
-    mixed[key] = interpolate(a[key], b[key], at)
+    mixed[key] = interpolate(a[key], b[key], progress)
   return mixed
 }
 
@@ -201,7 +205,13 @@ const EFFECT_NUMBERS = ['radius', 'spread', 'startRadius', 'density', 'opacity',
  * Makes the shadows transparent if the layer itself is invisible. Even a faint fill casts a full shadow, so the shadow
  * has to fade as well.
  */
-function visibleEffectsOf({ effects, fillPaints = [], strokePaints = [], textData, vectorData }: Fields) {
+function effectsTransparentIfUnpainted({
+  effects,
+  fillPaints = [],
+  strokePaints = [],
+  textData,
+  vectorData,
+}: Fields) {
   if (!effects || textData || vectorData || [...fillPaints, ...strokePaints].some(isVisiblePaint))
     return effects
   return effects.map((effect) => (effect.color ? { ...effect, color: { ...effect.color, a: 0 } } : effect))
@@ -214,7 +224,7 @@ function visibleEffectsOf({ effects, fillPaints = [], strokePaints = [], textDat
 function interpolateEffects(
   from: readonly Effect[] = [],
   to: readonly Effect[] = [],
-  at: number,
+  progress: number,
 ): readonly Effect[] {
   if (from === to) return to
   const effects: Effect[] = []
@@ -224,9 +234,9 @@ function interpolateEffects(
     if (next.visible === false) continue
     const i = rest.findIndex(({ type }) => type === next.type)
     const [match = invisibleEffect(next)] = i < 0 ? [] : rest.splice(i, 1)
-    effects.push(interpolateEffect(match, next, at))
+    effects.push(interpolateEffect(match, next, progress))
   }
-  for (const leaving of rest) effects.push(interpolateEffect(leaving, invisibleEffect(leaving), at))
+  for (const leaving of rest) effects.push(interpolateEffect(leaving, invisibleEffect(leaving), progress))
   return effects
 }
 
@@ -238,12 +248,12 @@ const invisibleEffect = (effect: Effect): Effect => ({
   color: effect.color && { ...effect.color, a: 0 },
 })
 
-function interpolateEffect(from: Effect, to: Effect, at: number): Effect {
+function interpolateEffect(from: Effect, to: Effect, progress: number): Effect {
   const mixed: Effect = { ...to }
   for (const field of EFFECT_NUMBERS)
     if (from[field] !== undefined || to[field] !== undefined)
-      mixed[field] = interpolate(from[field] ?? 0, to[field] ?? 0, at)
-  if (from.color && to.color) mixed.color = mixRgba(from.color, to.color, at)
-  if (from.offset && to.offset) mixed.offset = interpolatePoints(from.offset, to.offset, at)
+      mixed[field] = interpolate(from[field] ?? 0, to[field] ?? 0, progress)
+  if (from.color && to.color) mixed.color = mixRgba(from.color, to.color, progress)
+  if (from.offset && to.offset) mixed.offset = interpolatePoints(from.offset, to.offset, progress)
   return mixed
 }

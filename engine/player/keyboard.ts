@@ -3,7 +3,7 @@ import { MOD_ALT, MOD_CTRL, MOD_META, MOD_SHIFT } from '../engine.ts'
 import type { Layer } from '../layer.ts'
 import { performActions } from './actions.ts'
 import { interactiveLayersOf } from './interactive-layers.ts'
-import { closeOverlay, goToNextScreen } from './navigation.ts'
+import { closeOverlay, goToAdjacentScreen } from './navigation.ts'
 import type { PrototypeRun } from './run.ts'
 import { scrollLayerTo, scrollStateOf } from './scroll-animations.ts'
 
@@ -39,34 +39,34 @@ export class Keyboard {
     this.#pressedKeys.clear()
   }
 
-  handleKeyEvent(phase: 'down' | 'up', code: number, modifiers: number): boolean {
+  handleKeyEvent(phase: 'down' | 'up', keyCode: number, modifiers: number): boolean {
     for (const [bit, codes] of MODIFIERS)
       if (!(modifiers & bit)) for (const each of codes) this.#pressedKeys.delete(each)
     // operating systems may swallow the key-up events of shortcuts, so the release of a modifier releases all keys
     if (phase === 'up') {
-      if (!code || MODIFIERS.some(([, codes]) => codes.includes(code))) this.forgetPressedKeys()
-      this.#pressedKeys.delete(code)
+      if (!keyCode || MODIFIERS.some(([, codes]) => codes.includes(keyCode))) this.forgetPressedKeys()
+      this.#pressedKeys.delete(keyCode)
       return false
     }
     const { run } = this
     run.sceneTransition.finishReleased()
-    const repeated = this.#pressedKeys.has(code)
-    this.#pressedKeys.add(code)
+    const repeated = this.#pressedKeys.has(keyCode)
+    this.#pressedKeys.add(keyCode)
     const typing = run.fields.focusedField !== null
-    if (run.fields.key(code)) return true
+    if (run.fields.key(keyCode)) return true
     const own = this.#interactionForPressedKeys()
     if (own) {
       if (!repeated) for (const { actions } of own.interactions) performActions(run, own.layer, actions ?? [])
       return true
     }
     // the key has just ended typing in a text field
-    if (typing && code === ENTER) return true
+    if (typing && keyCode === ENTER) return true
     const { shortcuts, websiteBehaviours } = run.player.options
     const plain = !(modifiers & ~MOD_SHIFT)
     if (!plain) return false
     return (
-      (shortcuts && this.#handlePlayerShortcut(code, modifiers)) ||
-      (websiteBehaviours && this.#handleWebsiteKey(code, modifiers))
+      (shortcuts && this.#handlePlayerShortcut(keyCode, modifiers)) ||
+      (websiteBehaviours && this.#handleWebsiteKey(keyCode, modifiers))
     )
   }
 
@@ -95,10 +95,10 @@ export class Keyboard {
       case RIGHT:
       case SPACE:
       case N:
-        goToNextScreen(run, 1)
+        goToAdjacentScreen(run, 1)
         return true
       case LEFT:
-        goToNextScreen(run, -1)
+        goToAdjacentScreen(run, -1)
         return true
       case R:
         run.player.restart()
@@ -119,7 +119,7 @@ export class Keyboard {
       closeOverlay(run, null)
       return true
     }
-    if (code === TAB) return run.fields.focusNextField(modifiers & MOD_SHIFT ? -1 : 1)
+    if (code === TAB) return run.fields.focusAdjacentField(modifiers & MOD_SHIFT ? -1 : 1)
     const top = run.visibleDesigns.at(-1)
     if (!top) return false
     const page = top.view.y * 0.9

@@ -4,7 +4,7 @@ import { areMatricesEqual, multiply, scaling } from '../../src/shared/geometry/m
 import { visibleTransformInParent } from '../doc/layer-tree.ts'
 import { type DocNode, defaultValueOf } from '../doc/node.ts'
 import type { Fields, Layer, LayoutResult, Matrix, NodeChange, Vector } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { isOpaqueColor } from '../look/paints.ts'
 import { castsOutlineShadow } from '../look/shadows.ts'
 import {
@@ -62,28 +62,28 @@ export class AnimatedLayer implements Layer {
   }
 
   /** Sets the state at the progress `at`. `target` is the layer's final position after layout and scrolling. */
-  set(at: number, target: LayoutResult) {
+  set(progress: number, finalLayout: LayoutResult) {
     const { from, real } = this
     const fields = resolvedFieldsOf(real)
     this.rev++
     if (!from) {
-      this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
-      this.laid = target
+      this.whole = { ...fields, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)) }
+      this.laid = finalLayout
       return
     }
     this.castsPicture = real.children.length > 0 && castsOutlineShadow(from) !== castsOutlineShadow(real)
-    const box = { transform: target.transform, size: target.size }
-    const transform = interpolateTransforms(from.laid, box, at)
-    const size = interpolateSizes(from.laid.size, target.size, at)
-    this.whole = interpolateFields(from.fields, fields, at, !real.children.length)
+    const box = { transform: finalLayout.transform, size: finalLayout.size }
+    const transform = interpolateTransforms(from.laid, box, progress)
+    const size = interpolateSizes(from.laid.size, finalLayout.size, progress)
+    this.whole = interpolateFields(from.fields, fields, progress, !real.children.length)
     if (this.fades)
-      this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, at)) }
+      this.whole = { ...this.whole, opacity: (fields.opacity ?? 1) * Math.min(1, Math.max(0, progress)) }
     // scale texts instead of resizing them, so that their lines don't break differently
-    const scales = isText(real.node.type) && target.size.x > 0 && target.size.y > 0
-    const letters = scales ? currentTextScale(from, real, at) : 1
+    const scales = isText(real.node.type) && finalLayout.size.x > 0 && finalLayout.size.y > 0
+    const letters = scales ? currentTextScale(from, real, progress) : 1
     this.laid = scales
       ? {
-          size: target.size,
+          size: finalLayout.size,
           transform: letters === 1 ? transform : multiply(transform, scaling(letters, letters)),
         }
       : { size, transform }
@@ -206,7 +206,7 @@ export class LayerAnimations {
     return { fields: motion.blend.whole, laid: motion.blend.laid }
   }
 
-  start({ stills, shown: before }: SceneSnapshot, move: TransitionStyle) {
+  animateSceneChange({ stills, shown: before }: SceneSnapshot, transition: TransitionStyle) {
     const { run } = this
     const left = new Map(before.map((shown) => [shown.id, shown]))
     const now = run.visibleDesigns
@@ -223,21 +223,21 @@ export class LayerAnimations {
     }
     for (const shown of now) {
       const old = olds.get(shown) ?? null
-      this.#animateDesign(shown, old, move)
+      this.#animateDesign(shown, old, transition)
       if (!old) {
         this.#motions.set(shown.node, {
           blend: new AnimatedLayer(shown.node, null, true),
-          move,
+          move: transition,
           started: null,
         })
         continue
       }
-      this.#animateLayer(stills.get(old.id)!, shown.node, shown, move)
+      this.#animateLayer(stills.get(old.id)!, shown.node, shown, transition)
     }
     const heirs = new Map([...olds].map(([shown, old]) => [old, shown.id]))
     for (const shown of left.values()) {
       const over = before.slice(before.indexOf(shown) + 1).find((each) => heirs.has(each))
-      this.#fadeOutDesign(stills, shown, move, over && heirs.get(over))
+      this.#fadeOutDesign(stills, shown, transition, over && heirs.get(over))
     }
     run.it.redraw()
   }
@@ -288,7 +288,7 @@ export class LayerAnimations {
     }
     const matched = new Map([...found].map(([child, still]) => [still, child]))
     let below: Layer | null = null
-    const stills = paintOrder(old, old.children)
+    const stills = childrenInPaintOrder(old, old.children)
     const lowest = stills.map((still) => matched.get(still)).find(Boolean)
     for (const still of stills) {
       const child = matched.get(still)
@@ -306,7 +306,7 @@ export class LayerAnimations {
     { stills, shown: before }: SceneSnapshot,
     move: TransitionStyle,
   ): (OldScreen & { apart: SharedLayers }) | null {
-    this.run.discardPositions()
+    this.run.invalidatePositions()
     const [now, old] = [this.run.visibleDesigns[0], before[0]]
     const still = old && stills.get(old.id)
     if (!now || !still) return null
@@ -320,7 +320,7 @@ export class LayerAnimations {
     let below: Layer | null = null
     // keep the old screen in one piece if it has masks, or if the new screen moves over it
     const stays = !movesOldScreenOut(move.type) || still.children.some((child) => child.get('mask'))
-    const parts = stays ? [] : paintOrder(still, still.children)
+    const parts = stays ? [] : childrenInPaintOrder(still, still.children)
     for (const child of parts) {
       const layer = matched.get(child)
       if (layer) over.set((below = layer), [])
@@ -331,9 +331,9 @@ export class LayerAnimations {
   }
 
   /** Fades a layer from its old appearance to the new one. */
-  crossfadeLayer(old: LayerSnapshot, layer: Layer, move: TransitionStyle) {
-    this.#motions.set(layer, { blend: new AnimatedLayer(layer, null, true), move, started: null })
-    this.#addFadingLayer(layer, old, 'under', move)
+  crossfadeLayer(old: LayerSnapshot, layer: Layer, transition: TransitionStyle) {
+    this.#motions.set(layer, { blend: new AnimatedLayer(layer, null, true), move: transition, started: null })
+    this.#addFadingLayer(layer, old, 'under', transition)
     this.run.it.redraw()
   }
 
@@ -357,7 +357,7 @@ export class LayerAnimations {
   }
 
   /** Removes animations that have ended. */
-  tick(time: number) {
+  removeEndedAnimations(time: number) {
     if (this.held !== null || !this.busy) return
     // request another frame, so that the last one shows the document without animation
     this.run.it.redraw()
@@ -410,20 +410,20 @@ export class LayerAnimations {
   }
 
   /** Returns the animated state of a layer to be painted instead of it, or null if it isn't animated. */
-  animatedStateOf(layer: Layer, target: LayoutResult): AnimatedLayer | null {
+  animatedStateOf(layer: Layer, finalLayout: LayoutResult): AnimatedLayer | null {
     const motion = this.#motions.get(layer)
     if (!motion) return null
     const at = this.#at(motion)
     // several painters request this in each frame, so compute it only once
-    if (motion.at !== at) motion.blend.set((motion.at = at), target)
+    if (motion.at !== at) motion.blend.set((motion.at = at), finalLayout)
     return motion.blend
   }
 
   /** Returns the removed layers that fade out next to a layer. */
-  fadingLayersAt(layer: Layer, where: FadePosition): readonly LayerSnapshot[] {
+  fadingLayersAt(layer: Layer, position: FadePosition): readonly LayerSnapshot[] {
     const ghosts = this.#ghosts.get(layer)
     if (!ghosts) return NONE
-    return ghosts.flatMap((ghost) => (ghost.where === where ? this.#withCurrentOpacity(ghost) : []))
+    return ghosts.flatMap((ghost) => (ghost.where === position ? this.#withCurrentOpacity(ghost) : []))
   }
 
   #withCurrentOpacity(ghost: FadingLayer): LayerSnapshot {
@@ -435,10 +435,10 @@ export class LayerAnimations {
    * Returns the closed overlays that fade out below the overlay with the id `above`, or in front of everything if none
    * is given.
    */
-  closingDesigns(above?: string): { shown: VisibleDesign; still: LayerSnapshot; share: number }[] {
+  closingDesigns(frontOverlayId?: string): { shown: VisibleDesign; still: LayerSnapshot; share: number }[] {
     const isHere = (id: string) => this.run.visibleDesigns.some((shown) => shown.id === id)
     return this.#leaving
-      .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === above)
+      .filter((each) => (each.above && isHere(each.above) ? each.above : undefined) === frontOverlayId)
       .map(({ shown, ghost }) => ({
         shown,
         still: this.#withCurrentOpacity(ghost),
@@ -513,19 +513,19 @@ const createFadingLayer = (
  * text is longer.
  */
 export function fitIntoCurrentBox(
-  still: LayerSnapshot,
-  stand: AnimatedLayer | null,
-  target: LayoutResult,
+  snapshot: LayerSnapshot,
+  animatedLayer: AnimatedLayer | null,
+  finalLayout: LayoutResult,
 ): Matrix {
-  const to = stand?.laid ?? target
-  if (isText(still.node.type)) {
+  const to = animatedLayer?.laid ?? finalLayout
+  if (isText(snapshot.node.type)) {
     // the box belongs to the new text; scale the old text to the same font size
-    const scale = stand?.from ? stand.real.get('fontSize') / still.get('fontSize') : 1
+    const scale = animatedLayer?.from ? animatedLayer.real.get('fontSize') / snapshot.get('fontSize') : 1
     return scale === 1 || !Number.isFinite(scale)
       ? to.transform
       : multiply(to.transform, scaling(scale, scale))
   }
-  const { size } = still.laid
+  const { size } = snapshot.laid
   const [x, y] = [size.x ? to.size.x / size.x : 1, size.y ? to.size.y / size.y : 1]
   return x === 1 && y === 1 ? to.transform : multiply(to.transform, scaling(x, y))
 }

@@ -69,19 +69,19 @@ export const resolvedFieldsOf = (layer: Layer): Readonly<Partial<NodeChange>> =>
 /** Copies a layer as it currently looks. Animated layers are copied in their current state. */
 export function takeLayerSnapshot(
   layer: Layer,
-  shifts: ScrollOffsets,
-  motions: LayerAnimations,
+  scrollOffsets: ScrollOffsets,
+  animations: LayerAnimations,
   parent: LayerSnapshot | null = null,
 ): LayerSnapshot {
   const { size } = layer.laid
   // the outermost copy has no transform, because it can be painted anywhere
   const transform = parent ? visibleTransformInParent(layer) : IDENTITY_MATRIX
-  const by = parent && shifts.offsetOf(layer)
+  const by = parent && scrollOffsets.offsetOf(layer)
   const target = {
     fields: resolvedFieldsOf(layer),
     laid: { size, transform: by ? translateMatrix(transform, by.x, by.y) : transform },
   }
-  const seen = motions.seen(layer, target.laid)
+  const seen = animations.seen(layer, target.laid)
   const still = new LayerSnapshot(
     layer,
     parent,
@@ -91,7 +91,7 @@ export function takeLayerSnapshot(
   )
   still.children = layer.children
     .filter((child) => child.get('visible'))
-    .map((child) => takeLayerSnapshot(child, shifts, motions, still))
+    .map((child) => takeLayerSnapshot(child, scrollOffsets, animations, still))
   return still
 }
 
@@ -113,14 +113,16 @@ function numberedNamesOf(layers: readonly Layer[]): string[] {
 
 /** Finds the earlier copy of each layer: by key, or else by name and position among layers of the same name. */
 export function matchSnapshots(
-  old: readonly LayerSnapshot[],
-  fresh: readonly Layer[],
+  snapshots: readonly LayerSnapshot[],
+  layers: readonly Layer[],
 ): Map<Layer, LayerSnapshot> {
   const found = new Map<Layer, LayerSnapshot>()
   const taken = new Set<LayerSnapshot>()
   const match = (from: readonly string[], to: readonly string[]) => {
-    const free = new Map(from.flatMap((name, i) => (taken.has(old[i]!) ? [] : [[name, old[i]!] as const])))
-    for (const [i, layer] of fresh.entries()) {
+    const free = new Map(
+      from.flatMap((name, i) => (taken.has(snapshots[i]!) ? [] : [[name, snapshots[i]!] as const])),
+    )
+    for (const [i, layer] of layers.entries()) {
       const still = found.has(layer) ? undefined : free.get(to[i]!)
       if (!still) continue
       free.delete(to[i]!)
@@ -128,7 +130,7 @@ export function matchSnapshots(
       found.set(layer, still)
     }
   }
-  match(old.map(matchingKeyOf), fresh.map(matchingKeyOf))
-  if (found.size < fresh.length) match(numberedNamesOf(old), numberedNamesOf(fresh))
+  match(snapshots.map(matchingKeyOf), layers.map(matchingKeyOf))
+  if (found.size < layers.length) match(numberedNamesOf(snapshots), numberedNamesOf(layers))
   return found
 }

@@ -1,11 +1,17 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { type Drawn, startLookInNode } from '../look/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { type Drawn, startPaintingInNode } from '../look/fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 test('a video opens a caption each time it reaches a set time, and goes to the next screen at its end', () => {
@@ -24,8 +30,11 @@ test('a video opens a caption each time it reaches a set time, and goes to the n
           fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1, 2) } }],
           videoPlayback: { autoplay: true },
           prototypeInteractions: [
-            interactionOn({ interactionType: 'ON_MEDIA_HIT', mediaHitTime: 1 }, actionTo(3, 'OVERLAY')),
-            interactionOn('ON_MEDIA_END', actionTo(2)),
+            createInteraction(
+              { interactionType: 'ON_MEDIA_HIT', mediaHitTime: 1 },
+              createNavigationAction(3, 'OVERLAY'),
+            ),
+            createInteraction('ON_MEDIA_END', createNavigationAction(2)),
           ],
         },
         {
@@ -34,7 +43,7 @@ test('a video opens a caption each time it reaches a set time, and goes to the n
           w: 50,
           h: 50,
           prototypeInteractions: [
-            interactionOn('ON_CLICK', { ...skip, mediaAction: 'SKIP_BACKWARD', mediaSkipByAmount: 5 }),
+            createInteraction('ON_CLICK', { ...skip, mediaAction: 'SKIP_BACKWARD', mediaSkipByAmount: 5 }),
           ],
         },
       ],
@@ -45,13 +54,13 @@ test('a video opens a caption each time it reaches a set time, and goes to the n
       x: 400,
       w: 200,
       h: 200,
-      prototypeInteractions: [interactionOn('ON_CLICK', { connectionType: 'BACK' })],
+      prototypeInteractions: [createInteraction('ON_CLICK', { connectionType: 'BACK' })],
     },
     { type: 'FRAME', guid: guid(3), x: 800, w: 20, h: 20 },
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   const report = (time: number, seekSerial = 0, ended = false) =>
-    play.player.reportMediaState('1:10', { time, duration: 3, ended, seekSerial })
+    play.player.handleMediaReport('1:10', { time, duration: 3, ended, seekSerial })
   play.player.start({})
   expect(engine.presentMedia()).toMatchObject([{ id: '1:10', hash: '0102', playing: true, seek: null }])
   report(0.5)
@@ -84,9 +93,9 @@ test('a video that has ended restarts with one click, and a looping one triggers
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(id) } }],
     videoPlayback: { autoplay: true, ...videoPlayback },
     prototypeInteractions: [0, 2.95].map((mediaHitTime) =>
-      interactionOn(
+      createInteraction(
         { interactionType: 'ON_MEDIA_HIT', mediaHitTime },
-        actionTo(mediaHitTime ? 3 : 4, 'OVERLAY'),
+        createNavigationAction(mediaHitTime ? 3 : 4, 'OVERLAY'),
       ),
     ),
   })
@@ -108,16 +117,16 @@ test('a video that has ended restarts with one click, and a looping one triggers
           y: 150,
           w: 50,
           h: 50,
-          prototypeInteractions: [interactionOn('ON_CLICK', { ...toggle, transitionNodeID: guid(10) })],
+          prototypeInteractions: [createInteraction('ON_CLICK', { ...toggle, transitionNodeID: guid(10) })],
         },
       ],
     },
     { type: 'FRAME', guid: guid(3), x: 800, w: 20, h: 20 },
     { type: 'FRAME', guid: guid(4), x: 900, w: 20, h: 20 },
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   const report = (id: string, time: number, ended = false) => {
-    play.player.reportMediaState(id, { time, duration: 3, ended, seekSerial: 0 })
+    play.player.handleMediaReport(id, { time, duration: 3, ended, seekSerial: 0 })
     const { overlays } = play.state
     while (play.state.overlays.length) play.key(27)
     return overlays
@@ -143,16 +152,16 @@ test('a new run plays a video from its start, and continues to count jumps', () 
     w: 200,
     h: 100,
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1, 2) } }],
-    prototypeInteractions: [interactionOn('ON_CLICK', { ...skip, mediaSkipToTime: 2 })],
+    prototypeInteractions: [createInteraction('ON_CLICK', { ...skip, mediaSkipToTime: 2 })],
   }
   const play = startTestPlayer(kit, [{ type: 'FRAME', guid: guid(1), w: 200, h: 200, children: [film] }])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   const serial = () => engine.presentMedia()[0]!.seekSerial
   play.player.start({})
   engine.presentMedia()
   play.click(50, 50)
   const before = serial()
-  play.player.reportMediaState('1:10', { time: 2, duration: 3, ended: false, seekSerial: before })
+  play.player.handleMediaReport('1:10', { time: 2, duration: 3, ended: false, seekSerial: before })
   play.player.restart()
   const [fresh] = engine.presentMedia()
   expect(fresh).toMatchObject({ seek: 0 })

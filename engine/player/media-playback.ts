@@ -1,6 +1,6 @@
 import type { PrototypeAction, VideoPlayback } from '../../src/shared/schema/index.ts'
 import type { Layer, Vector } from '../layer.ts'
-import { imageHashText } from '../look/images.ts'
+import { imageHashToHex } from '../look/images.ts'
 import { performActions } from './actions.ts'
 import { interactionsOf } from './hit-testing.ts'
 import { interactiveLayersOf, mediaFillOf } from './interactive-layers.ts'
@@ -56,7 +56,7 @@ export class MediaPlayback {
     return this.#layers.flatMap(({ layer, design }) => {
       const paint = mediaFillOf(layer)!
       const gif = paint.type !== 'VIDEO'
-      const hash = imageHashText(gif ? paint.animatedImage?.hash : paint.video?.hash)
+      const hash = imageHashToHex(gif ? paint.animatedImage?.hash : paint.video?.hash)
       if (!hash) return []
       const { playing, muted } = this.#stateOf(layer, design)
       const { seek, ended } = this.#playbackStateOf(layer)
@@ -100,8 +100,8 @@ export class MediaPlayback {
     }
   }
 
-  resetVideosOf(design: string) {
-    const { media } = designStateOf(this.run.state, design)
+  resetVideosOf(designId: string) {
+    const { media } = designStateOf(this.run.state, designId)
     for (const id of Object.keys(media)) {
       delete media[id]
       const layer = this.run.it.doc.layer(id)
@@ -239,32 +239,32 @@ export class MediaPlayback {
   /**
    * Handles a press on the video controls. Returns false if the press is elsewhere, so that the prototype handles it.
    */
-  handleControlPress(at: Vector): boolean {
+  handleControlPress(point: Vector): boolean {
     const shown = this.controlledVideo
     if (!shown) return false
     const { layer, state, playing } = shown
     const { x, y } = this.run.canvasPositionOf(layer)
     const { scale } = this.run.area
     const [width, height] = [layer.laid.size.x * scale, layer.laid.size.y * scale]
-    const [left, top] = [at.x - x, at.y - y]
+    const [left, top] = [point.x - x, point.y - y]
     if (left < 0 || left > width || top < height - CONTROLS_HEIGHT || top > height) return false
     if (left < CONTROLS_HEIGHT) this.#setPlaying(layer, state, !playing)
     else if (left > width - CONTROLS_HEIGHT) state.muted = !state.muted
     else {
       this.#scrubbed = layer.id
-      this.dragTimeline(at)
+      this.dragTimeline(point)
     }
     this.run.changed()
     return true
   }
 
-  dragTimeline(at: Vector) {
+  dragTimeline(point: Vector) {
     const shown = this.controlledVideo
     if (!shown) return
     const { layer, state, duration } = shown
     const { x } = this.run.canvasPositionOf(layer)
     const room = layer.laid.size.x * this.run.area.scale - 2 * CONTROLS_HEIGHT
-    const share = Math.min(1, Math.max(0, (at.x - x - CONTROLS_HEIGHT) / Math.max(1, room)))
+    const share = Math.min(1, Math.max(0, (point.x - x - CONTROLS_HEIGHT) / Math.max(1, room)))
     this.#jumpTo(layer, state, share * duration)
     this.run.changed()
   }

@@ -13,7 +13,7 @@ import type { Transition, TransitionStyle } from './transition-types.ts'
 const MOST_HISTORY = 500
 
 /** Functions that revert a change, newest last. Null if the change won't be reverted. */
-export type Undo = (() => void)[] | null
+export type UndoCallbacks = (() => void)[] | null
 
 interface SceneChange {
   scene: Scene
@@ -24,7 +24,7 @@ interface SceneChange {
   leaving?: OpenOverlay
 }
 
-function changeScene(
+function transitionToScene(
   run: PrototypeRun,
   { scene, history, move = null, back = false, coming, leaving }: SceneChange,
 ) {
@@ -72,11 +72,11 @@ const isSame = (a: Scene, b: Scene) => a.screen === b.screen && deepEqual(a.over
  * Returns a function to call after a scene change. It adds the way back to `undo`, which works as long as the new scene
  * is still shown.
  */
-function prepareUndo(
+function createUndoRecorder(
   run: PrototypeRun,
-  undo: Undo,
-  move: TransitionStyle | null,
-  by: Pick<Transition, 'coming'> | null = null,
+  undo: UndoCallbacks,
+  transition: TransitionStyle | null,
+  openedOverlay: Pick<Transition, 'coming'> | null = null,
 ) {
   if (!undo) return () => {}
   const [before, history] = [copyScene(run.state), [...run.state.history]]
@@ -84,8 +84,10 @@ function prepareUndo(
     const after = copyScene(run.state)
     undo.push(() => {
       if (!isSame(run.state, after)) return
-      const leaving = by?.coming ? after.overlays.find(({ id }) => id === by.coming) : undefined
-      changeScene(run, { scene: before, history, move, back: true, leaving })
+      const leaving = openedOverlay?.coming
+        ? after.overlays.find(({ id }) => id === openedOverlay.coming)
+        : undefined
+      transitionToScene(run, { scene: before, history, move: transition, back: true, leaving })
     })
   }
 }
@@ -99,40 +101,44 @@ export interface NavigationOptions {
 
 export function navigateToScreen(
   run: PrototypeRun,
-  screen: string,
-  move: TransitionStyle | null,
-  flags: NavigationOptions = {},
-  undo: Undo = null,
+  screenId: string,
+  transition: TransitionStyle | null,
+  options: NavigationOptions = {},
+  undo: UndoCallbacks = null,
 ) {
   const { state } = run
   const from = designStateOf(state, state.screen)
-  const to = designStateOf(state, screen)
-  if (flags.resetScroll) to.scrolls = {}
-  if (flags.resetStates) run.resetVariantsAndTexts(screen)
-  if (flags.resetMedia) run.media.resetVideosOf(screen)
-  if (flags.preserveScroll && from !== to) {
+  const to = designStateOf(state, screenId)
+  if (options.resetScroll) to.scrolls = {}
+  if (options.resetStates) run.resetVariantsAndTexts(screenId)
+  if (options.resetMedia) run.media.resetVideosOf(screenId)
+  if (options.preserveScroll && from !== to) {
     const [x, y] = from.scrolls[state.screen] ?? [0, 0]
-    to.scrolls = { ...to.scrolls, [screen]: [x, y] }
-    run.copyScrollPositions(state.screen, screen)
+    to.scrolls = { ...to.scrolls, [screenId]: [x, y] }
+    run.copyScrollPositions(state.screen, screenId)
   }
-  if (screen === state.screen && !state.overlays.length) return run.changed()
-  const note = prepareUndo(run, undo, move)
-  changeScene(run, { scene: { screen, overlays: [] }, history: [...state.history, copyScene(state)], move })
+  if (screenId === state.screen && !state.overlays.length) return run.changed()
+  const note = createUndoRecorder(run, undo, transition)
+  transitionToScene(run, {
+    scene: { screen: screenId, overlays: [] },
+    history: [...state.history, copyScene(state)],
+    move: transition,
+  })
   note()
 }
 
-export function goBack(run: PrototypeRun, move: TransitionStyle | null, undo: Undo = null) {
+export function goBack(run: PrototypeRun, transition: TransitionStyle | null, undo: UndoCallbacks = null) {
   const { state } = run
   // skip screens that have been deleted
   const at = state.history.findLastIndex(({ screen }) => run.it.doc.node(screen)?.page === run.page)
   if (at < 0) return
   const scene = state.history[at]!
-  const note = prepareUndo(run, undo, move)
+  const note = createUndoRecorder(run, undo, transition)
   const closed = state.overlays.length === scene.overlays.length + 1 && scene.screen === state.screen
   const leaving = closed
     ? state.overlays.find(({ id }) => !scene.overlays.some((o) => o.id === id))
     : undefined
-  changeScene(run, { scene, history: state.history.slice(0, at), move, leaving })
+  transitionToScene(run, { scene, history: state.history.slice(0, at), move: transition, leaving })
   note()
 }
 
@@ -140,7 +146,7 @@ export function openOverlay(
   run: PrototypeRun,
   overlay: OpenOverlay,
   move: TransitionStyle | null,
-  undo: Undo = null,
+  undo: UndoCallbacks = null,
 ) {
   const { state } = run
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
@@ -148,8 +154,8 @@ export function openOverlay(
   const overlays = limitOverlayStack(run, [...others, overlay])
   // an overlay that is already open comes to the front without a transition
   const way = isOpen ? null : move
-  const note = prepareUndo(run, undo, way, { coming: overlay.id })
-  changeScene(run, {
+  const note = createUndoRecorder(run, undo, way, { coming: overlay.id })
+  transitionToScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, copyScene(state)],
     move: way,
@@ -177,7 +183,7 @@ export function swapOverlay(
   source: Layer,
   overlay: OpenOverlay,
   move: TransitionStyle | null,
-  undo: Undo = null,
+  undo: UndoCallbacks = null,
 ) {
   const { state } = run
   const old = overlayContaining(run, source)
@@ -185,8 +191,8 @@ export function swapOverlay(
   const others = state.overlays.filter(({ id }) => id !== overlay.id)
   const isOpen = others.length < state.overlays.length
   const overlays = others.map((each) => (each === old ? overlay : each))
-  const note = prepareUndo(run, undo, move)
-  changeScene(run, {
+  const note = createUndoRecorder(run, undo, move)
+  transitionToScene(run, {
     scene: { screen: state.screen, overlays },
     history: [...state.history, copyScene(state)],
     move,
@@ -207,13 +213,20 @@ function overlayContaining(run: PrototypeRun, source: Layer | null): OpenOverlay
  * Removes a closed overlay from the history of the current screen, so that "back" doesn't open it again. Scenes that
  * become duplicates by this are removed too.
  */
-function historyWithoutOverlay(history: readonly Scene[], now: Scene, closed: OpenOverlay): Scene[] {
-  const first = history.findLastIndex(({ screen }) => screen !== now.screen) + 1
+function historyWithoutOverlay(
+  history: readonly Scene[],
+  currentScene: Scene,
+  closedOverlay: OpenOverlay,
+): Scene[] {
+  const first = history.findLastIndex(({ screen }) => screen !== currentScene.screen) + 1
   const here = history
     .slice(first)
-    .map(({ screen, overlays }) => ({ screen, overlays: overlays.filter(({ id }) => id !== closed.id) }))
+    .map(({ screen, overlays }) => ({
+      screen,
+      overlays: overlays.filter(({ id }) => id !== closedOverlay.id),
+    }))
     .filter((scene, i, all) => i === 0 || !isSame(scene, all[i - 1]!))
-  const again = here.findLastIndex((scene) => isSame(scene, now))
+  const again = here.findLastIndex((scene) => isSame(scene, currentScene))
   return [...history.slice(0, first), ...(again < 0 ? here : here.slice(0, again))]
 }
 
@@ -223,31 +236,31 @@ function historyWithoutOverlay(history: readonly Scene[], now: Scene, closed: Op
  */
 export function closeOverlay(
   run: PrototypeRun,
-  source: Layer | null,
-  move?: TransitionStyle | null,
-  undo: Undo = null,
+  layerInOverlay: Layer | null,
+  transition?: TransitionStyle | null,
+  undo: UndoCallbacks = null,
 ) {
   const { state } = run
-  const leaving = overlayContaining(run, source)
+  const leaving = overlayContaining(run, layerInOverlay)
   if (!leaving) return
   const scene = { screen: state.screen, overlays: state.overlays.filter((each) => each !== leaving) }
   const history = historyWithoutOverlay(state.history, scene, leaving)
-  const note = prepareUndo(run, undo, move ?? null)
+  const note = createUndoRecorder(run, undo, transition ?? null)
   const opened = run.openingTransitions.get(leaving.id) ?? null
-  changeScene(run, {
+  transitionToScene(run, {
     scene,
     history,
-    move: move === undefined ? opened : move,
-    back: move === undefined,
+    move: transition === undefined ? opened : transition,
+    back: transition === undefined,
     leaving,
   })
   note()
 }
 
 /** Closes an overlay after a click outside of it, if it is set to do so. Returns whether it closed. */
-export function closeOnOutsideClick(run: PrototypeRun, id: string): boolean {
-  const overlay = run.state.overlays.find((each) => each.id === id)
-  const node = overlay && run.shownNodeOf(id)
+export function handleClickOutsideOverlay(run: PrototypeRun, overlayId: string): boolean {
+  const overlay = run.state.overlays.find((each) => each.id === overlayId)
+  const node = overlay && run.shownNodeOf(overlayId)
   if (!node || !closesOnOutsideClick(node)) return false
   closeOverlay(run, node)
   return true
@@ -261,7 +274,7 @@ export const orderedScreensOf = ({ screens, state, page, it }: PrototypeRun): re
   screens.some(({ key }) => key === state.screen) ? screens : screensOf(page, it.doc.node(state.screen))
 
 /** Goes to the next or previous screen. */
-export function goToNextScreen(run: PrototypeRun, direction: 1 | -1) {
+export function goToAdjacentScreen(run: PrototypeRun, direction: 1 | -1) {
   const screens = orderedScreensOf(run)
   const at = screens.findIndex(({ key }) => key === run.state.screen)
   const next = screens[at < 0 ? 0 : at + direction]

@@ -10,9 +10,9 @@ import { clipsChildren } from '../doc/layer-tree.ts'
 import type { PaintSettings } from '../hooks.ts'
 import { DEFAULT_VIEW } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import { paintedBoundsOf } from '../look/painted-bounds.ts'
-import { clipOutline } from '../look/shape.ts'
+import { clipToOutline } from '../look/shape.ts'
 import { NestingDepth } from '../paint/nesting-depth.ts'
 import { type PagePainter, toNativeMatrix } from '../paint/page-painter.ts'
 import { AnimatedLayer, fitIntoCurrentBox } from './layer-animations.ts'
@@ -27,23 +27,23 @@ const isAnimatedCopy = (layer: Layer) => layer instanceof LayerSnapshot || layer
  * Returns paint settings for a design of a running prototype. They paint each layer at its current scrolled or animated
  * position, and skip layers outside of `room`.
  */
-export function paintSettingsFor(
+export function createPaintSettings(
   run: PrototypeRun,
   painter: PagePainter,
-  shown: VisibleDesign,
-  matrix: Matrix,
-  room: Box,
+  design: VisibleDesign,
+  designToCanvas: Matrix,
+  paintArea: Box,
   excludedLayers: ReadonlySet<Layer> | null = null,
 ) {
   const { layerAnimations, it } = run
-  const shifts = run.scrollOffsetsOf(shown)
+  const shifts = run.scrollOffsetsOf(design)
   const away = new Set<Layer>()
   const around = new Set<Layer>()
   // layers that are moved, animated or left out can't be painted from a recording, and neither can their ancestors
   for (const moving of [
     shifts.movedLayers(),
     layerAnimations.layersWithAnimations(),
-    run.media.mediaLayersOf(shown),
+    run.media.mediaLayersOf(design),
     excludedLayers ?? [],
   ])
     for (const layer of moving) {
@@ -52,7 +52,7 @@ export function paintSettingsFor(
     }
   const descent = new NestingDepth()
   /** Matrix from the coordinates that are currently painted in to the canvas. */
-  let space = matrix
+  let space = designToCanvas
 
   /**
    * Paints a layer in its parent's coordinates, with the fading copies that belong to it. `target` is its position
@@ -72,7 +72,7 @@ export function paintSettingsFor(
   const put = (into: Canvas, layer: Layer, own: Matrix, inside: readonly LayerSnapshot[] = []) => {
     const within = multiply(space, own)
     const ink = paintedBoundsOf(layer)
-    const isSeen = boxesOverlap(room, transformedBounds(within, ink.x, ink.y, ink.width, ink.height))
+    const isSeen = boxesOverlap(paintArea, transformedBounds(within, ink.x, ink.y, ink.width, ink.height))
     if (!isSeen && !inside.length) return
     if (!descent.enter(layer)) return
     const outside = space
@@ -83,7 +83,7 @@ export function paintSettingsFor(
     if (isSeen) painter.paintPrototypeLayer(into, layer, look, rests)
     if (inside.length) {
       // layers that fade out inside this one stay clipped if they were before
-      if (clipsChildren(inside[0]!.parent ?? layer)) clipOutline(into, outline(layer), layer)
+      if (clipsChildren(inside[0]!.parent ?? layer)) clipToOutline(into, outlineOf(layer), layer)
       const opacity = layer.get('opacity')
       if (opacity < 1) {
         const paint = new it.kit.Paint()
@@ -107,7 +107,7 @@ export function paintSettingsFor(
   const look = {
     kit: it.kit,
     instance: it,
-    scale: Math.abs(matrix.m00),
+    scale: Math.abs(designToCanvas.m00),
     raster: painter.raster,
     view: DEFAULT_VIEW,
     mediaFrame: (layer: Layer) => painter.media.imageOf(layer.standsFor ?? layer),
@@ -124,10 +124,10 @@ export function paintSettingsFor(
   const whole: PaintSettings = {
     ...look,
     child(into, layer) {
-      const seen = room
-      room = EVERYWHERE
+      const seen = paintArea
+      paintArea = EVERYWHERE
       look.child(into, layer)
-      room = seen
+      paintArea = seen
     },
   }
   whole.whole = whole

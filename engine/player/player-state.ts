@@ -66,7 +66,7 @@ const RESTING = {
 } satisfies Partial<PresentState>
 
 /** Returns the player's state for the web page. `peek` leaves the pending events for the next call. */
-export function playerStateOf({ options, run }: Player, peek: boolean): PresentState {
+export function takePlayerState({ options, run }: Player, keepEvents: boolean): PresentState {
   const { responsive, deviceFrame, hints, shortcuts, websiteBehaviours } = options
   const chosen = { responsive, deviceFrame, hints, shortcuts, websiteBehaviours }
   if (!run)
@@ -77,7 +77,7 @@ export function playerStateOf({ options, run }: Player, peek: boolean): PresentS
   const stored = run.page.rec.prototypeDevice
   const isPreset = run.deviceScreenSize !== null && stored?.type === 'PRESET'
   const events = run.events
-  if (!peek) run.events = []
+  if (!keepEvents) run.events = []
   const { device } = area
   const scrubbing = run.pointer.drag.controlsTransition || run.media.isTimelineDragged
   return {

@@ -6,7 +6,7 @@ import type { Vector } from '../layer.ts'
 import type { CanvasPainter } from '../paint/canvas.ts'
 import { prepareLinkedDesigns } from './prepare-designs.ts'
 import { PrototypeRun } from './run.ts'
-import { restoreRun, saveRun } from './save-restore.ts'
+import { restoreRun, serializeRun } from './save-restore.ts'
 import { designContaining, startingDesignOf } from './screens.ts'
 import { clampFromZero } from './scroll-offsets.ts'
 import { PrototypeStage } from './stage.ts'
@@ -72,7 +72,7 @@ export class Player implements PlayerView {
     if (!first) return E_NOT_FOUND
     it.showPage(home)
     it.completeLayoutAround(first)
-    it.settle()
+    it.updateDerivedState()
     const run = new PrototypeRun(this, home, first.key, first.key)
     this.run = run
     // nobody may edit the document while it is played
@@ -104,7 +104,7 @@ export class Player implements PlayerView {
     const { it, run } = this
     if (!run) return
     const { start, screen } = run.state
-    this.#kept = { page: run.page.key, start, screen, text: saveRun(run) }
+    this.#kept = { page: run.page.key, start, screen, text: serializeRun(run) }
     run.end()
     this.run = null
     it.viewer = this.#viewer
@@ -118,11 +118,11 @@ export class Player implements PlayerView {
     it.redraw()
   }
 
-  reportMediaState(id: string, report: MediaReport): boolean {
+  handleMediaReport(layerId: string, report: MediaReport): boolean {
     const { run } = this
     if (!run) return false
-    run.discardPositions()
-    return run.media.handleReport(id, report)
+    run.invalidatePositions()
+    return run.media.handleReport(layerId, report)
   }
 
   get view(): VisibleArea | null {
@@ -183,11 +183,11 @@ export class Player implements PlayerView {
 
 const players = new WeakMap<EngineInstance, Player>()
 
-export function playerOf(it: EngineInstance): Player {
-  let player = players.get(it)
+export function playerOf(engine: EngineInstance): Player {
+  let player = players.get(engine)
   if (!player) {
-    players.set(it, (player = new Player(it)))
-    it.player = player
+    players.set(engine, (player = new Player(engine)))
+    engine.player = player
   }
   return player
 }

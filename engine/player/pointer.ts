@@ -6,7 +6,7 @@ import type { Box, Layer, Vector } from '../layer.ts'
 import { performActions } from './actions.ts'
 import { DragScroll } from './drag-scroll.ts'
 import { findPointerTarget, hasTrigger, interactionsOf, type PointerTarget } from './hit-testing.ts'
-import { closeOnOutsideClick, type Undo } from './navigation.ts'
+import { handleClickOutsideOverlay, type UndoCallbacks } from './navigation.ts'
 import type { PrototypeRun } from './run.ts'
 import type { Timer } from './run-clock.ts'
 import { linkActionAt } from './text-links.ts'
@@ -32,7 +32,7 @@ export const CLICKABLE_TRIGGERS: ReadonlySet<InteractionType> = new Set([
  */
 interface TemporaryInteraction {
   layer: Layer
-  undo: NonNullable<Undo>
+  undo: NonNullable<UndoCallbacks>
   /** The layer's area on the canvas, if the interaction went to another screen and the layer is no longer visible. */
   region?: Box
 }
@@ -123,9 +123,9 @@ export class Pointer {
     this.updateHoveredLayers()
   }
 
-  handleWheel(at: Vector, delta: Vector, mode: number): boolean {
+  handleWheel(at: Vector, delta: Vector, deltaMode: number): boolean {
     const used =
-      this.drag.handleWheel(findPointerTarget(this.run, at).layers, delta, mode) ||
+      this.drag.handleWheel(findPointerTarget(this.run, at).layers, delta, deltaMode) ||
       this.run.player.scrollDeviceView(delta)
     if (used) this.updateHoveredLayers()
     return used
@@ -143,7 +143,7 @@ export class Pointer {
     const { run } = this
     const { layers, outside } = findPointerTarget(run, at)
     if (outside) {
-      if (press.under.outside?.id === outside.id) closeOnOutsideClick(run, outside.id)
+      if (press.under.outside?.id === outside.id) handleClickOutsideOverlay(run, outside.id)
       return
     }
     if (press.under.outside) return
@@ -154,7 +154,7 @@ export class Pointer {
     const last = this.#click
     this.#click = null
     if (!layer) {
-      run.highlightClickableAreas(layers.some((each) => hasTrigger(each, CLICKABLE_TRIGGERS)))
+      run.showHotspotHints(layers.some((each) => hasTrigger(each, CLICKABLE_TRIGGERS)))
       return
     }
     const link = linkActionAt(run, layer, at)
@@ -184,7 +184,7 @@ export class Pointer {
     const { at, run } = this
     // an interaction may move other layers under the pointer; stop after eight rounds
     for (let round = 0; at && round < 8 && !run.isOver; round++) {
-      run.discardPositions()
+      run.invalidatePositions()
       if (!this.#follow(findPointerTarget(run, at).layers, false)) return
     }
   }

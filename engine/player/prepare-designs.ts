@@ -17,59 +17,64 @@ import { designContaining, PROTOTYPE_SESSION } from './screens.ts'
  * Prepares the designs that the next click may lead to, until the given time, so that the click doesn't have to wait.
  * Returns whether more is left to do.
  */
-export function prepareLinkedDesigns(run: PrototypeRun, until: number): boolean {
+export function prepareLinkedDesigns(run: PrototypeRun, deadline: number): boolean {
   const { doc } = run.it
-  if (!hooks.index(doc, until)) return true
+  if (!hooks.index(doc, deadline)) return true
   for (const { node } of run.visibleDesigns)
     for (const target of interactiveLayersOf(node).targets) {
       const next = doc.node(target)
       const design = next?.page === run.page ? designContaining(next) : null
       if (!design || !doc.pendingTopLayers.has(design)) continue
-      if (performance.now() >= until) return true
+      if (performance.now() >= deadline) return true
       run.it.completeLayoutAround(design)
     }
   return false
 }
 
 /** Prepares a design: lays it out, applies the chosen variable modes and fits its size to the available area. */
-export function prepareDesign(run: PrototypeRun, id: string, isScreen: boolean) {
+export function prepareDesign(run: PrototypeRun, designId: string, isScreen: boolean) {
   const { it } = run
-  const node = it.doc.node(id)
+  const node = it.doc.node(designId)
   if (!node) return
   it.completeLayoutAround(node)
   if (node.type === 'SYMBOL') createTemporaryInstance(run, node)
-  applyVariableModes(run, id)
-  fitToArea(run, id, isScreen)
+  applyVariableModes(run, designId)
+  resizeDesignToFit(run, designId, isScreen)
 }
 
 /**
  * Creates a temporary instance to show instead of a main component. Otherwise text typed into the component would
  * appear in all of its instances.
  */
-function createTemporaryInstance(run: PrototypeRun, main: DocNode) {
+function createTemporaryInstance(run: PrototypeRun, mainComponent: DocNode) {
   const { doc } = run.it
-  if (doc.node(run.temporaryInstances.get(main.key))) return
-  const home = withAncestors(main.parent).find(({ type }) => type === 'CANVAS' || type === 'SECTION')
+  if (doc.node(run.temporaryInstances.get(mainComponent.key))) return
+  const home = withAncestors(mainComponent.parent).find(({ type }) => type === 'CANVAS' || type === 'SECTION')
   if (!home) return
-  const guid = { sessionID: PROTOTYPE_SESSION, localID: main.guid.localID }
+  const guid = { sessionID: PROTOTYPE_SESSION, localID: mainComponent.guid.localID }
   while (doc.node(guid)) guid.localID += 1 << 20
-  run.runChanges.write({ what: 'guest', design: main.key }, (write) => {
-    write.create(home, { ...newInstanceFields(main), guid, transform: main.transform, visible: true })
+  run.runChanges.write({ what: 'guest', design: mainComponent.key }, (write) => {
+    write.create(home, {
+      ...newInstanceFields(mainComponent),
+      guid,
+      transform: mainComponent.transform,
+      visible: true,
+    })
   })
-  run.temporaryInstances.set(main.key, guidKey(guid))
+  run.temporaryInstances.set(mainComponent.key, guidKey(guid))
 }
 
 /** Applies the chosen variable modes to a single design. Applying them to the page would lay out all of its designs. */
-export function applyVariableModes(run: PrototypeRun, id: string) {
-  const node = run.shownNodeOf(id)
+export function applyVariableModes(run: PrototypeRun, designId: string) {
+  const node = run.shownNodeOf(designId)
   const wanted = JSON.stringify(run.state.modes)
-  if (!node || (run.appliedModes.get(id) ?? '{}') === wanted) return
-  run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === id)
-  run.appliedModes.set(id, wanted)
+  if (!node || (run.appliedModes.get(designId) ?? '{}') === wanted) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'mode' && design === designId)
+  run.appliedModes.set(designId, wanted)
   const shelf = assetRegistryOf(run.it.doc)
   let choice = node.rec.variableModeBySetMap ?? {}
   for (const [collection, mode] of Object.entries(run.state.modes)) {
-    const base = shelf.withExtendedCollections(collection).at(-1)?.id
+    const base = shelf.collectionWithParents(collection).at(-1)?.id
     choice = withChosenMode(
       { variableModeBySetMap: choice },
       collection,
@@ -78,7 +83,7 @@ export function applyVariableModes(run: PrototypeRun, id: string) {
     )
   }
   if (!Object.keys(run.state.modes).length) return
-  run.runChanges.write({ what: 'mode', design: id }, (write) =>
+  run.runChanges.write({ what: 'mode', design: designId }, (write) =>
     write.set(node, { variableModeBySetMap: choice }),
   )
 }
@@ -87,8 +92,8 @@ export function applyVariableModes(run: PrototypeRun, id: string) {
  * Resizes a screen or overlay that adapts to the available area, with the same effect on its layers as a resize by the
  * user.
  */
-function fitToArea(run: PrototypeRun, id: string, isScreen: boolean) {
-  const node = run.shownNodeOf(id)
+function resizeDesignToFit(run: PrototypeRun, designId: string, isScreen: boolean) {
+  const node = run.shownNodeOf(designId)
   if (!node) return
   const { area } = run
   const room = { x: area.box.width / area.scale, y: area.box.height / area.scale }
@@ -96,9 +101,9 @@ function fitToArea(run: PrototypeRun, id: string, isScreen: boolean) {
   const wanted = isScreen
     ? area.fit && `${area.fit.x} ${area.fit.y}`
     : fits !== 'NONE' && `${fits} ${room.x} ${room.y}`
-  if ((run.fittedSizes.get(id) ?? '') === (wanted || '')) return
-  run.runChanges.revertChangesWhere(({ what, design }) => what === 'size' && design === id)
-  run.fittedSizes.set(id, wanted || '')
+  if ((run.fittedSizes.get(designId) ?? '') === (wanted || '')) return
+  run.runChanges.revertChangesWhere(({ what, design }) => what === 'size' && design === designId)
+  run.fittedSizes.set(designId, wanted || '')
   if (!wanted) return
   const drawn = node.laid.size
   const hugs = new LayoutCell(node).hugsHeight
@@ -107,7 +112,7 @@ function fitToArea(run: PrototypeRun, id: string, isScreen: boolean) {
     : { x: fits === 'HEIGHT' ? drawn.x : room.x, y: fits === 'WIDTH' ? drawn.y : room.y }
   const axes = { x: size.x !== drawn.x, y: size.y !== drawn.y }
   if (!axes.x && !axes.y) return
-  run.runChanges.write({ what: 'size', design: id }, (write) =>
+  run.runChanges.write({ what: 'size', design: designId }, (write) =>
     write.set(node, hooks.resizeFields(node, size, axes)),
   )
 }

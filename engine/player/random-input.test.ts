@@ -10,15 +10,15 @@ import {
   parseGuid,
   type TransitionType,
 } from '../../src/shared/schema/index.ts'
-import { buildCards } from '../components/fixture.ts'
+import { createTestCards } from '../components/fixture.ts'
 import { random } from '../fixture.ts'
 import { EngineInstance } from '../instance.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { engineCallsOf, interactionOn, startTestPlayer } from './fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
+import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const MOVES: TransitionType[] = [
@@ -34,9 +34,9 @@ const MOVES: TransitionType[] = [
  * languages.
  */
 function prototype(pick: <T>(list: readonly T[]) => T) {
-  const it = engineOf(kit, [])
-  const engine = engineCallsOf(it)
-  const cards = buildCards(engine)
+  const it = createTestEngine(kit, [])
+  const engine = bindEngineCalls(it)
+  const cards = createTestCards(engine)
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Words' }).created as [string]
   const [second] = engine.runCommand('ADD_VARIABLE_MODE', { collection }).created as [string]
   const [words] = engine.runCommand('CREATE_VARIABLE', { collection, type: 'STRING', value: 'One' })
@@ -92,7 +92,7 @@ function prototype(pick: <T>(list: readonly T[]) => T) {
   ]
   const triggers = ['ON_CLICK', 'ON_HOVER', 'ON_PRESS', 'MOUSE_ENTER', 'MOUSE_DOWN'] as const
   const interact = (ref: string) => {
-    const list: PrototypeInteraction[] = [1, 2].map(() => interactionOn(pick(triggers), pick(actions)()))
+    const list: PrototypeInteraction[] = [1, 2].map(() => createInteraction(pick(triggers), pick(actions)()))
     it.steps.run('', (write) => write.set(it.doc.node(ref)!, { prototypeInteractions: list }))
   }
   for (const ref of [...variants, cards.card, ...cards.cards]) interact(ref)
@@ -101,7 +101,7 @@ function prototype(pick: <T>(list: readonly T[]) => T) {
 
 const opened = (bytes: Uint8Array) => {
   const it = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
-  expect(engineCallsOf(it).loadKiwi(bytes)).toBe(0)
+  expect(bindEngineCalls(it).loadKiwi(bytes)).toBe(0)
   return it
 }
 
@@ -122,7 +122,7 @@ test.each([1, 2, 3, 4])(
     const [viewer, editor] = [opened(bytes), opened(bytes)]
     const play = startTestPlayer(kit, viewer, ...canvas)
     play.player.start({ node: start })
-    const engine = engineCallsOf(editor)
+    const engine = bindEngineCalls(editor)
     const layers = [...editor.doc.pages[0]!.nodes.flatMap((node) => [node, ...node.nodes])].map(
       ({ key }) => key,
     )
@@ -171,19 +171,19 @@ test.each([1, 2, 3, 4])(
         pick(designerDoes)()
         for (const event of editor.takeEvents())
           if (event.type === 'DOCUMENT_CHANGED')
-            expect(engineCallsOf(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
+            expect(bindEngineCalls(viewer).applyChangesKiwi(event.bytes, 'remote')).toBe(0)
       }
     }
     // release the pointer and let all animations end
-    engineCallsOf(viewer).presentPointer(5, 0, 0, 0, 0)
+    bindEngineCalls(viewer).presentPointer(5, 0, 0, 0, 0)
     play.wait(600)
     const again = startTestPlayer(
       kit,
-      opened(encodeMessage(decodeMessage(engineCallsOf(editor).encodeDocumentKiwi()) as Message)),
+      opened(encodeMessage(decodeMessage(bindEngineCalls(editor).encodeDocumentKiwi()) as Message)),
       ...canvas,
     )
     again.player.start({ node: start })
-    expect(engineCallsOf(again.it).presentRestore(engineCallsOf(viewer).presentSave()!)).toBe(0)
+    expect(bindEngineCalls(again.it).presentRestore(bindEngineCalls(viewer).presentSave()!)).toBe(0)
     expect(again.state).toMatchObject({ screen: play.state.screen, overlays: play.state.overlays })
     expect(Buffer.from(again.painted()).equals(Buffer.from(play.painted()))).toBe(true)
     play.player.stop()

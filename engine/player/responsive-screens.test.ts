@@ -1,15 +1,26 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const [white, red, green, blue] = [
+  solidPaint(1, 1, 1),
+  solidPaint(1, 0, 0),
+  solidPaint(0, 1, 0),
+  solidPaint(0, 0, 1),
+]
 const frame = (id: number, more: Drawn): Drawn => ({
   type: 'FRAME',
   guid: guid(id),
@@ -30,7 +41,7 @@ describe('a screen that adapts', () => {
       }),
     ])
     const before = play.it.doc.node('1:10')!.rec
-    const engine = engineCallsOf(play.it)
+    const engine = bindEngineCalls(play.it)
     engine.presentSetOptions({ scale: 'RESPONSIVE' })
     play.player.start({})
     return { play, engine, before }
@@ -59,7 +70,7 @@ test('an instance that is a screen adapts as a frame does', () => {
     { ...frame(1, {}), type: 'INSTANCE', symbolData: { symbolID: guid(2) } },
     { ...frame(2, { x: 500, children: [mark] }), type: 'SYMBOL' },
   ])
-  engineCallsOf(play.it).presentSetOptions({ scale: 'RESPONSIVE' })
+  bindEngineCalls(play.it).presentSetOptions({ scale: 'RESPONSIVE' })
   play.player.start({})
   expect(play.frame([190, 10], [90, 190])).toEqual(['#ff0000', '#ffffff'])
   play.player.stop()
@@ -74,7 +85,7 @@ test('a resized screen includes changes that a designer makes meanwhile', () => 
       ],
     }),
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   engine.presentSetOptions({ scale: 'RESPONSIVE' })
   play.player.start({})
   play.frame()
@@ -100,7 +111,7 @@ test('the web page can scroll the screen, and fixed layers stay in the visible w
     }),
     frame(2, { x: 300, w: 200, h: 30, overlayPositionType: 'BOTTOM_CENTER', fillPaints: [green] }),
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   play.player.start({})
   engine.presentSetOptions({ baseScroll: [0, 400], windowTop: 50 })
   expect(play.frame([100, 55], [100, 105], [100, 10])).toEqual(['#ff0000', '#0000ff', '#ffffff'])
@@ -126,7 +137,7 @@ describe('messages that stack', () => {
       y,
       w: 40,
       h: 20,
-      prototypeInteractions: [interactionOn('ON_CLICK', actionTo(id, 'OVERLAY'))],
+      prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(id, 'OVERLAY'))],
     })
     const play = startTestPlayer(kit, [
       frame(1, { w: 200, h: 200, children: [button(0, 2), button(30, 3), button(60, 4)] }),
@@ -145,7 +156,11 @@ describe('messages that stack', () => {
 
 test('an overlay that fits the window has the window’s width', () => {
   const play = startTestPlayer(kit, [
-    frame(1, { w: 200, h: 200, prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2, 'OVERLAY'))] }),
+    frame(1, {
+      w: 200,
+      h: 200,
+      prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(2, 'OVERLAY'))],
+    }),
     frame(2, {
       x: 300,
       w: 50,

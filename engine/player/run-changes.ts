@@ -32,15 +32,15 @@ export class RunChanges {
   constructor(readonly it: EngineInstance) {}
 
   /** Changes the document. Returns null if nothing was changed. */
-  write(tag: ChangePurpose, fn: (write: Write) => void): RunChange | null {
-    const edits = this.it.steps.play(fn, tag.what === 'size')
+  write(purpose: ChangePurpose, fn: (write: Write) => void): RunChange | null {
+    const edits = this.it.steps.runPrototypeWrite(fn, purpose.what === 'size')
     if (!edits?.size) return null
-    const earlier = tag.key && this.#mergeableChange(tag.key, edits)
+    const earlier = purpose.key && this.#mergeableChange(purpose.key, edits)
     if (earlier) {
       earlier.edits = mergeStepEdits(this.it.doc, earlier.edits, edits)
       return earlier
     }
-    const made = { tag, edits }
+    const made = { tag: purpose, edits }
     this.#made.push(made)
     return made
   }
@@ -49,17 +49,17 @@ export class RunChanges {
   #mergeableChange(key: string, edits: Edits): RunChange | null {
     for (let at = this.#made.length - 1; at >= 0; at--) {
       const made = this.#made[at]!
-      if (made.tag.key === key) return hasCommonField(made.edits, edits, changedInBetween) ? null : made
-      if (hasCommonField(made.edits, edits, changesSameItems)) return null
+      if (made.tag.key === key) return someCommonField(made.edits, edits, changedInBetween) ? null : made
+      if (someCommonField(made.edits, edits, changesSameItems)) return null
     }
     return null
   }
 
-  takeBack(made: RunChange) {
-    const at = this.#made.indexOf(made)
+  takeBack(change: RunChange) {
+    const at = this.#made.indexOf(change)
     if (at < 0) return
     this.#made.splice(at, 1)
-    this.it.steps.takeBack(made.edits, made.tag.what === 'size')
+    this.it.steps.takeBack(change.edits, change.tag.what === 'size')
   }
 
   /** Reverts all changes with a matching tag, newest first, because later changes may depend on earlier ones. */
@@ -79,16 +79,16 @@ export class RunChanges {
   }
 }
 
-type Compare = (field: string, earlier: NodeEdit, later: NodeEdit) => boolean
+type FieldPredicate = (field: string, earlier: NodeEdit, later: NodeEdit) => boolean
 
 /** Whether `compare` is true for any field that both changes have in common. Fields computed by layout are ignored. */
-function hasCommonField(first: Edits, second: Edits, compare: Compare): boolean {
+function someCommonField(first: Edits, second: Edits, predicate: FieldPredicate): boolean {
   for (const [key, later] of second) {
     const earlier = first.get(key)
     if (!earlier) continue
     if (!earlier.before || !later.before) return true
     for (const field in later.before)
-      if (field in earlier.before && !later.laid?.includes(field) && compare(field, earlier, later))
+      if (field in earlier.before && !later.laid?.includes(field) && predicate(field, earlier, later))
         return true
   }
   return false
@@ -98,7 +98,7 @@ const valueOf = (fields: object | undefined, name: string) => (fields as Record<
 const itemsOf = (field: string, { before, after }: NodeEdit) =>
   changedItemKeys(field, valueOf(before, field), valueOf(after, field))
 
-const changesSameItems: Compare = (field, earlier, later) => {
+const changesSameItems: FieldPredicate = (field, earlier, later) => {
   const items = itemsOf(field, later)
   return !items || itemsOf(field, earlier)!.some((item) => items.includes(item))
 }
@@ -107,7 +107,7 @@ const changesSameItems: Compare = (field, earlier, later) => {
  * Whether something else changed the field between the two changes. Lists are compared item by item when the changes
  * are merged.
  */
-const changedInBetween: Compare = (field, { after }, { before }) => {
+const changedInBetween: FieldPredicate = (field, { after }, { before }) => {
   const [left, found] = [valueOf(after, field), valueOf(before, field)]
   return !deepEqual(left, found) && !changedItemKeys(field, left, found)
 }

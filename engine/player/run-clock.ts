@@ -23,11 +23,11 @@ export class RunClock {
    * Advances the time to a new frame. `moving` says that frames should follow each other directly, because something is
    * animated.
    */
-  advance(now: number, moving: boolean) {
+  advance(now: number, isAnimating: boolean) {
     const last = this.#last ?? now
     this.#last = now
     const passed = Math.max(0, now - last)
-    const expected = moving ? 0 : (this.msUntilNextTimer ?? Number.POSITIVE_INFINITY)
+    const expected = isAnimating ? 0 : (this.msUntilNextTimer ?? Number.POSITIVE_INFINITY)
     this.time += passed > expected + MOST_LATE ? Math.min(passed, Math.max(16, expected)) : passed
   }
 
@@ -63,7 +63,7 @@ export class RunClock {
   }
 
   /** Runs up to `maxCount` timers that have ended, in the order of their end times. Returns how many ran. */
-  runEndedTimers(maxCount: number): number {
+  runDueTimers(maxCount: number): number {
     let count = 0
     for (; count < maxCount; count++) {
       let next: Timer | null = null

@@ -48,10 +48,10 @@ export interface RunState extends Scene {
   designs: Record<string, DesignState>
 }
 
-export const createRunState = (start: string, screen: string): RunState => ({
+export const createRunState = (startScreenId: string, screenId: string): RunState => ({
   v: 1,
-  start,
-  screen,
+  start: startScreenId,
+  screen: screenId,
   overlays: [],
   history: [],
   variables: {},

@@ -99,13 +99,13 @@ export class PrototypeRun {
   tick(now: number) {
     const { clock } = this
     clock.advance(now, this.sceneTransition.isMoving || this.scrollAnimations.busy)
-    this.discardPositions()
+    this.invalidatePositions()
     this.#refitAfterResize()
     this.scrollAnimations.tick(clock.time)
     this.sceneTransition.tick()
     this.replaceDeletedDesigns()
     this.timeouts.follow()
-    if (clock.runEndedTimers(MOST_AT_ONCE)) this.pointer.updateHoveredLayers()
+    if (clock.runDueTimers(MOST_AT_ONCE)) this.pointer.updateHoveredLayers()
     if (this.isOver) return
     this.timeouts.follow()
     if (this.sceneTransition.isMoving || this.scrollAnimations.busy || clock.time < this.highlightUntil)
@@ -141,13 +141,13 @@ export class PrototypeRun {
   /** Prepares the screen and the overlays that are about to be shown. */
   prepareScene() {
     const { state } = this
-    this.discardPositions()
+    this.invalidatePositions()
     // first apply changes that were postponed until the designs become visible
-    this.it.settle()
+    this.it.updateDerivedState()
     prepareDesign(this, state.screen, true)
     for (const { id } of state.overlays) prepareDesign(this, id, false)
-    this.it.settle()
-    this.discardPositions()
+    this.it.updateDerivedState()
+    this.invalidatePositions()
   }
 
   /** Fits the designs again after the canvas or the options have changed. */
@@ -219,25 +219,25 @@ export class PrototypeRun {
   }
 
   /** Resets the variants and typed texts of a design. */
-  resetVariantsAndTexts(id: string) {
-    const own = designStateOf(this.state, id)
+  resetVariantsAndTexts(designId: string) {
+    const own = designStateOf(this.state, designId)
     own.states = {}
     own.texts = {}
-    this.fields.forgetPasswordsOf(id)
+    this.fields.forgetPasswordsOf(designId)
     this.runChanges.revertChangesWhere(
-      ({ what, design }) => design === id && (what === 'state' || what === 'text'),
+      ({ what, design }) => design === designId && (what === 'state' || what === 'text'),
     )
   }
 
   /** Copies the scroll positions of frames to those with the same name in another design. */
-  copyScrollPositions(from: string, to: string) {
-    const [old, next] = [this.shownNodeOf(from), this.shownNodeOf(to)]
+  copyScrollPositions(fromDesignId: string, toDesignId: string) {
+    const [old, next] = [this.shownNodeOf(fromDesignId), this.shownNodeOf(toDesignId)]
     if (!old || !next) return
-    const { scrolls } = designStateOf(this.state, from)
+    const { scrolls } = designStateOf(this.state, fromDesignId)
     const names = new Map(
       interactiveLayersOf(old).scrollers.map((layer) => [layer.get('name'), scrolls[layer.id]]),
     )
-    const own = designStateOf(this.state, to).scrolls
+    const own = designStateOf(this.state, toDesignId).scrolls
     for (const layer of interactiveLayersOf(next).scrollers) {
       const at = layer === next ? undefined : names.get(layer.get('name'))
       if (at) own[layer.id] = at
@@ -245,8 +245,8 @@ export class PrototypeRun {
   }
 
   /** Highlights the clickable areas after a click that hit none of them. */
-  highlightClickableAreas(hitClickable: boolean) {
-    if (hitClickable || !this.player.options.hints) return
+  showHotspotHints(wasHotspotHit: boolean) {
+    if (wasHotspotHit || !this.player.options.hints) return
     this.highlightUntil = this.clock.time + HINT_MS
     this.clock.after(HINT_MS, () => this.it.redraw())
     this.it.redraw()
@@ -265,8 +265,8 @@ export class PrototypeRun {
 
   /** Animates everything that has changed since `seen` was recorded. */
   animateChangesSince(seen: SceneSnapshot, move: TransitionStyle) {
-    this.discardPositions()
-    this.layerAnimations.start(seen, move)
+    this.invalidatePositions()
+    this.layerAnimations.animateSceneChange(seen, move)
   }
 
   /** Returns to the first screen and reverts all changes of the run. */
@@ -294,7 +294,7 @@ export class PrototypeRun {
   }
 
   /** Discards computed positions after a change. They are computed again when needed. */
-  discardPositions() {
+  invalidatePositions() {
     this.#shown = null
     this.#area = null
     this.#shifts.clear()
@@ -302,7 +302,7 @@ export class PrototypeRun {
 
   /** Discards computed positions and requests a new frame. */
   changed() {
-    this.discardPositions()
+    this.invalidatePositions()
     this.it.redraw()
   }
 
@@ -397,11 +397,11 @@ export class PrototypeRun {
    * Returns a layer's size and its transform in the parent, including scrolling. The design itself has no transform,
    * because it can be shown anywhere.
    */
-  placed(layer: Layer, shifts: ScrollOffsets): LayoutResult {
+  placed(layer: Layer, scrollOffsets: ScrollOffsets): LayoutResult {
     const transform =
-      layer === shifts.shown.node
+      layer === scrollOffsets.shown.node
         ? IDENTITY_MATRIX
-        : scrolledTransformOf(layer, shifts, visibleTransformInParent(layer))
+        : scrolledTransformOf(layer, scrollOffsets, visibleTransformInParent(layer))
     return { size: layer.laid.size, transform }
   }
 

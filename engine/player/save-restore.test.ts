@@ -1,11 +1,17 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const pages = (): Drawn[] => [
@@ -14,7 +20,7 @@ const pages = (): Drawn[] => [
     guid: guid(1),
     w: 200,
     h: 600,
-    fillPaints: [solid(1, 1, 1)],
+    fillPaints: [solidPaint(1, 1, 1)],
     children: [
       {
         type: 'TEXT',
@@ -29,7 +35,7 @@ const pages = (): Drawn[] => [
         y: 100,
         w: 200,
         h: 100,
-        prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))],
+        prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(2))],
       },
     ],
   },
@@ -39,7 +45,7 @@ const pages = (): Drawn[] => [
     x: 400,
     w: 200,
     h: 200,
-    prototypeInteractions: [interactionOn('ON_CLICK', actionTo(3, 'OVERLAY'))],
+    prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(3, 'OVERLAY'))],
   },
   { type: 'FRAME', guid: guid(3), x: 800, w: 50, h: 50 },
 ]
@@ -47,7 +53,7 @@ const pages = (): Drawn[] => [
 /** Starts a prototype, types a name, scrolls, and opens the next screen with an overlay. */
 function used() {
   const play = startTestPlayer(kit, pages())
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   play.player.start({})
   play.click(10, 10)
   engine.presentText('Ada', 3, 3, false)
@@ -62,7 +68,7 @@ describe('a run that is kept', () => {
   test('continues in another engine at the same point', () => {
     const text = used().engine.presentSave()!
     const play = startTestPlayer(kit, pages())
-    const engine = engineCallsOf(play.it)
+    const engine = bindEngineCalls(play.it)
     play.player.start({})
     expect(engine.presentRestore(text)).toBe(0)
     expect(play.state).toMatchObject({ screen: '1:2', overlays: ['1:3'], start: '1:1' })
@@ -77,7 +83,7 @@ describe('a run that is kept', () => {
   test('skips deleted layers, and ignores damaged data', () => {
     const text = used().engine.presentSave()!
     const play = startTestPlayer(kit, pages())
-    const engine = engineCallsOf(play.it)
+    const engine = bindEngineCalls(play.it)
     play.it.doc.removeNode(play.it.doc.node('1:3')!)
     play.it.doc.removeNode(play.it.doc.node('1:10')!)
     play.player.start({})

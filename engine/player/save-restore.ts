@@ -8,7 +8,7 @@ import type { PrototypeRun } from './run.ts'
 import { designStateOf, type OpenOverlay, type Pair, type RunState, type Scene } from './run-state.ts'
 
 /** Returns the state of a run as text, from which another run can continue. Passwords aren't included. */
-export function saveRun({ it, state }: PrototypeRun): string {
+export function serializeRun({ it, state }: PrototypeRun): string {
   const { passwordVariables } = assetRegistryOf(it.doc)
   const variables = Object.fromEntries(
     Object.entries(state.variables).filter(([id]) => !passwordVariables.has(id)),
@@ -17,8 +17,8 @@ export function saveRun({ it, state }: PrototypeRun): string {
 }
 
 /** Restores a saved state. Parts that refer to deleted layers are skipped. Invalid text changes nothing. */
-export function restoreRun(run: PrototypeRun, text: string): Status {
-  const kept = parseSavedState(text)
+export function restoreRun(run: PrototypeRun, serializedState: string): Status {
+  const kept = parseSavedState(serializedState)
   if (!kept) return E_INVALID
   const { doc } = run.it
   run.reset()
@@ -33,7 +33,7 @@ export function restoreRun(run: PrototypeRun, text: string): Status {
   const lives = (id: unknown): id is string =>
     typeof id === 'string' && !!doc.node(id)?.page && doc.node(id)!.page === run.page
   for (const [id, design] of entriesOrEmpty(kept.designs))
-    if (lives(id)) restoreDesign(run, id, (design ?? {}) as object)
+    if (lives(id)) restoreDesignState(run, id, (design ?? {}) as object)
   const scene = (from: unknown): Scene | null => {
     const { screen, overlays } = (from ?? {}) as Partial<Scene>
     if (!lives(screen)) return null
@@ -64,9 +64,9 @@ const arrayOrEmpty = (from: unknown): unknown[] => (Array.isArray(from) ? from :
 const isPair = (value: unknown): value is Pair =>
   Array.isArray(value) && value.length === 2 && value.every(Number.isFinite)
 
-function parseOverlay(from: unknown, lives: (id: unknown) => boolean): OpenOverlay[] {
-  const { id, source, x, y } = (from ?? {}) as Partial<OpenOverlay>
-  if (!id || !lives(id) || !isPair([x, y])) return []
+function parseOverlay(savedOverlay: unknown, designExists: (id: unknown) => boolean): OpenOverlay[] {
+  const { id, source, x, y } = (savedOverlay ?? {}) as Partial<OpenOverlay>
+  if (!id || !designExists(id) || !isPair([x, y])) return []
   return [{ id, source: typeof source === 'string' ? source : null, x: x!, y: y! }]
 }
 
@@ -74,21 +74,21 @@ function parseOverlay(from: unknown, lives: (id: unknown) => boolean): OpenOverl
  * Restores variants and typed texts of a design. Only layers on show can be changed, so the design is briefly made the
  * current screen.
  */
-function restoreDesign(
+function restoreDesignState(
   run: PrototypeRun,
-  id: string,
-  kept: Partial<Record<'scrolls' | 'states' | 'texts' | 'media', unknown>>,
+  designId: string,
+  savedState: Partial<Record<'scrolls' | 'states' | 'texts' | 'media', unknown>>,
 ) {
   const { doc } = run.it
-  const own = designStateOf(run.state, id)
-  for (const [layer, at] of entriesOrEmpty(kept.scrolls)) if (isPair(at)) own.scrolls[layer] = at
-  for (const [layer, media] of entriesOrEmpty(kept.media)) {
+  const own = designStateOf(run.state, designId)
+  for (const [layer, at] of entriesOrEmpty(savedState.scrolls)) if (isPair(at)) own.scrolls[layer] = at
+  for (const [layer, media] of entriesOrEmpty(savedState.media)) {
     const { time, playing, muted } = (media ?? {}) as Record<string, unknown>
     if (Number.isFinite(time)) own.media[layer] = { time: time as number, playing: !!playing, muted: !!muted }
   }
-  const [states, texts] = [entriesOrEmpty(kept.states), entriesOrEmpty(kept.texts)]
+  const [states, texts] = [entriesOrEmpty(savedState.states), entriesOrEmpty(savedState.texts)]
   if (!states.length && !texts.length) return
-  run.state.screen = id
+  run.state.screen = designId
   run.state.overlays = []
   run.prepareScene()
   for (const [layer, variant] of states) {

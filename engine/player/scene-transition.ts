@@ -63,13 +63,13 @@ export class SceneTransition {
   tick() {
     const { transition, run } = this
     const { time } = run.clock
-    run.layerAnimations.tick(time)
+    run.layerAnimations.removeEndedAnimations(time)
     if (transition && transition.held === undefined && transitionProgressAt(transition, time) >= 1)
       this.finishTransition()
   }
 
   /** Starts the time of new transitions, after their first frame has been drawn. */
-  startNewTransitions() {
+  setTransitionStartTimes() {
     const { clock, player, layerAnimations } = this.run
     // the time that the first frame took isn't skipped in the animation
     const time = clock.at(player.now())
@@ -79,11 +79,11 @@ export class SceneTransition {
 
   // ---------------------------------------------------------------- transitions controlled by a drag
 
-  get heldProgress(): number {
+  get dragProgress(): number {
     return this.transition?.held ?? this.run.layerAnimations.held ?? 0
   }
 
-  setHeldProgress(progress: number) {
+  setDragProgress(progress: number) {
     const { layerAnimations, it } = this.run
     if (this.transition) this.transition.held = progress
     if (layerAnimations.busy) layerAnimations.held = progress
@@ -91,15 +91,15 @@ export class SceneTransition {
   }
 
   /** Continues a released transition to its start or end, then calls `done`. */
-  continueReleased(to: 0 | 1, done: () => void) {
-    const { transition, heldProgress: from, run } = this
+  settleAfterDrag(targetProgress: 0 | 1, onSettled: () => void) {
+    const { transition, dragProgress: from, run } = this
     const { clock, layerAnimations } = run
-    if (!this.isMoving) return done()
-    const ms = Math.max(1, SETTLE_MS * Math.abs(to - from))
+    if (!this.isMoving) return onSettled()
+    const ms = Math.max(1, SETTLE_MS * Math.abs(targetProgress - from))
     const started = clock.time
     const end = () => {
       this.#letGo = null
-      done()
+      onSettled()
       if (this.transition === transition) this.finishTransition()
       layerAnimations.endAllAnimations()
     }
@@ -107,7 +107,7 @@ export class SceneTransition {
     const go = () => {
       if (this.#letGo !== end) return
       const part = Math.min(1, (clock.time - started) / ms)
-      this.setHeldProgress(from + (to - from) * part)
+      this.setDragProgress(from + (targetProgress - from) * part)
       if (part < 1) clock.after(1, go)
       else end()
     }

@@ -1,7 +1,7 @@
 import { isComponentSet, isFrame } from '../../src/shared/document/layer-kinds.ts'
 import { sortGroupsByReadingOrder } from '../../src/shared/export/reading-order.ts'
 import { isScreen } from '../../src/shared/prototype/screens.ts'
-import { containingComponent, findComponent } from '../components/main-components.ts'
+import { closestComponent, findComponentOrDefaultVariant } from '../components/main-components.ts'
 import { boundingBoxOnPage, withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 
@@ -18,8 +18,8 @@ const isVisibleDesign = ({ rec, guid }: DocNode) =>
  * Returns a page's screens in reading order, with the screens of a section together. "First", "next" and "previous" use
  * this order. The screen `onShow` is included even if it is hidden.
  */
-export function screensOf(page: DocNode, onShow?: DocNode | null): DocNode[] {
-  const way = new Set(onShow ? withAncestors(onShow) : [])
+export function screensOf(page: DocNode, currentScreen?: DocNode | null): DocNode[] {
+  const way = new Set(currentScreen ? withAncestors(currentScreen) : [])
   const visit = (
     parent: DocNode,
     isSeen: boolean,
@@ -49,7 +49,7 @@ export function designContaining(node: DocNode): DocNode | null {
     return section.type === 'SECTION' ? startingDesignOf(section) : null
   }
   if (!isComponentSet(top)) return top
-  return containingComponent(node) ?? findComponent(node.doc, top.key)
+  return closestComponent(node) ?? findComponentOrDefaultVariant(node.doc, top.key)
 }
 
 /** Returns the design where the prototype of a page or section starts: its first flow, else its first screen. */

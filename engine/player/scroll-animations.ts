@@ -2,7 +2,7 @@ import { multiply, transformedBounds } from '../../src/shared/geometry/matrix.ts
 import type { Layer, Vector } from '../layer.ts'
 import type { PrototypeRun } from './run.ts'
 import { designStateOf, type Pair } from './run-state.ts'
-import { clampFromZero, heightCoveredByBars, isFixed, maxScrollOf } from './scroll-offsets.ts'
+import { clampFromZero, isFixed, maxScrollOf, pinnedHeaderHeight } from './scroll-offsets.ts'
 import type { TransitionStyle } from './transition-types.ts'
 
 /** An animated scroll. `layer` is the design itself or a frame in it. */
@@ -25,9 +25,9 @@ export class ScrollAnimations {
     return this.#all.length > 0
   }
 
-  start(glide: Omit<ScrollAnimation, 'started'>) {
-    this.stop(glide.layer)
-    this.#all.push({ ...glide, started: null })
+  start(animation: Omit<ScrollAnimation, 'started'>) {
+    this.stop(animation.layer)
+    this.#all.push({ ...animation, started: null })
     this.run.it.redraw()
   }
 
@@ -65,15 +65,21 @@ export function scrollStateOf(
   return { design: shown.id, most, at: { x: clampFromZero(x, most.x), y: clampFromZero(y, most.y) } }
 }
 
-export function scrollLayerTo(run: PrototypeRun, layer: Layer, to: Vector, move: TransitionStyle | null) {
+export function scrollLayerTo(
+  run: PrototypeRun,
+  layer: Layer,
+  position: Vector,
+  transition: TransitionStyle | null,
+) {
   const known = scrollStateOf(run, layer)
   if (!known) return
   const { design, most, at } = known
   const shown = run.visibleDesignOf(layer)!
   const id = shown.node === layer ? design : layer.id
-  const end: Pair = [clampFromZero(to.x, most.x), clampFromZero(to.y, most.y)]
+  const end: Pair = [clampFromZero(position.x, most.x), clampFromZero(position.y, most.y)]
   if (end[0] === at.x && end[1] === at.y) return
-  if (move) run.scrollAnimations.start({ design, layer: id, from: [at.x, at.y], to: end, move })
+  if (transition)
+    run.scrollAnimations.start({ design, layer: id, from: [at.x, at.y], to: end, move: transition })
   else {
     run.scrollAnimations.stop(id)
     designStateOf(run.state, design).scrolls[id] = end
@@ -88,8 +94,8 @@ export function scrollLayerTo(run: PrototypeRun, layer: Layer, to: Vector, move:
 export function scrollIntoView(
   run: PrototypeRun,
   target: Layer,
-  extra: Vector,
-  move: TransitionStyle | null,
+  offset: Vector,
+  transition: TransitionStyle | null,
 ) {
   const shown = run.visibleDesignOf(target)
   if (!shown) return
@@ -103,9 +109,9 @@ export function scrollIntoView(
     if ((most.x > 0 || most.y > 0) && !isFixed(child)) {
       const { x, y } = transformedBounds(matrix, 0, 0, width, height)
       const view = isTop ? shown.view : up.laid.size
-      const covered = extra.x || extra.y ? 0 : heightCoveredByBars(shown.node, up, view, target, { x, y })
-      const to = { x: x + extra.x, y: y + extra.y - covered }
-      scrollLayerTo(run, up, to, move)
+      const covered = offset.x || offset.y ? 0 : pinnedHeaderHeight(shown.node, up, view, target, { x, y })
+      const to = { x: x + offset.x, y: y + offset.y - covered }
+      scrollLayerTo(run, up, to, transition)
       // outer frames see the layer at the position that this scroll moves it to
       const [left, top] = [clampFromZero(to.x, most.x), clampFromZero(to.y, most.y)]
       matrix = { ...matrix, m02: matrix.m02 - left, m12: matrix.m12 - top }

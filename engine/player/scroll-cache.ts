@@ -2,7 +2,7 @@ import type { Canvas } from 'canvaskit-wasm'
 import { expandBox, intersectBoxes, invert, transformedBounds } from '../../src/shared/geometry/matrix.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Box, Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { hasStroke } from '../look/stroke.ts'
 import { pageToCanvasMatrix } from '../paint/page-painter.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
@@ -42,9 +42,9 @@ export class ScrollCache {
    * Returns the layers that stay in place while a design scrolls. They are painted over the cached pixels. Returns null
    * if the pixels of the design can't be cached, for example because it doesn't scroll.
    */
-  fixedLayersOf({ node, overlay, most }: VisibleDesign): readonly Layer[] | null {
+  fixedLayersIfCacheable({ node, overlay, most }: VisibleDesign): readonly Layer[] | null {
     if (overlay || !(most.x > 0 || most.y > 0)) return null
-    const shown = paintOrder(node, node.children).filter((child) => child.get('visible'))
+    const shown = childrenInPaintOrder(node, node.children).filter((child) => child.get('visible'))
     const first = shown.findIndex(isFixed)
     const fixed = first < 0 ? [] : shown.slice(first)
     // layers in front of a fixed layer would have to be painted over it
@@ -115,13 +115,13 @@ export class ScrollCache {
   }
 
   /** Marks areas of the page as changed. Null marks everything. */
-  markChanged(shown: readonly VisibleDesign[], boxes: readonly Box[] | null) {
+  invalidateAreas(visibleDesigns: readonly VisibleDesign[], pageAreas: readonly Box[] | null) {
     const node = this.#node
     if (!node) return
     // drop the pixels of a design that is no longer shown, because its changes aren't tracked
-    if (!shown.some((one) => one.node === node)) return this.#dropPixels()
+    if (!visibleDesigns.some((one) => one.node === node)) return this.#dropPixels()
     const inside = invert(node.doc.pageMatrix(node))
-    const own = boxes?.map(({ x, y, width, height }) => transformedBounds(inside, x, y, width, height))
+    const own = pageAreas?.map(({ x, y, width, height }) => transformedBounds(inside, x, y, width, height))
     this.#tiles.markChanged(node.key, own ?? null)
   }
 
@@ -132,8 +132,8 @@ export class ScrollCache {
   }
 
   /** Releases the pixels if they haven't been used since the given time. */
-  releaseUnused(since: number) {
-    if (this.#used > since) return
+  releaseIfUnusedSince(time: number) {
+    if (this.#used > time) return
     this.#dropPixels()
     this.#tiles.releaseUnused()
   }

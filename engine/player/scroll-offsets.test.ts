@@ -1,15 +1,20 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { hooks } from '../parts.ts'
-import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, green, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 1, 0), solid(0, 0, 1)]
+const [white, red, green, blue] = [
+  solidPaint(1, 1, 1),
+  solidPaint(1, 0, 0),
+  solidPaint(0, 1, 0),
+  solidPaint(0, 0, 1),
+]
 const box = (y: number, fill = red, more: Drawn = {}): Drawn => ({
   x: 0,
   y,
@@ -31,7 +36,7 @@ const long = (children: Drawn[], more: Drawn = {}): Drawn => ({
 test('a long screen scrolls below its fixed header, and keeps its scroll position when the user returns', () => {
   const play = startTestPlayer(kit, [
     long([
-      box(300, blue, { prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))] }),
+      box(300, blue, { prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(2))] }),
       box(0, red, { scrollBehavior: 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME' }),
     ]),
     {
@@ -40,7 +45,7 @@ test('a long screen scrolls below its fixed header, and keeps its scroll positio
       x: 400,
       w: 200,
       h: 200,
-      prototypeInteractions: [interactionOn('ON_CLICK', { connectionType: 'BACK' })],
+      prototypeInteractions: [createInteraction('ON_CLICK', { connectionType: 'BACK' })],
     },
   ])
   play.player.start({})
@@ -110,7 +115,9 @@ test.each<[string, Drawn]>([
 
 test('a fixed bar at the end of a long screen stays at the end of the window, and needs no scroll to be seen', () => {
   const scrollBehavior = 'FIXED_WHEN_CHILD_OF_SCROLLING_FRAME'
-  const jump = { prototypeInteractions: [interactionOn('ON_CLICK', actionTo(9, 'SCROLL_TO'))] }
+  const jump = {
+    prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(9, 'SCROLL_TO'))],
+  }
   const play = startTestPlayer(kit, [
     long([box(0, green, jump), box(970, red, { guid: guid(9), verticalConstraint: 'MAX', scrollBehavior })]),
   ])
@@ -185,7 +192,9 @@ test('a jump to a layer stops below the bars that stay above it, unless it has a
   tabs.children = [box(440, green, { guid: guid(9) }), box(0, blue, { scrollBehavior: 'STICKY' })]
   const jump = (extraScrollOffset?: { x: number; y: number }) => {
     const press = {
-      prototypeInteractions: [interactionOn('ON_CLICK', actionTo(9, 'SCROLL_TO', { extraScrollOffset }))],
+      prototypeInteractions: [
+        createInteraction('ON_CLICK', createNavigationAction(9, 'SCROLL_TO', { extraScrollOffset })),
+      ],
     }
     const play = startTestPlayer(kit, [
       long([
@@ -229,7 +238,7 @@ describe('a list in a long screen', () => {
 
   test('continues to scroll after a flick, which isn’t a click', () => {
     const play = startTestPlayer(kit, [
-      long([{ ...list, prototypeInteractions: [interactionOn('ON_CLICK', actionTo(2))] }]),
+      long([{ ...list, prototypeInteractions: [createInteraction('ON_CLICK', createNavigationAction(2))] }]),
       { type: 'FRAME', guid: guid(2), x: 400 },
     ])
     play.player.start({})

@@ -165,12 +165,12 @@ function fixedOffsetOf({ node, outer, top, view }: VisibleDesign, layer: Layer):
  * Returns the height that fixed and sticky bars cover at the upper edge of a scrolling frame, once it has been scrolled
  * to `target`.
  */
-export function heightCoveredByBars(
+export function pinnedHeaderHeight(
   design: DocNode,
   scroller: Layer,
-  view: Vector,
+  viewSize: Vector,
   target: Layer,
-  scroll: Vector,
+  scrollPosition: Vector,
 ) {
   const isApart = (bar: Layer) => !withAncestors(bar).includes(target) && !withAncestors(target).includes(bar)
   const isScrolledHere = (bar: Layer) => {
@@ -184,12 +184,12 @@ export function heightCoveredByBars(
   const sticky = interactiveLayersOf(design)
     .sticky.filter((bar) => !isFixed(bar) && isScrolledHere(bar) && isApart(bar))
     .map((bar) => {
-      const { by, box } = stickyOffsetIn(scroller, bar, scroll)
-      return { ...box, y: box.y + by.y - scroll.y }
+      const { by, box } = stickyOffsetIn(scroller, bar, scrollPosition)
+      return { ...box, y: box.y + by.y - scrollPosition.y }
     })
   let covered = 0
   for (const { y, width, height } of [...fixed, ...sticky].sort((a, b) => a.y - b.y)) {
-    const isBar = width >= view.x / 2 && y + height <= view.y / 2
+    const isBar = width >= viewSize.x / 2 && y + height <= viewSize.y / 2
     if (isBar && y <= covered) covered = Math.max(covered, y + height)
   }
   return covered

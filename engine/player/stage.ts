@@ -5,10 +5,10 @@ import { extendBox, intersectBoxes, type Matrix } from '../../src/shared/geometr
 import type { Color, TransitionType } from '../../src/shared/schema/index.ts'
 import { clipsChildren } from '../doc/layer-tree.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { requestMissingImages } from '../look/image-requests.ts'
-import { outline } from '../look/outline.ts'
-import { clipOutline } from '../look/shape.ts'
+import { outlineOf } from '../look/outline.ts'
+import { clipToOutline } from '../look/shape.ts'
 import type { CanvasStage, StageFrame } from '../paint/canvas.ts'
 import { toNativeMatrix } from '../paint/page-painter.ts'
 import type { Surfaces } from '../paint/surfaces.ts'
@@ -18,7 +18,7 @@ import { interactiveLayersOf } from './interactive-layers.ts'
 import { interpolate } from './interpolate.ts'
 import type { DesignOffset, SharedLayers } from './layer-animations.ts'
 import type { LayerSnapshot } from './layer-snapshots.ts'
-import { paintSettingsFor } from './paint-settings.ts'
+import { createPaintSettings } from './paint-settings.ts'
 import { backgroundColorOf, colorBehindScreen } from './player-state.ts'
 import type { PrototypeRun } from './run.ts'
 import type { OldScreen } from './scene-transition.ts'
@@ -78,7 +78,7 @@ export class PrototypeStage implements CanvasStage {
   }
 
   releaseUnused(since: number) {
-    this.#kept?.releaseUnused(since)
+    this.#kept?.releaseIfUnusedSince(since)
   }
 
   #releaseNewSceneImage() {
@@ -95,7 +95,7 @@ export class PrototypeStage implements CanvasStage {
     const { transition } = run.sceneTransition
     const { canvas } = frame
     const { ratio } = it.viewport
-    frame.painter.dropOutdatedRecordings()
+    frame.painter.dropRecordingsOnMemoryShortage()
     const damage = this.#takeChangedAreas(frame.surfaces)
     const whole = this.#room
     const rooms = damage?.map((box) => roundOutwards(intersectBoxes(box, whole))) ?? [whole]
@@ -115,7 +115,7 @@ export class PrototypeStage implements CanvasStage {
     // frames without changes leave time to paint what scrolling may uncover next
     if (damage?.length === 0) this.#kept?.continuePainting()
     if (this.#kept?.unfinished) it.redraw()
-    run.sceneTransition.startNewTransitions()
+    run.sceneTransition.setTransitionStartTimes()
     requestMissingImages(it, run.area.scale * ratio, EVERYWHERE)
     return damage && (rooms.length ? rooms.reduce(extendBox) : NOTHING)
   }
@@ -129,7 +129,7 @@ export class PrototypeStage implements CanvasStage {
     }
     this.#kept ??= new ScrollCache(run, surfaces)
     const damage = this.#damage.take((shown) => this.#placeOf(shown).matrix)
-    this.#kept.markChanged(run.visibleDesigns, this.#damage.changed)
+    this.#kept.invalidateAreas(run.visibleDesigns, this.#damage.changed)
     if (run.sceneTransition.transition) this.#damage.repaintAll()
     return surfaces.pixels && !run.sceneTransition.transition ? damage : null
   }
@@ -192,7 +192,7 @@ export class PrototypeStage implements CanvasStage {
     if (placed.oldInFront) pieces.reverse()
     // layers above the first one that moves on its own are painted one by one, to keep the paint order
     const [screen] = this.run.visibleDesigns
-    const children = screen ? paintOrder(screen.node, screen.node.children) : []
+    const children = screen ? childrenInPaintOrder(screen.node, screen.node.children) : []
     const first = placed.oldInFront ? -1 : children.findIndex((layer) => apart?.layers.has(layer))
     const late = apart ? (first < 0 ? apart.layers : new Set(children.slice(first))) : null
     // if both screens have the same edges, the transition stays within them
@@ -243,7 +243,7 @@ export class PrototypeStage implements CanvasStage {
     const { run } = this
     const painted = (shown: VisibleDesign, lag: DesignOffset | null = null, edges: Box | null = null) => {
       const { matrix, part } = this.#placeOf(shown, lag)
-      const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, room)
+      const look = createPaintSettings(run, this.#frame!.painter, shown, matrix, room)
       return (layer: Layer, way?: Vector) => {
         canvas.save()
         if (way) {
@@ -265,7 +265,7 @@ export class PrototypeStage implements CanvasStage {
       isCut ? interpolateBoxes(from, to, at) : null,
     )
     const [drawFresh, drawOld] = [painted(screen), painted(last)]
-    for (const layer of paintOrder(screen.node, screen.node.children)) {
+    for (const layer of childrenInPaintOrder(screen.node, screen.node.children)) {
       if (layers.has(layer)) drawMoving(layer)
       else if (late.has(layer)) drawFresh(layer, fresh)
       for (const still of over.get(layer) ?? []) drawOld(still, old)
@@ -397,7 +397,7 @@ export class PrototypeStage implements CanvasStage {
     const { ratio } = this.run.it.viewport
     canvas.save()
     if (type && (at.x || at.y)) {
-      const way = offsetBeyondEdge(shown, this.run.area.box, transitionSideOf(type), at)
+      const way = overlaySlideOffset(shown, this.run.area.box, transitionSideOf(type), at)
       canvas.translate(Math.round(way.x * ratio), Math.round(way.y * ratio))
     }
     this.#through(canvas, room, at.opacity, () => this.#drawDesign(canvas, shown, room, null, without), adds)
@@ -444,14 +444,14 @@ export class PrototypeStage implements CanvasStage {
     const { run } = this
     const { node } = shown
     if (run.layerAnimations.busy || interactiveLayersOf(node).media.length) return false
-    const fixed = kept.fixedLayersOf(shown)
+    const fixed = kept.fixedLayersIfCacheable(shown)
     const shifts = run.scrollOffsetsOf(shown)
     if (!fixed || [...shifts.movedLayers()].some((layer) => !fixed.includes(layer))) return false
     const { matrix, part } = this.#placeOf(shown)
     const paint = (into: Canvas, at: Matrix, within: Box, without: ReadonlySet<Layer>) => {
       into.save()
       into.concat(toNativeMatrix(at))
-      paintSettingsFor(run, this.#frame!.painter, shown, at, within, without).draw(into, node, {
+      createPaintSettings(run, this.#frame!.painter, shown, at, within, without).draw(into, node, {
         size: node.laid.size,
         transform: NOWHERE,
       })
@@ -463,8 +463,8 @@ export class PrototypeStage implements CanvasStage {
     canvas.save()
     canvas.clipRect(toNativeRect(seen), run.it.kit.ClipOp.Intersect, false)
     canvas.concat(toNativeMatrix(matrix))
-    if (clipsChildren(node)) clipOutline(canvas, outline(node), node)
-    const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, seen)
+    if (clipsChildren(node)) clipToOutline(canvas, outlineOf(node), node)
+    const look = createPaintSettings(run, this.#frame!.painter, shown, matrix, seen)
     for (const layer of fixed) look.child(canvas, layer)
     canvas.restore()
     return true
@@ -506,7 +506,7 @@ export class PrototypeStage implements CanvasStage {
     if (!late && (most.x > 0 || most.y > 0))
       canvas.clipRect(toNativeRect(part), it.kit.ClipOp.Intersect, false)
     canvas.concat(toNativeMatrix(matrix))
-    const look = paintSettingsFor(run, this.#frame!.painter, shown, matrix, room, without)
+    const look = createPaintSettings(run, this.#frame!.painter, shown, matrix, room, without)
     look.draw(canvas, still ?? node, { size: node.laid.size, transform: NOWHERE })
     canvas.restore()
   }
@@ -525,7 +525,7 @@ const STILL: ScreenPosition = { x: 0, y: 0, opacity: 1 }
 const NOWHERE: Matrix = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
 
 /** Returns the offset of an overlay on its way beyond an edge of the area, in CSS pixels. */
-function offsetBeyondEdge(
+function overlaySlideOffset(
   { x, y, scale, view }: VisibleDesign,
   area: Box,
   [right, down]: readonly [number, number],

@@ -1,12 +1,18 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 import { navigateToScreen } from './navigation.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 function form() {
@@ -18,7 +24,7 @@ function form() {
     w: 150,
     h: 20,
     textData: { characters: 'Your words' },
-    fillPaints: [solid(0, 0, 0)],
+    fillPaints: [solidPaint(0, 0, 0)],
     prototypeTextInput,
   })
   const play = startTestPlayer(kit, [
@@ -27,22 +33,22 @@ function form() {
       guid: guid(1),
       w: 200,
       h: 200,
-      fillPaints: [solid(1, 1, 1)],
+      fillPaints: [solidPaint(1, 1, 1)],
       children: [
         field(10, 10, { type: 'TEXT', maxLength: 5 }),
         field(11, 50, { type: 'PASSWORD' }),
         field(12, 90, { type: 'NUMBER' }),
       ],
       prototypeInteractions: [
-        interactionOn(
+        createInteraction(
           { interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [13], triggerDevice: 'KEYBOARD' } },
-          actionTo(2),
+          createNavigationAction(2),
         ),
       ],
     },
     { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   const words = (ref: string) => engine.readNode(ref)!.textData!.characters
   play.player.start({})
   return { play, engine, words }

@@ -3,7 +3,7 @@ import { maskPassword, splitGraphemes } from '../../src/shared/text-rules.ts'
 import { boundVariableIds, withVariableBinding } from '../../src/shared/variables/records.ts'
 import { visibleKindOf } from '../doc/layer-tree.ts'
 import type { Box, Layer, Vector } from '../layer.ts'
-import { caretPositionAt, highlightBoxes } from '../text/edit/caret-positions.ts'
+import { caretPositionAt, textRangeBoxes } from '../text/edit/caret-positions.ts'
 import { completeTextFields } from '../text/style-range.ts'
 import { textLayoutOf } from '../text/texts.ts'
 import { assetRegistryOf } from '../variables/asset-registry.ts'
@@ -107,18 +107,18 @@ export class TextFields {
   }
 
   /** Handles a key press while typing. Returns true if the prototype must ignore the key. */
-  key(code: number): boolean {
+  key(keyCode: number): boolean {
     const layer = this.#layer
     if (!layer) return false
-    if (code === TAB) return false
-    if (code === ESCAPE || (code === ENTER && this.#typeOf(layer) !== 'MULTI_LINE')) this.end()
-    return code !== ENTER
+    if (keyCode === TAB) return false
+    if (keyCode === ESCAPE || (keyCode === ENTER && this.#typeOf(layer) !== 'MULTI_LINE')) this.end()
+    return keyCode !== ENTER
   }
 
   /**
    * Moves to the next or previous field of the topmost design. Returns false if there was and is no field to type in.
    */
-  focusNextField(direction: 1 | -1): boolean {
+  focusAdjacentField(direction: 1 | -1): boolean {
     const top = this.run.visibleDesigns.at(-1)
     const fields = top ? interactiveLayersOf(top.node).fields.filter((layer) => this.isField(layer)) : []
     const at = fields.findIndex(({ id }) => id === this.#entry?.id)
@@ -138,13 +138,18 @@ export class TextFields {
     return this.#passwords.get(layer.id)?.text ?? kept ?? ''
   }
 
-  type(text: string, from: number, to: number, composing: boolean): string {
+  type(text: string, selectionStart: number, selectionEnd: number, isComposing: boolean): string {
     const layer = this.#layer
     const entry = this.#entry
     if (!layer || !entry) return ''
-    const taken = this.#acceptedTextOf(layer, text, to)
+    const taken = this.#acceptedTextOf(layer, text, selectionEnd)
     const end = taken.length
-    Object.assign(entry, { text: taken, from: Math.min(from, end), to: Math.min(to, end), composing })
+    Object.assign(entry, {
+      text: taken,
+      from: Math.min(selectionStart, end),
+      to: Math.min(selectionEnd, end),
+      composing: isComposing,
+    })
     if (taken !== this.#typedTextOf(layer)) this.write(layer, taken)
     this.run.changed()
     return taken
@@ -211,7 +216,7 @@ export class TextFields {
   // ---------------------------------------------------------------- selection and caret
 
   /** The selected areas, or the caret if nothing is selected, in the field's own coordinates. */
-  get selectionMarks(): {
+  get selectionGeometry(): {
     layer: Layer
     boxes: readonly Box[]
     caret: { x: number; y: number; height: number }
@@ -229,16 +234,16 @@ export class TextFields {
     const caret = caretPositionAt(layout, shown, Math.min(to, shown.length))
     return {
       layer,
-      boxes: from === to ? [] : highlightBoxes(layout, shown, Math.min(from, to), Math.max(from, to)),
+      boxes: from === to ? [] : textRangeBoxes(layout, shown, Math.min(from, to), Math.max(from, to)),
       caret: { x: caret.x, y: caret.top, height: caret.height },
     }
   }
 
   get focusedField(): PresentField | null {
-    const { selectionMarks, run } = this
+    const { selectionGeometry, run } = this
     const entry = this.#entry
-    if (!selectionMarks || !entry) return null
-    const { layer, caret } = selectionMarks
+    if (!selectionGeometry || !entry) return null
+    const { layer, caret } = selectionGeometry
     const { scale } = run.area
     const { x, y } = run.canvasPositionOf(layer)
     const { size } = layer.laid

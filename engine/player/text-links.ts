@@ -7,11 +7,11 @@ import type { PrototypeRun } from './run.ts'
 import { designContaining } from './screens.ts'
 
 /** Returns the action for a link in a text at the given point, or null if there is none. */
-export function linkActionAt(run: PrototypeRun, layer: Layer, at: Vector): PrototypeAction | null {
+export function linkActionAt(run: PrototypeRun, layer: Layer, canvasPoint: Vector): PrototypeAction | null {
   const words = layer.get('type') === 'TEXT' ? linkBoxesOf(layer) : []
   const matrix = words.length > 0 && run.layerToCanvas(layer)
   if (!matrix) return null
-  const point = { ...transformPoint(invert(matrix), at.x, at.y), width: 0, height: 0 }
+  const point = { ...transformPoint(invert(matrix), canvasPoint.x, canvasPoint.y), width: 0, height: 0 }
   const { doc } = run.it
   const { address, key, others } = doc.file
   const target = readStoredLink(words.find((box) => boxContains(box, point))?.link, [key, address, ...others])

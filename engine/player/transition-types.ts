@@ -94,16 +94,18 @@ export const transitionSideOf = (type: TransitionType): readonly [number, number
 /** Share of the distance that the screen behind moves in a "slide" transition. */
 const BEHIND = 0.3
 
-export function screenPositionsAt(type: TransitionType, at: number): ScreenPositions {
+export function screenPositionsAt(type: TransitionType, progress: number): ScreenPositions {
   const [x, y] = transitionSideOf(type)
   const put = (share: number, opacity = 1): ScreenPosition => ({ x: x * share, y: y * share, opacity })
-  const left = 1 - at
+  const left = 1 - progress
   if (type.startsWith('MOVE_FROM')) return { fresh: put(left), old: put(0), oldInFront: false }
-  if (type.startsWith('PUSH')) return { fresh: put(left), old: put(-at), oldInFront: false }
-  if (type.startsWith('SLIDE_FROM')) return { fresh: put(left), old: put(-BEHIND * at), oldInFront: false }
-  if (type.startsWith('MOVE_OUT')) return { fresh: put(0), old: put(at), oldInFront: true }
-  if (type.startsWith('SLIDE_OUT')) return { fresh: put(-BEHIND * left), old: put(at), oldInFront: true }
-  return { fresh: put(0, Math.min(1, Math.max(0, at))), old: put(0), oldInFront: false }
+  if (type.startsWith('PUSH')) return { fresh: put(left), old: put(-progress), oldInFront: false }
+  if (type.startsWith('SLIDE_FROM'))
+    return { fresh: put(left), old: put(-BEHIND * progress), oldInFront: false }
+  if (type.startsWith('MOVE_OUT')) return { fresh: put(0), old: put(progress), oldInFront: true }
+  if (type.startsWith('SLIDE_OUT'))
+    return { fresh: put(-BEHIND * left), old: put(progress), oldInFront: true }
+  return { fresh: put(0, Math.min(1, Math.max(0, progress))), old: put(0), oldInFront: false }
 }
 
 /** Whether the transition moves the old screen out of view. If not, the new one has to cover it. */
@@ -113,9 +115,9 @@ export function movesOldScreenOut(type: TransitionType): boolean {
 }
 
 /** Returns the position of a closing overlay. It leaves in the transition's direction. */
-export function closingOverlayPositionAt(type: TransitionType, at: number): ScreenPosition {
-  if (type.includes('_OUT_')) return screenPositionsAt(type, at).old
+export function closingOverlayPositionAt(type: TransitionType, progress: number): ScreenPosition {
+  if (type.includes('_OUT_')) return screenPositionsAt(type, progress).old
   const [x, y] = transitionSideOf(type)
-  if (!x && !y) return { x: 0, y: 0, opacity: Math.min(1, Math.max(0, 1 - at)) }
-  return { x: -x * at, y: -y * at, opacity: 1 }
+  if (!x && !y) return { x: 0, y: 0, opacity: Math.min(1, Math.max(0, 1 - progress)) }
+  return { x: -x * progress, y: -y * progress, opacity: 1 }
 }

@@ -1,15 +1,15 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import type { PrototypeAction } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import { createInteraction, createNavigationAction, guid, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const [white, red, blue] = [solid(1, 1, 1), solid(1, 0, 0), solid(0, 0, 1)]
+const [white, red, blue] = [solidPaint(1, 1, 1), solidPaint(1, 0, 0), solidPaint(0, 0, 1)]
 const linear = (transitionType: PrototypeAction['transitionType']): PrototypeAction => ({
   transitionType,
   transitionDuration: 0.32,
@@ -25,12 +25,14 @@ const screen = (id: number, fill = white, children: Drawn[] = [], more: Drawn = 
   children,
   ...more,
 })
-const going = (action: PrototypeAction) => [interactionOn('ON_CLICK', action)]
+const going = (action: PrototypeAction) => [createInteraction('ON_CLICK', action)]
 
 describe('half way between two screens', () => {
   const halfway = (type: PrototypeAction['transitionType']) => {
     const play = startTestPlayer(kit, [
-      screen(1, red, [], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', linear(type))) }),
+      screen(1, red, [], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', linear(type))),
+      }),
       screen(2, blue),
     ])
     play.player.start({})
@@ -56,7 +58,7 @@ describe('half way between two screens', () => {
     const play = startTestPlayer(kit, [
       screen(1, red, [], {
         ...small,
-        prototypeInteractions: going(actionTo(2, 'NAVIGATE', linear('MOVE_FROM_RIGHT'))),
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', linear('MOVE_FROM_RIGHT'))),
       }),
       screen(2, blue, [], small),
     ])
@@ -78,7 +80,7 @@ describe('half way between two screens', () => {
 test('an overlay moves in from beyond the edge, and leaves the same way', () => {
   const play = startTestPlayer(kit, [
     screen(1, white, [], {
-      prototypeInteractions: going(actionTo(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))),
+      prototypeInteractions: going(createNavigationAction(5, 'OVERLAY', linear('MOVE_FROM_BOTTOM'))),
     }),
     screen(5, blue, [], {
       h: 100,
@@ -107,7 +109,7 @@ describe('a transition starts with the old scene and ends with the new one', () 
   const bar = (fill: typeof red): Drawn => ({ name: 'Bar', w: 200, h: 20, fillPaints: [fill] })
   const menu = screen(5, red, [], { w: 120, h: 150, overlayBackgroundAppearance: dark })
   const keyed = (code: number, ...actions: PrototypeAction[]) =>
-    interactionOn({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
+    createInteraction({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, ...actions)
   const closing = (nth: number, way: 'MOVE_FROM_BOTTOM' | 'SMART_ANIMATE') =>
     screen(nth, red, [], {
       w: 120,
@@ -150,31 +152,65 @@ describe('a transition starts with the old scene and ends with the new one', () 
     fillPaints: [{ type: 'VIDEO', video: { hash: Uint8Array.of(1) } }],
     videoPlayback: { autoplay: true },
   }
-  const opening = actionTo(5, 'OVERLAY')
+  const opening = createNavigationAction(5, 'OVERLAY')
   const matching = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
 
   test.each<[string, PrototypeAction[], PrototypeAction, number?]>([
-    ['a hint in place of a menu', [opening], actionTo(6, 'SWAP', linear('DISSOLVE'))],
-    ['a hint that comes over a menu', [opening], actionTo(6, 'SWAP', linear('MOVE_FROM_BOTTOM'))],
+    ['a hint in place of a menu', [opening], createNavigationAction(6, 'SWAP', linear('DISSOLVE'))],
+    [
+      'a hint that comes over a menu',
+      [opening],
+      createNavigationAction(6, 'SWAP', linear('MOVE_FROM_BOTTOM')),
+    ],
     [
       'a menu that darkens all in place of a hint',
-      [actionTo(6, 'OVERLAY')],
-      actionTo(5, 'SWAP', linear('SMART_ANIMATE')),
+      [createNavigationAction(6, 'OVERLAY')],
+      createNavigationAction(5, 'SWAP', linear('SMART_ANIMATE')),
     ],
-    ['another screen under a menu, where a bar stays', [opening], actionTo(2, 'NAVIGATE', matching)],
-    ['a menu that closes under a hint', [actionTo(8, 'OVERLAY'), actionTo(6, 'OVERLAY')], {}],
-    ['a menu that fades under a hint', [actionTo(4, 'OVERLAY'), actionTo(6, 'OVERLAY')], {}],
+    [
+      'another screen under a menu, where a bar stays',
+      [opening],
+      createNavigationAction(2, 'NAVIGATE', matching),
+    ],
+    [
+      'a menu that closes under a hint',
+      [createNavigationAction(8, 'OVERLAY'), createNavigationAction(6, 'OVERLAY')],
+      {},
+    ],
+    [
+      'a menu that fades under a hint',
+      [createNavigationAction(4, 'OVERLAY'), createNavigationAction(6, 'OVERLAY')],
+      {},
+    ],
     [
       'a message that goes from below another',
-      [actionTo(9, 'OVERLAY'), actionTo(100, 'OVERLAY')],
+      [createNavigationAction(9, 'OVERLAY'), createNavigationAction(100, 'OVERLAY')],
       { connectionType: 'CLOSE', ...linear('DISSOLVE') },
     ],
-    ['a screen with a film', [], actionTo(7, 'NAVIGATE', linear('DISSOLVE'))],
-    ['a card that no longer cuts off what is in it', [], actionTo(3, 'NAVIGATE', linear('SMART_ANIMATE'))],
-    ['a joined shape with another part', [], actionTo(12, 'NAVIGATE', linear('SMART_ANIMATE'))],
-    ['a bar that stays on a narrower screen and sticks out there', [], actionTo(3, 'NAVIGATE', matching)],
-    ['a narrower screen on a device', [], actionTo(2, 'NAVIGATE', linear('SMART_ANIMATE')), 150],
-    ['a bar that stays on a narrower screen on a device', [], actionTo(2, 'NAVIGATE', matching), 150],
+    ['a screen with a film', [], createNavigationAction(7, 'NAVIGATE', linear('DISSOLVE'))],
+    [
+      'a card that no longer cuts off what is in it',
+      [],
+      createNavigationAction(3, 'NAVIGATE', linear('SMART_ANIMATE')),
+    ],
+    ['a joined shape with another part', [], createNavigationAction(12, 'NAVIGATE', linear('SMART_ANIMATE'))],
+    [
+      'a bar that stays on a narrower screen and sticks out there',
+      [],
+      createNavigationAction(3, 'NAVIGATE', matching),
+    ],
+    [
+      'a narrower screen on a device',
+      [],
+      createNavigationAction(2, 'NAVIGATE', linear('SMART_ANIMATE')),
+      150,
+    ],
+    [
+      'a bar that stays on a narrower screen on a device',
+      [],
+      createNavigationAction(2, 'NAVIGATE', matching),
+      150,
+    ],
   ])('%s', (_, before, action, width = 200) => {
     const play = startTestPlayer(kit, [
       screen(
@@ -217,10 +253,10 @@ describe('a transition starts with the old scene and ends with the new one', () 
 })
 
 test('an open overlay stays unchanged when it is to replace itself or an overlay in front of it', () => {
-  const opening = [actionTo(2, 'OVERLAY'), actionTo(3, 'OVERLAY')]
-  const again = actionTo(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
+  const opening = [createNavigationAction(2, 'OVERLAY'), createNavigationAction(3, 'OVERLAY')]
+  const again = createNavigationAction(2, 'SWAP', linear('MOVE_FROM_BOTTOM'))
   const play = startTestPlayer(kit, [
-    screen(1, white, [], { prototypeInteractions: [interactionOn('ON_CLICK', ...opening)] }),
+    screen(1, white, [], { prototypeInteractions: [createInteraction('ON_CLICK', ...opening)] }),
     screen(2, red, [], { w: 100, h: 100, prototypeInteractions: going(again) }),
     screen(3, blue, [], { w: 20, h: 20, prototypeInteractions: going(again) }),
   ])
@@ -250,7 +286,7 @@ describe('smart animation', () => {
           { name: 'Ball', x: 0, y: 0, w: 20, h: 20, fillPaints: [red] },
           { name: 'Old', x: 0, y: 160, w: 20, h: 20, fillPaints: [red] },
         ],
-        { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) },
+        { prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)) },
       ),
       screen(2, white, [
         { name: 'Ball', x: 100, y: 0, w: 60, h: 20, fillPaints: [blue] },
@@ -285,7 +321,7 @@ describe('smart animation', () => {
     const photo: Drawn = { name: 'Photo', w: 100, h: 50, fillPaints: [blue] }
     const play = startTestPlayer(kit, [
       screen(1, white, [photo, logo, card({ ...photo, name: 'Other' })], {
-        prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)),
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
       }),
       screen(2, white, [logo, card()]),
     ])
@@ -311,7 +347,9 @@ describe('smart animation', () => {
       children: [{ name: 'Title', x: 20, y: 20, w: 40, h: 40, fillPaints: [fill] }],
     })
     const play = startTestPlayer(kit, [
-      screen(1, white, [card(red)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [card(red)], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [card(blue)]),
     ])
     play.player.start({})
@@ -340,7 +378,9 @@ describe('smart animation', () => {
       children,
     })
     const play = startTestPlayer(kit, [
-      screen(1, white, [card(red)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [card(red)], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [card()]),
     ])
     play.player.start({})
@@ -365,7 +405,9 @@ describe('smart animation', () => {
       fillPaints: [red],
     })
     const play = startTestPlayer(kit, [
-      screen(1, white, [words('I')], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [words('I')], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [words('.')]),
     ])
     const across = () => play.frame(...Array.from({ length: 100 }, (_, x): [number, number] => [x, 80]))
@@ -391,7 +433,9 @@ describe('smart animation', () => {
       fillPaints: [red],
     })
     const play = startTestPlayer(kit, [
-      screen(1, white, [words('I', 20)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [words('I', 20)], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [words('.', 200)]),
     ])
     const ink = () => {
@@ -410,7 +454,10 @@ describe('smart animation', () => {
     const size = { w: 100, h: 100, cornerRadius: 20 }
     const old = { name: 'Old', x: 0, y: 60, w: 100, h: 90, fillPaints: [red] }
     const play = startTestPlayer(kit, [
-      screen(1, white, [old], { ...size, prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [old], {
+        ...size,
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [], size),
     ])
     play.player.start({})
@@ -434,8 +481,12 @@ describe('smart animation', () => {
       children: [{ name: 'Mark', x: 30, y: 30, w: 40, h: 20, fillPaints: [blue] }],
     })
     const play = startTestPlayer(kit, [
-      screen(1, white, [card(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
-      screen(2, white, [card(120)], { prototypeInteractions: going(actionTo(1, 'NAVIGATE', smart)) }),
+      screen(1, white, [card(0)], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
+      screen(2, white, [card(120)], {
+        prototypeInteractions: going(createNavigationAction(1, 'NAVIGATE', smart)),
+      }),
     ])
     play.player.start({})
     play.frame()
@@ -472,7 +523,7 @@ describe('smart animation', () => {
           },
           { name: 'Ball', x: 0, y: 100, w: 20, h: 20, fillPaints: [red] },
         ],
-        { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) },
+        { prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)) },
       ),
       screen(2, white, [
         {
@@ -499,7 +550,9 @@ describe('smart animation', () => {
   test('continues from the current state when it is interrupted', () => {
     const ball = (x: number): Drawn => ({ name: 'Ball', x, y: 0, w: 20, h: 20, fillPaints: [red] })
     const play = startTestPlayer(kit, [
-      screen(1, white, [ball(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+      screen(1, white, [ball(0)], {
+        prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
+      }),
       screen(2, white, [ball(160)], { prototypeInteractions: going({ connectionType: 'BACK', ...smart }) }),
     ])
     play.player.start({})
@@ -523,7 +576,7 @@ test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is applied at its scrolled
   ]
   const smart = linear('SMART_ANIMATE')
   const play = startTestPlayer(kit, [
-    screen(1, white, cut(0), { prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)) }),
+    screen(1, white, cut(0), { prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)) }),
     screen(2, white, cut(100), { h: 1000 }),
   ])
   play.player.start({})
@@ -548,10 +601,19 @@ test.each(['ALPHA', 'OUTLINE'] as const)('a mask (%s) is applied at its scrolled
 })
 
 test('a layer that exists on both screens moves on its own during a push transition', () => {
-  const header = (x: number): Drawn => ({ name: 'Logo', x, y: 0, w: 20, h: 20, fillPaints: [solid(0, 1, 0)] })
+  const header = (x: number): Drawn => ({
+    name: 'Logo',
+    x,
+    y: 0,
+    w: 20,
+    h: 20,
+    fillPaints: [solidPaint(0, 1, 0)],
+  })
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = startTestPlayer(kit, [
-    screen(1, red, [header(0)], { prototypeInteractions: going(actionTo(2, 'NAVIGATE', push)) }),
+    screen(1, red, [header(0)], {
+      prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', push)),
+    }),
     screen(2, blue, [header(80)]),
   ])
   play.player.start({})
@@ -571,7 +633,7 @@ test('a layer that exists on both screens moves on its own during a push transit
 })
 
 test('layers in front of one that moves on its own stay in front during the transition', () => {
-  const green = solid(0, 1, 0)
+  const green = solidPaint(0, 1, 0)
   const push = { ...linear('PUSH_FROM_RIGHT'), transitionShouldSmartAnimate: true }
   const play = startTestPlayer(kit, [
     screen(
@@ -581,11 +643,11 @@ test('layers in front of one that moves on its own stay in front during the tran
         { name: 'Hero', x: 0, y: 0, w: 200, h: 40, fillPaints: [green] },
         { name: 'Old title', x: 100, y: 20, w: 100, h: 20, fillPaints: [blue] },
       ],
-      { prototypeInteractions: going(actionTo(2, 'NAVIGATE', push)) },
+      { prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', push)) },
     ),
     screen(2, blue, [
       { name: 'Hero', x: 0, y: 20, w: 200, h: 40, fillPaints: [green] },
-      { name: 'Title', x: 0, y: 30, w: 100, h: 10, fillPaints: [solid(0, 0, 0)] },
+      { name: 'Title', x: 0, y: 30, w: 100, h: 10, fillPaints: [solidPaint(0, 0, 0)] },
     ]),
   ])
   play.player.start({})
@@ -623,7 +685,7 @@ test.each<[string, Drawn, ...Drawn[]]>([
       y: 62,
       w: 200,
       h: 30,
-      fillPaints: [solid(1, 1, 1, 0.1)],
+      fillPaints: [solidPaint(1, 1, 1, 0.1)],
       effects: [{ type: 'BACKGROUND_BLUR', radius: 30 }],
     },
   ],
@@ -640,7 +702,7 @@ test.each<[string, Drawn, ...Drawn[]]>([
   })
   const play = startTestPlayer(kit, [
     screen(1, white, [around(20), ...over], {
-      prototypeInteractions: going(actionTo(2, 'NAVIGATE', smart)),
+      prototypeInteractions: going(createNavigationAction(2, 'NAVIGATE', smart)),
     }),
     screen(2, white, [around(120), ...over]),
   ])

@@ -1,16 +1,22 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, describe, expect, test } from 'vitest'
 import { encodeMessage, type Hyperlink, type PrototypeAction } from '../../src/shared/schema/index.ts'
-import { type Drawn, solid, startLookInNode } from '../look/fixture.ts'
+import { type Drawn, solidPaint, startPaintingInNode } from '../look/fixture.ts'
 import { startTextInNode } from '../text/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
-const white = solid(1, 1, 1)
+const white = solidPaint(1, 1, 1)
 const screen = (id: number, children: Drawn[] = [], more: Drawn = {}): Drawn => ({
   type: 'FRAME',
   guid: guid(id),
@@ -27,14 +33,14 @@ const button = (...prototypeInteractions: Drawn['prototypeInteractions'] & {}): 
   y: 20,
   w: 60,
   h: 40,
-  fillPaints: [solid(1, 0, 0)],
+  fillPaints: [solidPaint(1, 0, 0)],
   prototypeInteractions,
 })
 
 describe('going from screen to screen', () => {
   const pages = [
-    screen(1, [button(interactionOn('ON_CLICK', actionTo(2)))]),
-    screen(2, [button(interactionOn('ON_CLICK', { connectionType: 'BACK' }))]),
+    screen(1, [button(createInteraction('ON_CLICK', createNavigationAction(2)))]),
+    screen(2, [button(createInteraction('ON_CLICK', { connectionType: 'BACK' }))]),
     screen(3),
   ]
 
@@ -51,17 +57,17 @@ describe('going from screen to screen', () => {
 
   test('going back skips overlays that were closed or replaced', () => {
     const key = (code: number, action: PrototypeAction) =>
-      interactionOn({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
+      createInteraction({ interactionType: 'ON_KEY_DOWN', keyTrigger: { keyCodes: [code] } }, action)
     const [open, swap, close, back] = [65, 66, 67, 68]
     const keys = [
-      key(open, actionTo(3, 'OVERLAY')),
-      key(swap, actionTo(4, 'SWAP')),
+      key(open, createNavigationAction(3, 'OVERLAY')),
+      key(swap, createNavigationAction(4, 'SWAP')),
       key(close, { connectionType: 'CLOSE' }),
       key(back, { connectionType: 'BACK' }),
     ]
     const small = { w: 40, h: 40 }
     const play = startTestPlayer(kit, [
-      screen(1, [button(interactionOn('ON_CLICK', actionTo(2)))]),
+      screen(1, [button(createInteraction('ON_CLICK', createNavigationAction(2)))]),
       screen(2, [], { prototypeInteractions: keys }),
       screen(3, [], small),
       screen(4, [], small),
@@ -90,7 +96,7 @@ describe('going from screen to screen', () => {
   test('after a key press, the cursor matches the layer that is now under the pointer', () => {
     const play = startTestPlayer(kit, [screen(1), ...pages.slice(1)])
     play.player.start({})
-    const cursor = () => engineCallsOf(play.it).presentCursor()
+    const cursor = () => bindEngineCalls(play.it).presentCursor()
     play.move(30, 30)
     const seen = [cursor()]
     for (const code of [39, 39]) {
@@ -103,7 +109,7 @@ describe('going from screen to screen', () => {
   test('a screen that is hidden while it is shown keeps its position in the order', () => {
     const hide = (...ids: number[]) => {
       const nodeChanges = ids.map((id) => ({ guid: guid(id), visible: false }))
-      engineCallsOf(play.it).applyChangesKiwi(
+      bindEngineCalls(play.it).applyChangesKiwi(
         encodeMessage({ type: 'NODE_CHANGES', sessionID: 2, ackID: 0, nodeChanges }),
         'remote',
       )
@@ -159,7 +165,9 @@ describe('going from screen to screen', () => {
   })
 
   test('the last screen is shown again after its deletion is undone', () => {
-    const play = startTestPlayer(kit, [screen(1, [button(interactionOn('ON_CLICK', actionTo(1)))])])
+    const play = startTestPlayer(kit, [
+      screen(1, [button(createInteraction('ON_CLICK', createNavigationAction(1)))]),
+    ])
     play.player.start({})
     expect(play.frame([30, 30])).toEqual(['#ff0000'])
     const { doc } = play.it
@@ -185,11 +193,11 @@ test('a key doesn’t stay pressed if its key-up event was lost', () => {
   const field = { type: 'TEXT' as const, guid: guid(10), y: 100, w: 100, h: 20 }
   const play = startTestPlayer(kit, [
     screen(1, [{ ...field, prototypeTextInput: { type: 'TEXT' } }], {
-      prototypeInteractions: [interactionOn(key(65), actionTo(2))],
+      prototypeInteractions: [createInteraction(key(65), createNavigationAction(2))],
     }),
-    screen(2, [], { prototypeInteractions: [interactionOn(key(65), { connectionType: 'BACK' })] }),
+    screen(2, [], { prototypeInteractions: [createInteraction(key(65), { connectionType: 'BACK' })] }),
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   play.player.start({})
   // the text field takes the keyboard and receives the key-up event instead
   engine.presentKey('down', 9, 0)
@@ -210,14 +218,14 @@ test('links in texts open a screen, scroll to a layer of the same screen, or ope
     y,
     w: 200,
     h: 20,
-    fillPaints: [solid(0, 0, 0)],
+    fillPaints: [solidPaint(0, 0, 0)],
     textData: {
       characters: 'Read more about it',
       characterStyleIDs: Array.from('Read more', () => 1),
       styleOverrideTable: [{ styleID: 1, hyperlink }],
     },
   })
-  const far: Drawn = { guid: guid(20), y: 600, w: 200, h: 20, fillPaints: [solid(1, 0, 0)] }
+  const far: Drawn = { guid: guid(20), y: 600, w: 200, h: 20, fillPaints: [solidPaint(1, 0, 0)] }
   const links = [
     words(0, { guid: guid(2) }),
     words(50, { guid: guid(20) }),
@@ -247,13 +255,13 @@ describe('overlays', () => {
       w: 80,
       h: 60,
       overlayPositionType: 'BOTTOM_RIGHT',
-      fillPaints: [solid(0, 0, 1)],
+      fillPaints: [solidPaint(0, 0, 1)],
       ...more,
     })
 
   test('are at their set position, and the screen below stays usable', () => {
     const play = startTestPlayer(kit, [
-      screen(1, [button(interactionOn('ON_CLICK', actionTo(5, 'OVERLAY')))]),
+      screen(1, [button(createInteraction('ON_CLICK', createNavigationAction(5, 'OVERLAY')))]),
       overlay(),
     ])
     play.player.start({})
@@ -265,7 +273,7 @@ describe('overlays', () => {
 
   test('close on a click outside if set to, and that click does nothing else', () => {
     const play = startTestPlayer(kit, [
-      screen(1, [button(interactionOn('ON_CLICK', actionTo(5, 'OVERLAY')))]),
+      screen(1, [button(createInteraction('ON_CLICK', createNavigationAction(5, 'OVERLAY')))]),
       overlay({ overlayBackgroundInteraction: 'CLOSE_ON_CLICK_OUTSIDE' }),
     ])
     play.player.start({})
@@ -279,7 +287,7 @@ describe('overlays', () => {
 
   test('stay open while the pointer is in them, if a hover opened them', () => {
     const play = startTestPlayer(kit, [
-      screen(1, [button(interactionOn('ON_HOVER', actionTo(5, 'OVERLAY')))]),
+      screen(1, [button(createInteraction('ON_HOVER', createNavigationAction(5, 'OVERLAY')))]),
       overlay(),
     ])
     play.player.start({})
@@ -292,7 +300,10 @@ describe('overlays', () => {
 })
 
 test('a screen opened by a hover stays while the pointer is where the button was', () => {
-  const play = startTestPlayer(kit, [screen(1, [button(interactionOn('ON_HOVER', actionTo(2)))]), screen(2)])
+  const play = startTestPlayer(kit, [
+    screen(1, [button(createInteraction('ON_HOVER', createNavigationAction(2)))]),
+    screen(2),
+  ])
   play.player.start({})
   play.move(30, 30)
   expect(play.state.screen).toBe('1:2')
@@ -306,10 +317,13 @@ test('a delay runs once per appearance, and pauses while the window is hidden', 
   const play = startTestPlayer(kit, [
     screen(1, [], {
       prototypeInteractions: [
-        interactionOn({ interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 }, actionTo(2)),
+        createInteraction(
+          { interactionType: 'AFTER_TIMEOUT', transitionTimeout: 0.5 },
+          createNavigationAction(2),
+        ),
       ],
     }),
-    screen(2, [button(interactionOn('ON_CLICK', { connectionType: 'BACK' }))]),
+    screen(2, [button(createInteraction('ON_CLICK', { connectionType: 'BACK' }))]),
   ])
   play.player.start({})
   play.wait(400)

@@ -2,12 +2,18 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import type { Expression, PrototypeAction, VariableData } from '../../src/shared/schema/index.ts'
 import { parseGuid } from '../../src/shared/schema/index.ts'
-import { solid, startLookInNode } from '../look/fixture.ts'
-import { actionTo, engineCallsOf, guid, interactionOn, startTestPlayer } from './fixture.ts'
+import { solidPaint, startPaintingInNode } from '../look/fixture.ts'
+import {
+  bindEngineCalls,
+  createInteraction,
+  createNavigationAction,
+  guid,
+  startTestPlayer,
+} from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 const number = (floatValue: number): VariableData => ({
@@ -30,14 +36,14 @@ const apply = (
  */
 function shop() {
   const text = { type: 'TEXT' as const, textAutoResize: 'WIDTH_AND_HEIGHT' as const, h: 20 }
-  const button = { w: 40, h: 40, fillPaints: [solid(1, 0, 0)] }
+  const button = { w: 40, h: 40, fillPaints: [solidPaint(1, 0, 0)] }
   const play = startTestPlayer(kit, [
     {
       type: 'FRAME',
       guid: guid(1),
       w: 200,
       h: 200,
-      fillPaints: [solid(1, 1, 1)],
+      fillPaints: [solidPaint(1, 1, 1)],
       children: [
         { ...text, guid: guid(10), textData: { characters: '0' } },
         { ...text, guid: guid(11), y: 30, textData: { characters: 'Hello' } },
@@ -48,7 +54,7 @@ function shop() {
     },
     { type: 'FRAME', guid: guid(2), x: 400, w: 200, h: 200 },
   ])
-  const engine = engineCallsOf(play.it)
+  const engine = bindEngineCalls(play.it)
   const run = (name: Parameters<typeof engine.runCommand>[0], args: Record<string, unknown>) => {
     const { status, created, error } = engine.runCommand(name, args)
     if (status) throw new Error(`${name}: ${error?.code ?? status}`)
@@ -68,7 +74,9 @@ function shop() {
   }
   const interact = (ref: string, ...actions: PrototypeAction[]) =>
     play.it.steps.run('', (write) =>
-      write.set(play.it.doc.node(ref)!, { prototypeInteractions: [interactionOn('ON_CLICK', ...actions)] }),
+      write.set(play.it.doc.node(ref)!, {
+        prototypeInteractions: [createInteraction('ON_CLICK', ...actions)],
+      }),
     )
   interact('1:12', {
     connectionType: 'SET_VARIABLE',
@@ -77,7 +85,9 @@ function shop() {
   })
   interact('1:13', {
     connectionType: 'CONDITIONAL',
-    conditionalActions: [{ condition: apply('GREATER', alias, number(2)), actions: [actionTo(2)] }],
+    conditionalActions: [
+      { condition: apply('GREATER', alias, number(2)), actions: [createNavigationAction(2)] },
+    ],
   })
   interact('1:14', {
     connectionType: 'SET_VARIABLE_MODE',
@@ -112,8 +122,11 @@ test('a condition uses the mode set by an earlier action, even if the screen has
   const word: VariableData = { dataType: 'STRING', value: { textValue: 'Merhaba' } }
   const alias: VariableData = { dataType: 'ALIAS', value: { alias: { guid: parseGuid(greeting) } } }
   const [setMode] = play.it.doc.node('1:14')!.rec.prototypeInteractions![0]!.actions!
-  const isTurkish = { condition: apply('EQUAL', alias, word), actions: [actionTo(1)] }
-  interact('1:12', actionTo(2), setMode!, { connectionType: 'CONDITIONAL', conditionalActions: [isTurkish] })
+  const isTurkish = { condition: apply('EQUAL', alias, word), actions: [createNavigationAction(1)] }
+  interact('1:12', createNavigationAction(2), setMode!, {
+    connectionType: 'CONDITIONAL',
+    conditionalActions: [isTurkish],
+  })
   play.player.start({})
   play.click(10, 70)
   expect(play.state.screen).toBe('1:1')

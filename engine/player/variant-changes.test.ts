@@ -1,24 +1,24 @@
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type PrototypeAction, type PrototypeInteraction, parseGuid } from '../../src/shared/schema/index.ts'
-import { buildCards, type CardsScene } from '../components/fixture.ts'
+import { type CardsScene, createTestCards } from '../components/fixture.ts'
 import type { EngineCalls } from '../engine.ts'
 import type { EngineInstance } from '../instance.ts'
-import { engineOf, startLookInNode } from '../look/fixture.ts'
-import { engineCallsOf, interactionOn, startTestPlayer } from './fixture.ts'
+import { createTestEngine, startPaintingInNode } from '../look/fixture.ts'
+import { bindEngineCalls, createInteraction, startTestPlayer } from './fixture.ts'
 
 let kit: CanvasKit
 beforeAll(async () => {
-  kit = await startLookInNode()
+  kit = await startPaintingInNode()
 })
 
 let it: EngineInstance
 let engine: EngineCalls
 let cards: CardsScene
 beforeEach(() => {
-  it = engineOf(kit, [])
-  engine = engineCallsOf(it)
-  cards = buildCards(engine)
+  it = createTestEngine(kit, [])
+  engine = bindEngineCalls(it)
+  cards = createTestCards(engine)
 })
 
 const changeTo = (variant: string): PrototypeAction => ({
@@ -34,8 +34,8 @@ const records = () => Object.fromEntries([...it.doc.all()].map(({ key, rec }) =>
 describe('states of components', () => {
   const start = () => {
     const { variants } = cards
-    interact(variants['Small Blue'], interactionOn('ON_HOVER', changeTo(variants['Small Green'])))
-    interact(variants['Small Green'], interactionOn('ON_CLICK', changeTo(variants['Small Red'])))
+    interact(variants['Small Blue'], createInteraction('ON_HOVER', changeTo(variants['Small Green'])))
+    interact(variants['Small Green'], createInteraction('ON_CLICK', changeTo(variants['Small Red'])))
     const before = records()
     const play = startTestPlayer(kit, it, 300, 200)
     // the screen is a frame with two equal cards
@@ -72,7 +72,7 @@ describe('states of components', () => {
       actions: [{ connectionType: 'BACK' as const }],
     }
     engine.setProps([card], { prototypeInteractions: [own] })
-    interact(variants['Small Blue'], interactionOn('ON_HOVER', changeTo(variants['Small Green'])))
+    interact(variants['Small Blue'], createInteraction('ON_HOVER', changeTo(variants['Small Green'])))
     const play = startTestPlayer(kit, it, 300, 200)
     play.player.start({ node: screen })
     const { x, y } = play.run.canvasPositionOf(it.doc.node(card)!)
@@ -101,7 +101,7 @@ describe('states of components', () => {
     const round = [variants['Small Blue'], variants['Large Green'], variants['Small Red']] as const
     const timeout = { interactionType: 'AFTER_TIMEOUT' as const, transitionTimeout: 0.1 }
     for (const [i, ref] of round.entries())
-      interact(ref, interactionOn(timeout, changeTo(round[(i + 1) % 3]!)))
+      interact(ref, createInteraction(timeout, changeTo(round[(i + 1) % 3]!)))
     const command = (name: Parameters<EngineCalls['runCommand']>[0], args: Record<string, unknown>) =>
       engine.runCommand(name, args).created[0]!
     // two instances in an auto-layout frame that hugs them

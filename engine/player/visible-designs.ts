@@ -46,52 +46,59 @@ export interface Design {
 export function positionScreen(
   design: Design,
   area: CanvasArea,
-  base: Vector | null,
-  top: number,
+  pageScroll: Vector | null,
+  windowTop: number,
 ): VisibleDesign {
   const { box, scale } = area
   const room = { x: box.width / scale, y: box.height / scale }
   const { x: width, y: height } = design.node.laid.size
   const x = box.x + Math.max(0, Math.round((box.width - width * scale) / 2))
-  const y = box.y + (base ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
-  return withScrollPosition(design, { x, y }, room, area, base, base ? top : 0)
+  const y = box.y + (pageScroll ? 0 : Math.max(0, Math.round((box.height - height * scale) / 2)))
+  return toVisibleDesign(design, { x, y }, room, area, pageScroll, pageScroll ? windowTop : 0)
 }
 
-function withScrollPosition(
+function toVisibleDesign(
   design: Design,
   at: Vector,
-  room: Vector,
+  availableSize: Vector,
   area: CanvasArea,
-  base: Vector | null = null,
-  top = 0,
+  pageScroll: Vector | null = null,
+  windowTop = 0,
 ): VisibleDesign {
   const { node, scrolls } = design
   const { x: width, y: height } = node.laid.size
-  const view = { x: Math.min(width, room.x), y: base ? room.y : Math.min(height, room.y) }
+  const view = {
+    x: Math.min(width, availableSize.x),
+    y: pageScroll ? availableSize.y : Math.min(height, availableSize.y),
+  }
   const inside = maxScrollOf(node)
   const under = design.overlay ? 0 : area.covered
   const most = { x: width - view.x + inside.x, y: height - view.y + inside.y }
-  if (most.y > 0 || height > room.y - under) most.y += under
+  if (most.y > 0 || height > availableSize.y - under) most.y += under
   const [sx, sy] = scrolls[design.id] ?? [0, 0]
   // the web page's scroll position is used as it is, even beyond the ends, so that the screen bounces with the page
-  const to = base ?? { x: clampFromZero(sx, most.x), y: clampFromZero(sy, most.y) }
+  const to = pageScroll ?? { x: clampFromZero(sx, most.x), y: clampFromZero(sy, most.y) }
   const inner = {
     x: clampFromZero(to.x - (most.x - inside.x), inside.x),
     y: clampFromZero(to.y - (most.y - inside.y), inside.y),
   }
   const outer = { x: to.x - inner.x, y: to.y - inner.y }
   const content = { x: width + inside.x, y: height + inside.y }
-  return { ...design, ...at, scale: area.scale, view, most, outer, inner, top, content }
+  return { ...design, ...at, scale: area.scale, view, most, outer, inner, top: windowTop, content }
 }
 
 /**
  * Returns the positions of the open overlays. Overlays with the same position are stacked away from the edge, if they
  * are set to do so.
  */
-export function positionOverlays(designs: readonly Design[], area: CanvasArea, top: number): VisibleDesign[] {
+export function positionOverlays(
+  designs: readonly Design[],
+  area: CanvasArea,
+  windowTop: number,
+): VisibleDesign[] {
   const { box, scale } = area
   // the canvas extends beyond the visible window by the same distance above and below
-  const room = { x: box.width / scale, y: box.height / scale - 2 * top }
+  const room = { x: box.width / scale, y: box.height / scale - 2 * windowTop }
   const taken = new Map<string, number>()
   return designs.map((design) => {
     const { node, overlay } = design
@@ -105,8 +112,8 @@ export function positionOverlays(designs: readonly Design[], area: CanvasArea, t
       corner.y += before * stackDirection(place.type)
       taken.set(place.type, before + size.y + (stack.gap ?? 0))
     }
-    const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + top) * scale }
-    return withScrollPosition(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
+    const at = { x: box.x + corner.x * scale, y: box.y + (corner.y + windowTop) * scale }
+    return toVisibleDesign(design, at, place.edge === 'CLIP' ? node.laid.size : room, area)
   })
 }
 

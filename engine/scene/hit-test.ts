@@ -4,7 +4,7 @@ import { clipsChildren, visibleTransformInParent } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer, Matrix } from '../layer.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import type { PageScene } from './page-scene.ts'
 
 /**
@@ -99,7 +99,7 @@ function collectHitsInside(
   maxDistance: number,
   hitLayers: Layer[],
 ) {
-  const children = paintOrder(instance, instance.children)
+  const children = childrenInPaintOrder(instance, instance.children)
   for (let i = children.length - 1; i >= 0; i--) {
     const layer = children[i]!
     if (!layer.get('visible')) continue

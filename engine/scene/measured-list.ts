@@ -5,7 +5,7 @@ import type { DocNode } from '../doc/node.ts'
 import type { ViewOptions } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { Box, Matrix } from '../layer.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import {
   appearanceFlagsOf,
   CLIPS_CHILDREN,
@@ -51,15 +51,15 @@ export abstract class MeasuredList extends PaintList {
   /**
    * Whether the bounding box of the layer at index `i`, extended by `reach` on each side, overlaps an area of the page.
    */
-  overlapsArea(index: number, { x, y, width, height }: Box, reach = 0): boolean {
+  overlapsArea(index: number, { x, y, width, height }: Box, margin = 0): boolean {
     this.ensureMeasured(index)
     const b = this.boxes
     const at = index * 4
     return (
-      b[at]! <= x + width + reach &&
-      b[at + 2]! >= x - reach &&
-      b[at + 1]! <= y + height + reach &&
-      b[at + 3]! >= y - reach
+      b[at]! <= x + width + margin &&
+      b[at + 2]! >= x - margin &&
+      b[at + 1]! <= y + height + margin &&
+      b[at + 3]! >= y - margin
     )
   }
 
@@ -87,7 +87,11 @@ export abstract class MeasuredList extends PaintList {
 
   /** Makes sure that the transform and the bounding box of the layer at index `i` are computed. */
   ensureMeasured(index: number) {
-    for (let up = this.unmeasuredContainerOf(index); up !== index; up = this.unmeasuredContainerOf(index))
+    for (
+      let up = this.outermostUnmeasuredIndex(index);
+      up !== index;
+      up = this.outermostUnmeasuredIndex(index)
+    )
       this.ensureChildrenMeasured(up)
   }
 
@@ -95,7 +99,7 @@ export abstract class MeasuredList extends PaintList {
    * Returns the index of the outermost container around a layer for whose contents no boxes were computed yet. If there
    * is none, returns the layer's own index.
    */
-  unmeasuredContainerOf(index: number): number {
+  outermostUnmeasuredIndex(index: number): number {
     let found = index
     if (this.closed.size)
       for (let up = this.parent[index]!; up >= 0; up = this.parent[up]!)
@@ -137,13 +141,13 @@ export abstract class MeasuredList extends PaintList {
     for (let inner = i + 1; inner < this.end[i]!; inner++) {
       const layer = this.layers[inner]
       if (!layer) return
-      this.repaintAreas.registerLayer(layer)
+      this.repaintAreas.registerMaskOrBackdrop(layer)
       if (!this.layers[inner + 1]) inner = this.end[inner]! - 1
     }
   }
 
   protected notePathBeyondLayer(node: DocNode) {
-    const path = pathBounds(outline(node).line)
+    const path = pathBounds(outlineOf(node).line)
     const { x, y } = node.size
     if (path && (path.x0 < -0.5 || path.y0 < -0.5 || path.x1 > x + 0.5 || path.y1 > y + 0.5))
       this.#pathsBeyondLayer.set(node, {
@@ -199,8 +203,8 @@ export abstract class MeasuredList extends PaintList {
     const b = this.boxes
     const at = index * 4
     const gist = appearanceFlagsOf(layer)
-    this.repaintAreas.registerLayer(layer)
-    if (layer.type === 'INSTANCE') this.repaintAreas.registerInstance(layer)
+    this.repaintAreas.registerMaskOrBackdrop(layer)
+    if (layer.type === 'INSTANCE') this.repaintAreas.updateInstanceBackdrop(layer)
     if (!this.#isShown(layer, gist)) {
       // an empty box hides the whole subtree from every query
       b[at] = b[at + 1] = Number.POSITIVE_INFINITY

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runForTest } from '../components/fixture.ts'
+import { runCommandOrThrow } from '../components/fixture.ts'
 import type { DocNode } from '../doc/node.ts'
 import { documentOf, layer, testEngine } from '../fixture.ts'
 import { pageSceneOf } from './page-scenes.ts'
@@ -38,7 +38,7 @@ test('dragging a layer beyond the edge of its group doesn’t repaint the group�
   )
   const scene = pageSceneOf(engine.it, engine.it.page!)
   const damaged = () => {
-    engine.it.settle()
+    engine.it.updateDerivedState()
     pageSceneOf(engine.it, engine.it.page!)
     return scene.repaintAreas.take()?.map(({ x, y, width, height }) => [x, y, width, height].map(Math.round))
   }
@@ -222,22 +222,22 @@ test('an instance’s box includes a layer that is longer in the instance’s ow
       layer('1:3', '0:1', '"', { type: 'INSTANCE', size, symbolData: { symbolID: '1:1' } }),
     ),
   )
-  const [collection] = runForTest(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Language' })
-  const [variable] = runForTest(engine, 'CREATE_VARIABLE', {
+  const [collection] = runCommandOrThrow(engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Language' })
+  const [variable] = runCommandOrThrow(engine, 'CREATE_VARIABLE', {
     collection,
     type: 'FLOAT',
     name: 'length',
     value: 80,
   })
-  const [mode] = runForTest(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
-  runForTest(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 300 })
-  runForTest(engine, 'BIND_VARIABLE', { refs: ['1:2'], target: 'WIDTH', variable })
+  const [mode] = runCommandOrThrow(engine, 'ADD_VARIABLE_MODE', { collection, name: 'German' })
+  runCommandOrThrow(engine, 'SET_VARIABLE_VALUE', { variable, mode, value: 300 })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', { refs: ['1:2'], target: 'WIDTH', variable })
   const width = () => {
     const scene = pageSceneOf(engine.it, engine.it.page!)
     return scene.pageBoxAt(scene.indexOf(engine.it.doc.node('1:3')!))!.width
   }
   expect(width()).toBe(100)
-  runForTest(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
+  runCommandOrThrow(engine, 'SET_VARIABLE_MODE', { refs: ['1:3'], collection, mode })
   expect(width()).toBe(300)
 })
 
@@ -280,7 +280,7 @@ test.each([
     const scene = pageSceneOf(engine.it, engine.it.page!)
     scene.repaintAreas.take()
     engine.setProps(['1:1'], at(115, 110))
-    engine.it.settle()
+    engine.it.updateDerivedState()
     pageSceneOf(engine.it, engine.it.page!)
     expect(scene.repaintAreas.take()).toContainEqual({ x: 100, y: 140, width: 100, height: 40 })
   },
@@ -302,18 +302,18 @@ test.each([
       box('1:5', '$', 60),
     ),
   )
-  const [style] = runForTest(engine, 'CREATE_STYLE', { type: 'EFFECT' }) as [string]
+  const [style] = runCommandOrThrow(engine, 'CREATE_STYLE', { type: 'EFFECT' }) as [string]
   const scene = pageSceneOf(engine.it, engine.it.page!)
-  runForTest(engine, 'APPLY_STYLE', { refs: [user], style })
-  engine.it.settle()
+  runCommandOrThrow(engine, 'APPLY_STYLE', { refs: [user], style })
+  engine.it.updateDerivedState()
   pageSceneOf(engine.it, engine.it.page!)
   scene.repaintAreas.take()
   engine.setProps([style], { effects: [{ type: 'BACKGROUND_BLUR', visible: true, radius: 15 }] })
-  engine.it.settle()
+  engine.it.updateDerivedState()
   pageSceneOf(engine.it, engine.it.page!)
   scene.repaintAreas.take()
   engine.setProps(['1:1'], at(115, 110))
-  engine.it.settle()
+  engine.it.updateDerivedState()
   pageSceneOf(engine.it, engine.it.page!)
   const y = user === '1:5' ? 60 : 140
   expect(scene.repaintAreas.take()).toContainEqual({ x: 100, y, width: 100, height: 40 })

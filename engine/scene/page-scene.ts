@@ -88,7 +88,7 @@ export class PageScene extends MeasuredList {
   }
 
   /** Returns whether the list was built again since the last call, so that layers may have other indexes. */
-  takeWasRebuilt(): boolean {
+  takeRebuiltFlag(): boolean {
     const reordered = this.#wasRebuilt
     this.#wasRebuilt = false
     return reordered
@@ -129,7 +129,7 @@ export class PageScene extends MeasuredList {
       const { at } = node
       if (layers[at] !== node) continue
       if (!(node.appearanceFlags & IS_PLAIN_BOX) && node.type === 'VECTOR') this.notePathBeyondLayer(node)
-      if (this.#isMeasuredWithContainer(at)) this.repaintAreas.registerLayer(node)
+      if (this.#isMeasuredWithContainer(at)) this.repaintAreas.registerMaskOrBackdrop(node)
       else outer.push(node)
     }
     const stretched = this.#findResizedGroups(outer)
@@ -137,10 +137,10 @@ export class PageScene extends MeasuredList {
     const above: number[] = []
     for (const node of outer) {
       const { at } = node
-      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.unmeasuredContainerOf(at) !== at
+      const within = (notes[parent[at]!]! & IS_CHANGED) > 0 && this.outermostUnmeasuredIndex(at) !== at
       if (within || this.#isMeasuredWithContainer(at)) {
         // the layer's container is updated as a whole, now or later, so the layer needs no update of its own
-        this.repaintAreas.registerLayer(node)
+        this.repaintAreas.registerMaskOrBackdrop(node)
         continue
       }
       this.ensureMeasured(at)
@@ -203,7 +203,7 @@ export class PageScene extends MeasuredList {
         !isPlainGroup(node)
       )
         continue
-      let up = this.unmeasuredContainerOf(at) === at ? this.parent[at]! : at
+      let up = this.outermostUnmeasuredIndex(at) === at ? this.parent[at]! : at
       while (up >= 0 && up !== at && appearanceFlagsOf(this.layers[up]!) & AFFECTS_NO_OTHERS)
         up = this.parent[up]!
       if (up >= 0) continue

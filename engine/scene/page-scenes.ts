@@ -1,7 +1,7 @@
 import type { PaintOrders } from '../core-interfaces.ts'
 import { compareSiblings, type DocNode } from '../doc/node.ts'
 import type { EngineInstance } from '../instance.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 import { PageScene } from './page-scene.ts'
 
 /**
@@ -10,19 +10,19 @@ import { PageScene } from './page-scene.ts'
  */
 export function pageSceneOf(it: EngineInstance, page: DocNode): PageScene {
   const scenes = it.scenes instanceof PageScenes ? it.scenes : new PageScenes(it)
-  return scenes.of(page)
+  return scenes.sceneOf(page)
 }
 
 /** Sorts layers of one page by paint order, back to front. */
-export function sortByPaintOrder(it: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
+export function sortByPaintOrder(engine: EngineInstance, nodes: readonly DocNode[]): DocNode[] {
   const page = nodes[0]?.page
   if (!page || nodes.length < 2) return [...nodes]
   if (arePaintedInListOrder(nodes)) {
-    it.open(page)
-    it.settle()
+    engine.open(page)
+    engine.updateDerivedState()
     return [...nodes].sort(compareSiblings)
   }
-  const scene = pageSceneOf(it, page)
+  const scene = pageSceneOf(engine, page)
   return [...nodes].sort((a, b) => scene.indexOf(a) - scene.indexOf(b))
 }
 
@@ -32,7 +32,7 @@ export function sortByPaintOrder(it: EngineInstance, nodes: readonly DocNode[]):
  */
 function arePaintedInListOrder([{ parent, doc }, ...others]: readonly DocNode[]): boolean {
   if (!parent || doc.draggedLayoutPositions || others.some((node) => node.parent !== parent)) return false
-  return paintOrder(parent, parent.nodes) === parent.nodes
+  return childrenInPaintOrder(parent, parent.nodes) === parent.nodes
 }
 
 /** The paint orders of an engine's pages. Each is built when it is first needed. */
@@ -46,10 +46,10 @@ class PageScenes implements PaintOrders {
     }
   }
 
-  of(page: DocNode): PageScene {
+  sceneOf(page: DocNode): PageScene {
     const { it } = this
     it.open(page)
-    it.settle()
+    it.updateDerivedState()
     let scene = this.#pages.get(page)
     if (!scene) this.#pages.set(page, (scene = new PageScene(page, it.view)))
     this.follow()

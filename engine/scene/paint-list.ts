@@ -1,7 +1,7 @@
 import { allocateLargeArray } from '../../src/shared/memory-reserve.ts'
 import type { DocNode } from '../doc/node.ts'
 import { Trait } from '../doc/traits.ts'
-import { paintOrder } from '../layout/paint-order.ts'
+import { childrenInPaintOrder } from '../layout/paint-order.ts'
 
 /**
  * The layers of a page in paint order, back to front, with parents before their children. A layer's index in `layers`
@@ -139,7 +139,8 @@ function indexSubtrees(
       if (node.isUnopened && !turned && !node.mayHideTraits(Trait.TURNED)) {
         stretch.end += node.unread!.countLayersIn(node.index)
         stretch.packed.push(node)
-      } else if (node.nodes.length) walk(turned ? paintOrder(node, node.nodes) : node.nodes, node.at)
+      } else if (node.nodes.length)
+        walk(turned ? childrenInPaintOrder(node, node.nodes) : node.nodes, node.at)
       stretch.ends[k] = stretch.end
     }
   }

@@ -39,7 +39,7 @@ export class RepaintAreas {
    * Registers a layer if it is a mask or has effects such as background blurs. Repainting must treat these separately,
    * since they depend on other layers or change them.
    */
-  registerLayer(layer: DocNode) {
+  registerMaskOrBackdrop(layer: DocNode) {
     if (layer.over === null && appearanceFlagsOf(layer) & AFFECTS_NO_OTHERS && !layer.isUnopened) return
     if (layer.mayHideTraits(Trait.BACKDROP)) this.#undecodedContainers.add(layer)
     if (!layer.mayHaveTraits(Trait.BACKDROP | Trait.MASK)) return
@@ -54,7 +54,7 @@ export class RepaintAreas {
    * Registers an instance if layers inside it have effects such as background blurs. The instance's own record doesn't
    * contain them.
    */
-  registerInstance(layer: DocNode) {
+  updateInstanceBackdrop(layer: DocNode) {
     const reach = hooks.backdropReach(layer)
     if (reach) this.#backdropLayers.set(layer, reach)
     else if (this.#backdropLayers.size) this.#backdropLayers.delete(layer)
@@ -86,7 +86,7 @@ export class RepaintAreas {
     // so it isn't decoded now.
     for (const node of this.#undecodedContainers) {
       const listed = scene.layers[node.at] === node
-      if (listed && node.isUnopened && !scene.overlapsArea(scene.unmeasuredContainerOf(node.at), region))
+      if (listed && node.isUnopened && !scene.overlapsArea(scene.outermostUnmeasuredIndex(node.at), region))
         continue
       this.#undecodedContainers.delete(node)
       if (listed) node.createChildren()
@@ -103,9 +103,9 @@ export class RepaintAreas {
       )
         return
       for (
-        let up = scene.unmeasuredContainerOf(node.at);
+        let up = scene.outermostUnmeasuredIndex(node.at);
         up !== node.at;
-        up = scene.unmeasuredContainerOf(node.at)
+        up = scene.outermostUnmeasuredIndex(node.at)
       ) {
         if (!scene.overlapsArea(up, region, reach)) return
         scene.ensureChildrenMeasured(up)
@@ -156,7 +156,7 @@ export class RepaintAreas {
     const damage = this.#boxes
     if (!damage) return
     // if no boxes were computed for the contents of a container yet, the container's own box is used
-    const first = scene.unmeasuredContainerOf(index)
+    const first = scene.outermostUnmeasuredIndex(index)
     let at = first
     for (let up = first; up >= 0; up = scene.parent[up]!) {
       const layer = scene.layers[up]!

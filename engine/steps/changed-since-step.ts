@@ -54,32 +54,39 @@ export function wasEditedSinceCreated(
  * has rewritten the step's words, the text isn't included, and undo leaves it as it is. Each text is returned as the
  * step left it. `isRedo`: the step was undone and is being redone.
  */
-export const findSeparablyEditedTexts = (
+export const findMergeableTexts = (
   field: string,
   before: unknown,
   after: unknown,
-  now: unknown,
+  current: unknown,
   isRedo = false,
 ): TextBase[] =>
-  previousTexts(field, after, changedItemKeys(field, after, now) ?? []).filter(({ key = '', data = {} }) => {
-    const [old] = previousTexts(field, before, [key])
-    return old?.data && !wouldMergeMixWords(data, textAt(field, now, key) ?? {}, old.data, isRedo)
-  })
+  previousTexts(field, after, changedItemKeys(field, after, current) ?? []).filter(
+    ({ key = '', data = {} }) => {
+      const [old] = previousTexts(field, before, [key])
+      return old?.data && !wouldMergeMixWords(data, textAt(field, current, key) ?? {}, old.data, isRedo)
+    },
+  )
 
 /**
  * Whether layout alone can have changed a layer's position or size since a step, so that it doesn't count as a user's
  * change. `field` is 'transform' or 'size'.
  */
-export function isChangedOnlyByLayout(rec: Rec, parentRec: ParentRec, after: Rec, field: string): boolean {
+export function isChangedOnlyByLayout(
+  rec: Rec,
+  parentRec: ParentRec,
+  recAfterStep: Rec,
+  field: string,
+): boolean {
   if (field === 'transform')
     return (
-      isMovedOnlyByAutoLayout(rec, parentRec, after.transform) ||
-      (isSizedByContent(rec) && !isRotatedOrScaled(rec, after.transform))
+      isMovedOnlyByAutoLayout(rec, parentRec, recAfterStep.transform) ||
+      (isSizedByContent(rec) && !isRotatedOrScaledSince(rec, recAfterStep.transform))
     )
   if (field !== 'size') return false
   return AXES.every(
     (axis) =>
-      after.size?.[axis] === rec.size?.[axis] ||
+      recAfterStep.size?.[axis] === rec.size?.[axis] ||
       isSizedByContent(rec) ||
       sizingOf(rec as SizingNode, parentRec as SizingNode, axis) !== 'FIXED',
   )
@@ -90,14 +97,19 @@ export function isChangedOnlyByLayout(rec: Rec, parentRec: ParentRec, after: Rec
  * auto layout, and the layer wasn't rotated or scaled since. `left` is its transform at the end of the step.
  */
 export const isMovedOnlyByAutoLayout = (rec: Rec, parentRec: ParentRec, after: Matrix | undefined): boolean =>
-  isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaled(rec, after)
+  isInFlow(rec as SizingNode, parentRec as SizingNode) && !isRotatedOrScaledSince(rec, after)
 
 /** Whether a layer was rotated, scaled or skewed since it had the transform `was`. */
-function isRotatedOrScaled(
+function isRotatedOrScaledSince(
   { transform: now = IDENTITY_MATRIX }: Rec,
-  was: Matrix = IDENTITY_MATRIX,
+  oldTransform: Matrix = IDENTITY_MATRIX,
 ): boolean {
-  return was.m00 !== now.m00 || was.m01 !== now.m01 || was.m10 !== now.m10 || was.m11 !== now.m11
+  return (
+    oldTransform.m00 !== now.m00 ||
+    oldTransform.m01 !== now.m01 ||
+    oldTransform.m10 !== now.m10 ||
+    oldTransform.m11 !== now.m11
+  )
 }
 
 /**
@@ -108,13 +120,15 @@ function isRotatedOrScaled(
 export function sizeToRestore(
   rec: Rec,
   parentRec: ParentRec,
-  after?: Vector,
-  before?: Vector,
+  sizeAfterStep?: Vector,
+  sizeBeforeStep?: Vector,
 ): Vector | null {
   const { size } = rec
   const isLaid = AXES.map((axis) => sizingOf(rec as SizingNode, parentRec as SizingNode, axis) !== 'FIXED')
-  if (!size || !after || !before || !isLaid.includes(true)) return null
-  const [x, y] = AXES.map((axis, at) => (isLaid[at] || size[axis] === after[axis] ? before : size)[axis])
+  if (!size || !sizeAfterStep || !sizeBeforeStep || !isLaid.includes(true)) return null
+  const [x, y] = AXES.map(
+    (axis, at) => (isLaid[at] || size[axis] === sizeAfterStep[axis] ? sizeBeforeStep : size)[axis],
+  )
   return { x: x!, y: y! }
 }
 
@@ -123,24 +137,35 @@ export function sizeToRestore(
  * in the group. Null if a user has moved the layer itself. `oldOrigin` is the group's origin at the end of the step,
  * and `currentOrigin` the current one.
  */
-export function originMoveBehind(
+export function impliedOriginMove(
   rec: Rec,
-  after?: Matrix,
+  transformAfterStep?: Matrix,
   oldOrigin?: PageTransform,
   currentOrigin?: Matrix,
 ): Vector | null {
-  if (!after || !oldOrigin || !currentOrigin || !rec.transform || isRotatedOrScaled(rec, after)) return null
+  if (
+    !transformAfterStep ||
+    !oldOrigin ||
+    !currentOrigin ||
+    !rec.transform ||
+    isRotatedOrScaledSince(rec, transformAfterStep)
+  )
+    return null
   if (oldOrigin.of && oldOrigin.of !== parentIdOf(rec)) return null
   const by = originMoveBetween(oldOrigin, currentOrigin)
   const { m02, m12 } = rec.transform
-  return by && isAlmostEqual(m02, after.m02 - by.x) && isAlmostEqual(m12, after.m12 - by.y) ? by : null
+  return by &&
+    isAlmostEqual(m02, transformAfterStep.m02 - by.x) &&
+    isAlmostEqual(m12, transformAfterStep.m12 - by.y)
+    ? by
+    : null
 }
 
 /**
  * Returns the position to which undo resets a layer, if only an auto layout or a new origin of its group has changed
  * the current one. Null if a user has moved the layer. `originMove` says how far the group's origin has moved.
  */
-export function positionToRestore(
+export function transformToRestore(
   rec: Rec,
   parentRec: ParentRec,
   before: Rec,
@@ -185,7 +210,10 @@ export function adaptToMovedOrigins(
     // the layer was back in the same group when the step ended, so its position needs no conversion
     if (!left || !old?.parentIndex || (after && !hasOtherParent(old, after))) continue
     if (!known.has(left))
-      known.set(left, originMoveSinceLeft(left, guidKey(old.parentIndex.guid), findRecord, findPageTransform))
+      known.set(
+        left,
+        originMoveSinceLeaving(left, guidKey(old.parentIndex.guid), findRecord, findPageTransform),
+      )
     const by = known.get(left)
     if (!by) continue
     if (result === edits) result = new Map(edits)
@@ -195,7 +223,7 @@ export function adaptToMovedOrigins(
   return result
 }
 
-function originMoveSinceLeft(
+function originMoveSinceLeaving(
   formerParent: FormerParent,
   groupId: string,
   findRecord: (key: string) => Rec | undefined,
@@ -209,7 +237,7 @@ function originMoveSinceLeft(
     const rec = findRecord(key)
     if (!rec || parentIdOf(rec) !== groupId) continue
     isLeft = false
-    const by = originMoveBehind(rec, place, corner, now)
+    const by = impliedOriginMove(rec, place, corner, now)
     if (by && !(isAlmostEqual(by.x, 0) && isAlmostEqual(by.y, 0))) return by
   }
   // usually, the remaining layers show whether the origin has moved; if none is left, its position on the page does

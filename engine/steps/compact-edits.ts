@@ -10,7 +10,7 @@ import {
   type Vector,
 } from '../../src/shared/schema/index.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import type { NodeChangeLog } from '../hooks.ts'
 import {
   ancestorCountOf,
@@ -65,7 +65,7 @@ export class CompactEdits {
   /** The approximate memory use, in bytes. */
   readonly bytes: number
   /** Creates the edits of a step from the change log of its write. */
-  static fromLog(changeLog: Trace): CompactEdits {
+  static fromLog(changeLog: IndexedChangeLog): CompactEdits {
     const whole: Edits = new Map()
     let [count, boxes] = [0, 0]
     changeLog.forEach((notes, node) => {
@@ -174,11 +174,11 @@ export class CompactEdits {
    * If a row stores its values as plain numbers, encodes the new position or size. Returns false for other rows.
    * `field` is the field's number in the schema.
    */
-  encodeBox(buffer: ByteBuffer, row: number, field: number): boolean {
+  tryEncodeBox(buffer: ByteBuffer, row: number, fieldId: number): boolean {
     const { rows, numbers } = this
     if (rows[row + BEFORE] !== STORED_AS_NUMBERS) return false
     const at = (rows[row + AFTER] as number) + 2
-    buffer.writeUint(field)
+    buffer.writeUint(fieldId)
     if (rows[row + FIELD] === 'size') {
       buffer.writeFloat(numbers[at]!)
       buffer.writeFloat(numbers[at + 1]!)
@@ -227,10 +227,10 @@ export class CompactEdits {
   }
 
   /** Returns a copy of the edits with other fields for a removed layer, which undo will restore. */
-  withRemovedFields(key: string, fields: Partial<NodeChange>): CompactEdits {
-    const edit = this.whole.get(key)!
+  withUpdatedRemovedLayer(layerId: string, fields: Partial<NodeChange>): CompactEdits {
+    const edit = this.whole.get(layerId)!
     return this.withObjectEdits(
-      new Map(this.whole).set(key, { ...edit, removed: { ...edit.removed, ...fields } }),
+      new Map(this.whole).set(layerId, { ...edit, removed: { ...edit.removed, ...fields } }),
     )
   }
 

@@ -22,7 +22,7 @@ export class LayersDeletedWithParent {
    * Runs before another user's change is applied. If the change deletes a layer together with its parent, and a step of
    * this user has moved the layer, keeps the layer's record.
    */
-  keepDeletedLayers(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
+  saveLayersBeforeDeletion(doc: Doc, message: Message, histories: Iterable<readonly Step[]>): void {
     const gone = deletedLayersIn(message)
     if (gone.size === 0) return
     if (this.#layers.size > 0) for (const key of gone) this.#layers.delete(key)
@@ -191,7 +191,10 @@ type RestoredLayers = Map<DocNode, NodeEdit | null>
  * Changes the edits of an undo that has restored deleted layers. Redo then moves these layers again, as the original
  * step did, and doesn't delete them: another user may be working on them by then.
  */
-export function redoAsMove(undoEdits: CompactEdits, restoredLayers: RestoredLayers): CompactEdits {
+export function convertRestoresToMoves(
+  undoEdits: CompactEdits,
+  restoredLayers: RestoredLayers,
+): CompactEdits {
   if (restoredLayers.size === 0) return undoEdits
   const whole = new Map(undoEdits.whole)
   for (const [{ key, rec, parent }, edit] of restoredLayers) {

@@ -24,7 +24,7 @@ const parentIdOf = ({ parentIndex }: NodeChange = {}) => (parentIndex ? guidKey(
  * Removes layers from this user's deletion steps if another user has deleted the same layers individually, and not with
  * the whole frame. Undo then restores the frame without them, because only the other user's undo may bring them back.
  */
-export function keepOthersDeletions(message: Message, findRemovingStep: FindRemovingStep): void {
+export function skipOthersDeletionsOnUndo(message: Message, findRemovingStep: FindRemovingStep): void {
   const gone = deletedLayersIn(message)
   for (const { theirs } of message.overruled ?? [])
     if (theirs?.phase === 'REMOVED') gone.add(guidKey(theirs.guid!))
@@ -55,13 +55,15 @@ type IntendedPlace = Pick<NodeChange, 'transform'> & { parentIndex: ParentIndex 
  */
 function returnToParentOnUndo(
   { key, rec }: DocNode,
-  before: IntendedPlace,
+  intendedPlace: IntendedPlace,
   findRemovingStep: FindRemovingStep,
 ) {
-  const step = findRemovingStep(guidKey(before.parentIndex.guid))
+  const step = findRemovingStep(guidKey(intendedPlace.parentIndex.guid))
   if (!step || step.edits.whole.has(key)) return
   const after = { parentIndex: rec.parentIndex, transform: rec.transform }
-  step.edits = step.edits.withObjectEdits(new Map(step.edits.whole).set(key, { before, after }))
+  step.edits = step.edits.withObjectEdits(
+    new Map(step.edits.whole).set(key, { before: intendedPlace, after }),
+  )
 }
 
 /**

@@ -2,7 +2,7 @@ import { isNearlySameTransform } from '../../src/shared/document/index.ts'
 import { IDENTITY_MATRIX, multiply } from '../../src/shared/geometry/matrix.ts'
 import { type GUID, guidKey, type Matrix, type NodeChange } from '../../src/shared/schema/index.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { hasOtherParent } from './changed-since-step.ts'
 
 /**
@@ -10,7 +10,7 @@ import { hasOtherParent } from './changed-since-step.ts'
  * ungrouping do. Its message then says so. If another user moves one of the layers at the same time, only that user's
  * position counts.
  */
-export function keepsPagePositions(changeLog: Trace): boolean {
+export function reparentsInPlace(changeLog: IndexedChangeLog): boolean {
   let [isTaken, isMoved] = [false, false]
   changeLog.forEach(({ created, removed, before }, node) => {
     if (!created && !removed && before.parentIndex && hasOtherParent(before, node.rec)) isTaken = true
@@ -26,7 +26,7 @@ export function keepsPagePositions(changeLog: Trace): boolean {
 }
 
 /** Returns where a layer was on its page before a step. */
-function pagePositionBeforeWrite(node: DocNode, changeLog: Trace): Matrix {
+function pagePositionBeforeWrite(node: DocNode, changeLog: IndexedChangeLog): Matrix {
   let place = IDENTITY_MATRIX
   let at: DocNode | null = node
   for (let depth = 0; at && at.type !== 'CANVAS' && depth < MAX_ANCESTORS; depth++) {

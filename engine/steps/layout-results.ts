@@ -7,7 +7,7 @@ import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import type { ItemChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import type { Matrix } from '../layer.ts'
 
@@ -30,7 +30,7 @@ const hasOtherTransform = (a: Matrix, b: Matrix) =>
  * At the end of a write, stores the positions and sizes that layout has computed in the records. Adds them to the
  * write's change log, marked as changed by layout.
  */
-export function storeLayoutResults(doc: Doc, changeLog: Trace) {
+export function storeLayoutResults(doc: Doc, changeLog: IndexedChangeLog) {
   for (const node of hooks.layoutResultsToStore(doc, changeLog)) {
     const { size, transform, rec } = node
     const old = node.boxed?.of === rec ? node.boxed : rec
@@ -66,7 +66,7 @@ export function storeLayoutResults(doc: Doc, changeLog: Trace) {
  * Whether a write changes only the recorded positions of groups, while all layers stay where they are. This happens
  * when the user moves the only layer of a group in an auto layout, which then moves the group back.
  */
-export function movesNoLayerOnPage(doc: Doc, changeLog: Trace): boolean {
+export function movesNoLayerOnPage(doc: Doc, changeLog: IndexedChangeLog): boolean {
   const groups = doc.groupOffsetsBefore
   const stays = (node: DocNode) => {
     const { before = {} } = changeLog.get(node) ?? {}
@@ -85,7 +85,7 @@ export function movesNoLayerOnPage(doc: Doc, changeLog: Trace): boolean {
  * Returns the entries of a step's message that say which fields only layout changed. Positions in an auto layout are
  * omitted. They are the most frequent, and follow from the order of the layers.
  */
-export function describeLayoutChanges(changeLog: Trace): ItemChange[] {
+export function describeLayoutChanges(changeLog: IndexedChangeLog): ItemChange[] {
   const told: ItemChange[] = []
   const alike = new Map<string[], string[]>()
   changeLog.forEach(({ created, removed, before, laid, shift, put }, node) => {
@@ -111,7 +111,7 @@ export function describeLayoutChanges(changeLog: Trace): ItemChange[] {
 }
 
 /** Whether the write itself set a node's position. */
-const setsPosition = (node: DocNode, trace: Trace) => {
+const setsPosition = (node: DocNode, trace: IndexedChangeLog) => {
   const { created, before = {} } = trace.get(node) ?? {}
   return created || 'transform' in before
 }

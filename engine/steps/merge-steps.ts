@@ -26,11 +26,11 @@ import type { Doc } from '../doc/doc.ts'
 import { MAX_ANCESTORS } from '../doc/node.ts'
 import {
   adaptToMovedOrigins,
-  findSeparablyEditedTexts,
+  findMergeableTexts,
   hasOtherParent,
-  originMoveBehind,
-  positionToRestore,
+  impliedOriginMove,
   sizeToRestore,
+  transformToRestore,
   wasEditedSinceCreated,
   withoutOriginMove,
 } from './changed-since-step.ts'
@@ -90,10 +90,10 @@ class StateBetweenSteps {
  * second step left it.
  */
 export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, isByAgent = false): Edits {
-  const first = adaptToChangedGroups(new StateBetweenSteps(doc, firstEdits, secondEdits))
+  const first = rebaseFirstStepEdits(new StateBetweenSteps(doc, firstEdits, secondEdits))
   const merged: Edits = new Map(first)
   const between = new StateBetweenSteps(doc, first, secondEdits)
-  if (isByAgent) for (const key of findLayersChangedByUser(between)) merged.delete(key)
+  if (isByAgent) for (const key of findAgentLayersEditedByUser(between)) merged.delete(key)
   for (const [key, later] of secondEdits) {
     const earlier = merged.get(key)
     if (!earlier) merged.set(key, later)
@@ -101,17 +101,17 @@ export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, 
       if (later.removed) merged.delete(key)
       else {
         const corner = mergedParentTransform(earlier, later)
-        const created = setRecordFields(earlier.created, later.after ?? later.created!)
+        const created = withFields(earlier.created, later.after ?? later.created!)
         merged.set(key, { created, ...(corner && { corner }) })
       }
     } else if (earlier.removed) {
-      if (later.created) merged.set(key, editBetweenRecords(earlier.removed, later.created))
+      if (later.created) merged.set(key, diffRecords(earlier.removed, later.created))
     } else {
-      const own = withoutMoveIfMovedSince(earlier, between.recordOf(key)!)
+      const own = withoutSupersededMove(earlier, between.recordOf(key)!)
       const before = mergedOldValues(own, later, between, key, isByAgent)
       const { left } = own.before!.parentIndex ? own : later
       if (later.removed) {
-        const removed = setRecordFields(later.removed, before)
+        const removed = withFields(later.removed, before)
         merged.set(key, { removed, ancestors: later.ancestors, ...(left && { left }) })
         continue
       }
@@ -147,7 +147,7 @@ export function mergeStepEdits(doc: Doc, firstEdits: Edits, secondEdits: Edits, 
  * step moved a layer out of a group, whose origin has moved since. The layer's old position in the group is then
  * converted, so that undo returns the layer to the same place on the page.
  */
-function adaptToChangedGroups(between: StateBetweenSteps): Edits {
+function rebaseFirstStepEdits(between: StateBetweenSteps): Edits {
   const { doc, first } = between
   const edits = new Map(adaptToMovedOrigins(first, (key) => between.recordOf(key), between.toPageTransform))
   for (const [key, edit] of edits) {
@@ -167,7 +167,7 @@ const mergedParentTransform = (earlier: NodeEdit, later: NodeEdit) =>
  * step overwrote or deleted. Undo must restore the user's version of these layers instead of deleting them. The layers
  * inside them are included, and all layers that were deleted together with them.
  */
-function findLayersChangedByUser(between: StateBetweenSteps): Set<string> {
+function findAgentLayersEditedByUser(between: StateBetweenSteps): Set<string> {
   const { doc, first, second } = between
   const theirs = new Set<string>()
   const isOwn = (key: string) => !!first.get(key)?.created
@@ -198,7 +198,7 @@ function findLayersChangedByUser(between: StateBetweenSteps): Set<string> {
  * Removes the parent and the position from a step's edit if other users have moved the layer to another parent since.
  * Undo then leaves both as the other users chose them.
  */
-function withoutMoveIfMovedSince(edit: NodeEdit, rec: NodeChange): NodeEdit {
+function withoutSupersededMove(edit: NodeEdit, rec: NodeChange): NodeEdit {
   if (!edit.before!.parentIndex || !hasOtherParent(rec, edit.after!)) return edit
   const without = ({ parentIndex, transform, ...fields }: Partial<NodeChange>) => fields
   return { ...edit, before: without(edit.before!), after: without(edit.after!) }
@@ -227,7 +227,7 @@ function mergedOldValues(
     if (housed || deepEqual(left, now)) continue
     const theirs = changedItemKeys(field, left, now)
     if (theirs) {
-      const texts = isByAgent ? [] : findSeparablyEditedTexts(field, before[field], left, now)
+      const texts = isByAgent ? [] : findMergeableTexts(field, before[field], left, now)
       values[field] = mergeItems(field, before[field], now, theirs, false, texts, mergeUndoneText)
     } else if (LAYOUT_FIELDS.has(field))
       values[field] = mergedOldLayoutValue(field, earlier, between.recordOf(key)!, between)
@@ -277,12 +277,12 @@ function mergedOldLayoutValue(
   // if the first step changed the parent, undo returns the layer to the old one, however it was reordered since
   if (field === 'parentIndex') return hasOtherParent(before, after) ? before.parentIndex : rec.parentIndex
   const now = around && isGroup(around) ? between.parentToPageTransform(rec) : undefined
-  const back = positionToRestore(
+  const back = transformToRestore(
     rec,
     around,
     before,
     after,
-    originMoveBehind(rec, after.transform, corner, now),
+    impliedOriginMove(rec, after.transform, corner, now),
   )
   if (back !== null) return back
   const own = withoutOriginMove(rec.transform, shift)
@@ -300,18 +300,18 @@ function addVectors(a?: { x: number; y: number }, b?: { x: number; y: number }) 
   return a && b ? { x: a.x + b.x, y: a.y + b.y } : (a ?? b)
 }
 
-function setRecordFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
+function withFields(rec: NodeChange, fields: Partial<NodeChange>): NodeChange {
   const result: Record<string, unknown> = { ...rec, ...fields }
   for (const field in fields) if (result[field] === undefined) delete result[field]
   return result as NodeChange
 }
 
-function editBetweenRecords(old: NodeChange, rec: NodeChange): NodeEdit {
+function diffRecords(oldRec: NodeChange, newRec: NodeChange): NodeEdit {
   const before: Record<string, unknown> = {}
   const after: Record<string, unknown> = {}
-  for (const field in { ...old, ...rec }) {
-    const a = old[field as keyof NodeChange]
-    const b = rec[field as keyof NodeChange]
+  for (const field in { ...oldRec, ...newRec }) {
+    const a = oldRec[field as keyof NodeChange]
+    const b = newRec[field as keyof NodeChange]
     if (field === 'guid' || deepEqual(a, b)) continue
     before[field] = a
     after[field] = b

@@ -5,7 +5,7 @@ import { isInFlow, type SizingNode } from '../../src/shared/geometry/sizing.ts'
 import { guidKey, type Matrix, type NodeChange, type Vector } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { formerParentToPageTransform, hasOtherParent } from './changed-since-step.ts'
 import { CompactEdits } from './compact-edits.ts'
 import {
@@ -25,7 +25,7 @@ import type { Step } from './steps.ts'
  */
 
 /** A layer that another user moved or resized while auto layout was off. */
-interface ChangedWithoutLayout {
+interface ChangeWhileLayoutOff {
   key: string
   /** The id of the container that has auto layout again: the layer's parent, or the layer itself. */
   flow: string
@@ -46,14 +46,14 @@ const removedAutoLayout = ({ before, after }: NodeEdit) =>
  * layers while it was off. Their positions and sizes are saved in the earlier step whose undo will remove the auto
  * layout again. `earlierSteps` are the steps that can be undone next, the newest last.
  */
-export function keepChangesWithoutLayout(
+export function savePositionsToEarlierSteps(
   doc: Doc,
   undoneEdits: Edits,
-  undoLog: Trace,
+  undoLog: IndexedChangeLog,
   earlierSteps: readonly Step[],
 ): void {
-  const found = new Map<Step, ChangedWithoutLayout[]>()
-  for (const freed of findChangesWithoutLayout(doc, undoneEdits, undoLog)) {
+  const found = new Map<Step, ChangeWhileLayoutOff[]>()
+  for (const freed of findChangesWhileLayoutOff(doc, undoneEdits, undoLog)) {
     const { key, flow } = freed
     const held = earlierSteps.findLast(
       ({ edits }) =>
@@ -66,16 +66,20 @@ export function keepChangesWithoutLayout(
     else found.set(held, [freed])
   }
   for (const [step, freed] of found)
-    step.edits = new CompactEdits(withOldPositions(doc, step.edits.unpack(), freed))
+    step.edits = new CompactEdits(replaceOldPositions(doc, step.edits.unpack(), freed))
 }
 
-const recordBeforeUndo = (node: DocNode, undoLog: Trace): NodeChange => {
+const recordBeforeUndo = (node: DocNode, undoLog: IndexedChangeLog): NodeChange => {
   const notes = undoLog.get(node)
   return notes ? recordBeforeWrite(node, notes) : node.rec
 }
 
-function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace): ChangedWithoutLayout[] {
-  const found: ChangedWithoutLayout[] = []
+function findChangesWhileLayoutOff(
+  doc: Doc,
+  undoneEdits: Edits,
+  undoLog: IndexedChangeLog,
+): ChangeWhileLayoutOff[] {
+  const found: ChangeWhileLayoutOff[] = []
   /**
    * Adds a layer to the result if another user moved it while auto layout was off. `around` was its parent at that
    * time. `left` is its position at the end of the undone step, or undefined if it was added later.
@@ -123,7 +127,7 @@ function findChangesWithoutLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace):
  * Returns a step's edits with other old values, as if these layers had had the given positions and sizes before the
  * step. Undo then restores those.
  */
-function withOldPositions(doc: Doc, edits: Edits, layers: readonly ChangedWithoutLayout[]): Edits {
+function replaceOldPositions(doc: Doc, edits: Edits, layers: readonly ChangeWhileLayoutOff[]): Edits {
   for (const { key, flow, place, size } of layers) {
     const [edit, holder] = [edits.get(key), edits.get(flow)]
     if (size && !(edit?.created || edit?.removed)) {

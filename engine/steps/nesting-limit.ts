@@ -1,12 +1,12 @@
 import { type DocNode, MAX_NESTING } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { ancestorCountOf, ancestorIdsBeforeWrite } from './node-edits.ts'
 
 /**
  * Whether a write nests layers deeper than `MAX_NESTING` allows. Layers that were nested too deeply before may move,
  * but not even deeper.
  */
-export function nestsTooDeeply(changeLog: Trace): boolean {
+export function nestsTooDeeply(changeLog: IndexedChangeLog): boolean {
   let deeper = false
   // siblings usually follow each other in the log, so the depth of the last parent is kept
   let parent: DocNode | null = null
@@ -37,7 +37,7 @@ const nestingLevelOf = (ancestorCount: number) => ancestorCount - 1
  * aren't decoded yet and have at most `maxLevels` levels, returns 0.
  */
 function countNestedLevels(node: DocNode, maxLevels: number): number {
-  if (node.isUnopened && node.unread!.nestedLevels(node.index) <= maxLevels) return 0
+  if (node.isUnopened && node.unread!.subtreeHeight(node.index) <= maxLevels) return 0
   let height = 0
   for (let level = node.nodes; level.length && height <= maxLevels; height++) {
     const next: DocNode[] = []

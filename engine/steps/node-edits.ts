@@ -25,7 +25,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import { type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import type { NodeChangeLog } from '../hooks.ts'
 import { hasOtherParent, withoutOriginMove } from './changed-since-step.ts'
 
@@ -94,7 +94,7 @@ export interface FormerParent {
 }
 
 /** Removes fields from a write's change log that have their old value again, and nodes without any change. */
-export function removeUnchanged(changeLog: Trace) {
+export function removeUnchanged(changeLog: IndexedChangeLog) {
   changeLog.forEach((notes, node) => {
     if (notes.created || notes.removed) return
     const { before } = notes
@@ -119,13 +119,13 @@ export function removeUnchanged(changeLog: Trace) {
   })
 }
 
-export function editsFromLog(changeLog: Trace): Edits {
+export function editsFromLog(changeLog: IndexedChangeLog): Edits {
   const edits: Edits = new Map()
   for (const [node, notes] of changeLog) edits.set(node.key, editFromLog(node, notes, changeLog))
   return edits
 }
 
-export function editFromLog(node: DocNode, notes: NodeChangeLog, trace: Trace): NodeEdit {
+export function editFromLog(node: DocNode, notes: NodeChangeLog, changeLog: IndexedChangeLog): NodeEdit {
   if (notes.created) {
     const corner = groupToPageTransform(node.parent)
     return { created: node.rec, ...(corner && { corner }) }
@@ -133,8 +133,8 @@ export function editFromLog(node: DocNode, notes: NodeChangeLog, trace: Trace): 
   if (notes.removed) {
     const removed = recordBeforeWrite(node, notes)
     const around = removed.parentIndex && node.doc.node(removed.parentIndex.guid)
-    const left = around && isLayer(around.type) && describeFormerParent(around, trace)
-    return { removed, ancestors: ancestorIdsBeforeWrite(node, trace), ...(left && { left }) }
+    const left = around && isLayer(around.type) && describeFormerParent(around, changeLog)
+    return { removed, ancestors: ancestorIdsBeforeWrite(node, changeLog), ...(left && { left }) }
   }
   const { shift } = notes
   const isOtherFlow = togglesAutoLayout(node, notes.before)
@@ -148,10 +148,10 @@ export function editFromLog(node: DocNode, notes: NodeChangeLog, trace: Trace): 
     after,
     ...(laid && { laid }),
     ...(corner && { corner }),
-    ...(group && { left: describeFormerParent(group, trace) }),
+    ...(group && { left: describeFormerParent(group, changeLog) }),
     ...(shift && { shift }),
     ...((shift || isOtherFlow) && {
-      still: positionsOfUnmovedChildren(node, (child) => trace.get(child)),
+      still: positionsOfUnmovedChildren(node, (child) => changeLog.get(child)),
     }),
   }
 }
@@ -274,11 +274,11 @@ function parentBeforeWrite({ rec }: DocNode, notes: NodeChangeLog | undefined): 
 }
 
 /** Returns the ids of all ancestors that a node had before the write, nearest first. Siblings share one list. */
-export function ancestorIdsBeforeWrite(node: DocNode, trace: Trace): readonly string[] {
-  let ref = parentBeforeWrite(node, trace.get(node))
+export function ancestorIdsBeforeWrite(node: DocNode, changeLog: IndexedChangeLog): readonly string[] {
+  let ref = parentBeforeWrite(node, changeLog.get(node))
   if (!ref) return []
-  let known = ancestorListsByLog.get(trace)
-  if (!known) ancestorListsByLog.set(trace, (known = new Map()))
+  let known = ancestorListsByLog.get(changeLog)
+  if (!known) ancestorListsByLog.set(changeLog, (known = new Map()))
   // the records of siblings contain the same `guid` object, so it can be the key of their common list of ancestors
   const { guid } = ref
   let list = known.get(guid)
@@ -289,20 +289,23 @@ export function ancestorIdsBeforeWrite(node: DocNode, trace: Trace): readonly st
       if (keys.has(key)) break
       keys.add(key)
       const at: DocNode | null = node.doc.node(ref.guid) ?? node.doc.removed(key)
-      ref = at ? parentBeforeWrite(at, trace.get(at)) : undefined
+      ref = at ? parentBeforeWrite(at, changeLog.get(at)) : undefined
     }
     known.set(guid, (list = [...keys]))
   }
   return list
 }
-const ancestorListsByLog = new WeakMap<Trace, Map<GUID, readonly string[]>>()
+const ancestorListsByLog = new WeakMap<IndexedChangeLog, Map<GUID, readonly string[]>>()
 
 /**
  * Creates the message that describes a write to the store and to other users. It starts with removed nodes, the deepest
  * first. Created and changed nodes follow, parents before their children. Applied to the old records, it results in the
  * current ones. `refs` are the ids of the nodes, in the same order.
  */
-export function createChangeMessage(doc: Doc, trace: Trace): { message: Message; refs: string[] } {
+export function createChangeMessage(
+  doc: Doc,
+  changeLog: IndexedChangeLog,
+): { message: Message; refs: string[] } {
   const dense = new MessageBlobs(doc.blobs)
   doc.latest.blobs = dense
   const nodeChanges: NodeChange[] = []
@@ -314,16 +317,16 @@ export function createChangeMessage(doc: Doc, trace: Trace): { message: Message;
   }
   const removed: DocNode[][] = []
   const kept: DocNode[][] = []
-  trace.forEach((notes, node) => {
+  changeLog.forEach((notes, node) => {
     const level = notes.removed
-      ? (removed[ancestorIdsBeforeWrite(node, trace).length] ??= [])
+      ? (removed[ancestorIdsBeforeWrite(node, changeLog).length] ??= [])
       : (kept[ancestorCountOf(node)] ??= [])
     level.push(node)
   })
   for (const node of removed.reverse().flat()) send(node, { guid: node.guid, phase: 'REMOVED' })
   for (const level of kept)
     for (const node of level ?? []) {
-      const notes = trace.get(node)!
+      const notes = changeLog.get(node)!
       if (wasOnlyMovedByLayout(notes)) {
         send(node, { guid: node.guid, transform: node.rec.transform })
         continue
@@ -332,7 +335,7 @@ export function createChangeMessage(doc: Doc, trace: Trace): { message: Message;
       const anew = created || ('type' in before && !canChangeTypeInPlace(before.type, node.rec.type))
       // the store can't change the type of most nodes, so the node is removed and created again
       if (anew && !created) send(node, { guid: node.guid, phase: 'REMOVED' })
-      const change = anew ? createdNodeChange(node) : changedNodeChange(node, notes, itemChanges)
+      const change = anew ? nodeChangeForCreation(node) : nodeChangeForUpdate(node, notes, itemChanges)
       send(node, isChangeWithoutBlobs(change) ? change : mapBlobIndices(MODEL, change, dense.index, true))
       if (notes.madeOf) itemChanges.push(createDetachedLayerEntry(node.guid, notes.madeOf))
       if (anew) continue
@@ -356,7 +359,7 @@ export function ancestorCountOf(node: DocNode): number {
   return depth
 }
 
-function createdNodeChange({ guid, rec }: DocNode): NodeChange {
+function nodeChangeForCreation({ guid, rec }: DocNode): NodeChange {
   const change: Record<string, unknown> = { guid, phase: 'CREATED' }
   for (const field in rec) {
     const value = rec[field as keyof NodeChange]
@@ -367,10 +370,10 @@ function createdNodeChange({ guid, rec }: DocNode): NodeChange {
 
 const FIELDS = MODEL.definition('NodeChange').byName
 
-function changedNodeChange(
+function nodeChangeForUpdate(
   { guid, rec }: DocNode,
   { before, seen }: NodeChangeLog,
-  itemChanges: ItemChange[],
+  collectedItemChanges: ItemChange[],
 ): NodeChange {
   const change: NodeChange = { guid }
   // fields that are in the order of the schema are encoded without sorting, and these two come first in most changes
@@ -389,7 +392,7 @@ function changedNodeChange(
       const rest = keys.filter((key) => !texts.some((text) => text.key === key))
       texts.push(...previousTexts(field, shown, rest).map((text) => ({ ...text, isShown: true })))
     }
-    itemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
+    collectedItemChanges.push({ guid, field, keys, ...(texts.length > 0 && { texts }) })
   }
   if (cleared) change.clearedFields = cleared.sort((a, b) => a - b)
   return change

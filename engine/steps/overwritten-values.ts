@@ -13,7 +13,7 @@ import {
 } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
 import type { DocNode } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { isChangedOnlyByLayout } from './changed-since-step.ts'
 import { CompactEdits } from './compact-edits.ts'
 import type { Edits } from './node-edits.ts'
@@ -71,8 +71,8 @@ function replaceStepValue(
  */
 export function restoreOthersValuesOnUndo(
   doc: Doc,
-  undo: readonly Step[],
-  redo: readonly Step[],
+  undoSteps: readonly Step[],
+  redoSteps: readonly Step[],
   overruled: readonly Overruled[],
 ): [DocNode, Partial<NodeChange>][] {
   // entries without `ours` are about created and deleted layers, and handled in `edits-in-deleted-parents.ts`
@@ -81,7 +81,7 @@ export function restoreOthersValuesOnUndo(
   )
   if (met.length === 0) return []
   const keys = new Set(met.map(({ key }) => key))
-  const [done, undone] = [unpackStepsOf(undo, keys), unpackStepsOf(redo, keys)]
+  const [done, undone] = [unpackStepsOf(undoSteps, keys), unpackStepsOf(redoSteps, keys)]
   const all = met.flatMap(({ key, theirs, ours }): [DocNode, Partial<NodeChange>][] => {
     const node = doc.node(key)
     const due: Record<string, unknown> = {}
@@ -117,7 +117,11 @@ export function restoreOthersValuesOnUndo(
  * must be notified: their own undo has to restore 100 %, and not 50 %. `theirs` contains the old values without a layer
  * id, so that former versions of the application ignore it.
  */
-export function findValuesOverwrittenSince(doc: Doc, undoneEdits: Edits, undoLog: Trace): Overruled[] {
+export function findValuesOverwrittenSince(
+  doc: Doc,
+  undoneEdits: Edits,
+  undoLog: IndexedChangeLog,
+): Overruled[] {
   const found: Overruled[] = []
   for (const [key, { before, after, laid }] of undoneEdits) {
     const node = before && after && doc.node(key)
@@ -197,12 +201,12 @@ export function skipUndoneValuesOnUndo(
  */
 export function replaceUndoneValues(
   doc: Doc,
-  redo: readonly Step[],
+  redoSteps: readonly Step[],
   overruled: readonly Overruled[],
 ): [DocNode, Partial<NodeChange>][] {
   const taken = findUndoneValues(doc, overruled)
   if (taken.length === 0) return []
-  const steps = unpackStepsOf(redo, new Set(taken.map(({ node }) => node.key)))
+  const steps = unpackStepsOf(redoSteps, new Set(taken.map(({ node }) => node.key)))
   const all = taken.map(({ node, theirs, ours }): [DocNode, Partial<NodeChange>] => {
     const due: Record<string, unknown> = {}
     for (const name of changedFieldNames(theirs)) {

@@ -54,7 +54,7 @@ export class PlainChange {
         buffer.writeUint(sessionID)
         buffer.writeUint(localID)
         for (const { row, id, name, isFloat } of fields) {
-          if (this.edits.encodeBox(buffer, at + row, id)) continue
+          if (this.edits.tryEncodeBox(buffer, at + row, id)) continue
           const value = this.edits.valueAt(at + row, AFTER)
           if (isFloat) {
             buffer.writeUint(id)

@@ -34,7 +34,7 @@ function manyShortKeys(low: string, high: string | null, count: number): string[
  * Returns position keys for `count` new children that are inserted at `index` among `siblings`. Null if no keys fit
  * between those of the neighbours.
  */
-export function findPositionKeys(
+export function tryCreatePositionKeys(
   siblings: readonly DocNode[],
   index: number,
   count: number,
@@ -57,13 +57,13 @@ function tryKeysBetween(low: string, high: string | null, count: number): string
  * fit, because other clients have created equal ones, some siblings get new keys first. These should be as few as
  * possible, since other users may be inserting layers next to them by their old keys.
  */
-export function makePositionKeys(
+export function allocatePositionKeys(
   doc: Doc,
   siblings: readonly DocNode[],
   index: number,
   count: number,
 ): string[] {
-  const free = findPositionKeys(siblings, index, count)
+  const free = tryCreatePositionKeys(siblings, index, count)
   if (free) return free
   const at = Math.max(0, Math.min(index, siblings.length))
   const keyOf = (node: DocNode | undefined) => node?.rec.parentIndex?.position ?? ''

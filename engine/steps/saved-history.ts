@@ -53,15 +53,15 @@ const fieldsById = MODEL.definition('NodeChange').byId
  */
 export function encodeUndoHistory(
   doc: Doc,
-  undo: readonly Step[],
-  redo: readonly Step[],
+  undoSteps: readonly Step[],
+  redoSteps: readonly Step[],
   changedByOthers: ReadonlySet<string>,
 ): Uint8Array {
   const parts: Uint8Array[] = []
   const theirsHere = new Set<string>()
   for (const [list, back] of [
-    [undo, 0],
-    [redo, 1],
+    [undoSteps, 0],
+    [redoSteps, 1],
   ] as const)
     for (let i = list.length - 1, size = 0; i >= 0; i--) {
       const { edits } = list[i]!

@@ -7,7 +7,7 @@ import {
   encodeMessage,
   guidKey,
 } from '../../src/shared/schema/index.ts'
-import { encodeNodes, nodesInStoredOrder } from '../doc/message.ts'
+import { createMessageFromNodes, nodesInStoredOrder } from '../doc/message.ts'
 import { E_BUSY, E_INVALID, OK } from '../engine.ts'
 import { blankDocument, documentOf, layer, page, random, type TestEngine, testEngine } from '../fixture.ts'
 import { splitMessage } from './split-message.ts'
@@ -360,7 +360,7 @@ test('a message that is too large for the store is split into parts with the sam
   const blobs = [900, 700, 800].map((size) => doc.addBlob(new Uint8Array(size).fill(size)))
   for (const [i, key] of ['1:1', '1:2', '1:3', '1:4'].entries())
     doc.setFields(doc.node(key)!, { vectorData: { vectorNetworkBlob: blobs[i % 3] } })
-  const whole = encodeNodes(doc, nodesInStoredOrder(doc))
+  const whole = createMessageFromNodes(doc, nodesInStoredOrder(doc))
   const parts = splitMessage(whole, 2500)
   const table = new NodeTable()
   for (const part of parts) {

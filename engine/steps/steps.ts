@@ -9,16 +9,16 @@ import { guidKey, type Message, type NodeChange, type Overruled } from '../../sr
 import type { Doc } from '../doc/doc.ts'
 import type { RemovedRecords } from '../doc/message.ts'
 import { type DocNode, MAX_ANCESTORS, MAX_NESTING } from '../doc/node.ts'
-import { ReplacedRecords, Trace } from '../doc/trace.ts'
+import { IndexedChangeLog, ReplacedRecords } from '../doc/trace.ts'
 import { E_BUSY, E_INVALID, OK, type Refusal, type Status, type UndoState } from '../engine.ts'
 import { hooks, type NodeChangeLog } from '../hooks.ts'
 import { CompactEdits } from './compact-edits.ts'
-import { LayersDeletedWithParent, redoAsMove } from './deleted-with-parent.ts'
-import { keepOthersDeletions, LayersWithDeletedParent } from './edits-in-deleted-parents.ts'
-import { keepsPagePositions } from './keeps-page-positions.ts'
+import { convertRestoresToMoves, LayersDeletedWithParent } from './deleted-with-parent.ts'
+import { LayersWithDeletedParent, skipOthersDeletionsOnUndo } from './edits-in-deleted-parents.ts'
+import { reparentsInPlace } from './keeps-page-positions.ts'
 import { describeLayoutChanges, movesNoLayerOnPage, storeLayoutResults } from './layout-results.ts'
 import { mergeStepEdits } from './merge-steps.ts'
-import { keepChangesWithoutLayout } from './moved-without-layout.ts'
+import { savePositionsToEarlierSteps } from './moved-without-layout.ts'
 import { nestsTooDeeply } from './nesting-limit.ts'
 import { createChangeMessage, type Edits, editsFromLog, removeUnchanged } from './node-edits.ts'
 import {
@@ -78,10 +78,10 @@ export interface StepsHost {
   readonly selection: readonly string[]
   readonly pageKey: string | null
   readonly isStrictlyReadOnly: boolean
-  settle(): void
+  updateDerivedState(): void
   completeSelectionLayout(): void
-  restoreSelection(page: string | null, refs: readonly string[]): void
-  committed(commit: CommittedStep): void
+  showPageAndSelect(page: string | null, refs: readonly string[]): void
+  reportCommittedStep(commit: CommittedStep): void
   /**
    * Reports why a step was refused. With `toPerson`, the user sees the reason. Otherwise, the call that ran the step
    * fails with it.
@@ -96,7 +96,7 @@ type WriteKind = 'call' | 'step' | 'run' | 'actor' | 'gesture' | 'system' | 'pla
 interface OpenWrite {
   kind: WriteKind
   write: Write
-  trace: Trace
+  trace: IndexedChangeLog
   actor: number
   /** The number of the undo history to which the step is added: 0 for the user's, others for those of agents. */
   history: number
@@ -152,7 +152,7 @@ export class Steps {
       // layers relative to the old one.
       const isKept = parentIndex || !transform || (isFitted && step?.edits.movesLayersOf(guid))
       const place = isKept ? {} : { transform }
-      if (step) step.edits = step.edits.withRemovedFields(guidKey(guid), { ...fields, ...place })
+      if (step) step.edits = step.edits.withUpdatedRemovedLayer(guidKey(guid), { ...fields, ...place })
     },
   }
 
@@ -196,14 +196,14 @@ export class Steps {
     this.host.completeSelectionLayout()
     const write = new Write(doc, label)
     doc.latest.write = write
-    const trace = new Trace(false, this.#lastChangeCount)
+    const trace = new IndexedChangeLog(false, this.#lastChangeCount)
     trace.isWrite = true
-    doc.startChangeLog(trace)
+    doc.setChangeLog(trace)
     const { selection, pageKey } = this.host
     const selBefore = [...selection]
     this.#open = { kind, write, trace, actor, history, page: pageKey, selBefore, joins, run, goesOn }
     // some kinds of writes need the layers without the animation that is shown at the moment, which this removes
-    if (doc.animation?.shows) this.host.settle()
+    if (doc.animation?.shows) this.host.updateDerivedState()
     return write
   }
 
@@ -251,7 +251,7 @@ export class Steps {
       })
       write.label = label
       write.runCancelCallbacks(cancelCallbackCount)
-      if (this.open !== 'system') this.host.restoreSelection(pageKey, selection)
+      if (this.open !== 'system') this.host.showPageAndSelect(pageKey, selection)
       throw error
     } finally {
       doc.replacedRecords = outer
@@ -287,7 +287,7 @@ export class Steps {
       throw error
     }
     if (!commit) return false
-    this.host.committed(commit)
+    this.host.reportCommittedStep(commit)
     this.tidy()
     return true
   }
@@ -295,8 +295,9 @@ export class Steps {
   #layOutAndCreateStep(open: OpenWrite): CommittedStep | null {
     const { doc } = this.host
     if (open.kind !== 'system') hooks.beforeStepLayout(open.write, open.trace)
-    this.host.settle()
-    if (open.kind !== 'system' && hooks.growComponentSets(open.write, open.trace)) this.host.settle()
+    this.host.updateDerivedState()
+    if (open.kind !== 'system' && hooks.growComponentSets(open.write, open.trace))
+      this.host.updateDerivedState()
     storeLayoutResults(doc, open.trace)
     removeUnchanged(open.trace)
     this.#lastChangeCount = open.trace.size
@@ -324,7 +325,7 @@ export class Steps {
    * write is open. `resizesContainers`: the write resizes containers, so the new positions of their contents must be
    * stored. Other results of layout needn't be, as they are computed again.
    */
-  play(fn: (write: Write) => void, resizesContainers = false): Edits | null {
+  runPrototypeWrite(fn: (write: Write) => void, resizesContainers = false): Edits | null {
     if (this.#open) return null
     const write = this.begin('play', '')
     const { trace } = this.#open!
@@ -343,16 +344,16 @@ export class Steps {
    */
   takeBack(edits: Edits, resizesContainers = false): Edits {
     const { doc } = this.host
-    const trace = new Trace()
-    doc.startChangeLog(trace)
+    const trace = new IndexedChangeLog()
+    doc.setChangeLog(trace)
     const whole = isUnchangedSinceStep(doc, edits)
     revertEdits(doc, edits)
     return this.#endPrototypeWrite(trace, resizesContainers && !whole)
   }
 
-  #endPrototypeWrite(trace: Trace, storesLayout: boolean): Edits {
+  #endPrototypeWrite(trace: IndexedChangeLog, storesLayout: boolean): Edits {
     const { doc } = this.host
-    this.host.settle()
+    this.host.updateDerivedState()
     if (storesLayout || hooks.resizesContainers(doc)) storeLayoutResults(doc, trace)
     removeUnchanged(trace)
     const edits = editsFromLog(trace)
@@ -368,7 +369,7 @@ export class Steps {
     this.#open = null
     revertChangeLog(this.host.doc, open.trace)
     open.write.runCancelCallbacks()
-    if (open.kind !== 'system' && open.kind !== 'play') this.host.restoreSelection(open.page, open.selBefore)
+    if (open.kind !== 'system' && open.kind !== 'play') this.host.showPageAndSelect(open.page, open.selBefore)
     this.tidy()
   }
 
@@ -381,7 +382,7 @@ export class Steps {
   }
 
   #close() {
-    this.host.doc.startChangeLog(null)
+    this.host.doc.setChangeLog(null)
     this.#open = null
   }
 
@@ -441,11 +442,15 @@ export class Steps {
    * Begins a write that can continue a series of steps with the same label, such as typing. `join`: it is merged with
    * the last step. `goesOn` without `join`: it becomes a separate step that is undone together with the last one.
    */
-  txnBeginRun(label: string, join: boolean, goesOn = join): Status {
+  txnBeginRun(label: string, mergeIntoLast: boolean, undoWithLast = mergeIntoLast): Status {
     if (this.#open) return E_BUSY
     const newest = this.#undoHistories.get(0)?.at(-1)
-    const isRun = goesOn && this.#canContinueSeries && newest?.run && newest.label === label
-    this.begin('run', label, { joins: isRun && join ? newest : null, run: true, goesOn: !!isRun && !join })
+    const isRun = undoWithLast && this.#canContinueSeries && newest?.run && newest.label === label
+    this.begin('run', label, {
+      joins: isRun && mergeIntoLast ? newest : null,
+      run: true,
+      goesOn: !!isRun && !mergeIntoLast,
+    })
     return OK
   }
 
@@ -474,35 +479,35 @@ export class Steps {
     return OK
   }
 
-  actorBegin(actor: number, options: { label: string; merge?: boolean; undoTo: number }): Status {
+  beginAgentWrite(agentId: number, options: { label: string; merge?: boolean; undoTo: number }): Status {
     if (this.#open) return E_BUSY
     const history = options.undoTo
     const newest = this.#undoHistories.get(history)?.at(-1)
     // an agent's writes are merged into one step; in the user's history, only if no other step came in between
-    const joins = options.merge && newest?.actor === actor ? newest : null
-    this.begin('actor', options.label, { actor, history, joins })
+    const joins = options.merge && newest?.actor === agentId ? newest : null
+    this.begin('actor', options.label, { actor: agentId, history, joins })
     return OK
   }
 
-  actorEnd(cancel: boolean): Status {
+  endAgentWrite(cancel: boolean): Status {
     if (this.#open?.kind !== 'actor') return E_INVALID
     if (!cancel) return this.#commitWithStatus(this.#open)
     this.cancel()
     return OK
   }
 
-  actorInfo(actor: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
-    const step = this.#undoHistories.get(actor)?.at(-1)
+  agentUndoState(agentId: number): { canUndo: boolean; canRedo: boolean; overwritten: string[] } {
+    const step = this.#undoHistories.get(agentId)?.at(-1)
     const { refs, all } = step
       ? findOverwrittenLayers(this.host.doc, step.edits.unpack())
       : { refs: [], all: true }
-    return { canUndo: !!step && !all, canRedo: !!this.#redoHistories.get(actor)?.length, overwritten: refs }
+    return { canUndo: !!step && !all, canRedo: !!this.#redoHistories.get(agentId)?.length, overwritten: refs }
   }
 
-  actorForget(actor: number) {
-    if (!actor) return
-    this.#undoHistories.delete(actor)
-    this.#redoHistories.delete(actor)
+  clearAgentHistory(agentId: number) {
+    if (!agentId) return
+    this.#undoHistories.delete(agentId)
+    this.#redoHistories.delete(agentId)
   }
 
   // ---------------------------------------------------------------- undo
@@ -520,13 +525,13 @@ export class Steps {
    * overwritten everything that the step changed, it is only removed from the history. The step before isn't undone in
    * its place: it may concern another part of the file, and the user wouldn't notice the loss.
    */
-  undo(history = 0, redo = false): boolean {
-    const steps = this.#list(redo ? this.#redoHistories : this.#undoHistories, history)
+  undo(historyId = 0, isRedo = false): boolean {
+    const steps = this.#list(isRedo ? this.#redoHistories : this.#undoHistories, historyId)
     let step = steps.at(-1)
-    if (!this.#undoStep(history, redo)) return false
-    while (steps.length > 0 && (redo ? steps.at(-1) : step)?.goesOn) {
+    if (!this.#undoStep(historyId, isRedo)) return false
+    while (steps.length > 0 && (isRedo ? steps.at(-1) : step)?.goesOn) {
       step = steps.at(-1)
-      this.#undoStep(history, redo)
+      this.#undoStep(historyId, isRedo)
     }
     return true
   }
@@ -538,8 +543,8 @@ export class Steps {
     const to = this.#list(redo ? this.#undoHistories : this.#redoHistories, history)
     const step = from.pop()
     if (step) {
-      const trace = new Trace()
-      doc.startChangeLog(trace)
+      const trace = new IndexedChangeLog()
+      doc.setChangeLog(trace)
       let undone: ReturnType<Steps['revertStep']>
       try {
         const revert = () =>
@@ -556,7 +561,7 @@ export class Steps {
         from.push(step)
         throw error
       }
-      doc.startChangeLog(null)
+      doc.setChangeLog(null)
       const { made, left, change } = undone
       if (left.length > 0) this.#reportOverwrittenValues(left, history)
       if (!change) {
@@ -564,14 +569,14 @@ export class Steps {
         return true
       }
       const { edits, message, refs } = change
-      keepChangesWithoutLayout(doc, made, trace, from)
+      savePositionsToEarlierSteps(doc, made, trace, from)
       to.push({ ...step, edits, run: false })
       if (history === 0) {
         this.#canContinueSeries = false
-        if (redo) this.host.restoreSelection(step.pageAfter, step.selAfter)
-        else this.host.restoreSelection(step.page, step.selBefore)
+        if (redo) this.host.showPageAndSelect(step.pageAfter, step.selAfter)
+        else this.host.showPageAndSelect(step.page, step.selBefore)
       }
-      this.host.committed({
+      this.host.reportCommittedStep({
         kind: redo ? 'REDO' : 'UNDO',
         label: step.label,
         actor: step.actor,
@@ -602,7 +607,7 @@ export class Steps {
       overruled: overwrittenValues,
     }
     const told: Message = { type: 'NODE_CHANGES', ...message }
-    this.host.committed({ kind: 'SYSTEM', label: '', actor: 0, message: told, refs: [] })
+    this.host.reportCommittedStep({ kind: 'SYSTEM', label: '', actor: 0, message: told, refs: [] })
   }
 
   /**
@@ -615,7 +620,7 @@ export class Steps {
    */
   private revertStep(
     { edits: kept }: Step,
-    trace: Trace,
+    trace: IndexedChangeLog,
     earlierSteps: readonly Step[],
     changedByOthers?: ReadonlySet<string>,
     stepTime?: number,
@@ -628,8 +633,8 @@ export class Steps {
     revertEdits(doc, made, createdLayersChangedSince(doc, made, changedByOthers), stepTime)
     // groups that other users made of the step's layers may be empty now
     if (!whole) removeEmptiedGroups(doc, trace)
-    this.host.settle()
-    if (restoreInstanceSizes(doc, sizes)) this.host.settle()
+    this.host.updateDerivedState()
+    if (restoreInstanceSizes(doc, sizes)) this.host.updateDerivedState()
     // If nobody has changed anything since the step, undo has restored the exact old records. Storing layout results
     // would add sizes to them that came from a variable or a component.
     if (!whole) storeLayoutResults(doc, trace)
@@ -639,7 +644,7 @@ export class Steps {
     if (!trace.size) return { made, left, change: null }
     markRevertedLayout(doc, made, trace)
     updateEditTimesAfterUndo(doc, trace)
-    const edits = redoAsMove(reuseEncodedMessages(kept, CompactEdits.fromLog(trace)), returned)
+    const edits = convertRestoresToMoves(reuseEncodedMessages(kept, CompactEdits.fromLog(trace)), returned)
     return { made, left, change: { edits, ...createMessage(doc, trace, edits) } }
   }
 
@@ -647,10 +652,10 @@ export class Steps {
    * Returns whether undo and redo are possible, and the labels of their steps. With `fields`, a step counts only if it
    * wrote no other fields.
    */
-  undoState(fields: ReadonlySet<string> | null = null): UndoState {
+  undoState(allowedFields: ReadonlySet<string> | null = null): UndoState {
     const newest = (steps: Step[] | undefined) => {
       const step = steps?.at(-1)
-      return step && (!fields || step.edits.writesOnly(fields)) ? step : null
+      return step && (!allowedFields || step.edits.writesOnly(allowedFields)) ? step : null
     }
     const undo = newest(this.#undoHistories.get(0))
     const redo = newest(this.#redoHistories.get(0))
@@ -666,11 +671,15 @@ export class Steps {
    * them.
    */
   meet(message: Message) {
-    this.#layersDeletedWithParent.keepDeletedLayers(this.host.doc, message, this.#undoHistories.values())
+    this.#layersDeletedWithParent.saveLayersBeforeDeletion(
+      this.host.doc,
+      message,
+      this.#undoHistories.values(),
+    )
   }
 
   /** Runs after another user's change was applied. Adapts the undo histories to it. */
-  met(message: Message) {
+  handleRemoteMessage(message: Message) {
     const others = layersWithRedirectedEdits(message)
     const laid = laidOf(message)
     for (const change of message.nodeChanges ?? []) {
@@ -686,7 +695,7 @@ export class Steps {
       if (fit)
         remoteOriginMoves.set(key, [...(remoteOriginMoves.get(key) ?? []).slice(-MAX_ORIGIN_MOVES), fit])
     const removal = (key: string) => this.#findRemovingStep(key)
-    keepOthersDeletions(message, removal)
+    skipOthersDeletionsOnUndo(message, removal)
     this.#layersWithDeletedParent.processRemoteChange(this.host.doc, message, removal)
     if (message.overruled) this.#processOverruled(message.overruled)
   }
@@ -726,9 +735,9 @@ export class Steps {
     return (isRedo ? this.#redoHistories : this.#undoHistories).get(0) ?? []
   }
 
-  restoreHistory(undo: Step[], redo: Step[], changedByOthers: readonly string[] = []) {
-    this.#undoHistories.set(0, undo)
-    this.#redoHistories.set(0, redo)
+  restoreHistory(undoSteps: Step[], redoSteps: Step[], changedByOthers: readonly string[] = []) {
+    this.#undoHistories.set(0, undoSteps)
+    this.#redoHistories.set(0, redoSteps)
     this.#canContinueSeries = false
     for (const key of changedByOthers) this.changedByOthers.add(key)
     this.host.historyChanged()
@@ -745,7 +754,7 @@ const MAX_ORIGIN_MOVES = 50
  * Marks the changes of an undo that revert results of layout, so that they don't count as the user's changes either. If
  * the undone step moved the origin of a group, also notes that undo has moved it back.
  */
-function markRevertedLayout(doc: Doc, undoneEdits: Edits, undoLog: Trace) {
+function markRevertedLayout(doc: Doc, undoneEdits: Edits, undoLog: IndexedChangeLog) {
   for (const [key, { shift, laid }] of undoneEdits) {
     const node = (shift || laid) && doc.node(key)
     const notes = node && undoLog.get(node)
@@ -770,9 +779,9 @@ function changesMoreThanPosition(change: NodeChange, layoutFields?: readonly str
 }
 
 /** Closes a change log and reverts everything in it. */
-function revertChangeLog(doc: Doc, changeLog: Trace) {
+function revertChangeLog(doc: Doc, changeLog: IndexedChangeLog) {
   const edits = changeLog.size ? editsFromLog(changeLog) : null
-  doc.startChangeLog(null)
+  doc.setChangeLog(null)
   if (edits) revertEdits(doc, edits)
 }
 
@@ -782,8 +791,12 @@ function revertChangeLog(doc: Doc, changeLog: Trace) {
  */
 const MAX_PLAIN_CHANGE_NODES = 50_000
 
-function createMessage(doc: Doc, trace: Trace, edits: CompactEdits): Pick<CommittedStep, 'message' | 'refs'> {
-  const ackID = keepsPagePositions(trace) ? MOVES_NOTHING_ON_PAGE : 0
+function createMessage(
+  doc: Doc,
+  trace: IndexedChangeLog,
+  edits: CompactEdits,
+): Pick<CommittedStep, 'message' | 'refs'> {
+  const ackID = reparentsInPlace(trace) ? MOVES_NOTHING_ON_PAGE : 0
   const laid = describeLayoutChanges(trace)
   if (!edits.plain || trace.size > MAX_PLAIN_CHANGE_NODES) {
     const { message, refs } = createChangeMessage(doc, trace)
@@ -839,17 +852,21 @@ function isNoDesignEdit({ before, laid }: NodeChangeLog): boolean {
  * Returns the designs (top-level frames, components and others) that contain the changed layers. Only those for which
  * `isIncluded` is true are included.
  */
-function findChangedDesigns(trace: Trace, isIncluded: (design: DocNode) => boolean): Set<DocNode> {
+function findChangedDesigns(trace: IndexedChangeLog, isIncluded: (design: DocNode) => boolean): Set<DocNode> {
   const designs = new Set<DocNode>()
   trace.forEach((notes, node) => {
     if (!notes.created && !notes.removed && isNoDesignEdit(notes)) return
-    addDesignsAround(designs, notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node, isIncluded)
+    addContainingDesigns(
+      designs,
+      notes.removed ? node.doc.node(node.rec.parentIndex?.guid) : node,
+      isIncluded,
+    )
   })
   return designs
 }
 
 /** Adds the designs that contain a layer. The layer can be a design itself. */
-function addDesignsAround(
+function addContainingDesigns(
   designs: Set<DocNode>,
   layer: DocNode | null,
   isIncluded: (design: DocNode) => boolean,
@@ -871,7 +888,7 @@ const MANY_CHANGED_LAYERS = 500
 const MAX_EDIT_TIME_LAG_SECONDS = 10
 
 /** Stores the current time as that of the last edit, in all designs that a step has changed. */
-function updateEditTimes(doc: Doc, trace: Trace) {
+function updateEditTimes(doc: Doc, trace: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
   const lag = trace.size > MANY_CHANGED_LAYERS ? MAX_EDIT_TIME_LAG_SECONDS : 1
   const isOld = ({ rec: { editInfo, sectionStatusInfo } }: DocNode) => {
@@ -888,7 +905,7 @@ function updateEditTimes(doc: Doc, trace: Trace) {
  * Updates the time of the last edit after undo. Undo has restored an old time. If a design's status was set after that,
  * the design would count as unchanged since, although undo has just changed it.
  */
-function updateEditTimesAfterUndo(doc: Doc, trace: Trace) {
+function updateEditTimesAfterUndo(doc: Doc, trace: IndexedChangeLog) {
   const now = Math.floor(Date.now() / 1000)
   const stamped: DocNode[] = []
   trace.forEach(({ before, removed }, node) => {
@@ -908,7 +925,7 @@ function updateEditTimesAfterUndo(doc: Doc, trace: Trace) {
  */
 export function updateEditTimesAround(doc: Doc, layers: Iterable<DocNode>) {
   const designs = new Set<DocNode>()
-  for (const layer of layers) addDesignsAround(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
+  for (const layer of layers) addContainingDesigns(designs, layer, ({ rec }) => !!rec.sectionStatusInfo)
   const now = Math.floor(Date.now() / 1000)
   for (const design of designs) setEditTime(doc, design, now)
 }

@@ -27,20 +27,20 @@ import {
 import { mergeUndoneText } from '../../src/shared/text/merge-undo.ts'
 import { layerNameFromText } from '../../src/shared/text/truncate.ts'
 import type { Doc } from '../doc/doc.ts'
-import { endEmptied, withAncestors } from '../doc/layer-tree.ts'
+import { removeEmptyParentGroups, withAncestors } from '../doc/layer-tree.ts'
 import { compareSiblings, type DocNode, MAX_ANCESTORS } from '../doc/node.ts'
-import type { Trace } from '../doc/trace.ts'
+import type { IndexedChangeLog } from '../doc/trace.ts'
 import { hooks } from '../hooks.ts'
 import {
   adaptToMovedOrigins,
-  findSeparablyEditedTexts,
+  findMergeableTexts,
   formerParentToPageTransform,
   hasOtherParent,
+  impliedOriginMove,
   isChangedOnlyByLayout,
   isMovedOnlyByAutoLayout,
-  originMoveBehind,
-  positionToRestore,
   sizeToRestore,
+  transformToRestore,
   wasEditedSinceCreated,
   withoutOriginMove,
 } from './changed-since-step.ts'
@@ -54,7 +54,7 @@ import {
   pageTransformFinder,
   recordBeforeWrite,
 } from './node-edits.ts'
-import { findPositionKeys } from './position-keys.ts'
+import { tryCreatePositionKeys } from './position-keys.ts'
 import {
   findPositionsToRestore,
   hasOtherParentSince,
@@ -116,15 +116,14 @@ export function revertEdits(
   removeImpossibleMoves(doc, plan)
   const own = new Set(created.flatMap(({ created: rec }) => doc.node(rec!.guid) ?? []))
   for (const node of layersToKeep) own.delete(node)
-  moveOutOfCreatedLayers(doc, edits, plan, own)
+  planMovesOutOfCreatedLayers(doc, edits, plan, own)
   if (stepTime !== undefined && doc.remotelyMovedLayers.size)
     keepOrderWithAddedLayers(doc, plan, own, stepTime)
   const mains = takeComponentRemovals(plan)
   const filling = positionsInNewComponents([...own, ...layersToKeep, ...mains.keys()], plan)
   for (const [key, { still = {} }] of edits) {
     const holder = hasAnyField(still) && doc.node(key)
-    if (holder && 'stackMode' in (plan.get(holder) ?? {}))
-      restorePositionsBeforeAutoLayout(holder, still, plan)
+    if (holder && 'stackMode' in (plan.get(holder) ?? {})) planPositionsBeforeAutoLayout(holder, still, plan)
   }
   const resting: [DocNode, NonNullable<NodeEdit['shift']>][] = []
   const groups: [DocNode, NodeEdit][] = []
@@ -153,7 +152,7 @@ export function revertEdits(
   })
   let moving = 0
   for (const fields of plan.values()) if ('parentIndex' in fields) moving++
-  doc.runMoves(moving, () => {
+  doc.batchIfManyMoves(moving, () => {
     for (const [node, fields] of plan)
       if (hasAnyField(fields)) doc.setFields(node, fields as Partial<NodeChange>)
   })
@@ -168,7 +167,7 @@ export function revertEdits(
   moveToPagePositions(doc, places)
   // Components and styles that the step created can be removed only now. Undo has just removed the layers of this step
   // that used them, so any other use belongs to someone else.
-  removeUnusedComponents(doc, mains, own)
+  revertUnusedComponents(doc, mains, own)
   hooks.spareUsedAssets(doc, own)
   for (const [main, places] of filling)
     if (isInstantiable(main.rec) && !own.has(main))
@@ -193,9 +192,9 @@ export function revertEdits(
     if (!node || going.has(node) || !own.has(node)) continue
     const tree = ownTree(node)
     if (tree) for (const each of tree.reverse()) going.add(each)
-    else if (node.rec.isSlotContent && node.parent) keepSlotContentVisible(node.parent, edits)
+    else if (node.rec.isSlotContent && node.parent) restoreSlotReferences(node.parent, edits)
   }
-  doc.runMoves(going.size, () => {
+  doc.batchIfManyMoves(going.size, () => {
     for (const node of going) doc.removeNode(node)
   })
 }
@@ -204,7 +203,7 @@ export function revertEdits(
  * Removes groups that are empty after an undo, because it moved or removed their last layer, or restored the group
  * without one.
  */
-export function removeEmptiedGroups(doc: Doc, undoLog: Trace) {
+export function removeEmptiedGroups(doc: Doc, undoLog: IndexedChangeLog) {
   const left = new Set<DocNode>()
   undoLog.forEach((notes, node) => {
     if (notes.created) left.add(node)
@@ -212,7 +211,7 @@ export function removeEmptiedGroups(doc: Doc, undoLog: Trace) {
     const from = parentIndex && doc.node(parentIndex.guid)
     if (from) left.add(from)
   })
-  endEmptied(left, (group) => {
+  removeEmptyParentGroups(left, (group) => {
     const tree = [group]
     for (const each of tree) tree.push(...each.nodes, ...each.motion)
     for (const each of tree.reverse()) doc.removeNode(each)
@@ -305,7 +304,7 @@ function positionsInNewComponents(
 }
 
 /** Turns components that a step created back into plain layers, unless other users have instances of them. */
-function removeUnusedComponents(
+function revertUnusedComponents(
   doc: Doc,
   componentRemovals: PlannedFields,
   createdByStep: ReadonlySet<DocNode>,
@@ -321,7 +320,7 @@ function removeUnusedComponents(
  * Keeps the content of an instance's slot visible after undo. The content stays because other users have put layers
  * into it, but undo has removed the instance's reference to it. This restores the reference.
  */
-function keepSlotContentVisible(instance: DocNode, edits: Edits) {
+function restoreSlotReferences(instance: DocNode, edits: Edits) {
   const { before = {}, after = {} } = edits.get(instance.key) ?? {}
   for (const field of ['componentPropAssignments', 'symbolData'] as const) {
     const items = itemsToRestore(field, instance.rec[field], before[field], after[field])
@@ -425,7 +424,7 @@ function fieldsToRestore(
       const texts = previousTexts(field, after[field], items)
       fields[field] = mergeItems(field, now, before[field], items, false, texts, mergeUndoneText)
     } else if (field === 'transform') {
-      const place = positionToRestore(
+      const place = transformToRestore(
         rec,
         around,
         edit.before!,
@@ -488,7 +487,7 @@ function groupOriginMoveSince(
   { transform }: Partial<NodeChange>,
 ) {
   if (!corner || !parent) return null
-  const by = originMoveBehind(rec, transform, corner, groupToPageTransform(parent))
+  const by = impliedOriginMove(rec, transform, corner, groupToPageTransform(parent))
   if (by || !transform || !rec.transform || corner.of !== parent.key || !isGroup(parent.rec)) return by
   // the group as a whole may have been moved too, so the known shifts of its origin are added up instead
   const fits = doc.remoteOriginMoves.get(parent.key) ?? []
@@ -559,7 +558,7 @@ function itemsToRestore(
   isRedo = false,
 ): string[] {
   const theirs = new Set(changedItemKeys(field, after, now))
-  for (const { key = '' } of findSeparablyEditedTexts(field, before, after, now, isRedo)) theirs.delete(key)
+  for (const { key = '' } of findMergeableTexts(field, before, after, now, isRedo)) theirs.delete(key)
   return changedItemKeys(field, before, after)?.filter((key) => !theirs.has(key)) ?? []
 }
 
@@ -567,7 +566,7 @@ function itemsToRestore(
  * Runs when undo removes the auto layout that a step added to a container. Plans to return its children to their
  * positions from before the step, if only the auto layout has moved them since.
  */
-function restorePositionsBeforeAutoLayout(
+function planPositionsBeforeAutoLayout(
   container: DocNode,
   oldPositions: NonNullable<NodeEdit['still']>,
   plan: PlannedFields,
@@ -635,7 +634,7 @@ function removeImpossibleMoves(doc: Doc, plan: PlannedFields) {
  * Undo removes a frame or group that the step created, and returns the layers in it to their old parent. If that parent
  * doesn't exist any more, this plans to put the layers next to the frame or group instead.
  */
-function moveOutOfCreatedLayers(
+function planMovesOutOfCreatedLayers(
   doc: Doc,
   edits: Edits,
   plan: PlannedFields,
@@ -710,7 +709,7 @@ function keepOrderWithAddedLayers(
 /** Plans to insert nodes into the parent of the layer `made`, directly before that layer. */
 function planInsertBefore(sibling: DocNode, nodes: readonly DocNode[], plan: PlannedFields) {
   const { parent, position: own } = sibling
-  const keys = findPositionKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)
+  const keys = tryCreatePositionKeys(parent!.nodes, parent!.nodes.indexOf(sibling), nodes.length)
   for (const [i, node] of nodes.entries()) {
     const position = keys?.[i] ?? own
     plan.set(node, { ...plan.get(node), parentIndex: { guid: parent!.guid, position } })

@@ -4,11 +4,11 @@ import { IDENTITY_MATRIX, invert, multiply } from '../../src/shared/geometry/mat
 import type { Doc } from '../doc/doc.ts'
 import { withAncestors } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields, replaceIdsInCopy } from '../doc/record-values.ts'
+import { replaceIdsInCopy, toValidFields } from '../doc/record-values.ts'
 import type { Status } from '../engine.ts'
 import { hooks } from '../hooks.ts'
 import type { GUID, Layer, Matrix, NodeChange } from '../layer.ts'
-import { findPositionKeys, makePositionKeys } from './position-keys.ts'
+import { allocatePositionKeys, tryCreatePositionKeys } from './position-keys.ts'
 
 const PARENT_CHANGE: Partial<NodeChange> = { parentIndex: undefined }
 
@@ -48,8 +48,8 @@ export class Write {
    * Sets fields of a node. A position is the one that the user sees. For a group, that is its visible corner, which can
    * differ from the origin in its record.
    */
-  set(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
-    hooks.beforeWrite(this, node, fields, keepChildren)
+  set(node: DocNode, fields: Partial<NodeChange>, keepChildrenInPlace = false) {
+    hooks.beforeWrite(this, node, fields, keepChildrenInPlace)
     const { transform: place } = fields
     const transform = place && this.doc.toRecordedTransform(place, node)
     this.#assignChecked(node, transform === place ? fields : { ...fields, transform })
@@ -60,15 +60,15 @@ export class Write {
    * Sets fields of a node. Unlike in `set`, a group's position is that of its recorded origin. This is for scaling and
    * resizing a group with all its contents, which starts from their records.
    */
-  setRecordedFields(node: DocNode, fields: Partial<NodeChange>, keepChildren = false) {
-    hooks.beforeWrite(this, node, fields, keepChildren)
+  setRecordedFields(node: DocNode, fields: Partial<NodeChange>, keepChildrenInPlace = false) {
+    hooks.beforeWrite(this, node, fields, keepChildrenInPlace)
     this.doc.groupOffsets.delete(node)
     this.#assignChecked(node, fields)
   }
 
   #assignChecked(node: DocNode, fields: Partial<NodeChange>) {
     const own = node.type === 'INSTANCE' ? hooks.toInstanceRecordFields(node.rec, fields) : fields
-    this.doc.setFields(node, checkFields(own as Record<string, unknown>) as Partial<NodeChange>)
+    this.doc.setFields(node, toValidFields(own as Record<string, unknown>) as Partial<NodeChange>)
   }
 
   /**
@@ -99,11 +99,11 @@ export class Write {
     // keyframes and their tracks aren't layers, so they have no effect on the parent's layout
     const moves = isAnimationNode(fields.type)
     if (!moves) hooks.beforeWrite(this, parent, null, false)
-    const [position] = makePositionKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
+    const [position] = allocatePositionKeys(this.doc, moves ? parent.motion : parent.nodes, index, 1)
     const { transform: place } = fields
     const transform = place && this.doc.toRecordedTransform(place, null, parent)
     const node = this.doc.putRecord({
-      ...(checkFields(fields as Record<string, unknown>) as NodeChange),
+      ...(toValidFields(fields as Record<string, unknown>) as NodeChange),
       ...(transform && { transform }),
       guid: fields.guid ?? this.doc.newGuid(),
       parentIndex: { guid: parent.guid, position: position! },
@@ -138,7 +138,7 @@ export class Write {
       going.add(node)
     }
     for (const node of nodes) add(node)
-    this.doc.runMoves(going.size, () => {
+    this.doc.batchIfManyMoves(going.size, () => {
       for (const node of going) this.doc.removeNode(node)
     })
   }
@@ -172,7 +172,7 @@ export class Write {
     hooks.beforeWrite(this, parent, null, false)
     const stays = nodes.every((node) => node.parent !== parent)
     const siblings = stays ? parent.nodes : parent.nodes.filter((other) => !moving.has(other))
-    const positions = makePositionKeys(this.doc, siblings, index, moving.size)
+    const positions = allocatePositionKeys(this.doc, siblings, index, moving.size)
     this.doc.completePendingLayout(parent)
     next = 0
     const put = (node: DocNode) => {
@@ -188,36 +188,36 @@ export class Write {
         }
         if (own) fields.transform = this.doc.toRecordedTransform(own, node, parent)
       }
-      this.doc.setFields(node, checkFields(fields as Record<string, unknown>) as Partial<NodeChange>)
+      this.doc.setFields(node, toValidFields(fields as Record<string, unknown>) as Partial<NodeChange>)
       if (fields.transform !== own) this.doc.place(node, { transform: own })
     }
-    this.doc.runMoves(moving.size, () => moving.forEach(put))
+    this.doc.batchIfManyMoves(moving.size, () => moving.forEach(put))
   }
 
   /**
    * Sorts all children of a parent into this order. If possible, only the nodes in `runMoves` get new position keys.
    */
-  reorderChildren(parent: DocNode, order: readonly DocNode[], moving: ReadonlySet<DocNode>) {
-    if (!moving.size) return
+  reorderChildren(parent: DocNode, order: readonly DocNode[], movedNodes: ReadonlySet<DocNode>) {
+    if (!movedNodes.size) return
     this.doc.completePendingLayout(parent)
     hooks.beforeWrite(this, parent, null, false)
-    const staying = order.filter((node) => !moving.has(node))
+    const staying = order.filter((node) => !movedNodes.has(node))
     const positions = new Map<DocNode, string>()
     let passed = 0
     for (let from = 0; from < order.length; from++) {
-      if (!moving.has(order[from]!)) {
+      if (!movedNodes.has(order[from]!)) {
         passed++
         continue
       }
       const run = [order[from]!]
-      while (from + 1 < order.length && moving.has(order[from + 1]!)) run.push(order[++from]!)
-      const keys = findPositionKeys(staying, passed, run.length)
+      while (from + 1 < order.length && movedNodes.has(order[from + 1]!)) run.push(order[++from]!)
+      const keys = tryCreatePositionKeys(staying, passed, run.length)
       if (!keys) return this.moveNodes(order, parent, 0)
       run.forEach((node, i) => {
         positions.set(node, keys[i]!)
       })
     }
-    this.doc.runMoves(positions.size, () => {
+    this.doc.batchIfManyMoves(positions.size, () => {
       for (const [node, position] of positions)
         this.doc.setFields(node, { parentIndex: { guid: parent.guid, position } })
     })
@@ -240,7 +240,7 @@ export class Write {
       for (const child of node.motion) collect(child, node)
     }
     for (const node of nodes) collect(node, parent)
-    const keys = makePositionKeys(this.doc, parent.nodes, index, nodes.length)
+    const keys = allocatePositionKeys(this.doc, parent.nodes, index, nodes.length)
     const tops = new Map(nodes.map((node, i) => [node, keys[i]!]))
     const made = new Map<DocNode, DocNode>()
     const { groupOffsets } = this.doc

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createFontWithCharacters } from './fixture.ts'
-import { simulateDevice } from './simulated-device.ts'
+import { createSimulatedDevice } from './simulated-device.ts'
 
 /**
  * Simulates a browser canvas whose fonts draw every character as a ring, 32 pixels wide, on the baseline, with a hole
@@ -34,7 +34,7 @@ class Sheet {
 
 test('characters that no font has are drawn by the browser until a font is loaded', async () => {
   vi.stubGlobal('OffscreenCanvas', Sheet)
-  const { start, look, fonts } = await simulateDevice()
+  const { start, look, fonts } = await createSimulatedDevice()
   const { documentOf, layer } = await import('../fixture.ts')
   const engine = start(
     documentOf(

@@ -2,7 +2,7 @@ import { parseStyleName } from '../../src/shared/fonts/match.ts'
 import { EMPTY_PATH, PathBuilder, type PathData } from '../../src/shared/look/path-data.ts'
 import { splitGraphemes } from '../../src/shared/text-rules.ts'
 import type { Shaped } from './harfbuzz.ts'
-import { outlinedInstance } from './outlined-instance.ts'
+import { createOutlinedInstance } from './outlined-instance.ts'
 import type { Face, FaceInstance } from './text-types.ts'
 
 /** Font size in pixels at which characters are drawn to trace their outlines. */
@@ -27,7 +27,7 @@ const SQUARE = /^[\p{Script=Han}\u3041-\u30ff]$/u
 
 let context: OffscreenCanvasRenderingContext2D | null | undefined
 
-function measuringContext(): OffscreenCanvasRenderingContext2D | null {
+function getMeasuringContext(): OffscreenCanvasRenderingContext2D | null {
   if (context === undefined)
     context =
       typeof OffscreenCanvas === 'undefined'
@@ -59,7 +59,7 @@ export class BrowserGlyphs {
   private constructor(style: string, metrics: Face) {
     const { weight, italic } = parseStyleName(style)
     this.#font = `${italic ? 'italic ' : ''}${weight} ${EM}px sans-serif`
-    this.instance = outlinedInstance({ ...metrics, id: -1, style, builtIn: false }, (glyph) =>
+    this.instance = createOutlinedInstance({ ...metrics, id: -1, style, builtIn: false }, (glyph) =>
       this.#outline(glyph),
     )
   }
@@ -68,7 +68,7 @@ export class BrowserGlyphs {
    * Creates the glyphs for a style, or returns null outside browsers. Line heights are taken from the font `metrics`.
    */
   static createForStyle(style: string, metrics: Face): BrowserGlyphs | null {
-    return measuringContext() && new BrowserGlyphs(style, metrics)
+    return getMeasuringContext() && new BrowserGlyphs(style, metrics)
   }
 
   shape(text: string, rtl: boolean): Shaped {
@@ -91,7 +91,7 @@ export class BrowserGlyphs {
   #glyph(text: string): number {
     let glyph = this.#glyphs.get(text)
     if (glyph === undefined) {
-      const pen = measuringContext()!
+      const pen = getMeasuringContext()!
       pen.font = this.#font
       const isBlank = !text.trim()
       // Measuring is slow, because the browser searches for a font for each character
@@ -112,7 +112,7 @@ export class BrowserGlyphs {
 
   /** Traces the outline of a character. Also traces others that will be needed soon, as many as fit on the canvas. */
   #traceGlyphs(wanted: Piece) {
-    const pen = measuringContext()!
+    const pen = getMeasuringContext()!
     pen.font = this.#font
     pen.clearRect(0, 0, CANVAS_WIDTH, HEIGHT)
     const placed: { piece: Piece; left: number; width: number }[] = []
@@ -174,15 +174,15 @@ let nextSides = new Int32Array(0)
  * Traces the outline of a drawn character, in em. Interpolates between pixels by their coverage, so that the outline is
  * smooth.
  */
-function traceOutline(ink: Uint8Array, width: number): PathData {
-  if (nextSides.length < ink.length * 2) nextSides = new Int32Array(ink.length * 2).fill(-1)
+function traceOutline(alphaValues: Uint8Array, width: number): PathData {
+  if (nextSides.length < alphaValues.length * 2) nextSides = new Int32Array(alphaValues.length * 2).fill(-1)
   const starts: number[] = []
   for (let y = 0; y < HEIGHT - 1; y++) {
     let left = 0
     for (let x = 0; x < width - 1; x++) {
       const at = y * width + x
       // The highest bit is set if a pixel is covered by at least half
-      const right = (ink[at + 1] >> 7) | ((ink[at + width + 1] >> 7) << 1)
+      const right = (alphaValues[at + 1] >> 7) | ((alphaValues[at + width + 1] >> 7) << 1)
       const way = SQUARE_EDGES[(left & 1) | (right << 1) | ((left & 2) << 2)]
       left = right
       if (!way.length) continue
@@ -196,7 +196,8 @@ function traceOutline(ink: Uint8Array, width: number): PathData {
   const pointOn = (side: number): [number, number] => {
     const at = side >> 1
     const down = (side & 1) === 1
-    const share = (HALF_COVERED - ink[at]) / (ink[down ? at + width : at + 1] - ink[at])
+    const share =
+      (HALF_COVERED - alphaValues[at]) / (alphaValues[down ? at + width : at + 1] - alphaValues[at])
     const [x, y] = [(at % width) + 0.5, Math.floor(at / width) + 0.5]
     return down ? [x, y + share] : [x + share, y]
   }

@@ -8,7 +8,7 @@ import type { LinkBox, TextDecorationBox, TextLine } from './text-types.ts'
 export function decorationsAndLinksOf(
   cache: ShapeCache,
   lines: readonly TextLine[],
-  slices: readonly LinePiece[][],
+  linePieces: readonly LinePiece[][],
 ) {
   const decorations: TextDecorationBox[] = []
   const links: LinkBox[] = []
@@ -16,11 +16,11 @@ export function decorationsAndLinksOf(
     const line = lines[i]
     const end = line.x + line.width + 0.01
     let before: LinePiece | null = null
-    for (const slice of slices[i]) {
+    for (const slice of linePieces[i]) {
       const { style } = slice.piece
       // Trailing spaces that overhang the line's end get no decoration
       const shown = slice.width > 0 && slice.x > line.x - 0.01 && slice.x + slice.width <= end
-      if (shown && style.link) addLink(links, slice, line, before)
+      if (shown && style.link) addOrExtendLink(links, slice, line, before)
       if (shown && style.decoration) {
         const pieces = decorationBoxesOf(cache, slice, line, i)
         const last = decorations[decorations.length - 1]
@@ -39,10 +39,15 @@ export function decorationsAndLinksOf(
 const continuesDecoration = (a: TextDecorationBox, b: TextDecorationBox) =>
   a.line === b.line && a.y === b.y && Math.abs(a.x + a.width - b.x) < 0.01
 
-function addLink(links: LinkBox[], slice: LinePiece, line: TextLine, before: LinePiece | null) {
+function addOrExtendLink(
+  links: LinkBox[],
+  slice: LinePiece,
+  line: TextLine,
+  previousPiece: LinePiece | null,
+) {
   const { style } = slice.piece
   const last = links[links.length - 1]
-  if (last && before?.piece.style === style && last.y === line.top) {
+  if (last && previousPiece?.piece.style === style && last.y === line.top) {
     const right = Math.max(last.x + last.width, slice.x + slice.width)
     last.x = Math.min(last.x, slice.x)
     last.width = right - last.x
@@ -58,7 +63,7 @@ function decorationBoxesOf(
   cache: ShapeCache,
   slice: LinePiece,
   line: TextLine,
-  index: number,
+  lineIndex: number,
 ): TextDecorationBox[] {
   const { style, instance } = slice.piece
   const decoration = style.decoration as NonNullable<RunStyle['decoration']>
@@ -71,7 +76,7 @@ function decorationBoxesOf(
   const y = under
     ? line.baseline + (decoration.offset ?? metrics.underlineOffset * size - thickness / 2)
     : line.baseline - metrics.strikeOffset * size - thickness / 2
-  const box = { y, height: thickness, kind, under, style: style.id, line: index }
+  const box = { y, height: thickness, kind, under, style: style.id, line: lineIndex }
   if (!decoration.skipInk || slice.piece.instance.outlined || !under || kind !== 'SOLID')
     return [{ ...box, x: slice.x, width: slice.width }]
   return underlineBetweenDescenders(cache, slice, line.baseline, y, thickness).map(([x, width]) => ({

@@ -16,21 +16,21 @@ const GREY = 128 / 255
  * Returns the fill of a new text or line: white on dark backgrounds, otherwise black. The default page colour depends
  * on each user's theme, so text created directly on it in the dark theme is grey, which is readable in both.
  */
-export function defaultFillAt(it: EngineInstance, at: Vector, ignoredLayer?: Layer): Paint[] {
-  const page = it.shownPage
+export function contrastingFillAt(engine: EngineInstance, pagePoint: Vector, ignoredLayer?: Layer): Paint[] {
+  const page = engine.shownPage
   const stored = page?.get('backgroundColor') ?? DEFAULT_STORED_PAGE_COLOR
   let ground: Color | undefined
-  for (const layer of page ? pageSceneOf(it, page).layersAtPoint(at.x, at.y, 0) : []) {
-    if (layer !== ignoredLayer) ground = withAncestors(layer).map(backgroundOf).find(Boolean)
+  for (const layer of page ? pageSceneOf(engine, page).layersAtPoint(pagePoint.x, pagePoint.y, 0) : []) {
+    if (layer !== ignoredLayer) ground = withAncestors(layer).map(backgroundColorOf).find(Boolean)
     if (ground) break
   }
-  const themed = !ground && it.theme === 'DARK' && isDefaultPageColor(stored)
+  const themed = !ground && engine.theme === 'DARK' && isDefaultPageColor(stored)
   const tone = themed ? GREY : isBright(ground ?? stored) ? BLACK : WHITE
   return [{ type: 'SOLID', color: { r: tone, g: tone, b: tone, a: 1 }, opacity: 1, visible: true }]
 }
 
 /** Returns the background colour of a layer, if it has one. Images and gradients count as light. */
-function backgroundOf(layer: Layer): Color | undefined {
+function backgroundColorOf(layer: Layer): Color | undefined {
   if (isText(layer.get('type'))) return undefined
   const paint = layer
     .get('fillPaints')

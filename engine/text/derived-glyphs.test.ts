@@ -2,10 +2,10 @@ import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
 import { decodeMessage, type EngineNodeChange, encodeMessage } from '../../src/shared/schema/index.ts'
 import { documentOf, layer, type TestEngine } from '../fixture.ts'
-import { simulateDevice } from './simulated-device.ts'
+import { createSimulatedDevice } from './simulated-device.ts'
 
-const rich = await simulateDevice('Rare')
-const bare = await simulateDevice()
+const rich = await createSimulatedDevice('Rare')
+const bare = await createSimulatedDevice()
 
 const text = (family: string, more: object = {}, guid = '1:1', parent = '0:1') =>
   layer(guid, parent, '!', {

@@ -47,7 +47,7 @@ function glyphsOfText(layer: Layer): DerivedTextData | null {
   if (setting.lacksFont || (known && boxFitOf(known, size) === BoxFit.SAME_BOX)) return known
   // A font for some characters is missing or still loading: keep the stored glyphs rather than replace them with
   // substitutes
-  if (setting.block.lacksGlyphs && (known || texts().fonts.isWaiting)) return known
+  if (setting.shapedText.lacksGlyphs && (known || texts().fonts.isWaiting)) return known
   const layout = textLayoutOf(layer)
   const { characters } = setting.spec
   const isEverywhere = (run: GlyphRun) => run.instance.face.builtIn || emojiAt(run, 0, characters)
@@ -77,7 +77,7 @@ function outlineGlyphs(layout: TextLayout, { characters, styles }: TextSpec, doc
     faces.add(instance.face)
     for (let i = 0; i < ids.length; i++) {
       const glyph: Glyph = {
-        commandsBlob: outlineBlobOf(doc, instance, ids[i]),
+        commandsBlob: storeGlyphOutline(doc, instance, ids[i]),
         position: { x: positions[i * 2], y: positions[i * 2 + 1] },
         fontSize: run.size,
         firstCharacter: run.added ? undefined : clusters[i],
@@ -114,13 +114,14 @@ function outlineGlyphs(layout: TextLayout, { characters, styles }: TextSpec, doc
 }
 
 /** Returns the emoji that a glyph without an outline shows, or null if it isn't an emoji. */
-function emojiAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, characters: string) {
-  const from = clusters[i]
-  if (added || characters[from] === ' ' || glyphOutlineOf(instance, ids[i]).verbs.length) return null
+function emojiAt({ instance, ids, clusters, to, added }: GlyphRun, glyphIndex: number, characters: string) {
+  const from = clusters[glyphIndex]
+  if (added || characters[from] === ' ' || glyphOutlineOf(instance, ids[glyphIndex]).verbs.length) return null
   // A cluster may have several glyphs, for example for an invisible variation selector. It is one emoji only if none of
   // them has an outline
   const together = [...clusters.keys()].filter((at) => clusters[at] === from)
-  if (together[0] !== i || together.some((at) => glyphOutlineOf(instance, ids[at]).verbs.length)) return null
+  if (together[0] !== glyphIndex || together.some((at) => glyphOutlineOf(instance, ids[at]).verbs.length))
+    return null
   const next = clusters.reduce((least, start) => (start > from && start < least ? start : least), to)
   const cluster = characters.slice(from, next)
   return EMOJI_PATTERN.test(cluster) ? cluster : null
@@ -128,7 +129,7 @@ function emojiAt({ instance, ids, clusters, to, added }: GlyphRun, i: number, ch
 
 const blobs = new WeakMap<object, Map<number, number>>()
 
-function outlineBlobOf(doc: Doc, instance: FaceInstance, glyph: number): number {
+function storeGlyphOutline(doc: Doc, instance: FaceInstance, glyph: number): number {
   let known = blobs.get(doc.blobs)
   if (!known) blobs.set(doc.blobs, (known = new Map()))
   const key = instance.id * 0x10000 + glyph

@@ -8,14 +8,14 @@ const MAX_SHADERS = 4096
  * thickens light text by up to a fifth, depending on its colour, which browsers don't. It can't do so if the colour
  * comes from a blend shader, which is therefore used here.
  */
-export function drawWithEvenWeight(kit: CanvasKit, paint: Paint, draw: () => void) {
-  paint.setShader(shaderOf(kit, paint.getColor()))
+export function drawWithColorShader(kit: CanvasKit, paint: Paint, draw: () => void) {
+  paint.setShader(colorShaderOf(kit, paint.getColor()))
   draw()
   paint.setShader(null)
 }
 
 /** Returns the blend shader for a colour, or null if the colour is invalid. */
-function shaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
+function colorShaderOf(kit: CanvasKit, [r, g, b]: Float32Array): Shader | null {
   let own = inks.get(kit)
   if (!own) inks.set(kit, (own = new Map()))
   const key = colorKeyOf(r, g, b)

@@ -12,7 +12,7 @@ const PARTS = { FONT_FAMILY: 'family', FONT_STYLE: 'style' } as const
 const isFontField = (field: string | undefined): field is keyof typeof PARTS => !!field && field in PARTS
 
 /** Returns the variables bound to a text's font family and style, either directly or through its text style. */
-function fontBindings(doc: Doc, text: Fields) {
+function fontVariableBindings(doc: Doc, text: Fields) {
   const style = styleIdOf(text, 'text')
   const given = style ? assetRegistryOf(doc).style(style)?.rec.parameterConsumptionMap : undefined
   const found = (bindings: Bindings) =>
@@ -31,8 +31,8 @@ function fontBindings(doc: Doc, text: Fields) {
  */
 export function withUpdatedFontBindings(doc: Doc, data: TextData, before: Fields, after = before): TextData {
   if (!data.styleOverrideTable?.length) return data
-  const bindings = fontBindings(doc, after)
-  const ofText = new Set([...fontBindings(doc, before), ...bindings].map(variableIdOf))
+  const bindings = fontVariableBindings(doc, after)
+  const ofText = new Set([...fontVariableBindings(doc, before), ...bindings].map(variableIdOf))
   if (!ofText.size) return data
   const styleOverrideTable = data.styleOverrideTable.map((run) => {
     const { parameterConsumptionMap: old, ...rest } = run

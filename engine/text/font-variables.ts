@@ -5,10 +5,10 @@ import { assetRegistryOf, type Variable } from '../variables/asset-registry.ts'
 
 /** Returns the variables that determine a text's font family, including those reached through aliases. */
 export function fontFamilyVariablesOf(
-  it: EngineInstance,
+  engine: EngineInstance,
   { parameterConsumptionMap }: Partial<NodeChange>,
 ): Set<Variable> {
-  const shelf = assetRegistryOf(it.doc)
+  const shelf = assetRegistryOf(engine.doc)
   const found = new Set<Variable>()
   const read = (id: string | null | undefined) => {
     const variable = id ? shelf.variable(id) : undefined

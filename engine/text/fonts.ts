@@ -5,7 +5,7 @@ import type { Box } from '../../src/shared/geometry/matrix.ts'
 import type { FontVariation } from '../../src/shared/schema/index.ts'
 import { BrowserGlyphs } from './browser-glyphs.ts'
 import { fontTableOf, readFontFile } from './font-file.ts'
-import { leavesGlyphsUncomposed } from './glyph-substitutions.ts'
+import { canSkipGlyphComposition } from './glyph-substitutions.ts'
 import { type Feature, type HarfBuzz, type Shaped, tagNumber } from './harfbuzz.ts'
 import type { Face, FaceInstance } from './text-types.ts'
 import { EMOJI_PATTERN } from './writing-systems.ts'
@@ -150,7 +150,7 @@ export class Fonts {
     const sized = variations?.length || ownOpticalSize ? null : (binding.sized ??= new Map())
     let instance = sized?.get(size)
     if (!instance) {
-      instance = this.instance(face, axisValues(face, values, size, variations, ownOpticalSize))
+      instance = this.instance(face, resolveAxisValues(face, values, size, variations, ownOpticalSize))
       sized?.set(size, instance)
     }
     return {
@@ -198,7 +198,7 @@ export class Fonts {
     // Built-in fonts come before fallback fonts that other texts loaded, so that lines don't wrap differently depending
     // on them
     for (const face of this.builtIn) {
-      const instance = this.instance(face, axisValues(face, axisValuesOfStyle(face, style), size))
+      const instance = this.instance(face, resolveAxisValues(face, axisValuesOfStyle(face, style), size))
       if (!this.hasGlyphsFor(instance, cluster)) continue
       // The built-in font has some emoji, but only in black
       if (better && EMOJI_PATTERN.test(cluster)) this.request(better, 'Regular')
@@ -225,7 +225,7 @@ export class Fonts {
   ): FaceInstance | null {
     const bound = this.bindings.get(fontKey(family, style)) ?? this.bindings.get(fontKey(family, 'Regular'))
     if (!bound) return null
-    const instance = this.instance(bound.face, axisValues(bound.face, bound.values, size))
+    const instance = this.instance(bound.face, resolveAxisValues(bound.face, bound.values, size))
     return this.hasGlyphsFor(instance, cluster) ? instance : null
   }
 
@@ -235,7 +235,7 @@ export class Fonts {
    */
   private findInstalledFontWith(cluster: string, size: number): FaceInstance | null {
     for (const { face, values } of this.foundForCharacters.values()) {
-      const instance = this.instance(face, axisValues(face, values, size))
+      const instance = this.instance(face, resolveAxisValues(face, values, size))
       if (this.hasGlyphsFor(instance, cluster)) return instance
     }
     const codePoint = cluster.codePointAt(0) as number
@@ -250,12 +250,12 @@ export class Fonts {
     return null
   }
 
-  instance(face: Face, axes: readonly number[]): LiveInstance {
-    const key = `${face.id}:${axes.join(',')}`
+  instance(face: Face, axisCoordinates: readonly number[]): LiveInstance {
+    const key = `${face.id}:${axisCoordinates.join(',')}`
     let instance = this.instances.get(key)
     if (!instance) {
-      const font = this.hb.createFont(this.hbFaces.get(face.id) as number, face.axes, axes)
-      instance = { id: this.byId.length, face, axes, font, glyphs: [] }
+      const font = this.hb.createFont(this.hbFaces.get(face.id) as number, face.axes, axisCoordinates)
+      instance = { id: this.byId.length, face, axes: axisCoordinates, font, glyphs: [] }
       this.instances.set(key, instance)
       this.byId.push(instance)
     }
@@ -297,7 +297,7 @@ export class Fonts {
       const glyphs = new Set<number>()
       for (let codePoint = 32; codePoint <= 0x2026; codePoint++)
         if (LATIN.test(String.fromCharCode(codePoint))) glyphs.add(this.glyphOf(instance, codePoint))
-      this.uncomposed[id] = leavesGlyphsUncomposed(fontTableOf(bytes, index, 'GSUB'), glyphs)
+      this.uncomposed[id] = canSkipGlyphComposition(fontTableOf(bytes, index, 'GSUB'), glyphs)
     }
     return this.uncomposed[id]
   }
@@ -311,7 +311,7 @@ export class Fonts {
    * Returns the box of a coloured glyph such as an emoji, in em, or null for ordinary glyphs, whose size follows from
    * their outline.
    */
-  boxOfColoredGlyph(instance: FaceInstance, glyph: number, advance: number): Box | null {
+  colorGlyphBounds(instance: FaceInstance, glyph: number, advance: number): Box | null {
     const { id, metrics } = instance.face
     const face = this.hbFaces.get(id)
     if (face === undefined) return null
@@ -427,18 +427,18 @@ function axisValuesOfStyle(face: Face, style: string): readonly number[] {
   })
 }
 
-function axisValues(
+function resolveAxisValues(
   face: Face,
-  base: readonly number[],
+  styleValues: readonly number[],
   size: number,
   variations?: readonly FontVariation[],
   ownOpticalSize = false,
 ): readonly number[] {
-  if (!face.axes.length) return base
+  if (!face.axes.length) return styleValues
   return face.axes.map((axis, i) => {
     const tag = tagNumber(axis.tag)
     const own = variations?.find((v) => v.axisTag === tag)?.value
-    const value = axis.tag === 'opsz' && !ownOpticalSize ? size : (own ?? base[i])
+    const value = axis.tag === 'opsz' && !ownOpticalSize ? size : (own ?? styleValues[i])
     return clamp(value, axis.min, axis.max)
   })
 }

@@ -8,9 +8,9 @@
 const ALWAYS_ON = new Set(['rvrn', 'locl', 'rlig', 'liga', 'clig', 'calt', 'rclt', 'ltra', 'ltrm'])
 
 /** Whether `ccmp` never changes text that consists of these glyphs only. Returns false in doubt. */
-export function leavesGlyphsUncomposed(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
+export function canSkipGlyphComposition(gsub: DataView | undefined, glyphs: ReadonlySet<number>): boolean {
   try {
-    return !!gsub && new Substitutions(gsub, glyphs).neverMatches('ccmp')
+    return !!gsub && new Substitutions(gsub, glyphs).featureNeverApplies('ccmp')
   } catch (error) {
     // A broken font: one of its offsets points past the end of the table
     if (error instanceof RangeError) return false
@@ -25,11 +25,11 @@ class Substitutions {
     private readonly glyphs: ReadonlySet<number>,
   ) {}
 
-  neverMatches(tag: string): boolean {
+  featureNeverApplies(featureTag: string): boolean {
     // Later versions of the table can replace features depending on the font's axis values, which isn't supported here
     if (this.table.getUint32(0) !== 0x10000) return false
     const features = this.defaultFeatures()
-    const own = features.filter((feature) => feature.tag === tag).flatMap(({ lookups }) => lookups)
+    const own = features.filter((feature) => feature.tag === featureTag).flatMap(({ lookups }) => lookups)
     const last = Math.max(...own)
     const runsBefore = features.some(
       (other) => ALWAYS_ON.has(other.tag) && (other.tag === 'rvrn' || other.lookups.some((i) => i <= last)),

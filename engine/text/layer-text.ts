@@ -5,7 +5,7 @@ import type { ShapeCache } from './pieces.ts'
 import { isShownUntruncated } from './shown-untruncated.ts'
 import { findStoredGlyphs } from './stored-glyphs.ts'
 import { layoutFromStoredGlyphs } from './stored-layout.ts'
-import { type BrokenText, TextBlock } from './text-block.ts'
+import { TextBlock, type WrappedText } from './text-block.ts'
 import { layOutText } from './text-layout.ts'
 import { layOutOnPath } from './text-on-path.ts'
 import { type TextSource, type TextSpec, textSpecOf } from './text-spec.ts'
@@ -28,8 +28,8 @@ export class LayerText {
    * The shaped text before the last change. Its unchanged paragraphs are reused, which makes editing long texts fast.
    */
   #before: TextBlock | null
-  #unbroken: BrokenText | null = null
-  #broken: BrokenText | null = null
+  #unbroken: WrappedText | null = null
+  #broken: WrappedText | null = null
   #brokenAt = 0
   #isLacking: boolean | null = null
   #stamp = ''
@@ -58,7 +58,7 @@ export class LayerText {
   }
 
   /** Whether the fonts are still the ones this text was set in. False if another font was loaded that may affect it. */
-  get isFresh(): boolean {
+  get hasCurrentFonts(): boolean {
     const { version, reboundVersion } = this.cache.fonts
     return (
       this.#fontsVersion === version || (!!this.#block?.hasOwnFonts && this.#fontsVersion > reboundVersion)
@@ -66,7 +66,7 @@ export class LayerText {
   }
 
   /** The text's glyphs, shaped on first use and independent of the layer's width. */
-  get block(): TextBlock {
+  get shapedText(): TextBlock {
     if (this.#block) return this.#block
     workCounts.shapedTexts++
     this.#block = this.#countShapings(() => new TextBlock(this.cache, this.spec, this.#before))
@@ -78,17 +78,17 @@ export class LayerText {
    * Breaks the text into lines for this width. Keeps the last results, because auto layout asks for the same widths
    * repeatedly.
    */
-  measure(width: number): BrokenText {
-    if (width === Number.POSITIVE_INFINITY) return (this.#unbroken ??= this.block.measure(width))
+  measure(width: number): WrappedText {
+    if (width === Number.POSITIVE_INFINITY) return (this.#unbroken ??= this.shapedText.measure(width))
     if (this.#unbroken && width >= this.#unbroken.width) return this.#unbroken
-    if (!this.#broken || this.#brokenAt !== width) this.#broken = this.block.measure(width)
+    if (!this.#broken || this.#brokenAt !== width) this.#broken = this.shapedText.measure(width)
     this.#brokenAt = width
     return this.#broken
   }
 
   /** Whether the font, or the glyphs for some characters, are missing on this device. */
   get lacksGlyphs(): boolean {
-    this.#isLacking ??= this.lacksFont || this.block.lacksGlyphs
+    this.#isLacking ??= this.lacksFont || this.shapedText.lacksGlyphs
     return this.#isLacking
   }
 
@@ -116,10 +116,10 @@ export class LayerText {
     const letters = this.storedGlyphsFor(box)
     if (letters) this.#layout = layoutFromStoredGlyphs(letters, this.spec, layer.node.doc, this.cache)
     else {
-      const { block } = this
+      const { shapedText } = this
       const onPath = this.source.type === 'TEXT_PATH'
       this.#layout = this.#countShapings(() =>
-        onPath ? layOutOnPath(block, layer) : layOutText(block, box.x, box.y, whole),
+        onPath ? layOutOnPath(shapedText, layer) : layOutText(shapedText, box.x, box.y, whole),
       )
     }
     this.#box = box

@@ -27,7 +27,7 @@ export function measureParagraph(
   paragraphTo: number,
   pieces: readonly ShapedPiece[],
   wraps: boolean,
-  hyphens: ReadonlyMap<number, number> | null = null,
+  hyphenWidths: ReadonlyMap<number, number> | null = null,
 ): ParagraphMeasures {
   const length = paragraphTo - paragraphFrom
   const pens = new Float64Array(new ArrayBuffer((length + 1) * 9), 0, length + 1)
@@ -62,7 +62,7 @@ export function measureParagraph(
     while (end > 0 && isSpace(paragraph.charCodeAt(end - 1))) end--
     inked.push(end)
   }
-  return { pens, starts, ends, required, inked, hyphens }
+  return { pens, starts, ends, required, inked, hyphens: hyphenWidths }
 }
 
 export const isSpace = (unit: number) => unit === 32 || unit === 9 || unit === 0x3000
@@ -88,7 +88,7 @@ const UNSPACED =
 /**
  * Adds line breaks between words of scripts that are written without spaces. Finding these words takes a dictionary.
  */
-function addBreaksBetweenWords(paragraph: string, { ends, required }: Breaks): Breaks {
+function addBreaksInUnspacedScripts(paragraph: string, { ends, required }: Breaks): Breaks {
   const found = new Map(ends.map((end, i) => [end, required[i]]))
   for (const { 0: run, index } of paragraph.matchAll(UNSPACED))
     for (const word of splitWords(run)) if (word.index) found.set(index + word.index, 0)
@@ -122,7 +122,7 @@ export function findLineBreaks(paragraph: string): Breaks {
       required.push(next.required ? 1 : 0)
     }
     if (paragraph.search(UNSPACED) >= 0)
-      ({ ends, required } = addBreaksBetweenWords(paragraph, { ends, required }))
+      ({ ends, required } = addBreaksInUnspacedScripts(paragraph, { ends, required }))
   }
   const last = paragraph.charCodeAt(paragraph.length - 1)
   if (isLineEnd(last)) {
@@ -143,7 +143,7 @@ function findForcedBreaks(paragraph: string): Breaks {
 }
 
 /** One line of a paragraph after wrapping. Indexes are relative to the paragraph. */
-export interface BrokenLine {
+export interface WrappedLine {
   from: number
   to: number
   /** End of the visible text. Spaces after it overhang and don't count towards the width. */
@@ -159,8 +159,12 @@ export interface BrokenLine {
 export const WIDTH_TOLERANCE = 0.01
 
 /** Breaks a paragraph into lines of at most `maxWidth` pixels. The first line is shorter by `firstIndent`. */
-export function breakLines(measures: ParagraphMeasures, maxWidth: number, firstIndent: number): BrokenLine[] {
-  const lines: BrokenLine[] = []
+export function breakLines(
+  measures: ParagraphMeasures,
+  maxWidth: number,
+  firstIndent: number,
+): WrappedLine[] {
+  const lines: WrappedLine[] = []
   const { pens, ends, required, inked, starts, hyphens } = measures
   let from = 0
   let fitting = -1
@@ -220,14 +224,14 @@ export function balancedWidth(measures: ParagraphMeasures, maxWidth: number, fir
  * Breaks a paragraph so that its last line isn't a single short word. Narrows up to four last lines until another word
  * moves down, if that is possible without an additional line.
  */
-export function breakLinesWithoutStub(
+export function breakLinesAvoidingOrphan(
   measures: ParagraphMeasures,
   maxWidth: number,
   firstIndent: number,
-): BrokenLine[] {
+): WrappedLine[] {
   const lines = breakLines(measures, maxWidth, firstIndent)
   if (lines.length < 2) return lines
-  const isStub = (all: BrokenLine[]) => {
+  const isStub = (all: WrappedLine[]) => {
     const last = all[all.length - 1]
     const words = measures.ends.filter((end) => end > last.from && end <= last.to).length
     return last.width < maxWidth / 3 && words < 2
@@ -236,7 +240,7 @@ export function breakLinesWithoutStub(
   const first = Math.max(0, lines.length - 4)
   const tail = lines[first].from
   for (let narrower = maxWidth * 0.98; narrower > maxWidth * 0.6; narrower -= maxWidth * 0.02) {
-    const again = breakLines(measuresFrom(measures, tail), narrower, first === 0 ? firstIndent : 0)
+    const again = breakLines(sliceMeasures(measures, tail), narrower, first === 0 ? firstIndent : 0)
     if (again.length !== lines.length - first) return lines
     const moved = again.map((l) => ({ ...l, from: l.from + tail, to: l.to + tail, inked: l.inked + tail }))
     if (!isStub(moved)) return [...lines.slice(0, first), ...moved]
@@ -244,7 +248,7 @@ export function breakLinesWithoutStub(
   return lines
 }
 
-function measuresFrom(measures: ParagraphMeasures, from: number): ParagraphMeasures {
+function sliceMeasures(measures: ParagraphMeasures, from: number): ParagraphMeasures {
   if (!from) return measures
   const first = measures.ends.findIndex((end) => end > from)
   return {

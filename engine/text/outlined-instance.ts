@@ -7,9 +7,12 @@ let count = 0
  * Creates a font instance for text whose font file isn't available. Its glyphs exist only as outlines, which `outlined`
  * returns.
  */
-export const outlinedInstance = (face: Face, outlined: (glyph: number) => PathData): FaceInstance => ({
+export const createOutlinedInstance = (
+  face: Face,
+  getOutline: (glyph: number) => PathData,
+): FaceInstance => ({
   id: -++count,
   face,
   axes: [],
-  outlined,
+  outlined: getOutline,
 })

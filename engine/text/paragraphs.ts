@@ -1,13 +1,13 @@
 import type { LineType, TextLineData } from '../../src/shared/schema/index.ts'
 import type { Shaped } from './harfbuzz.ts'
 import {
-  type BrokenLine,
   balancedWidth,
   breakLines,
-  breakLinesWithoutStub,
+  breakLinesAvoidingOrphan,
   measureParagraph,
   type ParagraphMeasures,
   WIDTH_TOLERANCE,
+  type WrappedLine,
 } from './line-breaks.ts'
 import {
   type BidiLevels,
@@ -47,7 +47,7 @@ export interface Paragraph {
   measures: ParagraphMeasures | null
   wraps: boolean
   /** The lines at the width that was requested last. */
-  broken: { width: number; lines: BrokenLine[] } | null
+  broken: { width: number; lines: WrappedLine[] } | null
 }
 
 export function shapeParagraphs(
@@ -66,7 +66,7 @@ export function shapeParagraphs(
     const paragraph = unchanged?.find(from, to, run, i) ?? shapeParagraph(cache, spec, from, to, run, i)
     // Markers are always updated, because an item's number depends on all items before it
     if (paragraph.list === 'PLAIN') numbers.length = 0
-    else paragraph.marker = shapeMarker(cache, paragraph, spec.paragraphs[i], numbers)
+    else paragraph.marker = shapeListMarker(cache, paragraph, spec.paragraphs[i], numbers)
     paragraphs.push(paragraph)
     from = to + 1
   }
@@ -143,7 +143,7 @@ function shapeParagraph(
     list,
     inset: listLevelOf(line) * LIST_INDENT * style.size,
     marker: null,
-    hyphens: own.includes('\u00ad') ? hyphensOf(cache, own, from, pieces) : null,
+    hyphens: own.includes('\u00ad') ? shapeSoftHyphens(cache, own, from, pieces) : null,
     flags,
     measures: null,
     wraps: false,
@@ -151,7 +151,7 @@ function shapeParagraph(
   }
 }
 
-function hyphensOf(
+function shapeSoftHyphens(
   cache: ShapeCache,
   paragraph: string,
   from: number,
@@ -172,13 +172,13 @@ function hyphensOf(
 const listLevelOf = ({ lineType = 'PLAIN', indentationLevel = 0 }: TextLineData) =>
   lineType === 'PLAIN' ? indentationLevel : Math.max(1, indentationLevel)
 
-function shapeMarker(
+function shapeListMarker(
   cache: ShapeCache,
   paragraph: Paragraph,
   line: TextLineData,
-  numbers: number[],
+  itemNumbers: number[],
 ): ShapedPiece[] {
-  const text = listMarkerOf(line, paragraph.list, listLevelOf(line), numbers)
+  const text = nextListMarker(line, paragraph.list, listLevelOf(line), itemNumbers)
   const marker: ShapedPiece[] = []
   const plain = { ...paragraph.first.style, decoration: null, link: null, textCase: 'ORIGINAL' as const }
   shapeStyledText(cache, text, 0, text.length, plain, { levels: null, rtl: paragraph.levels.rtl }, 0, marker)
@@ -244,15 +244,15 @@ const BULLETS = ['•', '◦', '▪']
  * Returns a list item's bullet or number and updates `numbers`, the last number of each level. Numbers continue until a
  * plain paragraph or an item that starts a new list.
  */
-function listMarkerOf(line: TextLineData, list: LineType, level: number, numbers: number[]): string {
-  numbers.length = Math.min(numbers.length, level + 1)
+function nextListMarker(line: TextLineData, list: LineType, level: number, itemNumbers: number[]): string {
+  itemNumbers.length = Math.min(itemNumbers.length, level + 1)
   if (list === 'UNORDERED_LIST') {
-    numbers[level] = 0
+    itemNumbers[level] = 0
     return BULLETS[(level - 1) % BULLETS.length]
   }
-  const begins = line.isFirstLineOfList || !numbers[level]
-  numbers[level] = begins ? 1 + (line.listStartOffset ?? 0) : numbers[level] + 1
-  const n = numbers[level]
+  const begins = line.isFirstLineOfList || !itemNumbers[level]
+  itemNumbers[level] = begins ? 1 + (line.listStartOffset ?? 0) : itemNumbers[level] + 1
+  const n = itemNumbers[level]
   const kind = (level - 1) % 3
   return `${kind === 0 || n < 1 ? n : kind === 1 ? letterNumeral(n) : romanNumeral(n)}.`
 }
@@ -301,13 +301,13 @@ export function measuresOf(paragraph: Paragraph, text: string, wraps: boolean): 
 /**
  * Breaks a paragraph into lines for a box of this width. An infinite width only breaks lines where the text forces it.
  */
-export function breakParagraph(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+export function breakParagraph(paragraph: Paragraph, spec: TextSpec, width: number): WrappedLine[] {
   if (paragraph.broken?.width !== width)
     paragraph.broken = { width, lines: computeParagraphLines(paragraph, spec, width) }
   return paragraph.broken.lines
 }
 
-function computeParagraphLines(paragraph: Paragraph, spec: TextSpec, width: number): BrokenLine[] {
+function computeParagraphLines(paragraph: Paragraph, spec: TextSpec, width: number): WrappedLine[] {
   const room = width - paragraph.inset
   const indent = firstIndent(paragraph, spec)
   const { natural } = paragraph
@@ -319,7 +319,7 @@ function computeParagraphLines(paragraph: Paragraph, spec: TextSpec, width: numb
   const measures = measuresOf(paragraph, spec.characters, wraps)
   if (wraps && spec.wrap === 'BALANCE')
     return breakLines(measures, balancedWidth(measures, room, indent), indent)
-  if (wraps && spec.wrap === 'PRETTY') return breakLinesWithoutStub(measures, room, indent)
+  if (wraps && spec.wrap === 'PRETTY') return breakLinesAvoidingOrphan(measures, room, indent)
   return breakLines(measures, room, indent)
 }
 

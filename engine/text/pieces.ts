@@ -108,7 +108,7 @@ export function bidiLevelsOf(paragraph: string, intent: 'AUTO' | 'LTR' | 'RTL'):
 }
 
 /** The part of a paragraph in one style that is being cut into pieces, and the result so far. */
-interface Cut {
+interface ShapingContext {
   cache: ShapeCache
   text: string
   style: RunStyle
@@ -146,7 +146,7 @@ export function shapeStyledText(
     style.ownOpticalSize,
   )
   cache.fonts.request(style.family, style.style)
-  const cut: Cut = {
+  const cut: ShapingContext = {
     cache,
     text,
     style,
@@ -166,7 +166,7 @@ export function shapeStyledText(
     const unit = text.charCodeAt(i)
     if (unit === 9 || isLineEnd(unit)) {
       if (i > start) shapeWithCase(cut, start, i, level)
-      if (unit === 9) shapedPieces.push(tabPiece(cache, i, style, instance, level))
+      if (unit === 9) shapedPieces.push(createTabPiece(cache, i, style, instance, level))
       start = i + 1
       script = 0
       if (levels.levels && start < to) level = levels.levels[start - paragraphFrom]
@@ -187,7 +187,7 @@ export function shapeStyledText(
   return cut.flags
 }
 
-function tabPiece(
+function createTabPiece(
   cache: ShapeCache,
   at: number,
   style: RunStyle,
@@ -223,21 +223,21 @@ function tabPiece(
 /** Relative size of capitals that replace small capitals in fonts without them. */
 const SMALL_CAPITAL = 0.8
 
-function shapeWithCase(cut: Cut, from: number, to: number, level: number) {
-  const { style } = cut
-  const source = cut.text.slice(from, to)
+function shapeWithCase(context: ShapingContext, from: number, to: number, level: number) {
+  const { style } = context
+  const source = context.text.slice(from, to)
   const plain = (shown: string, map: Uint32Array | null) =>
-    shapeWithFallbacks(cut, { shown, map, from, to, size: style.size, level, features: style.features })
+    shapeWithFallbacks(context, { shown, map, from, to, size: style.size, level, features: style.features })
   if (style.textCase === 'ORIGINAL') return plain(source, null)
   if (style.textCase === 'SMALL_CAPS' || style.textCase === 'SMALL_CAPS_FORCED')
-    return shapeSmallCapitals(cut, source, from, to, level)
-  const { capital, upper, lower } = caseRulesAt(cut.text, from, style.turkish)
+    return shapeSmallCapitals(context, source, from, to, level)
+  const { capital, upper, lower } = caseRulesAt(context.text, from, style.turkish)
   const { cased, map } =
     style.textCase === 'UPPER'
       ? changeCase(source, upper)
       : style.textCase === 'LOWER'
         ? changeCase(source, lower)
-        : changeCase(source, (letter, i) => (startsWord(cut.text, from + i) ? capital(letter) : letter))
+        : changeCase(source, (letter, i) => (startsWord(context.text, from + i) ? capital(letter) : letter))
   plain(cased, map)
 }
 
@@ -288,21 +288,27 @@ function caseRulesAt(text: string, at: number, isTurkish = false) {
 const SMALL_LETTERS = /(?:\p{Ll}\p{M}*)+/gu
 const LETTERS = /(?:\p{L}\p{M}*)+/gu
 
-function shapeSmallCapitals(cut: Cut, source: string, from: number, to: number, level: number) {
-  const { style, instance } = cut
+function shapeSmallCapitals(
+  context: ShapingContext,
+  source: string,
+  from: number,
+  to: number,
+  level: number,
+) {
+  const { style, instance } = context
   const wanted = style.textCase === 'SMALL_CAPS' ? ['smcp'] : ['smcp', 'c2sc']
   if (wanted.every((tag) => instance.face.features.includes(tag))) {
     const features = [...style.features, ...wanted.map((tag) => ({ tag, value: 1 }))]
-    shapeWithFallbacks(cut, { shown: source, map: null, from, to, size: style.size, level, features })
+    shapeWithFallbacks(context, { shown: source, map: null, from, to, size: style.size, level, features })
     return
   }
   const { features } = style
-  const { upper } = caseRulesAt(cut.text, from, style.turkish)
+  const { upper } = caseRulesAt(context.text, from, style.turkish)
   let at = 0
   const addPlain = (end: number) => {
     if (end > at) {
       const shown = source.slice(at, end)
-      shapeWithFallbacks(cut, {
+      shapeWithFallbacks(context, {
         shown,
         map: null,
         from: from + at,
@@ -318,7 +324,7 @@ function shapeSmallCapitals(cut: Cut, source: string, from: number, to: number, 
     at = match.index + match[0].length
     const { cased, map } = changeCase(match[0], (letter, i) => upper(letter, match.index + i))
     const size = style.size * SMALL_CAPITAL
-    shapeWithFallbacks(cut, {
+    shapeWithFallbacks(context, {
       shown: cased,
       map,
       from: from + match.index,
@@ -352,7 +358,7 @@ function changeCase(source: string, change: (letter: string, index: number) => s
 
 const WEIGHT = tagNumber('wght')
 
-interface Stretch {
+interface ShapingSpan {
   shown: string
   map: Uint32Array | null
   from: number
@@ -374,9 +380,9 @@ function fallbackStyleFor({ style, variations }: RunStyle): string {
 }
 
 /** Shapes a piece of text. Characters that the style's font lacks get glyphs from fallback fonts. */
-function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
-  const { cache, style, instance, out } = cut
-  const { shown, map, from, to, size, level, features } = stretch
+function shapeWithFallbacks(context: ShapingContext, span: ShapingSpan) {
+  const { cache, style, instance, out } = context
+  const { shown, map, from, to, size, level, features } = span
   const key = features === style.features ? style.featureKey : features.map((f) => f.tag + f.value).join()
   const add = (text: string, own: Uint32Array | null, a: number, b: number, face: FaceInstance) => {
     const shaped = cache.shape(face, text, (level & 1) === 1, features, key)
@@ -398,9 +404,9 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
   }
   const pictures = !isPlainLatin(shown) && EMOJI_PATTERN.test(shown)
   if (!pictures && cache.fonts.hasGlyphsFor(instance, shown)) return add(shown, map, from, to, instance)
-  cut.flags |= HAS_FALLBACK_FONTS
+  context.flags |= HAS_FALLBACK_FONTS
   const sourceAt = (i: number) => (i >= shown.length ? to : from + (map ? map[i] : i))
-  const paragraph = paragraphTextAt(cut.text, from)
+  const paragraph = paragraphTextAt(context.text, from)
   const wanted = fallbackStyleFor(style)
   let start = 0
   let face = instance
@@ -414,7 +420,7 @@ function shapeWithFallbacks(cut: Cut, stretch: Stretch) {
           style.size,
           fallbackFamiliesFor(segment, shown, paragraph),
         )
-    if (!found) cut.flags |= LACKS_GLYPHS
+    if (!found) context.flags |= LACKS_GLYPHS
     const next = found ?? browserInstanceFor(cache.fonts, segment, wanted) ?? instance
     if (next !== face && index > start) {
       add(shown.slice(start, index), sliceIndexMap(map, start, index), sourceAt(start), sourceAt(index), face)

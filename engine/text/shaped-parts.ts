@@ -7,7 +7,7 @@ import type { ShapeCache, ShapedPiece } from './pieces.ts'
  * the part must be shaped again, because its glyphs would differ. `isTrailingSpace` is set for trailing spaces that
  * overhang the line, whose glyphs never change.
  */
-export function shapedPart(
+export function sliceShapedPiece(
   cache: ShapeCache,
   piece: ShapedPiece,
   from: number,

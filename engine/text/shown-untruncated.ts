@@ -23,18 +23,18 @@ export class UntruncatedText {
 
   constructor(readonly doc: Doc) {}
 
-  showText(text: Layer) {
-    const key = untruncatedKeyOf(text)
+  showText(layer: Layer) {
+    const key = untruncatedKeyOf(layer)
     if (key === this.#key) return
     if (this.#key) untruncated.delete(this.#key)
     untruncated.add((this.#key = key))
-    this.#redraw(text)
+    this.#redraw(layer)
   }
 
-  end(text: Layer) {
+  end(layer: Layer) {
     if (this.#key) untruncated.delete(this.#key)
     this.#key = null
-    this.#redraw(text)
+    this.#redraw(layer)
   }
 
   #redraw(text: Layer) {

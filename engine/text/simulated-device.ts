@@ -6,24 +6,24 @@ import { vi } from 'vitest'
 import { NodeTable } from '../../src/shared/document/index.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { TestEngine } from '../fixture.ts'
-import { createDistinctFont } from './fixture.ts'
+import { createEnlargedItalicFont } from './fixture.ts'
 
 /**
  * Creates a device that has the built-in fonts and the given families. Each family has only a regular style, with
  * easily recognised glyphs.
  */
-export async function simulateDevice(...families: string[]) {
+export async function createSimulatedDevice(...fontFamilies: string[]) {
   vi.resetModules()
   const { testEngine } = await import('../fixture.ts')
   const { glyphOutlineOf, textLayoutOf } = await import('./texts.ts')
   const { fonts } = await (await import('./fixture.ts')).startTextInNode()
-  const face = fonts.add(await createDistinctFont())
+  const face = fonts.add(await createEnlargedItalicFont())
   const engines: TestEngine[] = []
   fonts.onBound = () => {
-    for (const engine of engines) engine.it.fontsChanged()
+    for (const engine of engines) engine.it.updateForNewFonts()
   }
   const install = (family: string) => fonts.bind(family, 'Regular', face)
-  for (const family of families) install(family)
+  for (const family of fontFamilies) install(family)
 
   const start: typeof testEngine = (...args) => {
     const engine = testEngine(...args)
@@ -42,7 +42,7 @@ export async function simulateDevice(...families: string[]) {
     },
     /** Returns a text's size, its decorations, and the position, size and outline of each glyph. */
     look({ it }: TestEngine, ref: string) {
-      it.settle()
+      it.updateDerivedState()
       const shown = it.doc.layer(ref)!
       const { runs, decorations } = textLayoutOf(shown)
       const glyphs = runs.flatMap(({ ids, positions, instance, size }) =>

@@ -18,12 +18,12 @@ class StoredGlyphs {
 
   constructor(private readonly doc: Doc) {}
 
-  put(letters: DerivedTextData | undefined) {
-    if (!letters?.source) return
-    const { stamp } = parseSourceId(letters.source)
+  put(derivedText: DerivedTextData | undefined) {
+    if (!derivedText?.source) return
+    const { stamp } = parseSourceId(derivedText.source)
     const known = this.#byStamp.get(stamp)
-    if (!known) this.#byStamp.set(stamp, [letters])
-    else if (!known.some(({ source }) => source === letters.source)) known.push(letters)
+    if (!known) this.#byStamp.set(stamp, [derivedText])
+    else if (!known.some(({ source }) => source === derivedText.source)) known.push(derivedText)
   }
 
   get(stamp: string): readonly DerivedTextData[] {
@@ -34,13 +34,13 @@ class StoredGlyphs {
     return [...this.#byStamp.values()].flat()
   }
 
-  search(kind: 'texts' | 'instances') {
-    if (this.#searched.has(kind)) return
-    this.#searched.add(kind)
+  search(nodeKind: 'texts' | 'instances') {
+    if (this.#searched.has(nodeKind)) return
+    this.#searched.add(nodeKind)
     for (const node of this.doc.all()) {
-      if (kind === 'instances' && node.type === 'INSTANCE')
+      if (nodeKind === 'instances' && node.type === 'INSTANCE')
         for (const entry of node.rec.derivedSymbolData ?? []) this.put(entry.derivedTextData)
-      if (kind === 'texts' && isText(node.type)) this.put(node.rec.derivedTextData)
+      if (nodeKind === 'texts' && isText(node.type)) this.put(node.rec.derivedTextData)
     }
   }
 }
@@ -86,18 +86,18 @@ export function boxFitOf({ source = '' }: DerivedTextData, { x, y }: Vector): nu
  * Returns the stored outlines for a text with this stamp that suit its box best, preferring those in the layer's own
  * record. Returns null if there are none.
  */
-export function findStoredGlyphs(layer: Layer, stamp: string, box: Vector): DerivedTextData | null {
+export function findStoredGlyphs(layer: Layer, textHash: string, boxSize: Vector): DerivedTextData | null {
   const own = layer.node.rec.derivedTextData
-  let best = own?.source?.startsWith(`${stamp} `) ? own : null
-  let fit = best ? boxFitOf(best, box) : -1
+  let best = own?.source?.startsWith(`${textHash} `) ? own : null
+  let fit = best ? boxFitOf(best, boxSize) : -1
   const shelf = storedGlyphsIn(layer.node.doc)
   // Keep the outlines even if the layer is deleted, because it may be pasted again
   if (best) shelf.put(best)
   if (fit === BoxFit.SAME_BOX) return best
   if (layer.holder || !best) shelf.search('instances')
-  if (!best && !(layer.holder && shelf.get(stamp).length)) shelf.search('texts')
-  for (const letters of shelf.get(stamp)) {
-    const next = boxFitOf(letters, box)
+  if (!best && !(layer.holder && shelf.get(textHash).length)) shelf.search('texts')
+  for (const letters of shelf.get(textHash)) {
+    const next = boxFitOf(letters, boxSize)
     if (next > fit) [best, fit] = [letters, next]
   }
   return best

@@ -1,7 +1,7 @@
 import { decodePath, EMPTY_PATH, type PathData } from '../../src/shared/look/path-data.ts'
 import type { Baseline, DerivedTextData, Glyph } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { outlinedInstance } from './outlined-instance.ts'
+import { createOutlinedInstance } from './outlined-instance.ts'
 import type { ShapeCache } from './pieces.ts'
 import type { TextSpec } from './text-spec.ts'
 import type { Face, GlyphRun, TextDecorationBox, TextLayout, TextLine } from './text-types.ts'
@@ -73,7 +73,7 @@ function runsOf(
 ): GlyphRun[] {
   const outlines: PathData[] = []
   const outlined = spec.styles.map(({ family, style }) =>
-    outlinedInstance({ ...MISSING_FACE, family, style }, (id) => outlines[id]),
+    createOutlinedInstance({ ...MISSING_FACE, family, style }, (id) => outlines[id]),
   )
   const ids = new Map<number | undefined, number>()
   const idOf = ({ commandsBlob: blob }: Glyph) => {

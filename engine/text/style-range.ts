@@ -67,25 +67,25 @@ function styledRangeOf(layer: Layer): TextRange | null {
 
 const isCaret = ({ from, to }: TextRange) => from === to
 
-function applyToWholeText(layer: Layer) {
+function targetWholeText(layer: Layer) {
   const { characters = '' } = layer.get('textData') ?? {}
   styleTargetOf(layer.node.doc).once = { from: 0, to: characters.length }
 }
 
 /** Makes the next style change apply to the whole text, unless the selected part has its own value for this field. */
-export function applyToWholeTextUnlessStyled(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
+export function targetWholeTextUnlessStyled(layer: Layer, field: 'styleIdForFill' | 'styleIdForText') {
   const words = styledRangeOf(layer)
   const { characterStyleIDs = [], styleOverrideTable } = layer.get('textData') ?? {}
   if (!words) return
   const ids = new Set(characterStyleIDs.slice(words.from, Math.max(words.to, words.from + 1)))
-  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) applyToWholeText(layer)
+  if (!styleOverrideTable?.some((run) => ids.has(run.styleID!) && run[field]?.guid)) targetWholeText(layer)
 }
 
 /**
  * Returns the value of a field for a run of characters. A run with its own text or fill properties doesn't inherit the
  * style of the whole text.
  */
-export function runValue<F extends (typeof CHARACTER_STYLE_FIELDS)[number]>(
+export function resolveRunField<F extends (typeof CHARACTER_STYLE_FIELDS)[number]>(
   run: Readonly<NodeChange> | undefined,
   field: F,
   layer: Layer,
@@ -96,7 +96,7 @@ export function runValue<F extends (typeof CHARACTER_STYLE_FIELDS)[number]>(
 }
 
 /** Returns the range that style changes apply to and the run at its start, or null if they apply to the whole text. */
-function styledPartOf(layer: Layer) {
+function styledRangeAndRunOf(layer: Layer) {
   const words = layer.get('textData') ? styledRangeOf(layer) : null
   const { characters = '', characterStyleIDs, styleOverrideTable } = layer.get('textData') ?? {}
   if (!words || (words.from === 0 && words.to === characters.length)) return null
@@ -106,21 +106,23 @@ function styledPartOf(layer: Layer) {
 
 /** Returns the fills of the part of a text that style changes apply to, or null if they apply to the whole text. */
 export function fillsOfStyledRange(layer: Layer): readonly Paint[] | null {
-  const part = styledPartOf(layer)
-  return part && (runValue(part.run, 'fillPaints', layer) ?? [])
+  const part = styledRangeAndRunOf(layer)
+  return part && (resolveRunField(part.run, 'fillPaints', layer) ?? [])
 }
 
 /** Returns the style fields of the selected characters if they differ from the whole text's style, otherwise none. */
 export function styleOfSelectedText(layer: Layer): Partial<NodeChange> {
-  const part = styledPartOf(layer)
+  const part = styledRangeAndRunOf(layer)
   if (!part?.run || isCaret(part.words)) return {}
-  return Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, runValue(part.run, field, layer)]))
+  return Object.fromEntries(
+    CHARACTER_STYLE_FIELDS.map((field) => [field, resolveRunField(part.run, field, layer)]),
+  )
 }
 
 /** Makes the next style change apply to the whole text if there is only a caret and no selection. */
-export function applyToWholeTextAtCaret(layer: Layer) {
+export function targetWholeTextAtCaret(layer: Layer) {
   const words = styledRangeOf(layer)
-  if (words && isCaret(words)) applyToWholeText(layer)
+  if (words && isCaret(words)) targetWholeText(layer)
 }
 
 const OPTICAL_SIZE = 0x6f70737a
@@ -159,10 +161,10 @@ function detachedStyleFields(fields: Partial<NodeChange>): string[] {
  * for them. Of a font, runs only take the family or style, as given by `part`: a bold word stays bold in another
  * family.
  */
-export function textDataWithFields(
+export function applyFieldsToAllRuns(
   layer: Layer,
   fields: Partial<NodeChange>,
-  part: 'family' | 'style',
+  fontPart: 'family' | 'style',
 ): TextData | undefined {
   const data = layer.get('textData')
   const { fontName, ...others } = fields
@@ -175,7 +177,9 @@ export function textDataWithFields(
   const rest = removeStyleFields<NodeChange, TextData>(data!, names)
   if (!fontName) return rest
   const styleOverrideTable = rest.styleOverrideTable?.map((run) =>
-    run.fontName ? { ...run, fontName: { ...run.fontName, [part]: fontName[part], postscript: '' } } : run,
+    run.fontName
+      ? { ...run, fontName: { ...run.fontName, [fontPart]: fontName[fontPart], postscript: '' } }
+      : run,
   )
   return { ...rest, styleOverrideTable }
 }
@@ -201,9 +205,9 @@ const FONT_SOURCES = ['fontName', 'styleIdForText', 'parameterConsumptionMap'] a
 export function completeTextFields(
   doc: Doc,
   layer: Layer,
-  written: Partial<NodeChange>,
+  writtenFields: Partial<NodeChange>,
 ): Partial<NodeChange> {
-  const fields = withoutCustomAxes(layer, written)
+  const fields = withoutCustomAxes(layer, writtenFields)
   const result = { ...fields }
   const old: TextData = layer.get('textData') ?? {}
   let data = result.textData

@@ -1,4 +1,4 @@
-import type { BrokenLine } from './line-breaks.ts'
+import type { WrappedLine } from './line-breaks.ts'
 import {
   breakParagraph,
   firstIndent,
@@ -13,7 +13,7 @@ import type { TextSpec } from './text-spec.ts'
 import { UnchangedParagraphs } from './unchanged-paragraphs.ts'
 
 /** A broken line with its vertical position. Its `x` is computed later, once the box's width is known. */
-export interface PlacedLine extends BrokenLine {
+export interface PlacedLine extends WrappedLine {
   paragraph: number
   /** Index of the line within its paragraph. */
   nth: number
@@ -23,7 +23,7 @@ export interface PlacedLine extends BrokenLine {
   height: number
 }
 
-export interface BrokenText {
+export interface WrappedText {
   /** Width of the widest line with its indents, and total height of the lines, in unrounded pixels. */
   width: number
   height: number
@@ -42,7 +42,7 @@ export class TextBlock {
   readonly lacksGlyphs: boolean
   /** Whether all glyphs come from the fonts that the text names, so that newly loaded fonts can't change it. */
   readonly hasOwnFonts: boolean
-  private recent: { width: number; height: number | null; measured: BrokenText }[] = []
+  private recent: { width: number; height: number | null; measured: WrappedText }[] = []
 
   constructor(
     readonly cache: ShapeCache,
@@ -60,7 +60,7 @@ export class TextBlock {
    * Breaks the text into lines and returns their size. An infinite `width` doesn't wrap; a `height` of null doesn't
    * cut; an infinite `height` also ignores the maximum line count.
    */
-  measure(width: number, height: number | null = null): BrokenText {
+  measure(width: number, height: number | null = null): WrappedText {
     // The height only matters for texts that are truncated to their box
     const limit = this.spec.maxLines === 0 || height === Infinity ? height : null
     for (const known of this.recent) {
@@ -75,7 +75,7 @@ export class TextBlock {
     return measured
   }
 
-  private computeLines(width: number, limit: number | null): BrokenText {
+  private computeLines(width: number, limit: number | null): WrappedText {
     const { spec, paragraphs } = this
     const lines: PlacedLine[] = []
     const maxLines = (limit !== Infinity && spec.maxLines) || Infinity
@@ -127,7 +127,7 @@ export class TextBlock {
 }
 
 /** Returns the shaped pieces on a line. For an empty line, returns the style of its paragraph's first character. */
-function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<LineFont> {
+function* piecesOnLine(paragraph: Paragraph, line: WrappedLine): Iterable<LineFont> {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
   let none = true
@@ -140,7 +140,7 @@ function* piecesOnLine(paragraph: Paragraph, line: BrokenLine): Iterable<LineFon
   if (none) yield paragraph.first
 }
 
-function lineExtent(paragraph: Paragraph, line: BrokenLine): LineExtent {
+function lineExtent(paragraph: Paragraph, line: WrappedLine): LineExtent {
   const { pieces, first } = paragraph
   if (pieces.length < 2) return lineExtentOf(first)
   let above = -Infinity

@@ -5,7 +5,7 @@ import { isStyleNode } from '../../src/shared/styles/styles.ts'
 import { directionOfText } from '../../src/shared/text/direction.ts'
 import { withVisibleStyle } from '../../src/shared/text/visible-styles.ts'
 import type { DocNode } from '../doc/node.ts'
-import { checkFields, InvalidValueError } from '../doc/record-values.ts'
+import { InvalidValueError, toValidFields } from '../doc/record-values.ts'
 import {
   E_INVALID,
   E_NOT_FOUND,
@@ -23,7 +23,7 @@ import { copyTextRange } from './edit/copied-text.ts'
 import { TextEdit } from './edit/text-edit.ts'
 import { fontFamiliesIn, fontFamilyVariablesOf } from './font-variables.ts'
 import { fontKey } from './fonts.ts'
-import { CHARACTER_STYLE_FIELDS, runValue, styleTargetOf } from './style-range.ts'
+import { CHARACTER_STYLE_FIELDS, resolveRunField, styleTargetOf } from './style-range.ts'
 import { isTextStarted, textLayoutOf, texts } from './texts.ts'
 
 const textLayerOf = (it: EngineInstance, ref: string): Layer | null => {
@@ -49,39 +49,39 @@ const readings = new WeakMap<object, FontReading>()
  * Returns the fonts used in the document, or null if the time limit `deadline` was reached first. The next call then
  * continues where this one stopped.
  */
-function readDocumentFonts(it: EngineInstance, deadline: number): FontName[] | null {
-  const { doc } = it
+function readDocumentFonts(engine: EngineInstance, deadline: number): FontName[] | null {
+  const { doc } = engine
   let reading = readings.get(doc.blobs)
   if (reading?.edits !== doc.edits)
     reading = { edits: doc.edits, rest: doc.allLazily()[Symbol.iterator](), fonts: new Map() }
   readings.set(doc.blobs, reading)
   const { rest, fonts } = reading
   for (let next = rest.next(); !next.done; next = rest.next()) {
-    addFontsOfNode(it, next.value, fonts)
+    addFontsOfNode(engine, next.value, fonts)
     if (performance.now() >= deadline) return null
   }
   readings.delete(doc.blobs)
   return [...fonts.values()]
 }
 
-function addFontsOfNode(it: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
+function addFontsOfNode(engine: EngineInstance, node: DocNode, fonts: Map<string, FontName>): void {
   const add = (fields: Partial<NodeChange>) => {
     const { family, style } = fields.fontName ?? {}
     if (family && style) fonts.set(fontKey(family, style), { family, style })
     // A font variable counts with all its families, because an instance may show the text in any mode
-    for (const variable of fontFamilyVariablesOf(it, fields))
+    for (const variable of fontFamilyVariablesOf(engine, fields))
       for (const other of fontFamiliesIn(variable))
         if (style) fonts.set(fontKey(other, style), { family: other, style })
     for (const entry of fields.textData?.styleOverrideTable ?? []) add(entry)
   }
   if (node.type === 'INSTANCE') for (const entry of node.get('symbolData')?.symbolOverrides ?? []) add(entry)
-  else if (isText(node.type) && !isUnusedLibraryStyle(it, node))
+  else if (isText(node.type) && !isUnusedLibraryStyle(engine, node))
     add(withVisibleStyle({ ...node.rec, fontName: node.get('fontName'), textData: node.get('textData') }))
 }
 
 /** Whether a node is a library's text style that no layer uses any more. Such styles stay in the file. */
 const isUnusedLibraryStyle = ({ doc }: EngineInstance, { rec, key }: DocNode) =>
-  !!rec.sourceLibraryKey && isStyleNode(rec) && !assetRegistryOf(doc).usersOf(key).length
+  !!rec.sourceLibraryKey && isStyleNode(rec) && !assetRegistryOf(doc).nodesUsing(key).length
 
 export const textCalls = {
   documentFonts: (it) => readDocumentFonts(it, Number.POSITIVE_INFINITY) ?? [],
@@ -112,7 +112,7 @@ export const textCalls = {
   textLayout(it, ref): TextLayoutInfo | null {
     const layer = textLayerOf(it, ref)
     if (!layer || !isTextStarted()) return null
-    it.settle()
+    it.updateDerivedState()
     const layout = textLayoutOf(layer)
     const entries = layer.get('textData')?.styleOverrideTable
     return {
@@ -152,7 +152,7 @@ export const textCalls = {
     const values: Partial<NodeChange> = {}
     const mixed: string[] = []
     for (const field of CHARACTER_STYLE_FIELDS) {
-      const all = entries.map((entry) => runValue(entry, field, layer))
+      const all = entries.map((entry) => resolveRunField(entry, field, layer))
       if (all.some((value) => !deepEqual(value, all[0]))) mixed.push(field)
       else if (all[0] !== undefined) (values as Record<string, unknown>)[field] = all[0]
     }
@@ -170,7 +170,7 @@ export const textCalls = {
     const edit = currentTextEdit(it)
     if (!edit) return E_NOT_FOUND
     try {
-      const words = checkFields({ textData }).textData as TextData
+      const words = toValidFields({ textData }).textData as TextData
       edit.paste(words, ref === edit.layer.id ? 'text' : ref ? 'file' : 'elsewhere')
       return OK
     } catch (error) {
@@ -182,7 +182,7 @@ export const textCalls = {
     currentTextEdit(it)?.input(text)
   },
   textComposition(it, text, _start, end) {
-    currentTextEdit(it)?.compose(text, end)
+    currentTextEdit(it)?.updateComposition(text, end)
   },
   textCompositionEnd(it, text) {
     currentTextEdit(it)?.endComposition(text)

@@ -81,30 +81,31 @@ type Replacement = Readonly<Record<'from' | 'to', Pick<FontName, 'family'>>>
  * Replaces font families in the variables that texts use. Skips variables from libraries, because the library's next
  * update would restore the old family.
  */
-function replaceFontsInVariables(it: EngineInstance, fonts: readonly Replacement[]) {
+function replaceFontsInVariables(engine: EngineInstance, replacements: readonly Replacement[]) {
   const variables = new Set<Variable>()
   const note = (fields: NodeChange) => {
-    for (const variable of fontFamilyVariablesOf(it, fields)) variables.add(variable)
+    for (const variable of fontFamilyVariablesOf(engine, fields)) variables.add(variable)
     fields.textData?.styleOverrideTable?.forEach(note)
   }
-  for (const { rec } of it.doc.all()) {
+  for (const { rec } of engine.doc.all()) {
     if (isText(rec.type)) note(rec)
     rec.symbolData?.symbolOverrides?.forEach(note)
   }
   for (const { id, type, values } of variables) {
-    const node = it.doc.node(id)
+    const node = engine.doc.node(id)
     if (!node || node.rec.sourceLibraryKey) continue
     let variableDataValues = node.rec.variableDataValues
     for (const [mode, value] of values) {
       const family = value.kind === 'literal' ? String(value.value).toLowerCase() : null
-      const found = fonts.find(({ from }) => from.family?.toLowerCase() === family)
+      const found = replacements.find(({ from }) => from.family?.toLowerCase() === family)
       if (found)
         variableDataValues = withValueInMode(variableDataValues, type, mode, {
           kind: 'literal',
           value: found.to.family!,
         })
     }
-    if (variableDataValues !== node.rec.variableDataValues) it.steps.write!.set(node, { variableDataValues })
+    if (variableDataValues !== node.rec.variableDataValues)
+      engine.steps.write!.set(node, { variableDataValues })
   }
 }
 

@@ -4,7 +4,7 @@ import { documentOf, layer, random, testEngine } from '../fixture.ts'
 import type { Fields } from '../layer.ts'
 import { startTextInNode } from './fixture.ts'
 import { fontTableOf } from './font-file.ts'
-import { leavesGlyphsUncomposed } from './glyph-substitutions.ts'
+import { canSkipGlyphComposition } from './glyph-substitutions.ts'
 import { findLineBreaks } from './line-breaks.ts'
 import { splitIntoElements, type TextGrouping } from './text-elements.ts'
 import { specForLabel, textSpecOf } from './text-spec.ts'
@@ -266,10 +266,10 @@ test('combining marks are turned off for Latin text only where that changes noth
     new Set([...text].map((one) => fonts.glyphOf(instance, one.charCodeAt(0))))
   const gsub = fontTableOf(instance.face.bytes, 0, 'GSUB')
   const latin = String.fromCharCode(...Array.from({ length: 95 }, (_, i) => 32 + i))
-  expect(leavesGlyphsUncomposed(gsub, glyphsOf(latin))).toBe(true)
+  expect(canSkipGlyphComposition(gsub, glyphsOf(latin))).toBe(true)
   // An accent replaces the dot of an i, and a combining circle encloses its letter
   for (const text of ['i\u0301', 'B\u20dd'])
-    expect(leavesGlyphsUncomposed(gsub, glyphsOf(text)), text).toBe(false)
+    expect(canSkipGlyphComposition(gsub, glyphsOf(text)), text).toBe(false)
   const text = pickFrom(random(2), `${latin}éİğß“”`, 5000)
   expect(fonts.shape(instance, text, false, [])).toEqual(
     fonts.hb.shape(fonts.shaperFontOf(instance), text, false, []),

@@ -4,7 +4,7 @@ import type { Shaped } from './harfbuzz.ts'
 import { isSpace, WIDTH_TOLERANCE } from './line-breaks.ts'
 import { firstIndent, hasLetterSpacing, measuresOf, type Paragraph, widthOf } from './paragraphs.ts'
 import type { ShapeCache, ShapedPiece } from './pieces.ts'
-import { shapedPart } from './shaped-parts.ts'
+import { sliceShapedPiece } from './shaped-parts.ts'
 import type { PlacedLine, TextBlock } from './text-block.ts'
 import type { GlyphRun, TextLayout, TextLine } from './text-types.ts'
 
@@ -31,10 +31,10 @@ export function layOutText(
   block: TextBlock,
   boxWidth: number,
   boxHeight: number,
-  ignoresLimits = false,
+  ignoreTruncation = false,
 ): TextLayout {
   const { spec, paragraphs, cache } = block
-  const measured = block.measure(boxWidth, ignoresLimits ? Infinity : boxHeight)
+  const measured = block.measure(boxWidth, ignoreTruncation ? Infinity : boxHeight)
   const placed = measured.lines
   const free = boxHeight - measured.height
   const down = spec.alignVertical === 'CENTER' ? free / 2 : spec.alignVertical === 'BOTTOM' ? free : 0
@@ -48,7 +48,7 @@ export function layOutText(
       measured.cut && i === placed.length - 1
         ? truncateWithEllipsis(block, paragraph, placed[i], boxWidth)
         : null
-    const tail = cut ?? withHyphen(paragraph, placed[i])
+    const tail = cut ?? splitOffHyphen(paragraph, placed[i])
     const line = tail ? tail.line : placed[i]
     if (cut) truncatedAt = paragraph.from + line.inked
     const baseline = line.top + line.above + down
@@ -68,11 +68,11 @@ export function layOutText(
     const left = x + (tail && rtl ? tail.width : 0)
     const all = piecesOfLine(cache, spec.characters, paragraph, line, left, stretch)
     for (const slice of all) runs.push(new SlicedRun(slice, baseline, i, false))
-    if (tail) addExtraGlyphs(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
+    if (tail) addGeneratedRuns(tail.pieces, rtl ? x : x + line.width + stretch, baseline, i, runs)
     if (paragraph.marker && line.nth === 0) {
       const gap = MARKER_GAP * paragraph.first.style.size
       const start = rtl ? x + width + gap : x - gap - widthOf(paragraph.marker)
-      addExtraGlyphs(paragraph.marker, start, baseline, i, runs)
+      addGeneratedRuns(paragraph.marker, start, baseline, i, runs)
     }
     slices.push(all)
     lines.push({
@@ -112,7 +112,7 @@ const MARKER_GAP = 0.5
  * Returns the hyphen for a line that breaks at a soft hyphen, and the line without the hyphen's width. Returns null for
  * other lines.
  */
-function withHyphen(paragraph: Paragraph, line: PlacedLine) {
+function splitOffHyphen(paragraph: Paragraph, line: PlacedLine) {
   const hyphen = line.last ? undefined : paragraph.hyphens?.get(line.to)
   if (!hyphen) return null
   const width = widthOf([hyphen])
@@ -132,7 +132,7 @@ function piecesOfLine(
   paragraph: Paragraph,
   line: PlacedLine,
   x: number,
-  stretch: number,
+  extraWidth: number,
 ): LinePiece[] {
   const from = paragraph.from + line.from
   const to = paragraph.from + line.to
@@ -145,10 +145,10 @@ function piecesOfLine(
     const a = Math.max(piece.from, from)
     const b = Math.min(piece.to, to)
     if (a < inked && b > inked)
-      slices.push(sliceOf(cache, piece, a, inked), sliceOf(cache, piece, inked, b, true))
-    else slices.push(sliceOf(cache, piece, a, b))
+      slices.push(slicePiece(cache, piece, a, inked), slicePiece(cache, piece, inked, b, true))
+    else slices.push(slicePiece(cache, piece, a, b))
   }
-  if (stretch) widenGaps(slices, stretch, text.slice(0, inked))
+  if (extraWidth) justifyLine(slices, extraWidth, text.slice(0, inked))
   const shown =
     paragraph.levels.levels || paragraph.levels.rtl
       ? toVisualOrder(slices.filter((s) => s.from < inked))
@@ -190,7 +190,13 @@ function toVisualOrder(slices: LinePiece[]): LinePiece[] {
   return slices
 }
 
-function sliceOf(cache: ShapeCache, piece: ShapedPiece, from: number, to: number, hangs = false): LinePiece {
+function slicePiece(
+  cache: ShapeCache,
+  piece: ShapedPiece,
+  from: number,
+  to: number,
+  isTrailingSpace = false,
+): LinePiece {
   const { shaped, map, style, size } = piece
   let slice: LinePiece
   if (from === piece.from && to === piece.to) {
@@ -203,7 +209,7 @@ function sliceOf(cache: ShapeCache, piece: ShapedPiece, from: number, to: number
     }
     const a = inText(from)
     const b = inText(to)
-    const part = shapedPart(cache, piece, a, b, hangs)
+    const part = sliceShapedPiece(cache, piece, a, b, isTrailingSpace)
     const text = part ? piece.text : piece.text.slice(a, b)
     const own =
       part ?? cache.shape(piece.instance, text, (piece.level & 1) === 1, piece.features, piece.featureKey)
@@ -233,8 +239,10 @@ function sliceOf(cache: ShapeCache, piece: ShapedPiece, from: number, to: number
  * Justifies a line: distributes the remaining width `extraWidth` among its spaces, and among characters of scripts that
  * are written without spaces.
  */
-function widenGaps(slices: LinePiece[], extraWidth: number, inked: string) {
-  const gaps = slices.map((slice) => (slice.from >= inked.length ? [] : glyphsBeforeGaps(slice, inked)))
+function justifyLine(slices: LinePiece[], extraWidth: number, visibleText: string) {
+  const gaps = slices.map((slice) =>
+    slice.from >= visibleText.length ? [] : glyphsBeforeGaps(slice, visibleText),
+  )
   const count = gaps.reduce((sum, own) => sum + own.length, 0)
   if (!count) return
   slices.forEach((slice, i) => {
@@ -251,16 +259,16 @@ function widenGaps(slices: LinePiece[], extraWidth: number, inked: string) {
 const hasGaps = (inked: string): boolean => inked.includes(' ') || [...inked].some(isUnspacedScript)
 
 /** Returns the indexes of the glyphs after which space can be added to justify the line. */
-function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: LinePiece, inked: string): number[] {
+function glyphsBeforeGaps({ shaped, text, base, map, to, piece }: LinePiece, visibleText: string): number[] {
   const { clusters } = shaped
   const placeOf = (cluster: number) => base + (map ? map[cluster] : cluster)
-  const stands = (at: number) => isUnspacedScript(inked.slice(at, at + 2))
+  const stands = (at: number) => isUnspacedScript(visibleText.slice(at, at + 2))
   return [...clusters.keys()].filter((i) => {
     if (clusters[i] === clusters[i + 1]) return false
     if (text.charCodeAt(clusters[i]) === 32) return true
     if ((piece.level & 1) === 1) return false
     const next = i + 1 < clusters.length ? placeOf(clusters[i + 1]) : to
-    return next < inked.length && (stands(placeOf(clusters[i])) || stands(next))
+    return next < visibleText.length && (stands(placeOf(clusters[i])) || stands(next))
   })
 }
 
@@ -360,7 +368,7 @@ class SlicedRun implements GlyphRun {
 }
 
 /** Adds glyphs that represent no characters of the text: list markers, hyphens and ellipses. */
-function addExtraGlyphs(
+function addGeneratedRuns(
   pieces: readonly ShapedPiece[],
   x: number,
   baseline: number,

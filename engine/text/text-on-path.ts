@@ -1,5 +1,5 @@
 import { maxOf, minOf } from '../../src/shared/min-max.ts'
-import { contoursOf, curveAt } from '../geom/contour.ts'
+import { contoursOf, pointOnCurve } from '../geom/contour.ts'
 import { type MeasuredContour, measureContour, pointAtLength } from '../geom/path-length.ts'
 import { hooks } from '../hooks.ts'
 import type { Layer } from '../layer.ts'
@@ -54,7 +54,7 @@ export function layOutOnPath(block: TextBlock, layer: Layer): TextLayout {
     alignVertical === 'CENTER' ? line.height / 2 : alignVertical === 'BOTTOM' ? line.top : line.baseline
   const { length, contour } = path.ruler
   const runs = flat.runs
-    .map((run) => bendRun(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
+    .map((run) => placeRunOnPath(run, path, first, rise, contour.closed ? length : Number.POSITIVE_INFINITY))
     .filter((run) => run !== null)
   const bent = (x: number) => {
     const place = pointOnPath(path, first + x)
@@ -72,24 +72,24 @@ export function layOutOnPath(block: TextBlock, layer: Layer): TextLayout {
   return { ...flat, runs, decorations: kept(flat.decorations), links, bent }
 }
 
-type Bent = NonNullable<TextLayout['bent']>
+type MapToPath = NonNullable<TextLayout['bent']>
 
 /**
  * Converts a point of the straight line of text to its position on the path, or returns null beyond the path's ends.
  */
-export function toPathPoint(bent: Bent, x: number, y: number): [x: number, y: number] | null {
-  const place = bent(x)
+export function toPathPoint(mapToPath: MapToPath, x: number, y: number): [x: number, y: number] | null {
+  const place = mapToPath(x)
   if (!place) return null
   const down = y - place.rise
   return [place.x - place.dy * down, place.y + place.dx * down]
 }
 
-function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
+function boundsOnPath({ x, y, width, height }: LinkBox, mapToPath: MapToPath) {
   const points: [number, number][] = []
   const steps = Math.ceil(width / 8)
   for (let i = 0; i <= steps; i++)
     for (const side of [y, y + height]) {
-      const point = toPathPoint(bent, x + (width * i) / steps, side)
+      const point = toPathPoint(mapToPath, x + (width * i) / steps, side)
       if (point) points.push(point)
     }
   const xs = points.map((point) => point[0])
@@ -98,7 +98,13 @@ function boundsOnPath({ x, y, width, height }: LinkBox, bent: Bent) {
   return { x: left, y: top, width: maxOf(xs) - left, height: maxOf(ys) - top }
 }
 
-function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, turn: number): GlyphRun | null {
+function placeRunOnPath(
+  run: GlyphRun,
+  path: TextPath,
+  textStart: number,
+  pathLineY: number,
+  maxDistance: number,
+): GlyphRun | null {
   const count = run.ids.length
   const kept: number[] = []
   const positions: number[] = []
@@ -106,11 +112,11 @@ function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, tur
   let pen = run.x
   for (let i = 0; i < count; i++) {
     const middle = pen + run.advances[i] / 2
-    const place = middle > turn ? null : pointOnPath(path, first + middle)
+    const place = middle > maxDistance ? null : pointOnPath(path, textStart + middle)
     if (place) {
       const { x, y, dx, dy } = place
       const along = run.positions[i * 2] - middle
-      const down = run.positions[i * 2 + 1] - rise
+      const down = run.positions[i * 2 + 1] - pathLineY
       kept.push(i)
       positions.push(x + dx * along - dy * down, y + dy * along + dx * down)
       rotations.push(Math.atan2(dy, dx))
@@ -147,14 +153,14 @@ function bendRun(run: GlyphRun, path: TextPath, first: number, rise: number, tur
  * Returns the position on a layer's outline nearest to a point, as a segment index plus a fraction, for
  * `textPathStart`. The point is in the layer's coordinates.
  */
-export function nearestPathValue(layer: Layer, at: { x: number; y: number }): number {
+export function nearestPathParameter(layer: Layer, point: { x: number; y: number }): number {
   const [contour] = contoursOf(hooks.outlinePathOf(layer))
   let value = 0
   let nearest = Infinity
   contour?.curves.forEach((curve, i) => {
     for (let t = 0; t < 1; t += 1 / 32) {
-      const [x, y] = curveAt(curve, t)
-      const distance = Math.hypot(x - at.x, y - at.y)
+      const [x, y] = pointOnCurve(curve, t)
+      const distance = Math.hypot(x - point.x, y - point.y)
       if (distance < nearest) {
         nearest = distance
         value = i + t

@@ -6,21 +6,21 @@ import { defineCommand } from '../commands/command.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
-import { outline } from '../look/outline.ts'
+import { positionFieldsForReplacement, positionFieldsInFrontOf } from '../layout/position-fields.ts'
+import { outlineOf } from '../look/outline.ts'
 import { networkFromPath, networkLayerFields } from '../vector/network.ts'
 import { editableNetwork } from '../vector/path-styles.ts'
-import { defaultFillAt } from './default-fill.ts'
+import { contrastingFillAt } from './default-fill.ts'
 
 /** Creates a text along the outline of a shape, which it replaces or is placed in front of. */
-export function createTextPath(
-  it: EngineInstance,
+export function createTextOnPath(
+  engine: EngineInstance,
   source: DocNode,
   tValue: number,
-  replace: boolean,
+  replaceSource: boolean,
 ): DocNode {
   const parent = source.parent!
-  const path = outline(source)
+  const path = outlineOf(source)
   const net = editableNetwork(source) ?? networkFromPath(path.line, false)
   const scaled = { ...net, regions: [] }
   const { x, y } = source.laid.size
@@ -29,21 +29,21 @@ export function createTextPath(
   const scale = box && box.x > 0 && box.y > 0 ? { x: x / box.x, y: y / box.y } : { x: 1, y: 1 }
   const stretch = { ...translation(0, 0), m00: scale.x, m11: scale.y }
   const fields: Partial<NodeChange> = {
-    ...(replace ? positionFieldsOf([source]) : positionFieldsInFrontOf(source)),
+    ...(replaceSource ? positionFieldsForReplacement([source]) : positionFieldsInFrontOf(source)),
     type: 'TEXT_PATH',
     name: 'Text',
     autoRename: true,
     textData: { characters: 'Text' },
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
     fontSize: 16,
-    fillPaints: defaultFillAt(it, transformPoint(it.doc.pageMatrix(source), 0, 0), source),
+    fillPaints: contrastingFillAt(engine, transformPoint(engine.doc.pageMatrix(source), 0, 0), source),
     textPathStart: { tValue, forward: true },
-    ...networkLayerFields(it.doc, scaled, multiply(source.laid.transform, stretch)),
+    ...networkLayerFields(engine.doc, scaled, multiply(source.laid.transform, stretch)),
   }
-  return it.write('Text on path', (write) => {
+  return engine.write('Text on path', (write) => {
     const index = parent.nodes.indexOf(source) + 1
     const node = write.create(parent, fields, index)
-    if (replace) write.remove(source)
+    if (replaceSource) write.remove(source)
     return node
   })
 }
@@ -66,11 +66,11 @@ export const textPathCommands: Hooks['commands'] = {
       const source = it.doc.node(refs[0])
       if (!source || !isShape(source.type) || !source.parent) it.refuse({ code: 'needs-path' })
       const tValue = Math.max(0, segment) + Math.min(1, Math.max(0, position))
-      const node = createTextPath(it, source!, tValue, replace)
+      const node = createTextOnPath(it, source!, tValue, replace)
       it.select([node.key])
       // Start editing so that the user can replace the placeholder text; agents and plugins don't need that
       const { input, isProgramActing } = it
-      if (!isProgramActing) input?.edit(node, null)
+      if (!isProgramActing) input?.startEditing(node, null)
       return [node.key]
     },
     (it, refs) => refs.length === 1 && isShape(it.doc.node(refs[0])?.type),

@@ -104,10 +104,10 @@ export const TEXT_LAYOUT_FIELDS = [
 
 const NO_LINES: readonly TextLineData[] = []
 
-export function textSpecOf(layer: TextSource): TextSpec {
-  const data: TextData = layer.textData ?? {}
+export function textSpecOf(source: TextSource): TextSpec {
+  const data: TextData = source.textData ?? {}
   const characters = data.characters ?? ''
-  const own = runStyle(0, layer)
+  const own = runStyleOf(0, source)
   const styles = [own]
   const runs: { from: number; style: number }[] = [{ from: 0, style: 0 }]
   const ids = data.characterStyleIDs
@@ -116,7 +116,7 @@ export function textSpecOf(layer: TextSource): TextSpec {
     for (const entry of data.styleOverrideTable ?? []) {
       if (!entry.styleID || index.has(entry.styleID)) continue
       index.set(entry.styleID, styles.length)
-      styles.push(runStyle(entry.styleID, { ...layer, ...withoutAbsent(entry) }))
+      styles.push(runStyleOf(entry.styleID, { ...source, ...withoutAbsent(entry) }))
     }
     let last = 0
     for (let i = 0; i <= ids.length && i < characters.length; i++) {
@@ -132,14 +132,14 @@ export function textSpecOf(layer: TextSource): TextSpec {
     styles,
     runs,
     paragraphs: data.lines ?? NO_LINES,
-    align: layer.textAlignHorizontal ?? 'LEFT',
-    alignVertical: layer.textAlignVertical ?? 'TOP',
-    wrap: layer.textWrapStyle ?? 'AUTO',
-    trim: layer.leadingTrim === 'CAP_HEIGHT',
-    maxLines: layer.textTruncation === 'ENDING' ? Math.max(0, layer.maxLines ?? 0) : null,
-    paragraphSpacing: layer.paragraphSpacing ?? 0,
-    paragraphIndent: layer.paragraphIndent ?? 0,
-    listSpacing: layer.listSpacing ?? 0,
+    align: source.textAlignHorizontal ?? 'LEFT',
+    alignVertical: source.textAlignVertical ?? 'TOP',
+    wrap: source.textWrapStyle ?? 'AUTO',
+    trim: source.leadingTrim === 'CAP_HEIGHT',
+    maxLines: source.textTruncation === 'ENDING' ? Math.max(0, source.maxLines ?? 0) : null,
+    paragraphSpacing: source.paragraphSpacing ?? 0,
+    paragraphIndent: source.paragraphIndent ?? 0,
+    listSpacing: source.listSpacing ?? 0,
   }
 }
 
@@ -152,11 +152,11 @@ const withoutAbsent = (entry: NodeChange) =>
 
 const AUTOMATIC: Length = { value: 100, units: 'PERCENT' }
 
-function runStyle(id: number, run: TextSource): RunStyle {
+function runStyleOf(id: number, run: TextSource): RunStyle {
   const font = run.fontName
   const size = Math.max(1, run.fontSize ?? 12)
   const spacing = toPixels(run.letterSpacing, size) ?? 0
-  const features = featuresOf(run, spacing !== 0)
+  const features = openTypeFeaturesOf(run, spacing !== 0)
   return {
     id,
     family: font?.family || 'Inter',
@@ -176,17 +176,17 @@ function runStyle(id: number, run: TextSource): RunStyle {
 }
 
 /** Converts a length to pixels. Returns null if there is none, which leaves it to the font. */
-export function toPixels(length: Length | undefined, size: number): number | null {
+export function toPixels(length: Length | undefined, fontSize: number): number | null {
   if (!length) return null
   if (length.units === 'PIXELS') return length.value
-  if (length.units === 'PERCENT') return (length.value / 100) * size
-  return length.value * size
+  if (length.units === 'PERCENT') return (length.value / 100) * fontSize
+  return length.value * fontSize
 }
 
-function featuresOf(run: TextSource, spaced: boolean): Feature[] {
+function openTypeFeaturesOf(run: TextSource, hasLetterSpacing: boolean): Feature[] {
   const features: Feature[] = []
   // Turn off ligatures, which would join letters that are meant to be spaced
-  if (spaced) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
+  if (hasLetterSpacing) features.push({ tag: 'liga', value: 0 }, { tag: 'clig', value: 0 })
   if (run.fontVariantNumericFigure === 'LINING') features.push(enabledFeature('lnum'))
   if (run.fontVariantNumericFigure === 'OLDSTYLE') features.push(enabledFeature('onum'))
   if (run.fontVariantNumericSpacing === 'TABULAR') features.push(enabledFeature('tnum'))

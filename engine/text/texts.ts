@@ -27,7 +27,7 @@ export interface Texts {
 
 let live: Texts | null = null
 
-export async function startText(
+export async function startTextEngine(
   wasm: BufferSource | WebAssembly.Module | Response,
   builtInFaces: readonly Uint8Array[],
 ): Promise<Texts> {
@@ -68,7 +68,7 @@ export function previewComposedText(doc: Doc, layer: Layer, data: TextData | nul
 
 export const isComposing = (layer: Layer) => composed.has(layer)
 
-function sourceOf(layer: Layer): TextSource {
+function textSourceOf(layer: Layer): TextSource {
   const source: TextSource =
     layer.whole ?? Object.fromEntries(SOURCE_FIELDS.map((field) => [field, layer.get(field)]))
   const data = composed.get(layer) ?? source.textData
@@ -88,9 +88,9 @@ function toOneLine(data: TextData): TextData {
 export function layerTextOf(layer: Layer): LayerText {
   const stored = layer instanceof DocNode
   const last = stored ? (layer.textLines as LayerText | null) : settings.get(layer)
-  const known = last?.isFresh ? last : undefined
+  const known = last?.hasCurrentFonts ? last : undefined
   if (known?.rev === layer.rev) return known
-  const source = sourceOf(layer)
+  const source = textSourceOf(layer)
   // Moving or recolouring a text also raises its revision, but doesn't affect its lines
   if (known && (source === known.source || hasSameLayoutFields(source, known.source))) {
     known.rev = layer.rev

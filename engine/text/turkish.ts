@@ -26,13 +26,13 @@ const MAX_LAYERS = 3000
  */
 export function isProbablyTurkish({ node }: Layer): boolean {
   for (let up = node.parent; up; up = up.type === 'CANVAS' ? null : up.parent) {
-    const { letters, turkish } = countLettersBelow(up, node)
+    const { letters, turkish } = countTurkishLetters(up, node)
     if (turkish > 0 || letters >= ENOUGH_LETTERS) return turkish > letters * MIN_TURKISH_SHARE
   }
   return getLocale() === 'tr'
 }
 
-function countLettersBelow(top: DocNode, excluded: DocNode) {
+function countTurkishLetters(top: DocNode, excluded: DocNode) {
   const seen = { letters: 0, turkish: 0 }
   let left = MAX_LAYERS
   const read = (node: DocNode) => {

@@ -34,7 +34,7 @@ export class UnchangedParagraphs {
    * Returns the old paragraph for these characters, moved to its new position, or null if its text, style or settings
    * changed.
    */
-  find(from: number, to: number, firstRun: number, index: number): Paragraph | null {
+  find(from: number, to: number, firstRun: number, paragraphIndex: number): Paragraph | null {
     const edit = this.#edit
     if (!this.#sameType || (to > edit.from && from < edit.end)) return null
     const shift = to <= edit.from ? 0 : edit.end - edit.to
@@ -42,7 +42,7 @@ export class UnchangedParagraphs {
     while (this.#next < paragraphs.length && paragraphs[this.#next].from < from - shift) this.#next++
     const old = paragraphs[this.#next]
     if (old?.from !== from - shift || old.to !== to - shift) return null
-    if (!deepEqual(spec.paragraphs[this.#next], this.spec.paragraphs[index])) return null
+    if (!deepEqual(spec.paragraphs[this.#next], this.spec.paragraphs[paragraphIndex])) return null
     if (!this.#hasSameRuns(old, shift, firstRun)) return null
     if (!shift) return { ...old }
     const pieces = old.pieces.map((piece) => ({ ...piece, from: piece.from + shift, to: piece.to + shift }))

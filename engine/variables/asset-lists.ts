@@ -20,10 +20,10 @@ export function internalPageOf(doc: Doc): DocNode | null {
   )
 }
 
-export function ensureInternalPage(it: EngineInstance): DocNode {
+export function ensureInternalPage(engine: EngineInstance): DocNode {
   return (
-    internalPageOf(it.doc) ??
-    it.steps.write!.create(it.doc.root!, {
+    internalPageOf(engine.doc) ??
+    engine.steps.write!.create(engine.doc.root!, {
       guid: INTERNAL_CANVAS_GUID,
       type: 'CANVAS',
       name: 'Internal Only Canvas',
@@ -51,16 +51,17 @@ export function collectionsOf(doc: Doc, includesLibraryCopies = false): DocNode[
  * Returns a collection's variables in order. Includes deleted ones that are still in use if `includesDeleted` is set.
  */
 export function variablesOf(
-  shelf: AssetRegistry,
-  collection: string,
+  registry: AssetRegistry,
+  collectionId: string,
   includesDeleted = false,
 ): readonly DocNode[] {
-  if (!includesDeleted) return shelf.order.variablesInOrder(collection, () => shelf.usersOf(collection))
-  return shelf
-    .usersOf(collection)
+  if (!includesDeleted)
+    return registry.order.variablesInOrder(collectionId, () => registry.nodesUsing(collectionId))
+  return registry
+    .nodesUsing(collectionId)
     .filter(({ rec }) => {
       const set = rec.type === 'VARIABLE' && rec.variableSetID?.guid
-      return set && `${set.sessionID}:${set.localID}` === collection
+      return set && `${set.sessionID}:${set.localID}` === collectionId
     })
     .sort(bySortPosition)
 }
@@ -69,8 +70,8 @@ export function variablesOf(
  * Returns sort positions for `count` new items before the item at `index`. If its neighbours have equal positions, all
  * items get new ones first.
  */
-export function sortPositionsAt(
-  it: EngineInstance,
+export function allocateSortPositions(
+  engine: EngineInstance,
   sorted: readonly DocNode[],
   index: number,
   count = 1,
@@ -81,7 +82,7 @@ export function sortPositionsAt(
   if (high === null || low < high) return keysBetween(low, high, count)
   const fresh = keysBetween('', null, sorted.length + count)
   const taken = fresh.splice(at, count)
-  for (const [i, node] of sorted.entries()) it.steps.write!.set(node, { sortPosition: fresh[i]! })
+  for (const [i, node] of sorted.entries()) engine.steps.write!.set(node, { sortPosition: fresh[i]! })
   return taken
 }
 
@@ -89,23 +90,23 @@ export function sortPositionsAt(
  * Returns a node that commands may change. Refuses nodes that came from a library, which only library updates change.
  */
 export function requireEditable(
-  it: EngineInstance,
+  engine: EngineInstance,
   id: unknown,
   type: NonNullable<NodeChange['type']> | null,
-  what: string,
+  nameInError: string,
 ): DocNode {
-  const node = typeof id === 'string' ? it.doc.node(id) : null
-  if (!node || (type && node.rec.type !== type)) it.refuse({ code: 'not-found', name: what })
+  const node = typeof id === 'string' ? engine.doc.node(id) : null
+  if (!node || (type && node.rec.type !== type)) engine.refuse({ code: 'not-found', name: nameInError })
   if (node.rec.sourceLibraryKey) throw new FailedWithStatus(E_READONLY)
   return node
 }
 
 export function requireEditableCollection(
-  it: EngineInstance,
+  engine: EngineInstance,
   id: unknown,
 ): { node: DocNode; collection: Collection } {
-  const node = requireEditable(it, id, 'VARIABLE_SET', 'The collection')
-  return { node, collection: assetRegistryOf(it.doc).collection(node.key)! }
+  const node = requireEditable(engine, id, 'VARIABLE_SET', 'The collection')
+  return { node, collection: assetRegistryOf(engine.doc).collection(node.key)! }
 }
 
 /**

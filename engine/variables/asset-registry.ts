@@ -68,30 +68,30 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   /** Continues reading references until the time limit. Returns whether all have been read. */
-  search(until = Number.POSITIVE_INFINITY): boolean {
+  search(deadline = Number.POSITIVE_INFINITY): boolean {
     for (let count = 1; this.#unsearched; count++) {
       const next = this.#unsearched.next()
       if (next.done) this.#unsearched = null
       // Skip nodes whose references were already read because they changed
       else if (!next.value.refs) this.#noteRefs(next.value)
-      if (count % NODES_PER_TIME_CHECK === 0 && performance.now() >= until) return false
+      if (count % NODES_PER_TIME_CHECK === 0 && performance.now() >= deadline) return false
     }
     return true
   }
 
-  usersOf(id: string): readonly DocNode[] {
+  nodesUsing(assetId: string): readonly DocNode[] {
     this.search()
-    return this.#users.usersOf(id)
+    return this.#users.nodesUsing(assetId)
   }
 
   /** Returns the component property with this ID, from whichever component defines it. */
   propertyDefinition(id: string): ComponentPropDef | undefined {
-    return this.propertyDefiner(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
+    return this.nodeDefiningProperty(id)?.rec.componentPropDefs!.find((def) => idText(def.id) === id)
   }
 
-  propertyDefiner(id: string): DocNode | null {
+  nodeDefiningProperty(propertyId: string): DocNode | null {
     for (const node of this.#definers)
-      if (node.rec.componentPropDefs!.some((def) => idText(def.id) === id)) return node
+      if (node.rec.componentPropDefs!.some((def) => idText(def.id) === propertyId)) return node
     return null
   }
 
@@ -108,12 +108,12 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
     return this.#variables.get(id)
   }
 
-  collection(id: string, depth = 0): Collection | undefined {
+  collection(id: string, extensionDepth = 0): Collection | undefined {
     if (!this.#collections.has(id)) {
       const node = this.doc.node(id)
       const collection = node?.rec.type === 'VARIABLE_SET' ? toCollectionRecord(node.rec) : undefined
-      if (collection?.parent && depth < MAX_EXTENSIONS) {
-        collection.parentCollection = this.collection(collection.parent, depth + 1)
+      if (collection?.parent && extensionDepth < MAX_EXTENSIONS) {
+        collection.parentCollection = this.collection(collection.parent, extensionDepth + 1)
         for (const { rec } of node!.nodes) {
           const variable = rec.overriddenVariableId?.guid
           if (rec.type === 'VARIABLE_OVERRIDE' && variable)
@@ -129,7 +129,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   /** Returns the local copy of the library asset with this key, or null. */
-  libraryCopyOf(key: string): DocNode | null {
+  libraryCopyOf(assetKey: string): DocNode | null {
     const stamp = `${this.keyVersion} ${this.copies.size}`
     if (this.#byKey?.stamp !== stamp) {
       const nodes = new Map<string, DocNode>()
@@ -137,7 +137,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
         if (node.rec.key && !nodes.has(node.rec.key)) nodes.set(node.rec.key, node)
       this.#byKey = { stamp, nodes }
     }
-    return this.#byKey.nodes.get(key) ?? null
+    return this.#byKey.nodes.get(assetKey) ?? null
   }
   #byKey: { stamp: string; nodes: ReadonlyMap<string, DocNode> } | null = null
 
@@ -147,7 +147,7 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
   }
 
   /** Returns a collection followed by all collections that it extends, directly or indirectly. */
-  withExtendedCollections(id: string): Collection[] {
+  collectionWithParents(id: string): Collection[] {
     const found: Collection[] = []
     for (let at = this.collection(id); at && !found.includes(at); at = at.parentCollection) found.push(at)
     return found
@@ -162,9 +162,11 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
    * Returns the layers identified by a key in a component. Their order doesn't depend on when they were added, so that
    * it is the same for all users.
    */
-  layersWithKey(key: string): DocNode[] {
-    const first = this.doc.node(key)
-    const others = [...(this.#keyed.get(key) ?? [])].sort((a, b) => compareGuids(a.guid, b.guid))
+  layersWithKey(componentLayerKey: string): DocNode[] {
+    const first = this.doc.node(componentLayerKey)
+    const others = [...(this.#keyed.get(componentLayerKey) ?? [])].sort((a, b) =>
+      compareGuids(a.guid, b.guid),
+    )
     return first && !first.rec.layerKey ? [first, ...others] : others
   }
 
@@ -174,24 +176,24 @@ export class AssetRegistry implements VariableLookup<Variable, Collection> {
    * Updates the registry after a node was changed, created or removed. `fields` are the changed fields, or null if it
    * was created or removed.
    */
-  follow(node: DocNode, fields: object | null, removed: boolean) {
-    if (removed) {
+  follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {
+    if (isRemoved) {
       this.#unregister(node)
       this.#users.setReferences(node, [])
     } else if (
-      !fields ||
-      mayChangeReferences(fields) ||
-      'layerKey' in fields ||
-      'sourceLibraryKey' in fields
+      !changedFields ||
+      mayChangeReferences(changedFields) ||
+      'layerKey' in changedFields ||
+      'sourceLibraryKey' in changedFields
     ) {
       this.#unregister(node)
       this.#enter(node)
     }
-    if (fields ? 'key' in fields : node.rec.key) this.keyVersion++
+    if (changedFields ? 'key' in changedFields : node.rec.key) this.keyVersion++
     const { type } = node.rec
     if (type === 'VARIABLE') {
       this.#variables.delete(node.key)
-      this.order.follow(node, fields, removed)
+      this.order.follow(node, changedFields, isRemoved)
     }
     if (type === 'VARIABLE_SET' || type === 'VARIABLE_OVERRIDE') this.#collections.clear()
   }

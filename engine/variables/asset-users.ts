@@ -12,29 +12,29 @@ export class AssetUsers {
   readonly #leaving = new Map<string, Set<DocNode>>()
 
   /** Returns the nodes that use an asset. The array may grow while the caller iterates over it. */
-  usersOf(id: string): readonly DocNode[] {
-    const leaving = this.#leaving.get(id)
+  nodesUsing(assetId: string): readonly DocNode[] {
+    const leaving = this.#leaving.get(assetId)
     if (leaving) {
-      this.#leaving.delete(id)
-      const left = this.#lists.get(id)!.filter((node) => !leaving.has(node))
-      if (left.length) this.#lists.set(id, left)
-      else this.#lists.delete(id)
+      this.#leaving.delete(assetId)
+      const left = this.#lists.get(assetId)!.filter((node) => !leaving.has(node))
+      if (left.length) this.#lists.set(assetId, left)
+      else this.#lists.delete(assetId)
     }
-    return this.#lists.get(id) ?? NOBODY
+    return this.#lists.get(assetId) ?? NOBODY
   }
 
   /** Sets the assets that a node uses and updates their lists. */
-  setReferences(node: DocNode, refs: readonly string[]) {
+  setReferences(node: DocNode, assetIds: readonly string[]) {
     const old = node.refs
-    node.refs = refs
-    if (old === refs) return
+    node.refs = assetIds
+    if (old === assetIds) return
     const was = old?.length ? new Set(old) : null
     if (was) {
-      const is = new Set(refs)
+      const is = new Set(assetIds)
       for (const id of was)
         if (!is.has(id) && !this.#leaving.get(id)?.add(node)) this.#leaving.set(id, new Set([node]))
     }
-    for (const id of refs) {
+    for (const id of assetIds) {
       if (was?.has(id) || (this.#leaving.size && this.#leaving.get(id)?.delete(node))) continue
       if (!this.#lists.get(id)?.push(node)) this.#lists.set(id, [node])
     }

@@ -16,17 +16,17 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import {
+  allocateSortPositions,
   collectionsOf,
   ensureInternalPage,
   requireEditable,
   requireEditableCollection,
   setUndoLabel,
-  sortPositionsAt,
   variablesOf,
 } from './asset-lists.ts'
 import { assetRegistryOf, type Collection } from './asset-registry.ts'
-import { extensionsOf, sameId, updateInheritedModes } from './extended-collections.ts'
-import { deleteVariables } from './unused-variables.ts'
+import { collectionsExtending, sameId, updateInheritedModes } from './extended-collections.ts'
+import { deleteVariablesKeepingUsed } from './unused-variables.ts'
 
 const COLLECTION = { collection: text('its id') }
 const MODE = { ...COLLECTION, mode: text('its id') }
@@ -51,27 +51,34 @@ function isInheritedMode(collection: Collection, mode: string): boolean {
   return !!from && !!collection.parentCollection?.modes.some(({ id }) => id === from)
 }
 
-function requireMode(it: EngineInstance, collection: Collection, mode: string) {
-  const found = collection.modes.find(({ id }) => id === mode)
+function requireMode(it: EngineInstance, collection: Collection, modeId: string) {
+  const found = collection.modes.find(({ id }) => id === modeId)
   if (!found) it.refuse({ code: 'not-found', name: 'The mode' })
   return found
 }
 
 /** Sets a collection's modes and updates all collections that extend it. */
-function setModes(it: EngineInstance, node: DocNode, modes: VariableSetMode[]) {
-  it.steps.write!.set(node, { variableSetModes: modes })
-  it.settle()
-  for (const extension of extensionsOf(it.doc, node)) updateInheritedModes(it, extension, node)
+function setAndPropagateModes(it: EngineInstance, collectionNode: DocNode, modes: VariableSetMode[]) {
+  it.steps.write!.set(collectionNode, { variableSetModes: modes })
+  it.updateDerivedState()
+  for (const extension of collectionsExtending(it.doc, collectionNode))
+    updateInheritedModes(it, extension, collectionNode)
 }
 
 /** Adds a mode that copies the values of the mode `from`, or of the first mode. */
-function addMode(it: EngineInstance, id: string, name: string | undefined, from?: string): string[] {
-  const { node, collection } = requireEditableCollection(it, id)
+function addMode(
+  it: EngineInstance,
+  collectionId: string,
+  name: string | undefined,
+  sourceModeId?: string,
+): string[] {
+  const { node, collection } = requireEditableCollection(it, collectionId)
   if (collection.parent) it.refuse({ code: 'inherited', name: collection.name })
   if (collection.modes.length >= VARIABLE_LIMITS.modes) it.refuse({ code: 'limit', n: VARIABLE_LIMITS.modes })
-  const source = from === undefined ? collection.modes[0] : requireMode(it, collection, from)
+  const source = sourceModeId === undefined ? collection.modes[0] : requireMode(it, collection, sourceModeId)
   const modes = sortModes(node.rec.variableSetModes)
-  const at = from === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, from)) + 1
+  const at =
+    sourceModeId === undefined ? modes.length : modes.findIndex((mode) => sameId(mode.id, sourceModeId)) + 1
   const guid = it.doc.newGuid()
   const label = (name?.trim() || nextModeName(collection)).slice(0, VARIABLE_LIMITS.modeName)
   const shelf = assetRegistryOf(it.doc)
@@ -82,7 +89,7 @@ function addMode(it: EngineInstance, id: string, name: string | undefined, from?
       variableDataValues: withValueInMode(each.rec.variableDataValues, variable.type, textOf(guid), value),
     })
   }
-  setModes(
+  setAndPropagateModes(
     it,
     node,
     withSortPositions([...modes.slice(0, at), { id: guid, name: label }, ...modes.slice(at)]),
@@ -105,7 +112,7 @@ function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NA
         'Collection',
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: sortPositionsAt(it, own, own.length)[0]!,
+    sortPosition: allocateSortPositions(it, own, own.length)[0]!,
     variableSetModes: [{ id, name: 'Mode 1', sortPosition: '!' }],
     editInfo: newAssetTime(),
     visible: false,
@@ -116,19 +123,20 @@ function createCollection(it: EngineInstance, { name }: ArgumentValues<typeof NA
 function deleteCollection(it: EngineInstance, { collection: id }: ArgumentValues<typeof COLLECTION>) {
   const { node } = requireEditableCollection(it, id)
   const shelf = assetRegistryOf(it.doc)
-  const left = deleteVariables(it, variablesOf(shelf, node.key, true))
-  deleteWithExtensions(it, node, left.length > 0)
+  const left = deleteVariablesKeepingUsed(it, variablesOf(shelf, node.key, true))
+  deleteCollectionAndExtensions(it, node, left.length > 0)
 }
 
 /**
  * Deletes a collection and all that extend it. A collection whose variables are still used, or an extension whose modes
  * layers use, is only marked as deleted and keeps providing its values.
  */
-function deleteWithExtensions(it: EngineInstance, node: DocNode, isInUse: boolean) {
-  for (const extension of extensionsOf(it.doc, node)) deleteWithExtensions(it, extension, isInUse)
+function deleteCollectionAndExtensions(it: EngineInstance, node: DocNode, hasUsedVariables: boolean) {
+  for (const extension of collectionsExtending(it.doc, node))
+    deleteCollectionAndExtensions(it, extension, hasUsedVariables)
   const shelf = assetRegistryOf(it.doc)
-  const isChosen = shelf.usersOf(node.key).some(({ type }) => type !== 'VARIABLE_SET')
-  if (isInUse || (shelf.collection(node.key)?.parent && isChosen))
+  const isChosen = shelf.nodesUsing(node.key).some(({ type }) => type !== 'VARIABLE_SET')
+  if (hasUsedVariables || (shelf.collection(node.key)?.parent && isChosen))
     it.steps.write!.set(node, { isSoftDeleted: true })
   else it.steps.write!.remove(node)
 }
@@ -148,7 +156,7 @@ function duplicateCollection(
       withoutTrailingNumber(collection.name),
       own.map(({ rec }) => rec.name ?? ''),
     ),
-    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1)[0]!,
+    sortPosition: allocateSortPositions(it, own, own.indexOf(node) + 1)[0]!,
     variableSetModes: node.rec.variableSetModes?.map((mode) => ({
       ...mode,
       id: modes.get(idText(mode.id)!),
@@ -199,7 +207,7 @@ function extendCollection(
   const node = it.doc.node(id)
   const collection = node && assetRegistryOf(it.doc).collection(node.key)
   if (!node || !collection) it.refuse({ code: 'not-found', name: 'The collection' })
-  if (assetRegistryOf(it.doc).withExtendedCollections(node.key).length >= MAX_EXTENSIONS)
+  if (assetRegistryOf(it.doc).collectionWithParents(node.key).length >= MAX_EXTENSIONS)
     it.refuse({ code: 'limit', n: MAX_EXTENSIONS })
   const own = collectionsOf(it.doc)
   const modes = sortModes(node.rec.variableSetModes).map(
@@ -219,7 +227,7 @@ function extendCollection(
         withoutTrailingNumber(collection.name),
         own.map(({ rec }) => rec.name ?? ''),
       ),
-    sortPosition: sortPositionsAt(it, own, own.indexOf(node) + 1 || own.length)[0]!,
+    sortPosition: allocateSortPositions(it, own, own.indexOf(node) + 1 || own.length)[0]!,
     variableSetModes: modes,
     visible: false,
   })
@@ -234,7 +242,7 @@ function renameMode(it: EngineInstance, { collection: id, mode, name }: Argument
   if (isInheritedMode(collection, mode)) it.refuse({ code: 'inherited', name: 'The mode' })
   const label = name.trim().slice(0, VARIABLE_LIMITS.modeName)
   if (!label) it.refuse({ code: 'name-invalid', name: 'An empty text' })
-  setModes(
+  setAndPropagateModes(
     it,
     node,
     (node.rec.variableSetModes ?? []).map((each) =>
@@ -254,7 +262,7 @@ function deleteMode(it: EngineInstance, { collection: id, mode }: ArgumentValues
   for (const each of [...variablesOf(assetRegistryOf(it.doc), node.key, true), ...node.nodes])
     if (each.rec.variableDataValues?.entries?.some(({ modeID }) => sameId(modeID, mode)))
       it.steps.write!.set(each, { variableDataValues: without(each.rec.variableDataValues) })
-  setModes(
+  setAndPropagateModes(
     it,
     node,
     (node.rec.variableSetModes ?? []).filter((each) => !sameId(each.id, mode)),
@@ -274,7 +282,7 @@ function moveMode(it: EngineInstance, { collection: id, mode, index }: ArgumentV
   setUndoLabel(it, to === 0 ? 'Set as default' : to < from ? 'Move mode left' : 'Move mode right')
   const [moved] = modes.splice(from, 1)
   modes.splice(to, 0, moved!)
-  setModes(it, node, withSortPositions(modes))
+  setAndPropagateModes(it, node, withSortPositions(modes))
 }
 
 export const collectionCommands: Record<string, Command> = {
@@ -296,7 +304,7 @@ export const collectionCommands: Record<string, Command> = {
     (it, args) => {
       const { node } = requireEditableCollection(it, args.collection)
       const others = collectionsOf(it.doc).filter((each) => each !== node)
-      it.steps.write!.set(node, { sortPosition: sortPositionsAt(it, others, args.index)[0]! })
+      it.steps.write!.set(node, { sortPosition: allocateSortPositions(it, others, args.index)[0]! })
     },
   ),
   EXTEND_VARIABLE_COLLECTION: defineCommand('Extend collection', EXTEND, extendCollection),

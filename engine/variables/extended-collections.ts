@@ -10,10 +10,10 @@ import { assetRegistryOf } from './asset-registry.ts'
 export const sameId = (a: unknown, b: unknown) => idText(a) === idText(b)
 
 /** Returns the collections that directly extend a collection. */
-export function extensionsOf(doc: Doc, { key }: DocNode): DocNode[] {
+export function collectionsExtending(doc: Doc, { key }: DocNode): DocNode[] {
   const shelf = assetRegistryOf(doc)
   return shelf
-    .usersOf(key)
+    .nodesUsing(key)
     .filter(
       (node) =>
         node.rec.type === 'VARIABLE_SET' && isNotDeleted(node) && shelf.collection(node.key)?.parent === key,
@@ -43,6 +43,6 @@ export function updateInheritedModes(it: EngineInstance, extension: DocNode, par
     .filter((mode) => !followed.some((each) => sameId(each.id, mode.id)))
     .map((mode, i) => ({ ...mode, sortPosition: `${last}~${String.fromCharCode(33 + i)}` }))
   it.steps.write!.set(extension, { variableSetModes: [...followed, ...orphans] })
-  it.settle()
-  for (const next of extensionsOf(it.doc, extension)) updateInheritedModes(it, next, extension)
+  it.updateDerivedState()
+  for (const next of collectionsExtending(it.doc, extension)) updateInheritedModes(it, next, extension)
 }

@@ -37,12 +37,12 @@ export class ModeScope {
    * Returns the mode that applies to a collection, or null if none was chosen, which means the collection's default
    * mode.
    */
-  chosenMode(collection: string): ModeChoice | null {
+  chosenMode(collectionId: string): ModeChoice | null {
     this.#refresh()
-    let choice = this.#choices.get(collection)
+    let choice = this.#choices.get(collectionId)
     if (choice === undefined) {
-      choice = this.ownChosenMode(collection) ?? this.parent?.chosenMode(collection) ?? null
-      this.#choices.set(collection, choice)
+      choice = this.ownChosenMode(collectionId) ?? this.parent?.chosenMode(collectionId) ?? null
+      this.#choices.set(collectionId, choice)
     }
     return choice
   }
@@ -51,13 +51,13 @@ export class ModeScope {
    * Returns the mode that this layer itself chooses for a collection or one that extends it, without considering its
    * parents.
    */
-  ownChosenMode(collection: string): ModeChoice | null {
+  ownChosenMode(collectionId: string): ModeChoice | null {
     if (!this.map) return null
     let best: ModeChoice | null = null
     let reach = -1
     for (const [id, mode] of chosenModes(this.map ? { variableModeBySetMap: this.map } : {})) {
-      const lineage = this.shelf.withExtendedCollections(id)
-      const depth = lineage.findIndex((each) => each.id === collection)
+      const lineage = this.shelf.collectionWithParents(id)
+      const depth = lineage.findIndex((each) => each.id === collectionId)
       if (depth < reach || depth < 0 || !lineage[0]!.modes.some((each) => each.id === mode)) continue
       reach = depth
       best = { mode, through: lineage[0]! }
@@ -69,14 +69,14 @@ export class ModeScope {
    * Returns a variable's value, following references to other variables. With `mode`, returns the value as if that mode
    * of the collection were chosen here.
    */
-  value(variable: string, mode?: string, collection?: string): Literal | null {
+  value(variableId: string, modeId?: string, collectionId?: string): Literal | null {
     this.#refresh()
-    if (mode !== undefined) {
-      const id = collection ?? this.shelf.variable(variable)?.collection ?? ''
-      return new ModeScope(this.shelf, this, withChosenMode({}, id, mode)).value(variable)
+    if (modeId !== undefined) {
+      const id = collectionId ?? this.shelf.variable(variableId)?.collection ?? ''
+      return new ModeScope(this.shelf, this, withChosenMode({}, id, modeId)).value(variableId)
     }
-    let value = this.#values.get(variable)
-    if (value === undefined) this.#values.set(variable, (value = this.#resolve(variable)))
+    let value = this.#values.get(variableId)
+    if (value === undefined) this.#values.set(variableId, (value = this.#resolve(variableId)))
     return value
   }
 
@@ -116,13 +116,13 @@ export class ModeScope {
   }
 }
 
-interface Scopes {
+interface ModeScopeCache {
   top: ModeScope
   at: WeakMap<DocNode, ModeScope>
 }
-const scopes = new WeakMap<AssetRegistry, Scopes>()
+const scopes = new WeakMap<AssetRegistry, ModeScopeCache>()
 
-function scopesOf(doc: Doc): Scopes {
+function modeScopeCacheOf(doc: Doc): ModeScopeCache {
   const shelf = assetRegistryOf(doc)
   let own = scopes.get(shelf)
   if (!own) scopes.set(shelf, (own = { top: new ModeScope(shelf, null, null), at: new WeakMap() }))
@@ -131,7 +131,7 @@ function scopesOf(doc: Doc): Scopes {
 
 /** Returns the variable modes that apply to a stored layer, including those it chooses itself. */
 export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
-  const { top, at } = scopesOf(doc)
+  const { top, at } = modeScopeCacheOf(doc)
   // Nodes outside any page are ignored, because damaged files may contain loops of parents
   for (let up = node?.page ? node : null; up; up = up.parent) {
     const map = up.rec.variableModeBySetMap
@@ -147,12 +147,15 @@ export function modeScopeOf(node: DocNode | null, doc: Doc): ModeScope {
 }
 
 /** Returns the scope for a layer inside an instance, which has chosen the modes in `map`. */
-export function innerModeScope(scope: ModeScope, map: VariableModeBySetMap | undefined): ModeScope {
-  if (!map?.entries?.length) return scope
-  let known = inner.get(scope)
-  if (!known) inner.set(scope, (known = new WeakMap()))
-  let own = known.get(map)
-  if (!own) known.set(map, (own = new ModeScope(scope.shelf, scope, map)))
+export function nestedModeScope(
+  parentScope: ModeScope,
+  chosenModeMap: VariableModeBySetMap | undefined,
+): ModeScope {
+  if (!chosenModeMap?.entries?.length) return parentScope
+  let known = inner.get(parentScope)
+  if (!known) inner.set(parentScope, (known = new WeakMap()))
+  let own = known.get(chosenModeMap)
+  if (!own) known.set(chosenModeMap, (own = new ModeScope(parentScope.shelf, parentScope, chosenModeMap)))
   return own
 }
 const inner = new WeakMap<ModeScope, WeakMap<VariableModeBySetMap, ModeScope>>()

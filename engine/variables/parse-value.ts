@@ -16,7 +16,7 @@ export function parseVariableValue(
   it: EngineInstance,
   type: VarType,
   value: unknown,
-  variable?: Variable,
+  assignedVariable?: Variable,
 ): VariableValue {
   const alias = aliasIdIn(value)
   if (alias === null) {
@@ -28,8 +28,8 @@ export function parseVariableValue(
   const target = shelf.variable(alias)
   if (!target) it.refuse({ code: 'not-found', name: 'The variable' })
   if (target.type !== type) it.refuse({ code: 'wrong-type', name: target.name })
-  if (variable && wouldCreateAliasCycle(variable.id, alias, shelf))
-    it.refuse({ code: 'circular', name: variable.name })
+  if (assignedVariable && wouldCreateAliasCycle(assignedVariable.id, alias, shelf))
+    it.refuse({ code: 'circular', name: assignedVariable.name })
   return { kind: 'alias', id: alias }
 }
 

@@ -7,16 +7,16 @@ type Fields = Partial<NodeChange>
  * Converts a variable's value to layer fields for targets that depend on the layer's existing position or shape, such
  * as its rotation. Returns null for other targets and unsuitable values.
  */
-export function fieldsFromCurrentShape(
-  field: string,
+export function geometryFieldsForValue(
+  variableField: string,
   value: unknown,
   rec: Readonly<NodeChange>,
 ): Fields | null {
-  if (field === 'HYPERLINK') return typeof value === 'string' ? { hyperlink: { url: value } } : null
+  if (variableField === 'HYPERLINK') return typeof value === 'string' ? { hyperlink: { url: value } } : null
   if (typeof value !== 'number' || !Number.isFinite(value)) return null
   const share = Math.min(1, Math.max(0, value))
   const matrix = rec.transform ?? { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: 0 }
-  switch (field) {
+  switch (variableField) {
     case 'X_POSITION':
       return { transform: { ...matrix, m02: value } }
     case 'Y_POSITION':

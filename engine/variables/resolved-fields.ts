@@ -22,7 +22,7 @@ import {
 import { fieldsForBoundValue } from '../../src/shared/variables/fields.ts'
 import { variableIdOfBinding } from '../../src/shared/variables/records.ts'
 import type { ModeScope } from './mode-scope.ts'
-import { fieldsFromCurrentShape } from './position-fields.ts'
+import { geometryFieldsForValue } from './position-fields.ts'
 
 type Rec = Readonly<NodeChange>
 type Fields = Partial<NodeChange>
@@ -33,11 +33,11 @@ export interface PropertyOwner {
    * Returns a property's value, or undefined to keep the layer's own. With `given`, returns only a value set on an
    * instance, because the layer's field is overridden.
    */
-  property(id: string, given: boolean, place: ShownContext): unknown
+  property(id: string, given: boolean, place: BindingContext): unknown
 }
 
 /** The context in which a record is shown: its variable modes and component properties. */
-export class ShownContext implements ExpressionScope {
+export class BindingContext implements ExpressionScope {
   constructor(
     readonly scope: ModeScope,
     readonly owner: PropertyOwner | null = null,
@@ -58,7 +58,7 @@ export class ShownContext implements ExpressionScope {
  * Whether a record uses no styles, variables or component properties, so that its stored fields can be used directly.
  * This is true for most records.
  */
-export function hasNoBindings(rec: Rec): boolean {
+export function hasNoBindingsOrStyles(rec: Rec): boolean {
   return !(
     rec.parameterConsumptionMap?.entries?.length ||
     rec.styleIdForFill ||
@@ -70,8 +70,8 @@ export function hasNoBindings(rec: Rec): boolean {
     rec.strokePaints?.some(isBoundPaint) ||
     rec.effects?.some(hasBoundMember) ||
     rec.layoutGrids?.some(hasBoundMember) ||
-    rec.textData?.styleOverrideTable?.some((run) => !hasNoBindings(run)) ||
-    rec.vectorData?.styleOverrideTable?.some((region) => !hasNoBindings(region))
+    rec.textData?.styleOverrideTable?.some((run) => !hasNoBindingsOrStyles(run)) ||
+    rec.vectorData?.styleOverrideTable?.some((region) => !hasNoBindingsOrStyles(region))
   )
 }
 
@@ -90,87 +90,90 @@ const bindingRank = ({ variableField }: VariableDataMapEntry) =>
  * Returns the fields that styles, component properties and variables give a record, or null if there are none.
  * `overriddenFields` contains fields that an outer instance overrides; they take precedence over styles and properties.
  */
-export function resolveShownFields(
+export function resolveBoundFields(
   rec: Rec,
-  place: ShownContext,
+  context: BindingContext,
   overriddenFields: ReadonlySet<string> | null = null,
-  depth = 0,
+  styleDepth = 0,
 ): Fields | null {
-  if (hasNoBindings(rec)) return null
+  if (hasNoBindingsOrStyles(rec)) return null
   const patch: Record<string, unknown> = {}
   for (const slot of STYLE_SLOTS) {
     const id = rec[STYLE_SLOT[slot].field]?.guid
-    const style = id && place.scope.shelf.style(id)
-    if (!style || depth > 0) continue
+    const style = id && context.scope.shelf.style(id)
+    if (!style || styleDepth > 0) continue
     // Variables in a style use the modes of the layer that has the style
-    const shown = resolveShownFields(style.rec, new ShownContext(place.scope), null, depth + 1)
+    const shown = resolveBoundFields(style.rec, new BindingContext(context.scope), null, styleDepth + 1)
     const content = layerFieldsFromStyle(shown ? { ...style.rec, ...shown } : style.rec, slot)
     if (overriddenFields && slot === 'text')
       for (const field of overriddenFields) delete content[field as 'fontSize']
-    assignPresent(patch, content)
+    assignDefined(patch, content)
   }
   const entries = rec.parameterConsumptionMap?.entries
   if (entries?.length) {
     const ordered =
       entries.length > 1 ? [...entries].sort((a, b) => bindingRank(a) - bindingRank(b)) : entries
     for (const entry of ordered)
-      assignPresent(patch, resolveBinding(entry, { ...rec, ...patch }, place, overriddenFields))
+      assignDefined(patch, resolveBinding(entry, { ...rec, ...patch }, context, overriddenFields))
   }
-  resolvePaints(patch, rec, 'fillPaints', place)
-  resolvePaints(patch, rec, 'strokePaints', place)
+  addResolvedPaints(patch, rec, 'fillPaints', context)
+  addResolvedPaints(patch, rec, 'strokePaints', context)
   const effects = (patch.effects ?? rec.effects) as Effect[] | undefined
-  if (effects?.some(hasBoundMember)) patch.effects = effects.map((effect) => resolveEffect(effect, place))
+  if (effects?.some(hasBoundMember)) patch.effects = effects.map((effect) => resolveEffect(effect, context))
   const grids = (patch.layoutGrids ?? rec.layoutGrids) as LayoutGrid[] | undefined
-  if (grids?.some(hasBoundMember)) patch.layoutGrids = grids.map((grid) => resolveGrid(grid, place))
+  if (grids?.some(hasBoundMember)) patch.layoutGrids = grids.map((grid) => resolveGrid(grid, context))
   const data = (patch.textData ?? rec.textData) as TextData | undefined
   const runs = data?.styleOverrideTable
-  if (runs?.some((run) => !hasNoBindings(run)))
+  if (runs?.some((run) => !hasNoBindingsOrStyles(run)))
     patch.textData = {
       ...data,
-      styleOverrideTable: runs!.map((run) => ({ ...run, ...resolveShownFields(run, place, null, depth) })),
+      styleOverrideTable: runs!.map((run) => ({
+        ...run,
+        ...resolveBoundFields(run, context, null, styleDepth),
+      })),
     }
   const regions = rec.vectorData?.styleOverrideTable
-  if (regions?.some((region) => !hasNoBindings(region)))
+  if (regions?.some((region) => !hasNoBindingsOrStyles(region)))
     patch.vectorData = {
       ...rec.vectorData,
       styleOverrideTable: regions.map((region) => ({
         ...region,
-        ...resolveShownFields(region, place, null, depth),
+        ...resolveBoundFields(region, context, null, styleDepth),
       })),
     }
-  if (rec.autoRename && patch.textData) Object.assign(patch, nameByText(rec, patch))
+  if (rec.autoRename && patch.textData) Object.assign(patch, nameFromShownText(rec, patch))
   for (const _ in patch) return patch
   return null
 }
 
 /** Returns a new name for a text that is named after its content, if the content comes from a variable or property. */
-function nameByText({ textData }: Rec, shown: Fields): { name?: string } {
-  const { characters } = shown.textData!
+function nameFromShownText({ textData }: Rec, resolvedFields: Fields): { name?: string } {
+  const { characters } = resolvedFields.textData!
   const name =
     characters !== undefined && characters !== textData?.characters && layerNameFromText(characters)
   return name ? { name } : {}
 }
 
-function assignPresent(patch: Record<string, unknown>, fields: Fields | null) {
-  for (const field in fields) {
-    const value = fields[field as keyof NodeChange]
-    if (value !== undefined) patch[field] = value
+function assignDefined(target: Record<string, unknown>, source: Fields | null) {
+  for (const field in source) {
+    const value = source[field as keyof NodeChange]
+    if (value !== undefined) target[field] = value
   }
 }
 
-function resolvePaints(
+function addResolvedPaints(
   patch: Record<string, unknown>,
   rec: Rec,
   field: 'fillPaints' | 'strokePaints',
-  place: ShownContext,
+  context: BindingContext,
 ) {
   const own = (patch[field] ?? rec[field]) as Paint[] | undefined
   if (!own?.some(isBoundPaint)) return
   // Inside a component, colours may depend on its properties, so the cache by mode can't be used
-  const known = place.owner ? null : place.scope.paints
+  const known = context.owner ? null : context.scope.paints
   let shown = known?.get(own)
   if (!shown) {
-    shown = own.map((paint) => resolvePaint(paint, place))
+    shown = own.map((paint) => resolvePaint(paint, context))
     known?.set(own, shown)
   }
   patch[field] = shown
@@ -179,14 +182,14 @@ function resolvePaints(
 function resolveBinding(
   { variableField, variableData }: VariableDataMapEntry,
   rec: Rec,
-  place: ShownContext,
-  fixed: ReadonlySet<string> | null,
+  context: BindingContext,
+  overriddenFields: ReadonlySet<string> | null,
 ): Fields | null {
   if (!variableField || !variableData) return null
   const prop = variableData.value?.propRefValue?.defId
   const value = prop
-    ? place.property(`${prop.sessionID}:${prop.localID}`, !!fixed?.has(variableField))
-    : evaluateExpression(variableData, place)
+    ? context.property(`${prop.sessionID}:${prop.localID}`, !!overriddenFields?.has(variableField))
+    : evaluateExpression(variableData, context)
   if (value === null || value === undefined) return null
   switch (variableField) {
     case 'VISIBLE':
@@ -198,13 +201,13 @@ function resolveBinding(
     case 'TEXT_DATA': {
       const isSecret =
         rec.prototypeTextInput?.type === 'PASSWORD' &&
-        place.scope.shelf.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
+        context.scope.shelf.passwordVariables.has(variableIdOfBinding(variableData) ?? '')
       const characters = isSecret ? maskPassword(valueToText(value)) : valueToText(value)
       // The styles of characters don't apply to different text
       return characters === rec.textData?.characters ? null : { textData: { characters } }
     }
   }
-  return fieldsForBoundValue(variableField, value, rec) ?? fieldsFromCurrentShape(variableField, value, rec)
+  return fieldsForBoundValue(variableField, value, rec) ?? geometryFieldsForValue(variableField, value, rec)
 }
 
 const guidOf = (id: string): GUID => parseGuid(id)
@@ -218,16 +221,16 @@ const numberOf = (data: VariableData | undefined, at: ExpressionScope): number |
   return typeof value === 'number' ? value : null
 }
 
-function resolvePaint(paint: Paint, at: ExpressionScope): Paint {
+function resolvePaint(paint: Paint, scope: ExpressionScope): Paint {
   if (!isBoundPaint(paint)) return paint
   const shown: Paint = { ...paint }
-  const color = colorOf(paint.colorVar, at)
+  const color = colorOf(paint.colorVar, scope)
   if (color) shown.color = color
-  const opacity = numberOf(paint.opacityVar, at)
+  const opacity = numberOf(paint.opacityVar, scope)
   if (opacity !== null) shown.opacity = Math.min(100, Math.max(0, opacity)) / 100
   if (paint.stopsVar)
     shown.stops = paint.stopsVar.map(({ color: plain, colorVar, position }) => ({
-      color: colorOf(colorVar, at) ?? plain ?? { r: 0, g: 0, b: 0, a: 1 },
+      color: colorOf(colorVar, scope) ?? plain ?? { r: 0, g: 0, b: 0, a: 1 },
       position: position ?? 0,
     }))
   return shown
@@ -237,18 +240,18 @@ function resolvePaint(paint: Paint, at: ExpressionScope): Paint {
  * Returns an effect with the values of its variables. The offset's variables are stored as `xVar` and `yVar` next to
  * `offset`.
  */
-function resolveEffect(effect: Effect, at: ExpressionScope): Effect {
+function resolveEffect(effect: Effect, scope: ExpressionScope): Effect {
   const shown: Record<string, unknown> = { ...effect }
   for (const name in effect) {
     if (!name.endsWith('Var')) continue
     const member = name.slice(0, -3)
     const data = effect[name as 'radiusVar']
     if (member === 'color' || member.endsWith('Color')) {
-      const color = colorOf(data, at)
+      const color = colorOf(data, scope)
       if (color) shown[member] = color
       continue
     }
-    const value = numberOf(data, at)
+    const value = numberOf(data, scope)
     if (value === null) continue
     if (member === 'x' || member === 'y')
       shown.offset = { ...((shown.offset as Effect['offset']) ?? { x: 0, y: 0 }), [member]: value }
@@ -257,10 +260,10 @@ function resolveEffect(effect: Effect, at: ExpressionScope): Effect {
   return shown as Effect
 }
 
-function resolveGrid(grid: LayoutGrid, at: ExpressionScope): LayoutGrid {
+function resolveGrid(grid: LayoutGrid, scope: ExpressionScope): LayoutGrid {
   const shown = { ...grid }
   for (const member of ['sectionSize', 'offset', 'gutterSize', 'numSections'] as const) {
-    const value = numberOf(grid[`${member}Var`], at)
+    const value = numberOf(grid[`${member}Var`], scope)
     if (value !== null) shown[member] = member === 'numSections' ? Math.max(1, Math.round(value)) : value
   }
   return shown

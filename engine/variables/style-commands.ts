@@ -42,17 +42,17 @@ import type { Command } from '../hooks.ts'
 import { type EngineInstance, FailedWithStatus } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import {
-  applyToWholeTextAtCaret,
-  applyToWholeTextUnlessStyled,
   styleOfSelectedText,
+  targetWholeTextAtCaret,
+  targetWholeTextUnlessStyled,
 } from '../text/style-range.ts'
 import {
+  allocateSortPositions,
   bySortPosition,
   ensureInternalPage,
   internalPageOf,
   isNotDeleted,
   setUndoLabel,
-  sortPositionsAt,
 } from './asset-lists.ts'
 import { assetRegistryOf } from './asset-registry.ts'
 
@@ -62,7 +62,7 @@ const GROUP = { type: KIND, group: text('its path') }
 
 const nameOf = (node: DocNode) => node.rec.name ?? ''
 
-export function stylesOf(it: EngineInstance, kind: StyleKind): DocNode[] {
+export function localStylesOfKind(it: EngineInstance, kind: StyleKind): DocNode[] {
   return (internalPageOf(it.doc)?.nodes ?? [])
     .filter((node) => node.rec.styleType === kind && isNotDeleted(node) && !node.rec.sourceLibraryKey)
     .sort(bySortPosition)
@@ -107,21 +107,21 @@ function createStyle(it: EngineInstance, args: ArgumentValues<typeof CREATE>): s
   const ofWords = source && (slot === 'text' || slot === 'fill')
   const look = source && { ...visibleRecordOf(source), ...(ofWords && styleOfSelectedText(source)) }
   const content = createStyleFields(kind, slot === 'stroke' ? { fillPaints: look?.strokePaints } : look)
-  const siblings = stylesOf(it, kind)
+  const siblings = localStylesOfKind(it, kind)
   const clean = cleanVariableName(args.name ?? '')
   const style = it.steps.write!.create(ensureInternalPage(it), {
     editInfo: newAssetTime(),
     type: STYLE_NODE_TYPE[kind],
     name: clean || nextFreeName(singular.replace(/ style$/, ''), siblings.map(nameOf)),
     styleType: kind,
-    sortPosition: sortPositionsAt(it, siblings, siblings.length)[0]!,
+    sortPosition: allocateSortPositions(it, siblings, siblings.length)[0]!,
     size: { x: 100, y: 100 },
     visible: false,
     ...content,
   })
   if (args.apply && source) {
-    it.settle()
-    if (ofWords) applyToWholeTextAtCaret(source)
+    it.updateDerivedState()
+    if (ofWords) targetWholeTextAtCaret(source)
     applyStyleTo(it, source, style, slot)
   }
   return [style.key]
@@ -163,7 +163,7 @@ function detachStyle(it: EngineInstance, { target }: ArgumentValues<typeof DETAC
     const layer = layers[i]!
     // If the selected characters have no style of their own, the style of the whole text is detached
     if (slot === 'text' || slot === 'fill')
-      applyToWholeTextUnlessStyled(layer, STYLE_SLOT[slot].field as 'styleIdForText')
+      targetWholeTextUnlessStyled(layer, STYLE_SLOT[slot].field as 'styleIdForText')
     it.steps.write!.setVisibleFields(layer, { [STYLE_SLOT[slot].field]: {} })
   }
 }
@@ -174,7 +174,7 @@ function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
   const style = requireEditableStyle(it, args.style)
   const write = it.steps.write!
   const { key } = style
-  for (const user of [...assetRegistryOf(it.doc).usersOf(key)]) {
+  for (const user of [...assetRegistryOf(it.doc).nodesUsing(key)]) {
     if (isLibraryCopy(user)) continue
     const isInstance = user.type === 'INSTANCE' && !!contentOf(user)
     if (!isInstance) detachStyleFrom(it, user, key)
@@ -186,19 +186,25 @@ function deleteStyle(it: EngineInstance, args: ArgumentValues<typeof STYLE>) {
     for (const slot of isInstance ? STYLE_SLOTS : [])
       if (styleIdOf(user.rec, slot) === key) write.set(user, { [STYLE_SLOT[slot].field]: undefined })
   }
-  it.settle()
+  it.updateDerivedState()
   // Nodes that still use the style are in deleted layers or library copies, so it is only marked as deleted
-  if (assetRegistryOf(it.doc).usersOf(key).length) write.set(style, { isSoftDeleted: true })
+  if (assetRegistryOf(it.doc).nodesUsing(key).length) write.set(style, { isSoftDeleted: true })
   else write.remove(style)
 }
 
 /** Detaches a style from a layer without changing the layer's appearance. */
-function detachStyleFrom(it: EngineInstance, layer: Layer, style: string, stored?: Readonly<NodeChange>) {
+function detachStyleFrom(
+  it: EngineInstance,
+  layer: Layer,
+  styleId: string,
+  storedOverride?: Readonly<NodeChange>,
+) {
   const shown = visibleRecordOf(layer)
   const fields: Partial<NodeChange> = {}
   for (const slot of STYLE_SLOTS)
-    if (styleIdOf(stored ?? shown, slot) === style) fields[STYLE_SLOT[slot].field] = {}
-  const textData = !stored || stored.textData ? withoutStyle(shown.textData, style) : null
+    if (styleIdOf(storedOverride ?? shown, slot) === styleId) fields[STYLE_SLOT[slot].field] = {}
+  const textData =
+    !storedOverride || storedOverride.textData ? textDataWithoutStyle(shown.textData, styleId) : null
   if (textData) fields.textData = textData
   for (const _ in fields) {
     it.steps.write!.setVisibleFields(layer, fields)
@@ -206,14 +212,15 @@ function detachStyleFrom(it: EngineInstance, layer: Layer, style: string, stored
   }
 }
 
-function withoutStyle(data: TextData | undefined, style: string): TextData | null {
+function textDataWithoutStyle(data: TextData | undefined, styleId: string): TextData | null {
   const table = data?.styleOverrideTable
-  if (!table?.some((run) => STYLE_SLOTS.some((slot) => styleIdOf(run, slot) === style))) return null
+  if (!table?.some((run) => STYLE_SLOTS.some((slot) => styleIdOf(run, slot) === styleId))) return null
   return {
     ...data,
     styleOverrideTable: table.map((run) => {
       const free = { ...run }
-      for (const slot of STYLE_SLOTS) if (styleIdOf(run, slot) === style) delete free[STYLE_SLOT[slot].field]
+      for (const slot of STYLE_SLOTS)
+        if (styleIdOf(run, slot) === styleId) delete free[STYLE_SLOT[slot].field]
       return free
     }),
   }
@@ -229,8 +236,10 @@ const MOVE = { ...STYLES, index: number('among the others'), group: optional(tex
 
 function moveStyles(it: EngineInstance, { styles, index, group }: ArgumentValues<typeof MOVE>) {
   const moving = requireEditableStyles(it, styles)
-  const others = stylesOf(it, moving[0]!.rec.styleType as StyleKind).filter((each) => !moving.includes(each))
-  const keys = sortPositionsAt(it, others, index, moving.length)
+  const others = localStylesOfKind(it, moving[0]!.rec.styleType as StyleKind).filter(
+    (each) => !moving.includes(each),
+  )
+  const keys = allocateSortPositions(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) {
     const name =
       group !== undefined ? cleanVariableName(joinGroupName(group, splitName(nameOf(node)).leaf)) : null
@@ -238,14 +247,14 @@ function moveStyles(it: EngineInstance, { styles, index, group }: ArgumentValues
   }
 }
 
-function requireGroupName(it: EngineInstance, name: string): string {
+function requireValidGroupName(it: EngineInstance, name: string): string {
   const clean = cleanVariableName(name)
   if (!clean) it.refuse({ code: 'name-invalid', name })
   return clean
 }
 
-function stylesInGroup(it: EngineInstance, { type, group }: ArgumentValues<typeof GROUP>) {
-  const inside = stylesOf(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
+function requireStylesInGroup(it: EngineInstance, { type, group }: ArgumentValues<typeof GROUP>) {
+  const inside = localStylesOfKind(it, type).filter((node) => nameOf(node).startsWith(`${group}/`))
   if (!inside.length) it.refuse({ code: 'not-found', name: 'The group' })
   return { inside, path: group }
 }
@@ -261,19 +270,19 @@ export const styleCommands: Record<string, Command> = {
     { ...STYLES, name: text() },
     (it, { styles, name }) => {
       const chosen = requireEditableStyles(it, styles)
-      const path = joinGroupName(splitName(nameOf(chosen[0]!)).group, requireGroupName(it, name))
+      const path = joinGroupName(splitName(nameOf(chosen[0]!)).group, requireValidGroupName(it, name))
       for (const node of chosen)
         it.steps.write!.set(node, { name: joinGroupName(path, splitName(nameOf(node)).leaf) })
     },
   ),
   RENAME_STYLE_GROUP: defineCommand('Rename group', { ...GROUP, name: text() }, (it, args) => {
-    const { inside, path } = stylesInGroup(it, args)
-    const to = joinGroupName(splitName(path).group, requireGroupName(it, args.name))
+    const { inside, path } = requireStylesInGroup(it, args)
+    const to = joinGroupName(splitName(path).group, requireValidGroupName(it, args.name))
     for (const node of inside)
       it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, to)! })
   }),
   UNGROUP_STYLES: defineCommand('Ungroup', GROUP, (it, args) => {
-    const { inside, path } = stylesInGroup(it, args)
+    const { inside, path } = requireStylesInGroup(it, args)
     const parent = splitName(path).group
     for (const node of inside)
       it.steps.write!.set(node, { name: nameAfterGroupRename(nameOf(node), path, parent)! })

@@ -11,7 +11,7 @@ const overriddenVariableOf = (node: DocNode) => idText(node.rec.overriddenVariab
  * Returns which of the variables are used by layers, styles, instances, interactions or other variables. Uses by
  * variables of the list that are themselves unused don't count, so that all of them can be deleted together.
  */
-export function usedVariablesAmong(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
+export function variablesUsedElsewhere(doc: Doc, variables: readonly DocNode[]): Set<DocNode> {
   const shelf = assetRegistryOf(doc)
   const going = new Set(variables)
   const used = new Set<DocNode>()
@@ -19,7 +19,7 @@ export function usedVariablesAmong(doc: Doc, variables: readonly DocNode[]): Set
     more = false
     for (const variable of going) {
       if (used.has(variable)) continue
-      for (const user of shelf.usersOf(variable.key)) {
+      for (const user of shelf.nodesUsing(variable.key)) {
         // An override in an extended collection counts as part of the variable it overrides
         const own = overriddenVariableOf(user)
         const holder = own ? doc.node(own) : user
@@ -37,16 +37,16 @@ export function usedVariablesAmong(doc: Doc, variables: readonly DocNode[]): Set
  * Deletes unused variables. Those still in use are only marked as deleted and keep providing their values. Returns the
  * variables still in use.
  */
-export function deleteVariables(it: EngineInstance, variables: readonly DocNode[]): DocNode[] {
+export function deleteVariablesKeepingUsed(it: EngineInstance, variables: readonly DocNode[]): DocNode[] {
   const write = it.steps.write!
   const shelf = assetRegistryOf(it.doc)
-  const used = usedVariablesAmong(it.doc, variables)
+  const used = variablesUsedElsewhere(it.doc, variables)
   for (const variable of variables) {
     if (used.has(variable)) {
       write.set(variable, { isSoftDeleted: true })
       continue
     }
-    for (const user of shelf.usersOf(variable.key))
+    for (const user of shelf.nodesUsing(variable.key))
       if (overriddenVariableOf(user) === variable.key) write.remove(user)
     write.remove(variable)
   }

@@ -23,17 +23,17 @@ import {
   toStoredPropertyValue,
 } from '../components/property-values.ts'
 import { variableModesOf, visibleRecordOf } from '../components/visible-values.ts'
-import { setPropertyValue, storedFieldsOf, writeUnchecked } from '../components/write-overrides.ts'
-import { checkFields } from '../doc/record-values.ts'
+import { setPropertyValue, storedFieldsOf, writeFieldsDirectly } from '../components/write-overrides.ts'
+import { toValidFields } from '../doc/record-values.ts'
 import { OK } from '../engine.ts'
 import { type Command, hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { withUpdatedFontBindings } from '../text/followed-fonts.ts'
-import { fillsOfStyledRange, textDataWithFields } from '../text/style-range.ts'
+import { applyFieldsToAllRuns, fillsOfStyledRange } from '../text/style-range.ts'
 import { assetRegistryOf, type Variable } from './asset-registry.ts'
 import { type BindingTarget, parseBindingTarget } from './binding-targets.ts'
-import { fieldsFromCurrentShape } from './position-fields.ts'
+import { geometryFieldsForValue } from './position-fields.ts'
 
 type Fields = Partial<NodeChange>
 
@@ -44,7 +44,7 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  * Also stores the variable's current value, so that the layer looks the same if the variable becomes unavailable.
  * Returns false if the layer doesn't have the target.
  */
-function bindVariable(
+function setVariableBinding(
   it: EngineInstance,
   layer: Layer,
   target: BindingTarget,
@@ -53,7 +53,7 @@ function bindVariable(
   const write = it.steps.write!
   switch (target.kind) {
     case 'field':
-      return bindField(it, layer, target.field, variable)
+      return setFieldBinding(it, layer, target.field, variable)
     case 'property': {
       const property = findInstanceProperty(layer, target.name)
       if (!property) return false
@@ -69,7 +69,7 @@ function bindVariable(
     }
     case 'paint':
     case 'stop':
-      return bindPaint(it, layer, target, variable)
+      return setPaintBinding(it, layer, target, variable)
     case 'item': {
       const list = [...((visibleRecordOf(layer)[target.list] ?? []) as Record<string, unknown>[])]
       const item = list[target.index]
@@ -100,9 +100,9 @@ function bindVariable(
  */
 function writeUnlessInherited(it: EngineInstance, layer: Layer, fields: Fields) {
   const shown = visibleRecordOf(layer) as Record<string, unknown>
-  const given = checkFields(fields as Record<string, unknown>)
+  const given = toValidFields(fields as Record<string, unknown>)
   if (!layer.holder || Object.keys(given).some((field) => !deepEqual(shown[field], given[field])))
-    writeUnchecked(it.steps.write!, layer, fields)
+    writeFieldsDirectly(it.steps.write!, layer, fields)
 }
 
 const OF_TEXT = /^(TEXT_DATA|FONT_|LINE_HEIGHT|LETTER_SPACING|PARAGRAPH_)/
@@ -119,7 +119,12 @@ const bindingOf = (rec: Readonly<NodeChange>, field: string) =>
     ({ variableField, variableData }) => variableField === field && !variableData?.value?.propRefValue,
   )?.variableData
 
-function bindField(it: EngineInstance, layer: Layer, field: string, variable: Variable | null): boolean {
+function setFieldBinding(
+  it: EngineInstance,
+  layer: Layer,
+  field: string,
+  variable: Variable | null,
+): boolean {
   if (!canBindField(layer, field)) return false
   const shown = visibleRecordOf(layer)
   const binding = bindingOf(shown, field)
@@ -137,13 +142,13 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
       if (field === 'VISIBLE') plain = { visible: isTruthy(value) }
       else if (field === 'TEXT_DATA') plain = { textData: { characters: asText(value) } }
       else
-        plain = fieldsForBoundValue(field, value, shown) ?? fieldsFromCurrentShape(field, value, shown) ?? {}
+        plain = fieldsForBoundValue(field, value, shown) ?? geometryFieldsForValue(field, value, shown) ?? {}
     }
     const [unpacked] = changesToDisableAutoGap([shown], [field])
     Object.assign(plain, unpacked?.fields)
     plain = keepImplicitPaddings(shown, plain)
     if (OF_TEXT.test(field) && !plain.textData) {
-      const textData = textDataWithFields(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
+      const textData = applyFieldsToAllRuns(layer, plain, field === 'FONT_STYLE' ? 'style' : 'family')
       if (textData) plain = { ...plain, textData }
     }
     // A size that adapts to the content or the parent would hide the variable, so it is changed to a fixed size
@@ -162,11 +167,11 @@ function bindField(it: EngineInstance, layer: Layer, field: string, variable: Va
     const textData = withUpdatedFontBindings(it.doc, words, shown, { ...shown, ...plain, ...bound })
     if (textData !== shown.textData) plain = { ...plain, textData }
   }
-  writeUnchecked(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
+  writeFieldsDirectly(it.steps.write!, layer, { ...plain, parameterConsumptionMap: map })
   return true
 }
 
-function bindPaint(
+function setPaintBinding(
   it: EngineInstance,
   layer: Layer,
   target: Extract<BindingTarget, { kind: 'paint' | 'stop' }>,
@@ -230,10 +235,15 @@ const TARGET = {
 }
 
 /** Runs the commands that bind a variable to layers. Removes the binding if `id` is null. */
-function runBindingCommand(it: EngineInstance, name: string, refs: readonly string[], id: string | null) {
-  const target = parseBindingTarget(name)
-  if (!target) it.refuse({ code: 'no-such-field', name })
-  const variable = id === null ? null : assetRegistryOf(it.doc).variable(id)
+function setBindingOnLayers(
+  it: EngineInstance,
+  targetPath: string,
+  refs: readonly string[],
+  variableId: string | null,
+) {
+  const target = parseBindingTarget(targetPath)
+  if (!target) it.refuse({ code: 'no-such-field', name: targetPath })
+  const variable = variableId === null ? null : assetRegistryOf(it.doc).variable(variableId)
   if (variable === undefined) it.refuse({ code: 'not-found', name: 'The variable' })
   if (variable && 'types' in target && !target.types.includes(variable.type))
     it.refuse({ code: 'wrong-type', name: variable.name })
@@ -241,7 +251,7 @@ function runBindingCommand(it: EngineInstance, name: string, refs: readonly stri
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   let some = false
   for (const i of indexesInWriteOrder(it, layers))
-    some = bindVariable(it, layers[i]!, target, variable) || some
+    some = setVariableBinding(it, layers[i]!, target, variable) || some
   if (!some) it.refuse({ code: 'no-such-field', name: layers[0]!.get('name') })
 }
 
@@ -253,7 +263,7 @@ const SET_MODE = {
 }
 
 function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MODE>, refs: readonly string[]) {
-  const lineage = assetRegistryOf(it.doc).withExtendedCollections(args.collection)
+  const lineage = assetRegistryOf(it.doc).collectionWithParents(args.collection)
   if (!lineage.length) it.refuse({ code: 'not-found', name: 'The collection' })
   const mode = args.mode || null
   if (mode && !lineage[0]!.modes.some(({ id }) => id === mode))
@@ -264,7 +274,7 @@ function setVariableMode(it: EngineInstance, args: ArgumentValues<typeof SET_MOD
   const base = lineage.length > 1 ? lineage.at(-1)!.id : undefined
   for (const layer of layers) {
     const map = withChosenMode(storedFieldsOf(layer), lineage[0]!.id, mode, base)
-    writeUnchecked(it.steps.write!, layer, {
+    writeFieldsDirectly(it.steps.write!, layer, {
       variableModeBySetMap: map.entries.length ? map : undefined,
     })
   }
@@ -274,10 +284,10 @@ export const bindingCommands: Record<string, Command> = {
   BIND_VARIABLE: defineCommand(
     'Apply variable',
     { ...TARGET, variable: text('its id') },
-    (it, { target, variable }, refs) => runBindingCommand(it, target, refs, variable),
+    (it, { target, variable }, refs) => setBindingOnLayers(it, target, refs, variable),
   ),
   DETACH_VARIABLE: defineCommand('Detach variable', TARGET, (it, { target }, refs) =>
-    runBindingCommand(it, target, refs, null),
+    setBindingOnLayers(it, target, refs, null),
   ),
   SET_VARIABLE_MODE: defineCommand('Apply variable mode', SET_MODE, setVariableMode),
 }

@@ -10,7 +10,7 @@ import type { EngineInstance } from '../instance.ts'
 import { bySortPosition, collectionsOf, internalPageOf, isNotDeleted, variablesOf } from './asset-lists.ts'
 import { assetRegistryOf, type Collection, type Variable } from './asset-registry.ts'
 import { type ModeChoice, modeScopeOf } from './mode-scope.ts'
-import { usedVariablesAmong } from './unused-variables.ts'
+import { variablesUsedElsewhere } from './unused-variables.ts'
 
 /**
  * Converts a variable's value to the form that callers receive. References to other variables have the ID twice, as
@@ -22,7 +22,7 @@ const valueForCallers = (value: VariableValue | undefined): unknown =>
 function collectionInfo(it: EngineInstance, node: DocNode): VariableCollectionInfo {
   const shelf = assetRegistryOf(it.doc)
   const collection = shelf.collection(node.key)!
-  const lineage = shelf.withExtendedCollections(node.key)
+  const lineage = shelf.collectionWithParents(node.key)
   const { rec } = node
   return {
     id: node.key,
@@ -55,14 +55,14 @@ function variableInfo(
   it: EngineInstance,
   node: DocNode,
   variable: Variable,
-  through?: Collection,
+  extendedCollection?: Collection,
 ): VariableInfo {
   const shelf = assetRegistryOf(it.doc)
-  const collection = through ?? shelf.collection(variable.collection)
+  const collection = extendedCollection ?? shelf.collection(variable.collection)
   const { rec } = node
   const resolved = modeScopeOf(null, it.doc)
   const modes = collection?.modes ?? []
-  const overrides = through?.overrides.get(variable.id)
+  const overrides = extendedCollection?.overrides.get(variable.id)
   return {
     id: node.key,
     name: variable.name,
@@ -79,7 +79,7 @@ function variableInfo(
     resolvedValuesByMode: Object.fromEntries(
       modes.map(({ id }): [string, Literal | null] => [id, resolved.value(variable.id, id, collection?.id)]),
     ),
-    ...(through && { overriddenModes: [...(overrides?.keys() ?? [])] }),
+    ...(extendedCollection && { overriddenModes: [...(overrides?.keys() ?? [])] }),
     scopes: variable.scopes ?? ['ALL_SCOPES'],
     codeSyntax: Object.fromEntries(variable.codeSyntax.map(({ platform, value }) => [platform, value])),
     hiddenFromPublishing: variable.hidden || isHiddenName(variable.name),
@@ -101,19 +101,19 @@ function effectiveModeOf({ id, defaultMode }: Collection, choice: ModeChoice | n
 
 export const variableCalls = {
   variableCollections(it, { includeRemote = false } = {}) {
-    it.settle()
+    it.updateDerivedState()
     return collectionsOf(it.doc, includeRemote).map((node) => collectionInfo(it, node))
   },
 
   variables(it, collection, { includeRemote = false } = {}) {
-    it.settle()
+    it.updateDerivedState()
     const shelf = assetRegistryOf(it.doc)
     const asked = collection ? [it.doc.node(collection)] : collectionsOf(it.doc, includeRemote)
     return asked.flatMap((node) => {
       const own = node && shelf.collection(node.key)
       if (!node || !own || (node.rec.isSoftDeleted && !collection)) return []
       if (own.parent && !collection) return []
-      const base = shelf.withExtendedCollections(node.key).at(-1)!
+      const base = shelf.collectionWithParents(node.key).at(-1)!
       return variablesOf(shelf, base.id).map((each) =>
         variableInfo(it, each, shelf.variable(each.key)!, own.parent ? own : undefined),
       )
@@ -121,16 +121,16 @@ export const variableCalls = {
   },
 
   variable(it, id) {
-    it.settle()
+    it.updateDerivedState()
     const node = it.doc.node(id)
     const variable = node && assetRegistryOf(it.doc).variable(node.key)
     if (!node || !variable) return null
     const info = variableInfo(it, node, variable)
-    return node.rec.isSoftDeleted && !usedVariablesAmong(it.doc, [node]).size ? null : info
+    return node.rec.isSoftDeleted && !variablesUsedElsewhere(it.doc, [node]).size ? null : info
   },
 
   variableModes(it, ref) {
-    it.settle()
+    it.updateDerivedState()
     const layer = it.doc.layer(ref)
     if (!layer) return []
     const scope = contentOf(layer)?.place.scope ?? variableModesOf(layer)
@@ -148,7 +148,7 @@ export const variableCalls = {
   },
 
   boundVariables(it, ref) {
-    it.settle()
+    it.updateDerivedState()
     const layer = it.doc.layer(ref)
     if (!layer) return []
     const rec = visibleRecordOf(layer)
@@ -169,20 +169,21 @@ export const variableCalls = {
         for (const [j, stop] of (stops ?? []).entries()) add(`${list}[${i}].stops[${j}].color`, stop.colorVar)
       }
     for (const { defID, varValue } of rec.componentPropAssignments ?? []) {
-      const name = defID && contentOf(layer)?.main.defs.get(`${defID.sessionID}:${defID.localID}`)?.name
+      const name =
+        defID && contentOf(layer)?.main.propertyDefs.get(`${defID.sessionID}:${defID.localID}`)?.name
       if (name) add(`componentProperties.${name}`, varValue)
     }
     return found
   },
 
   resolveVariable(it, variable, ref) {
-    it.settle()
+    it.updateDerivedState()
     const layer = ref === undefined ? null : it.doc.layer(ref)
     return (layer ? variableModesOf(layer) : modeScopeOf(null, it.doc)).value(variable)
   },
 
   styles(it, kind, { includeRemote = false } = {}) {
-    it.settle()
+    it.updateDerivedState()
     return (internalPageOf(it.doc)?.nodes ?? [])
       .filter(
         (node) =>

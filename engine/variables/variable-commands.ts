@@ -31,19 +31,19 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import {
+  allocateSortPositions,
   ensureInternalPage,
   internalPageOf,
   requireEditable,
   requireEditableCollection,
   setUndoLabel,
-  sortPositionsAt,
   stringsIn,
   variablesOf,
 } from './asset-lists.ts'
 import { assetRegistryOf, type Variable } from './asset-registry.ts'
 import { fieldsForAssetCopy } from './collection-commands.ts'
 import { parseVariableValue } from './parse-value.ts'
-import { deleteVariables } from './unused-variables.ts'
+import { deleteVariablesKeepingUsed } from './unused-variables.ts'
 
 const COLLECTION = { collection: text('its id') }
 const VARIABLE = { variable: text('its id') }
@@ -78,19 +78,19 @@ function requireValidName(it: EngineInstance, name: string): string {
  * Returns a variable's name without superfluous spaces. Refuses the command if the name is invalid or already used in
  * the collection.
  */
-function requireFreeName(it: EngineInstance, name: string, others: readonly DocNode[]): string {
+function requireUniqueName(it: EngineInstance, name: string, siblings: readonly DocNode[]): string {
   const clean = requireValidName(it, name)
-  if (others.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
+  if (siblings.some((node) => nameOf(node) === clean)) it.refuse({ code: 'name-taken', name: clean })
   return clean
 }
 
 /** Like `requireFreeName`, but for several new variables, whose names must also differ from each other. */
-function requireFreeNames(
+function requireUniqueNames(
   it: EngineInstance,
   names: readonly string[],
-  others: readonly DocNode[],
+  siblings: readonly DocNode[],
 ): string[] {
-  const taken = new Set(others.map(nameOf))
+  const taken = new Set(siblings.map(nameOf))
   return names.map((name) => {
     const clean = requireValidName(it, name)
     if (taken.has(clean)) it.refuse({ code: 'name-taken', name: clean })
@@ -117,13 +117,17 @@ function createVariables(
   if (siblings.length + (names?.length ?? 1) > VARIABLE_LIMITS.variables)
     it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
   const labels = names
-    ? requireFreeNames(it, names, siblings)
-    : [name ? requireFreeName(it, name, siblings) : nextFreeName(VAR_TYPE_LABEL[type], siblings.map(nameOf))]
+    ? requireUniqueNames(it, names, siblings)
+    : [
+        name
+          ? requireUniqueName(it, name, siblings)
+          : nextFreeName(VAR_TYPE_LABEL[type], siblings.map(nameOf)),
+      ]
   const first: VariableValue =
     value === undefined
       ? { kind: 'literal', value: defaultLiteral(type) }
       : parseVariableValue(it, type, value)
-  const positions = sortPositionsAt(it, siblings, siblings.length, labels.length)
+  const positions = allocateSortPositions(it, siblings, siblings.length, labels.length)
   const home = ensureInternalPage(it)
   return labels.map((label, index) => {
     const variable = it.steps.write!.create(home, {
@@ -168,7 +172,7 @@ function setVariableValue(
     (each) =>
       each.type === 'VARIABLE_SET' &&
       shelf.collection(each.key)?.modes.some((one) => one.id === mode) &&
-      shelf.withExtendedCollections(each.key).some((one) => one.id === variable.collection),
+      shelf.collectionWithParents(each.key).some((one) => one.id === variable.collection),
   )
   if (!extension) it.refuse({ code: 'not-found', name: 'The mode' })
   requireEditable(it, extension.key, 'VARIABLE_SET', 'The collection')
@@ -218,7 +222,7 @@ function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<ty
   const held = variablesOf(shelf, shelf.variable(sources[0]!.key)!.collection).length
   if (held + sources.length > VARIABLE_LIMITS.variables)
     it.refuse({ code: 'limit', n: VARIABLE_LIMITS.variables })
-  it.settle()
+  it.updateDerivedState()
   const collections = new Map<string, { siblings: DocNode[]; names: Set<string> }>()
   return sources.map((source) => {
     const { collection } = shelf.variable(source.key)!
@@ -234,7 +238,7 @@ function duplicateVariables(it: EngineInstance, { variables }: ArgumentValues<ty
     const copy = it.steps.write!.create(ensureInternalPage(it), {
       ...fieldsForAssetCopy(source.rec),
       name,
-      sortPosition: sortPositionsAt(it, siblings, at)[0]!,
+      sortPosition: allocateSortPositions(it, siblings, at)[0]!,
     })
     siblings.splice(at, 0, copy)
     names.add(name)
@@ -251,22 +255,22 @@ function moveVariables(it: EngineInstance, { variables, index, group }: Argument
   const collection = shelf.variable(moving[0]!.key)!.collection
   const others = variablesOf(shelf, collection).filter((node) => !moving.includes(node))
   if (group !== undefined) moveIntoGroup(it, moving, group)
-  const keys = sortPositionsAt(it, others, index, moving.length)
+  const keys = allocateSortPositions(it, others, index, moving.length)
   for (const [i, node] of moving.entries()) it.steps.write!.set(node, { sortPosition: keys[i]! })
 }
 
 /** Moves variables into a group. Refuses the command if that would give two variables the same name. */
-function moveIntoGroup(it: EngineInstance, moving: readonly DocNode[], path: string) {
+function moveIntoGroup(it: EngineInstance, variables: readonly DocNode[], groupPath: string) {
   const shelf = assetRegistryOf(it.doc)
-  const all = variablesOf(shelf, shelf.variable(moving[0]!.key)!.collection)
-  const taken = new Set(all.filter((node) => !moving.includes(node)).map(nameOf))
-  const names = moving.map((node) => {
-    const name = cleanVariableName(joinGroupName(path, splitName(nameOf(node)).leaf))
+  const all = variablesOf(shelf, shelf.variable(variables[0]!.key)!.collection)
+  const taken = new Set(all.filter((node) => !variables.includes(node)).map(nameOf))
+  const names = variables.map((node) => {
+    const name = cleanVariableName(joinGroupName(groupPath, splitName(nameOf(node)).leaf))
     if (taken.has(name) && name !== nameOf(node)) it.refuse({ code: 'name-taken', name })
     taken.add(name)
     return name
   })
-  for (const [i, node] of moving.entries()) it.steps.write!.set(node, { name: names[i]! })
+  for (const [i, node] of variables.entries()) it.steps.write!.set(node, { name: names[i]! })
 }
 
 const MAKE_GROUP = { ...VARIABLES, name: text() }
@@ -277,7 +281,10 @@ function groupVariables(it: EngineInstance, { variables, name }: ArgumentValues<
 }
 
 /** Returns the variables of a group and its subgroups. */
-function variablesInGroup(it: EngineInstance, { collection: id, group: path }: ArgumentValues<typeof GROUP>) {
+function requireVariablesInGroup(
+  it: EngineInstance,
+  { collection: id, group: path }: ArgumentValues<typeof GROUP>,
+) {
   const { node } = requireEditableCollection(it, id)
   const all = variablesOf(assetRegistryOf(it.doc), node.key)
   const inside = all.filter((each) => nameOf(each).startsWith(`${path}/`))
@@ -288,7 +295,7 @@ function variablesInGroup(it: EngineInstance, { collection: id, group: path }: A
 const RENAME_GROUP = { ...GROUP, name: text() }
 
 function renameVariableGroup(it: EngineInstance, args: ArgumentValues<typeof RENAME_GROUP>) {
-  const { inside, others, path } = variablesInGroup(it, args)
+  const { inside, others, path } = requireVariablesInGroup(it, args)
   const clean = requireValidName(it, args.name)
   const to = joinGroupName(splitName(path).group, clean)
   if (to !== path && others.some((each) => nameOf(each) === to || nameOf(each).startsWith(`${to}/`)))
@@ -298,7 +305,7 @@ function renameVariableGroup(it: EngineInstance, args: ArgumentValues<typeof REN
 }
 
 function duplicateVariableGroup(it: EngineInstance, args: ArgumentValues<typeof GROUP>): string[] {
-  const { inside, others, path } = variablesInGroup(it, args)
+  const { inside, others, path } = requireVariablesInGroup(it, args)
   const groups = [...inside, ...others].map((each) => splitName(nameOf(each)).group)
   const to = nextFreeName(withoutTrailingNumber(path), groups)
   const created = duplicateVariables(it, { variables: inside.map(({ key }) => key) })
@@ -316,7 +323,7 @@ export const variableCommands: Record<string, Command> = {
     (it, { variable: id, name }) => {
       const { node, variable } = requireEditableVariable(it, id)
       const others = variablesOf(assetRegistryOf(it.doc), variable.collection).filter((each) => each !== node)
-      it.steps.write!.set(node, { name: requireFreeName(it, name, others) })
+      it.steps.write!.set(node, { name: requireUniqueName(it, name, others) })
     },
   ),
   SET_VARIABLE_VALUE: defineCommand('Edit variable', SET_VALUE, setVariableValue),
@@ -360,18 +367,18 @@ export const variableCommands: Record<string, Command> = {
   DELETE_VARIABLES: defineCommand('Delete variable', VARIABLES, (it, { variables }) => {
     const nodes = requireEditableVariables(it, variables)
     setUndoLabelByCount(it, nodes.length, 'Delete variable', 'Delete variables')
-    deleteVariables(it, nodes)
+    deleteVariablesKeepingUsed(it, nodes)
   }),
   DUPLICATE_VARIABLES: defineCommand('Duplicate variable', VARIABLES, duplicateVariables),
   MOVE_VARIABLES: defineCommand('Move variable', MOVE, moveVariables),
   GROUP_VARIABLES: defineCommand('New group with selection', MAKE_GROUP, groupVariables),
   RENAME_VARIABLE_GROUP: defineCommand('Rename', RENAME_GROUP, renameVariableGroup),
   DELETE_VARIABLE_GROUP: defineCommand('Delete', GROUP, (it, args) => {
-    deleteVariables(it, variablesInGroup(it, args).inside)
+    deleteVariablesKeepingUsed(it, requireVariablesInGroup(it, args).inside)
   }),
   DUPLICATE_VARIABLE_GROUP: defineCommand('Duplicate group', GROUP, duplicateVariableGroup),
   UNGROUP_VARIABLES: defineCommand('Ungroup', GROUP, (it, args) => {
-    const { inside, others, path } = variablesInGroup(it, args)
+    const { inside, others, path } = requireVariablesInGroup(it, args)
     const parent = splitName(path).group
     const taken = new Set(others.map(nameOf))
     for (const node of inside) {

@@ -19,11 +19,13 @@ export class VariableOrder {
    * Returns a collection's variables in order. `users` returns the nodes that refer to the collection, and is only
    * called if the list isn't cached.
    */
-  variablesInOrder(collection: string, users: () => readonly DocNode[]): readonly DocNode[] {
-    let list = this.#lists.get(collection)
+  variablesInOrder(collectionId: string, getCollectionUsers: () => readonly DocNode[]): readonly DocNode[] {
+    let list = this.#lists.get(collectionId)
     if (!list) {
-      list = users().filter((node) => collectionIdOf(node) === collection && !node.rec.isSoftDeleted)
-      this.#lists.set(collection, list.sort(bySortPosition))
+      list = getCollectionUsers().filter(
+        (node) => collectionIdOf(node) === collectionId && !node.rec.isSoftDeleted,
+      )
+      this.#lists.set(collectionId, list.sort(bySortPosition))
     }
     return list
   }
@@ -32,13 +34,20 @@ export class VariableOrder {
    * Updates the cache after a variable was changed, created or removed. `fields` are the changed fields, or null if it
    * was created or removed.
    */
-  follow(node: DocNode, fields: object | null, removed: boolean) {
-    if (fields && !('sortPosition' in fields || 'isSoftDeleted' in fields || 'variableSetID' in fields))
+  follow(node: DocNode, changedFields: object | null, isRemoved: boolean) {
+    if (
+      changedFields &&
+      !(
+        'sortPosition' in changedFields ||
+        'isSoftDeleted' in changedFields ||
+        'variableSetID' in changedFields
+      )
+    )
       return
-    if (fields && 'variableSetID' in fields) return this.#lists.clear()
+    if (changedFields && 'variableSetID' in changedFields) return this.#lists.clear()
     const home = collectionIdOf(node) ?? ''
     const last = this.#lists.get(home)?.at(-1)
-    if (fields || removed || !last || node.rec.isSoftDeleted || bySortPosition(last, node) >= 0)
+    if (changedFields || isRemoved || !last || node.rec.isSoftDeleted || bySortPosition(last, node) >= 0)
       this.#lists.delete(home)
     else this.#lists.get(home)!.push(node)
   }

@@ -10,10 +10,10 @@ import type { DocNode } from '../doc/node.ts'
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, NodeChange } from '../layer.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import { isVisiblePaint } from '../look/paints.ts'
 import type { Write } from '../steps/write.ts'
-import { appearanceWithin, modesMissingInParent, resolveTargetLayers } from './target-layers.ts'
+import { appearanceWithInheritedOpacity, resolveTargetLayers, variableModesToKeep } from './target-layers.ts'
 
 const NAMES: Record<BooleanOperation, string> = {
   UNION: 'Union',
@@ -53,10 +53,10 @@ function paintSourceOf(layer: Layer): Layer {
  * Returns the paints and variable modes that a boolean shape takes over from one of its layers. A layer without a
  * filled area, such as an open line, gives its stroke paint as the fill.
  */
-function paintsForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
+function appearanceForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChange> {
   const painter = paintSourceOf(layer)
-  const look = { ...appearanceWithin(painter, layer), ...modesMissingInParent(painter, parent) }
-  if (isText(painter.get('type')) || outline(painter).filled) return look
+  const look = { ...appearanceWithInheritedOpacity(painter, layer), ...variableModesToKeep(painter, parent) }
+  if (isText(painter.get('type')) || outlineOf(painter).filled) return look
   return {
     ...look,
     fillPaints: look.strokePaints,
@@ -66,7 +66,7 @@ function paintsForBooleanShape(layer: Layer, parent: DocNode): Partial<NodeChang
   }
 }
 
-function booleanCommand(operation: BooleanOperation): Command {
+function createBooleanCommand(operation: BooleanOperation): Command {
   const label = NAMES[operation]
   return defineLayerCommand(
     label,
@@ -85,7 +85,7 @@ function booleanCommand(operation: BooleanOperation): Command {
       if (nodes.length < 2) it.refuse({ code: 'needs-two-shapes' })
       return it.write(label, (write) => {
         const { parent } = insertPositionInFront(it, nodes)
-        const look = paintsForBooleanShape(
+        const look = appearanceForBooleanShape(
           operation === 'SUBTRACT' ? nodes[0] : nodes[nodes.length - 1],
           parent,
         )
@@ -95,9 +95,9 @@ function booleanCommand(operation: BooleanOperation): Command {
           name: label,
           ...look,
         })
-        it.settle()
+        it.updateDerivedState()
         // An empty intersection would leave an invisible layer that can't be clicked.
-        if (operation === 'INTERSECT' && !outline(holder).filled) it.refuse({ code: 'no-overlap' })
+        if (operation === 'INTERSECT' && !outlineOf(holder).filled) it.refuse({ code: 'no-overlap' })
         it.select([holder.key])
         return [holder.key]
       })
@@ -130,12 +130,12 @@ const maskCommand: Command = {
   }),
 }
 
-export function installBooleans(hooks: Hooks): void {
+export function installBooleanCommands(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    BOOLEAN_UNION: booleanCommand('UNION'),
-    BOOLEAN_SUBTRACT: booleanCommand('SUBTRACT'),
-    BOOLEAN_INTERSECT: booleanCommand('INTERSECT'),
-    BOOLEAN_EXCLUDE: booleanCommand('XOR'),
+    BOOLEAN_UNION: createBooleanCommand('UNION'),
+    BOOLEAN_SUBTRACT: createBooleanCommand('SUBTRACT'),
+    BOOLEAN_INTERSECT: createBooleanCommand('INTERSECT'),
+    BOOLEAN_EXCLUDE: createBooleanCommand('XOR'),
     USE_AS_MASK: maskCommand,
     UPGRADE_VECTOR_OPERATION: defineCommand(
       'Update boolean',

@@ -19,11 +19,15 @@ import { simplifyOutline } from '../geom/simplify-outline.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer, Matrix, Vector } from '../layer.ts'
-import { commonConstraintsOf, positionFieldsInFrontOf, positionFieldsOf } from '../layout/position-fields.ts'
+import {
+  commonConstraintsOf,
+  positionFieldsForReplacement,
+  positionFieldsInFrontOf,
+} from '../layout/position-fields.ts'
 import { kit, setKit } from '../look/kit.ts'
-import { networkOf, outline } from '../look/outline.ts'
+import { outlineOf, vectorNetworkOf } from '../look/outline.ts'
 import { isVisiblePaint } from '../look/paints.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
+import { childrenBoxOf, computeCopyTransforms } from '../look/repeat-transforms.ts'
 import { fillAndStrokeArea, hasStroke, strokeAreaOf, strokeWeightsOfSides } from '../look/stroke.ts'
 import { textOutlinesByStyle } from '../look/text.ts'
 import type { Write } from '../steps/write.ts'
@@ -31,18 +35,18 @@ import { withoutVariables } from '../variables/variable-bindings.ts'
 import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
 import {
   combineNetworks,
-  networkBox,
+  networkBounds,
   networkFromPath,
   networkLayerFields,
   transformNetwork,
 } from './network.ts'
-import { keepPaintsInNewBox, unitToBoxMatrix } from './paints-in-new-box.ts'
+import { keepPaintsInPlace, unitToBoxMatrix } from './paints-in-new-box.ts'
 import { StyleTable } from './path-styles.ts'
 import {
   appearanceFields,
   indexInParent,
-  modesMissingInParent,
   resolveTargetLayers,
+  variableModesToKeep,
   visibleLayersOrAll,
 } from './target-layers.ts'
 
@@ -98,14 +102,14 @@ export interface FlattenedArea extends PlacedPaints {
  * Returns all areas that a layer and its children paint, from back to front, transformed by `m`. Strokes are converted
  * to areas.
  */
-export function paintedAreasOf(layer: Layer, m: Matrix, withStrokes = true): FlattenedArea[] {
+export function paintedAreasOf(layer: Layer, transform: Matrix, withStrokes = true): FlattenedArea[] {
   if (!layer.get('visible') || layer.get('type') === 'SLICE') return []
-  const place = (path: PathData) => transformPath(path, m)
+  const place = (path: PathData) => transformPath(path, transform)
   const parts: FlattenedArea[] = []
   const add = (path: PathData, paints: readonly Paint[], isLine = false) =>
-    parts.push({ path: place(path), layer, paints, size: layer.laid.size, m, isLine })
+    parts.push({ path: place(path), layer, paints, size: layer.laid.size, m: transform, isLine })
   const type = layer.get('type')
-  const shape = outline(layer)
+  const shape = outlineOf(layer)
   if (isText(type)) {
     for (const { path, paints } of textOutlinesByStyle(layer))
       add(removeOverlaps(kit(), path) ?? path, paints)
@@ -119,11 +123,12 @@ export function paintedAreasOf(layer: Layer, m: Matrix, withStrokes = true): Fla
   if (type !== 'BOOLEAN_OPERATION') {
     const places =
       type === 'TRANSFORM'
-        ? repeatTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
+        ? computeCopyTransforms(childrenBoxOf(layer), layer.get('transformModifiers'))
         : [IDENTITY_MATRIX]
     const edge = clipsChildren(layer) ? place(shape.fill) : null
     for (const at of places)
-      for (const part of paintedAreasOfChildren(layer.children, multiply(m, at), edge)) parts.push(part)
+      for (const part of clippedAreasOfChildren(layer.children, multiply(transform, at), edge))
+        parts.push(part)
   }
   if (withStrokes && hasOwnPaints(layer) && hasStroke(layer)) {
     add(strokeAreaOf(layer), layer.get('strokePaints'), true)
@@ -132,17 +137,17 @@ export function paintedAreasOf(layer: Layer, m: Matrix, withStrokes = true): Fla
 }
 
 /** Returns the areas that children paint, clipped by their frame's edge and by masks among them. */
-function paintedAreasOfChildren(
+function clippedAreasOfChildren(
   children: readonly Layer[],
-  m: Matrix,
-  edge: PathData | null,
+  parentTransform: Matrix,
+  clipPath: PathData | null,
 ): FlattenedArea[] {
-  let seen = edge
+  let seen = clipPath
   return children.flatMap((child) => {
-    const at = multiply(m, child.laid.transform)
+    const at = multiply(parentTransform, child.laid.transform)
     if (child.get('mask') && child.get('visible')) {
       const mask = transformPath(fillAndStrokeArea(child), at)
-      seen = edge ? (combinePaths(kit(), mask, edge, 'INTERSECT') ?? mask) : mask
+      seen = clipPath ? (combinePaths(kit(), mask, clipPath, 'INTERSECT') ?? mask) : mask
       return []
     }
     const parts = paintedAreasOf(child, at)
@@ -169,7 +174,7 @@ const STROKE = [
  * Whether all layers have the same stroke. The flattened path then keeps it as a stroke, otherwise strokes are
  * converted to areas.
  */
-function haveSameStroke(nodes: readonly DocNode[]): boolean {
+function canKeepSharedStroke(nodes: readonly DocNode[]): boolean {
   const simple = (n: DocNode) =>
     (n.children.length === 0 || n.type === 'BOOLEAN_OPERATION') &&
     !isText(n.type) &&
@@ -187,7 +192,7 @@ const canBecomeVector = (node: DocNode): boolean =>
   node.type === 'BOOLEAN_OPERATION' ||
   (node.nodes.length === 0 && node.type !== 'INSTANCE' && node.type !== 'SYMBOL')
 
-function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
+function convertToVector(write: Write, node: DocNode, fields: Partial<NodeChange>): string {
   // The constraints of a boolean shape are stored in its children, which are removed below. Take them over.
   const ties = node.nodes.length ? commonConstraintsOf([node]) : {}
   write.set(node, { ...CLEARED_SHAPE_FIELDS, ...ties, ...fields, type: 'VECTOR' })
@@ -199,7 +204,7 @@ function becomeVector(write: Write, node: DocNode, fields: Partial<NodeChange>):
  * Returns a layer's effects for when `m`, such as a rotation, moves from its transform into its path. Transforms the
  * offsets, so that shadows keep falling in the same direction. Returns null if nothing changes.
  */
-function transformEffects(node: DocNode, m: Matrix): Effect[] | null {
+function transformEffectOffsets(node: DocNode, m: Matrix): Effect[] | null {
   const effects = node.get('effects')
   const upright = Math.abs(m.m00 - 1) + Math.abs(m.m01) + Math.abs(m.m10) + Math.abs(m.m11 - 1) < 1e-6
   if (upright || !effects.some(({ offset }) => offset)) return null
@@ -223,8 +228,8 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const top = nodes[nodes.length - 1]
   const { parent, index, standing } = insertPositionInFront(it, nodes)
   const space = invert(childrenToPageMatrix(it, parent))
-  const keepStroke = haveSameStroke(nodes)
-  const modes = modesMissingInParent(top, parent)
+  const keepStroke = canKeepSharedStroke(nodes)
+  const modes = variableModesToKeep(top, parent)
   const fillingOf = (node: DocNode): PlacedPaints => ({
     layer: node,
     paints: node.get('fillPaints'),
@@ -234,28 +239,28 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const pieces = nodes.flatMap((node): FlatPiece[] => {
     const filling = fillingOf(node)
     const { m } = filling
-    const net = keepStroke ? networkOf(node) : null
-    if (net && !outline(node).regions) return [{ net: transformNetwork(net, m), filling, points: node }]
-    const open = keepStroke && !outline(node).filled ? outline(node).line : EMPTY_PATH
+    const net = keepStroke ? vectorNetworkOf(node) : null
+    if (net && !outlineOf(node).regions) return [{ net: transformNetwork(net, m), filling, points: node }]
+    const open = keepStroke && !outlineOf(node).filled ? outlineOf(node).line : EMPTY_PATH
     const parts = paintedAreasOf(node, m, !keepStroke)
     if (open.verbs.length) return [{ net: networkFromPath(transformPath(open, m), false) }]
     // Keep an area without a fill, so that the user can add one later.
     if (parts.length === 0 && keepStroke)
-      return [{ net: networkFromPath(transformPath(outline(node).line, m)), filling }]
+      return [{ net: networkFromPath(transformPath(outlineOf(node).line, m)), filling }]
     return parts.map((part) => ({ net: networkFromPath(part.path), filling: part }))
   })
   if (pieces.every(({ net }) => net.segments.length === 0)) it.refuse({ code: 'needs-path' })
   const styles = new StyleTable(null)
   const box = unitToBoxMatrix(
-    pieces.map(({ net }) => networkBox(net)).reduce(extendBox),
+    pieces.map(({ net }) => networkBounds(net)).reduce(extendBox),
     top.get('strokeWeight'),
   )
   const paintsOf = ({ layer, paints, size, m }: PlacedPaints) => {
     // The new shape has one set of variable modes. Paints of layers with other modes keep their current colours but
     // lose their variables.
-    const isAlike = layer === top || sameJson(modesMissingInParent(layer, parent), modes)
+    const isAlike = layer === top || sameJson(variableModesToKeep(layer, parent), modes)
     const own = isAlike ? paints : paints.map(withoutVariables)
-    return keepPaintsInNewBox(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
+    return keepPaintsInPlace(own, size, multiply(invert(m), box), layer.get('strokeWeight'))
   }
   const own = paintsOf(fillingOf(top))
   const areas = pieces.flatMap(({ net, filling }) =>
@@ -281,9 +286,9 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
       const stroke = paintsOf({ ...fillingOf(top), paints })
       if (stroke !== paints) fields.strokePaints = [...stroke]
     }
-    const turned = transformEffects(top, fillingOf(top).m)
+    const turned = transformEffectOffsets(top, fillingOf(top).m)
     if (turned) fields.effects = turned
-    if (nodes.length === 1 && canBecomeVector(top)) return [becomeVector(write, top, fields)]
+    if (nodes.length === 1 && canBecomeVector(top)) return [convertToVector(write, top, fields)]
     const made = write.create(
       parent,
       {
@@ -307,13 +312,13 @@ function flatten(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   function stylesOf({ filling, points }: FlatPiece) {
     if (!filling) return undefined
     const paints = paintsOf(filling)
-    const style = sameJson(paints, ground) ? 0 : styles.styleWith(0, { fillPaints: [...paints] })
+    const style = sameJson(paints, ground) ? 0 : styles.findOrAddStyle(0, { fillPaints: [...paints] })
     if (!points) return (_: number, region: boolean) => (region ? style : 0)
     // Copy the layer's corner radius to its points, which also keep their caps and handles.
     const own = new StyleTable(points)
     const cornerRadius = points.get('cornerRadius') || undefined
     return (old: number, region: boolean) =>
-      region ? style : styles.styleWith(0, { cornerRadius, ...own.entry(old) })
+      region ? style : styles.findOrAddStyle(0, { cornerRadius, ...own.entry(old) })
   }
 }
 
@@ -350,19 +355,19 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
       const look: Partial<NodeChange> = {
         ...fields,
         fillPaints: [
-          ...keepPaintsInNewBox(node.get('strokePaints'), node.laid.size, box, node.get('strokeWeight')),
+          ...keepPaintsInPlace(node.get('strokePaints'), node.laid.size, box, node.get('strokeWeight')),
         ],
         styleIdForFill: node.get('styleIdForStrokeFill'),
         strokePaints: [],
       }
       const keeps = paintsMoreThanStroke(node)
-      if (!keeps && canBecomeVector(node)) return becomeVector(write, node, { ...NO_LINE, ...look })
+      if (!keeps && canBecomeVector(node)) return convertToVector(write, node, { ...NO_LINE, ...look })
       const vector = write.create(
         node.parent!,
         {
-          ...(keeps ? positionFieldsInFrontOf(node) : positionFieldsOf([node])),
+          ...(keeps ? positionFieldsInFrontOf(node) : positionFieldsForReplacement([node])),
           ...look,
-          ...modesMissingInParent(node, node.parent!),
+          ...variableModesToKeep(node, node.parent!),
           visible: node.get('visible') ? undefined : false,
           opacity: node.get('opacity'),
           blendMode: node.get('blendMode'),
@@ -386,7 +391,7 @@ function outlineStroke(it: EngineInstance, nodes: readonly DocNode[]): string[] 
 const MOST_ASKED = 2000
 const isStroked = (node: DocNode | null) => node !== null && hasStroke(node)
 
-export function installFlatten(hooks: Hooks): void {
+export function installFlattenCommands(hooks: Hooks): void {
   Object.assign(hooks.commands, {
     FLATTEN: defineLayerCommand('Flatten', {}, (it, _args, refs) => {
       setKit(it.kit)

@@ -1,26 +1,26 @@
 import type { Command, Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
 import { kitLoaded, setKit } from '../look/kit.ts'
-import { installBooleans } from './booleans.ts'
-import { installEdit } from './edit/index.ts'
-import { installFlatten } from './flatten.ts'
-import { installPathfinder } from './pathfinder.ts'
-import { installPlaceImages } from './place-images.ts'
-import { installRepeats } from './repeats.ts'
+import { installBooleanCommands } from './booleans.ts'
+import { installVectorEditing } from './edit/index.ts'
+import { installFlattenCommands } from './flatten.ts'
+import { installPathfinderCommands } from './pathfinder.ts'
+import { installPlaceImagesCommand } from './place-images.ts'
+import { installRepeatCommands } from './repeats.ts'
 import { installStrokes } from './strokes.ts'
 import { installVectorize } from './vectorize.ts'
 
 /** Registers the engine's commands and edit modes for paths. */
-export function installVector(hooks: Hooks): void {
+export function installVectorFeatures(hooks: Hooks): void {
   const others = new Set(Object.keys(hooks.commands))
-  installBooleans(hooks)
-  installFlatten(hooks)
-  installRepeats(hooks)
+  installBooleanCommands(hooks)
+  installFlattenCommands(hooks)
+  installRepeatCommands(hooks)
   installStrokes(hooks)
-  installPathfinder(hooks)
-  installPlaceImages(hooks)
+  installPathfinderCommands(hooks)
+  installPlaceImagesCommand(hooks)
   installVectorize(hooks)
-  installEdit(hooks)
+  installVectorEditing(hooks)
   for (const [name, command] of Object.entries(hooks.commands)) {
     if (!others.has(name)) hooks.commands[name as keyof Hooks['commands']] = withCanvasKit(command)
   }

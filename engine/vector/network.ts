@@ -3,7 +3,7 @@ import { emptyNetwork, encodeNetwork, type VectorNetwork } from '../../src/share
 import { type PathData, pathBounds } from '../../src/shared/look/path-data.ts'
 import type { NodeChange } from '../../src/shared/schema/index.ts'
 import type { Doc } from '../doc/doc.ts'
-import { contourPath, contoursOf } from '../geom/contour.ts'
+import { contoursOf, pathFromContours } from '../geom/contour.ts'
 import { segmentCurve } from '../geom/network-lines.ts'
 import type { Matrix } from '../layer.ts'
 
@@ -52,9 +52,11 @@ export interface NetworkBox {
 }
 
 /** Returns the smallest box around a network's curves and unconnected points. */
-export function networkBox(net: VectorNetwork): NetworkBox {
+export function networkBounds(net: VectorNetwork): NetworkBox {
   const curves = net.segments.map((s) => segmentCurve(net, s))
-  const b = pathBounds(contourPath(curves.map((c) => ({ curves: [c], closed: false, x: c.x0, y: c.y0 }))))
+  const b = pathBounds(
+    pathFromContours(curves.map((c) => ({ curves: [c], closed: false, x: c.x0, y: c.y0 }))),
+  )
   let [x0, y0, x1, y1] = b ? [b.x0, b.y0, b.x1, b.y1] : [Infinity, Infinity, -Infinity, -Infinity]
   for (const v of net.vertices) {
     x0 = Math.min(x0, v.x)
@@ -75,7 +77,7 @@ export function networkLayerFields(
   transform: Matrix,
   styles?: NodeChange[],
 ): Pick<NodeChange, 'vectorData' | 'size' | 'transform'> {
-  const box = networkBox(net)
+  const box = networkBounds(net)
   const moved: VectorNetwork = {
     ...net,
     vertices: net.vertices.map((v) => ({ ...v, x: v.x - box.x, y: v.y - box.y })),

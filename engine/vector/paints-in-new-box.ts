@@ -20,19 +20,20 @@ export function unitToBoxMatrix({ x, y, width, height }: Box, weight = 0): Matri
  * size and stroke width of the layer that they come from. `box` converts from the unit square of the new box to that
  * layer's coordinates. Returns the same array if nothing changes.
  */
-export function keepPaintsInNewBox(
+export function keepPaintsInPlace(
   paints: readonly Paint[],
-  size: Vector,
-  box: Matrix,
-  weight = 0,
+  oldSize: Vector,
+  newBox: Matrix,
+  strokeWeight = 0,
 ): readonly Paint[] {
-  const own = unitToBoxMatrix({ x: 0, y: 0, width: size.x, height: size.y }, weight)
-  if (Object.entries(own).every(([at, value]) => Math.abs(value - box[at as keyof Matrix]) < 1e-3))
+  const own = unitToBoxMatrix({ x: 0, y: 0, width: oldSize.x, height: oldSize.y }, strokeWeight)
+  if (Object.entries(own).every(([at, value]) => Math.abs(value - newBox[at as keyof Matrix]) < 1e-3))
     return paints
   const next = paints.map((paint) => {
-    if (isCroppable(paint)) return convertToCroppedImage(paint, size, box)
-    const map = isGradient(paint) && layerToGradientTransform(paint.transform, gradientBounds(size, weight))
-    return map ? { ...paint, transform: multiply(map, box) } : paint
+    if (isCroppable(paint)) return convertToCroppedImage(paint, oldSize, newBox)
+    const map =
+      isGradient(paint) && layerToGradientTransform(paint.transform, gradientBounds(oldSize, strokeWeight))
+    return map ? { ...paint, transform: multiply(map, newBox) } : paint
   })
   return next.some((paint, i) => paint !== paints[i]) ? next : paints
 }
@@ -41,7 +42,7 @@ export function keepPaintsInNewBox(
  * Returns the fields for a layer's new path and box. Also adapts gradients and images, which would otherwise move with
  * the box.
  */
-export function pathFieldsWithPaints(
+export function withPaintsKeptInPlace(
   node: DocNode,
   fields: ReturnType<typeof networkLayerFields>,
 ): Partial<NodeChange> {
@@ -51,7 +52,7 @@ export function pathFieldsWithPaints(
   const box = multiply(invert(node.laid.transform), multiply(fields.transform!, unit))
   const next: Partial<NodeChange> = { ...fields }
   for (const name of ['fillPaints', 'strokePaints'] as const) {
-    const paints = keepPaintsInNewBox(node.get(name), node.laid.size, box, weight)
+    const paints = keepPaintsInPlace(node.get(name), node.laid.size, box, weight)
     if (paints !== node.get(name)) next[name] = [...paints]
   }
   const table = fields.vectorData?.styleOverrideTable
@@ -60,7 +61,7 @@ export function pathFieldsWithPaints(
       ...fields.vectorData,
       styleOverrideTable: table.map((entry) =>
         entry.fillPaints
-          ? { ...entry, fillPaints: [...keepPaintsInNewBox(entry.fillPaints, node.laid.size, box, weight)] }
+          ? { ...entry, fillPaints: [...keepPaintsInPlace(entry.fillPaints, node.laid.size, box, weight)] }
           : entry,
       ),
     }

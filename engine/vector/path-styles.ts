@@ -10,7 +10,7 @@ import type { Doc } from '../doc/doc.ts'
 import { unbranchedLines } from '../geom/network-lines.ts'
 import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 
 /** Returns the vector network as stored in a layer, not scaled to the layer's current size. */
 function storedNetwork(layer: Layer): VectorNetwork | null {
@@ -48,8 +48,8 @@ export class StyleTable {
    * Returns the number of a style with some fields changed, and adds this style if it is new. A field set to undefined
    * is removed. Number 0 means no style.
    */
-  styleWith(style: number, fields: Partial<NodeChange>): number {
-    const next: Record<string, unknown> = { ...this.entry(style), ...fields }
+  findOrAddStyle(baseStyleId: number, changes: Partial<NodeChange>): number {
+    const next: Record<string, unknown> = { ...this.entry(baseStyleId), ...changes }
     delete next.styleID
     for (const key of Object.keys(next)) if (next[key] === undefined) delete next[key]
     if (Object.keys(next).length === 0) return 0
@@ -72,7 +72,7 @@ export class StyleTable {
 }
 
 /** Returns the fields that store a changed network without changing the layer's size or position. */
-export function networkFieldsInSameBox(
+export function networkFieldsKeepingBox(
   it: EngineInstance,
   layer: Layer,
   net: VectorNetwork,
@@ -93,7 +93,7 @@ export function networkFieldsInSameBox(
  * Returns the path data for a plain line with a cap, such as an arrowhead, only at its end. The data scales with the
  * line's length.
  */
-export function lineEndCapFields(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
+export function lineFieldsWithEndCap(doc: Doc, strokeCap: StrokeCap): Pick<NodeChange, 'vectorData'> {
   const net = emptyNetwork()
   net.vertices.push({ x: 0, y: 0, style: 0 }, { x: 100, y: 0, style: 1 })
   net.segments.push({ a: 0, b: 1, ax: 0, ay: 0, bx: 0, by: 0, style: 0 })
@@ -112,13 +112,13 @@ export interface Caps {
 }
 
 /** Returns the caps at the start and end of an open, unbranched path; null for other layers. */
-export function capsOf(layer: Layer): Caps | null {
+export function strokeCapsOf(layer: Layer): Caps | null {
   const type = layer.get('type')
   if (!canBeOpenPath(type)) return null
   const net = editableNetwork(layer)
   const chains = net && unbranchedLines(net)
   if (!chains || chains.length !== 1 || chains[0].closed) return null
   const own = layer.get('strokeCap') ?? 'NONE'
-  const ends = outline(layer).ends?.[0]
+  const ends = outlineOf(layer).ends?.[0]
   return { start: ends?.start ?? own, end: ends?.end ?? own }
 }

@@ -12,13 +12,13 @@ import { defineLayerCommand } from '../commands/command.ts'
 import { insertPositionInFront } from '../commands/place-in-front.ts'
 import { visibleKindOf, withAncestors, withoutDescendants } from '../doc/layer-tree.ts'
 import type { DocNode } from '../doc/node.ts'
-import { type Contour, contourPath, contoursOf, signedArea, straightCurve } from '../geom/contour.ts'
+import { type Contour, contoursOf, pathFromContours, signedArea, straightCurve } from '../geom/contour.ts'
 import { splitSegmentsAtCrossings } from '../geom/network-faces.ts'
 import {
   combinePaths,
   contourContains,
+  middleOfLongestCurve,
   type PathOperation,
-  pointOnlyOnContour,
   removeOverlaps,
   unitePaths,
 } from '../geom/path-operations.ts'
@@ -31,11 +31,11 @@ import { isVisiblePaint } from '../look/paints.ts'
 import { childrenToPageMatrix, parentsOf, removeEmptiedParents } from './booleans.ts'
 import { type FlattenedArea, paintedAreasOf } from './flatten.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
-import { keepPaintsInNewBox, unitToBoxMatrix } from './paints-in-new-box.ts'
+import { keepPaintsInPlace, unitToBoxMatrix } from './paints-in-new-box.ts'
 import {
-  appearanceWithin,
-  modesMissingInParent,
+  appearanceWithInheritedOpacity,
   resolveTargetLayers,
+  variableModesToKeep,
   visibleLayersOrAll,
 } from './target-layers.ts'
 
@@ -76,8 +76,8 @@ function combineAreas(a: Area, b: Area, op: PathOperation): PathData | null {
  * Returns the shapes that are visible in a layer, clipped by frames and masks. A stroke counts as a shape only if its
  * layer has no filled area.
  */
-function visibleShapesOf(top: DocNode, m: Matrix): Area[] {
-  const parts = paintedAreasOf(top, m)
+function visibleShapesOf(top: DocNode, transform: Matrix): Area[] {
+  const parts = paintedAreasOf(top, transform)
   // A repeated layer is painted several times, each time with its own matrix object. The object identifies the
   // repetition.
   const filled = new Set(parts.flatMap((part) => (part.isLine ? [] : part.m)))
@@ -126,7 +126,7 @@ const trimCoveredParts = (shapes: readonly Area[]): Area[] =>
     return left
   })
 
-function mergeEqualPaints(areas: readonly Area[]): Area[] {
+function mergeAreasByPaint(areas: readonly Area[]): Area[] {
   const groups = new Map<string, Area[]>()
   for (const area of areas) {
     const key = JSON.stringify(area.shape.paints)
@@ -151,7 +151,7 @@ function splitIntoShapes(path: PathData): PathData[] {
     .sort((a, b) => b.area - a.area)
   const out: { outer: Contour; area: number; holes: Contour[] }[] = []
   for (const { contour, area } of contours) {
-    const [x, y] = pointOnlyOnContour(contour)
+    const [x, y] = middleOfLongestCurve(contour)
     const around = out.filter(
       (o) => contourContains(o.outer, x, y) && !o.holes.some((h) => contourContains(h, x, y)),
     )
@@ -159,7 +159,7 @@ function splitIntoShapes(path: PathData): PathData[] {
     if (home) home.holes.push(contour)
     else out.push({ outer: contour, area, holes: [] })
   }
-  return out.map((o) => contourPath([o.outer, ...o.holes], true))
+  return out.map((o) => pathFromContours([o.outer, ...o.holes], true))
 }
 
 function removeRedundantCurves(
@@ -187,7 +187,7 @@ function removeRedundantCurves(
     })
     return { ...contour, curves }
   })
-  return contourPath(
+  return pathFromContours(
     contours.filter((c) => c.curves.length > 1),
     path.evenOdd,
   )
@@ -204,16 +204,16 @@ function applyPathfinder(it: EngineInstance, kind: Kind, shapes: readonly Area[]
     case 'TRIM':
       return trimCoveredParts(shapes)
     case 'MERGE':
-      return mergeEqualPaints(trimCoveredParts(shapes))
+      return mergeAreasByPaint(trimCoveredParts(shapes))
     case 'CROP': {
-      const { back, front } = splitFrontAndBack(shapes)
+      const { back, front } = separateFrontLayer(shapes)
       const [edge] = areaUnlessEmpty(uniteAreas(front), front[0].shape)
       return edge
         ? trimCoveredParts(back).flatMap((s) => areaUnlessEmpty(combineAreas(s, edge, 'INTERSECT'), s.shape))
         : []
     }
     case 'MINUS_BACK': {
-      const { back, front } = splitFrontAndBack(shapes)
+      const { back, front } = separateFrontLayer(shapes)
       return back.reduce(
         (left, each) => left.flatMap((l) => areaUnlessEmpty(combineAreas(l, each, 'SUBTRACT'), l.shape)),
         [...front],
@@ -228,7 +228,7 @@ function applyPathfinder(it: EngineInstance, kind: Kind, shapes: readonly Area[]
  * Splits shapes into those of the front layer and those behind it. If all belong to one layer, `front` is only its
  * frontmost shape.
  */
-function splitFrontAndBack(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
+function separateFrontLayer(shapes: readonly Area[]): { back: readonly Area[]; front: readonly Area[] } {
   const { top } = shapes[shapes.length - 1].shape
   const first = shapes.findIndex(({ shape }) => shape.top === top) || shapes.length - 1
   return { back: shapes.slice(0, first), front: shapes.slice(first) }
@@ -247,8 +247,8 @@ const constraintSourceOf = (layer: Layer, top: DocNode): DocNode => {
 /** Returns the paints, opacity and variable modes for a new layer that was part of a shape. */
 function appearanceOfPart({ layer, top, paints, isLine }: Shape, parent: DocNode): Partial<NodeChange> {
   const look = {
-    ...appearanceWithin(layer, top),
-    ...modesMissingInParent(layer, parent),
+    ...appearanceWithInheritedOpacity(layer, top),
+    ...variableModesToKeep(layer, parent),
     effects: [],
     fillPaints: [...paints],
   }
@@ -269,7 +269,7 @@ const OPTIONS = {
   removeUnpainted: optional(flag()),
 }
 
-function pathfinderCommand(kind: Kind, label: string): Command {
+function createPathfinderCommand(kind: Kind, label: string): Command {
   return defineLayerCommand(label, OPTIONS, (it, args, refs) => {
     const { min, max } = PATHFINDER_PRECISION_RANGE
     const given = { ...DEFAULT_PATHFINDER_OPTIONS, ...args }
@@ -325,7 +325,7 @@ function pathfinderCommand(kind: Kind, label: string): Command {
         const unit = unitToBoxMatrix({ x: 0, y: 0, width, height }, look.strokeWeight)
         const box = multiply(invert(m), multiply(fields.transform!, unit))
         for (const name of ['fillPaints', 'strokePaints'] as const)
-          look[name] = [...keepPaintsInNewBox(look[name] ?? [], size, box)]
+          look[name] = [...keepPaintsInPlace(look[name] ?? [], size, box)]
         write.create(group, {
           ...commonConstraintsOf([constraintSourceOf(layer, top)]),
           ...look,
@@ -343,13 +343,13 @@ function pathfinderCommand(kind: Kind, label: string): Command {
   })
 }
 
-export function installPathfinder(hooks: Hooks): void {
+export function installPathfinderCommands(hooks: Hooks): void {
   Object.assign(hooks.commands, {
-    PATHFINDER_DIVIDE: pathfinderCommand('DIVIDE', 'Divide'),
-    PATHFINDER_TRIM: pathfinderCommand('TRIM', 'Trim'),
-    PATHFINDER_MERGE: pathfinderCommand('MERGE', 'Merge'),
-    PATHFINDER_CROP: pathfinderCommand('CROP', 'Crop'),
-    PATHFINDER_OUTLINE: pathfinderCommand('OUTLINE', 'Outline'),
-    PATHFINDER_MINUS_BACK: pathfinderCommand('MINUS_BACK', 'Minus back'),
+    PATHFINDER_DIVIDE: createPathfinderCommand('DIVIDE', 'Divide'),
+    PATHFINDER_TRIM: createPathfinderCommand('TRIM', 'Trim'),
+    PATHFINDER_MERGE: createPathfinderCommand('MERGE', 'Merge'),
+    PATHFINDER_CROP: createPathfinderCommand('CROP', 'Crop'),
+    PATHFINDER_OUTLINE: createPathfinderCommand('OUTLINE', 'Outline'),
+    PATHFINDER_MINUS_BACK: createPathfinderCommand('MINUS_BACK', 'Minus back'),
   } satisfies Hooks['commands'])
 }

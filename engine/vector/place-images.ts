@@ -29,7 +29,7 @@ const isValidImage = ({ hash, width, height }: ArgumentValues<typeof IMAGE>) =>
 /** Horizontal space in pixels between images that are placed together. */
 const GAP = 20
 
-export function installPlaceImages(hooks: Hooks): void {
+export function installPlaceImagesCommand(hooks: Hooks): void {
   hooks.commands.PLACE_IMAGES = defineCommand(
     'Place images',
     { images: list(members(IMAGE)), x: optional(number()), y: optional(number()) },

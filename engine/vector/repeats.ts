@@ -13,8 +13,8 @@ import { wrapInContainer } from '../commands/structure.ts'
 import type { DocNode } from '../doc/node.ts'
 import type { Hooks } from '../hooks.ts'
 import type { EngineInstance } from '../instance.ts'
-import { positionFieldsOf } from '../layout/position-fields.ts'
-import { childrenBoxOf, repeatTransforms } from '../look/repeat-transforms.ts'
+import { positionFieldsForReplacement } from '../layout/position-fields.ts'
+import { childrenBoxOf, computeCopyTransforms } from '../look/repeat-transforms.ts'
 import { indexInParent, resolveTargetLayers } from './target-layers.ts'
 
 const FRESH: TransformModifier = {
@@ -29,8 +29,8 @@ const FRESH: TransformModifier = {
 }
 
 /** Returns a repeat's settings with the given ones changed, and its count limited to the allowed range. */
-function changeRepeat(before: TransformModifier, given: object = {}): TransformModifier {
-  const next: TransformModifier = { ...before, ...given }
+function mergeRepeatSettings(current: TransformModifier, changes: object = {}): TransformModifier {
+  const next: TransformModifier = { ...current, ...changes }
   const [least, most] = REPEAT_COUNT_RANGE
   if (next.count !== undefined) next.count = Math.round(Math.min(most, Math.max(least, next.count)))
   // Only linear repeats use the axis. Reset it for radial ones.
@@ -59,14 +59,14 @@ const modifier = valuesByName(
   'repeatType LINEAR | RADIAL, axis X | Y, count, offset {x, y}, unitType PIXELS | PERCENT, order, visible',
 )
 
-export function installRepeats(hooks: Hooks): void {
+export function installRepeatCommands(hooks: Hooks): void {
   Object.assign(hooks.commands, {
     ADD_TRANSFORM_MODIFIER: defineLayerCommand(
       'Add repeat',
       { modifier: optional(modifier) },
       (it, args, refs) => {
         const nodes = resolveTargetLayers(it, refs)
-        const modifier = changeRepeat(FRESH, args.modifier)
+        const modifier = mergeRepeatSettings(FRESH, args.modifier)
         return it.write('Add repeat', (write) => {
           if (nodes.length === 1 && nodes[0].type === 'TRANSFORM') {
             const list = nodes[0].get('transformModifiers') ?? []
@@ -88,7 +88,7 @@ export function installRepeats(hooks: Hooks): void {
       { refs: REFS, index, modifier },
       (it, args, refs) => {
         const { node, list, at } = requireRepeat(it, args, refs)
-        list[at] = changeRepeat(list[at], args.modifier)
+        list[at] = mergeRepeatSettings(list[at], args.modifier)
         it.write('Change repeat', (write) => write.set(node, { transformModifiers: list }))
       },
       includesRepeat,
@@ -122,11 +122,11 @@ export function installRepeats(hooks: Hooks): void {
         if (nodes.length === 0) it.refuse({ code: 'nothing-to-apply' })
         return it.write('Apply transforms', (write) => {
           const groups = nodes.map((node) => {
-            const places = repeatTransforms(childrenBoxOf(node), node.get('transformModifiers'))
+            const places = computeCopyTransforms(childrenBoxOf(node), node.get('transformModifiers'))
             const group = write.create(
               node.parent!,
               {
-                ...positionFieldsOf([node]),
+                ...positionFieldsForReplacement([node]),
                 type: 'FRAME',
                 name: node.get('name'),
                 resizeToFit: true,

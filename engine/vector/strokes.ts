@@ -41,26 +41,26 @@ import type { EngineInstance } from '../instance.ts'
 import type { Layer } from '../layer.ts'
 import { scatterArtworkAlong, stretchArtworkAlong } from '../look/brush.ts'
 import { kit, kitLoaded, setKit } from '../look/kit.ts'
-import { outline } from '../look/outline.ts'
+import { outlineOf } from '../look/outline.ts'
 import { fillPath } from '../look/shape.ts'
-import { drawPixels } from '../out/pixels.ts'
+import { renderPixels } from '../out/pixels.ts'
 import type { Write } from '../steps/write.ts'
 import { paintedAreasOf } from './flatten.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
-import { capsOf, editableNetwork, networkFieldsInSameBox, StyleTable } from './path-styles.ts'
+import { editableNetwork, networkFieldsKeepingBox, StyleTable, strokeCapsOf } from './path-styles.ts'
 import { resolveTargetLayers } from './target-layers.ts'
 
 type Args = Record<string, unknown>
 
 /** Returns the numeric settings of `given`, limited to their ranges. Missing and invalid ones are left out. */
-function clampNumbers<K extends string>(
-  given: unknown,
+function readClampedNumbers<K extends string>(
+  values: unknown,
   ranges: Readonly<Record<K, readonly [number, number]>>,
 ) {
   const out: Partial<Record<K, number>> = {}
-  if (typeof given !== 'object' || given === null) return out
+  if (typeof values !== 'object' || values === null) return out
   for (const key of Object.keys(ranges) as K[]) {
-    const value = (given as Args)[key]
+    const value = (values as Args)[key]
     if (typeof value === 'number' && Number.isFinite(value)) {
       out[key] = Math.min(ranges[key][1], Math.max(ranges[key][0], value))
     }
@@ -75,11 +75,11 @@ function setEndCaps(
   { start, end }: { start?: StrokeCap; end?: StrokeCap },
   refs: readonly string[],
 ): void {
-  const nodes = resolveTargetLayers(it, refs).filter((n) => capsOf(n) !== null)
+  const nodes = resolveTargetLayers(it, refs).filter((n) => strokeCapsOf(n) !== null)
   if (nodes.length === 0) it.refuse({ code: 'needs-path' })
   it.write('End points', (write) => {
     for (const node of nodes) {
-      const now = capsOf(node)
+      const now = strokeCapsOf(node)
       const next = { start: start ?? now?.start, end: end ?? now?.end } as {
         start: StrokeCap
         end: StrokeCap
@@ -92,13 +92,13 @@ function setEndCaps(
       const same = next.start === next.end
       const style = (vertex: number, value: StrokeCap) => {
         const v = net.vertices[vertex]
-        v.style = table.styleWith(v.style, { strokeCap: same ? undefined : value })
+        v.style = table.findOrAddStyle(v.style, { strokeCap: same ? undefined : value })
       }
       style(first, next.start)
       style(last, next.end)
       const plainLine = same && node.type === 'LINE'
       write.set(node, {
-        ...(plainLine ? { vectorData: undefined } : networkFieldsInSameBox(it, node, net, table)),
+        ...(plainLine ? { vectorData: undefined } : networkFieldsKeepingBox(it, node, net, table)),
         ...(same ? { strokeCap: next.start } : {}),
       })
     }
@@ -109,14 +109,14 @@ function setEndCaps(
  * Returns the layers whose stroke to change. These may be inside an instance: unlike a shape, a stroke can be
  * overridden there.
  */
-function strokeTargetsOf(it: EngineInstance, refs: readonly string[]): Layer[] {
+function requireStrokeTargets(it: EngineInstance, refs: readonly string[]): Layer[] {
   const layers = refs.flatMap((ref) => it.doc.layer(ref) ?? []).filter((l) => l.get('type') !== 'CANVAS')
   if (layers.length === 0) it.refuse({ code: 'nothing-selected' })
   return layers
 }
 
 function hasBranches(layer: Layer): boolean {
-  const net = outline(layer).line.verbs.length > 0 && editableNetwork(layer)
+  const net = outlineOf(layer).line.verbs.length > 0 && editableNetwork(layer)
   return !!net && unbranchedLines(net).length > 1
 }
 
@@ -127,14 +127,14 @@ const supportsWidthProfile = (layer: Layer): boolean =>
   !layer.get('dynamicStrokeSettings') &&
   !hasBranches(layer)
 
-function widthProfileWriter(
+function createWidthProfileWriter(
   it: EngineInstance,
   layers: readonly Layer[],
-  change: (layer: Layer) => NodeChange['variableWidthPoints'],
+  newWidthPoints: (layer: Layer) => NodeChange['variableWidthPoints'],
 ) {
   if (layers.some(hasBranches)) it.refuse({ code: 'branching-path' })
   return (write: Write) => {
-    for (const layer of layers) write.setVisibleFields(layer, { variableWidthPoints: change(layer) })
+    for (const layer of layers) write.setVisibleFields(layer, { variableWidthPoints: newWidthPoints(layer) })
   }
 }
 
@@ -160,12 +160,12 @@ const OF_BRUSH = {
  * Returns the layer's own brush settings with the given changes. Settings that the layer doesn't override stay unset,
  * so that they follow later changes of the brush.
  */
-function brushSettingsFields(layer: Layer, given: ArgumentValues<typeof OF_BRUSH>): Partial<NodeChange> {
-  const { direction, orientation = direction } = given.stretch ?? {}
+function brushSettingsFields(layer: Layer, settings: ArgumentValues<typeof OF_BRUSH>): Partial<NodeChange> {
+  const { direction, orientation = direction } = settings.stretch ?? {}
   const back = orientation === 'BACKWARD' || orientation === 'REVERSE'
   const scatter = {
     ...layer.get('scatterStrokeSettings'),
-    ...clampNumbers(given.scatter, SCATTER_STROKE_RANGES),
+    ...readClampedNumbers(settings.scatter, SCATTER_STROKE_RANGES),
   }
   return {
     stretchStrokeSettings: orientation
@@ -194,17 +194,19 @@ const commands: Hooks['commands'] = {
       const points = given ? parseWidthPoints(given) : presetWidthPoints(profile)
       it.write(
         'Width profile',
-        widthProfileWriter(it, strokeTargetsOf(it, refs), () => (points.length ? points : undefined)),
+        createWidthProfileWriter(it, requireStrokeTargets(it, refs), () =>
+          points.length ? points : undefined,
+        ),
       )
     },
     (it, refs) => refs.length > 0 && it.layers(refs).every(supportsWidthProfile),
   ),
   FLIP_WIDTH_POINTS: defineLayerCommand('Flip width', {}, (it, _args, refs) => {
-    const layers = strokeTargetsOf(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
+    const layers = requireStrokeTargets(it, refs).filter((l) => l.get('variableWidthPoints')?.length)
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write(
       'Flip width',
-      widthProfileWriter(it, layers, (l) =>
+      createWidthProfileWriter(it, layers, (l) =>
         reverseWidthPoints(parseWidthPoints(l.get('variableWidthPoints'))),
       ),
     )
@@ -215,11 +217,11 @@ const commands: Hooks['commands'] = {
     (it, args, refs) => {
       const dynamic = args.kind === 'DYNAMIC' || (args.kind === undefined && args.dynamic !== undefined)
       it.write('Stroke style', (write) => {
-        for (const layer of strokeTargetsOf(it, refs)) {
+        for (const layer of requireStrokeTargets(it, refs)) {
           const settings = {
             ...DYNAMIC_STROKE_DEFAULTS,
             ...layer.get('dynamicStrokeSettings'),
-            ...clampNumbers(args.dynamic, DYNAMIC_STROKE_RANGES),
+            ...readClampedNumbers(args.dynamic, DYNAMIC_STROKE_RANGES),
           }
           write.setVisibleFields(layer, {
             ...OTHER_KINDS,
@@ -233,7 +235,7 @@ const commands: Hooks['commands'] = {
     'Brush',
     { brush: text('a brush of the file, or the name of a built-in one'), ...OF_BRUSH },
     (it, args, refs) => {
-      const layers = strokeTargetsOf(it, refs)
+      const layers = requireStrokeTargets(it, refs)
       it.write('Brush', (write) => {
         const brush = findOrInstallBrush(it, write, args.brush)
         if (!brush) return it.refuse({ code: 'not-found' })
@@ -246,7 +248,7 @@ const commands: Hooks['commands'] = {
     },
   ),
   SET_BRUSH_SETTINGS: defineLayerCommand('Brush', OF_BRUSH, (it, args, refs) => {
-    const layers = strokeTargetsOf(it, refs).filter((l) => l.get('strokeBrush'))
+    const layers = requireStrokeTargets(it, refs).filter((l) => l.get('strokeBrush'))
     if (layers.length === 0) it.refuse({ code: 'nothing-to-apply' })
     it.write('Brush', (write) => {
       for (const layer of layers) write.setVisibleFields(layer, brushSettingsFields(layer, args))
@@ -261,7 +263,7 @@ const commands: Hooks['commands'] = {
       const artwork = unitePaths(kit(), paths) ?? joinPaths(paths)
       if (artwork.verbs.length === 0) it.refuse({ code: 'needs-path' })
       return it.write('Create brush', (write) => {
-        const brush = addBrush(it, write, freeBrushName(it, nodes[0].get('name') || 'Brush'), type, artwork)
+        const brush = addBrush(it, write, uniqueBrushName(it, nodes[0].get('name') || 'Brush'), type, artwork)
         if (!brush) return it.refuse({ code: 'not-found' })
         return [brush.key]
       })
@@ -293,7 +295,7 @@ const findInstalledBrush = (it: EngineInstance, name: string, type: BrushType): 
  * Returns a name that no brush of the file and no built-in brush has. Built-in brushes are found by name, so a new
  * brush must not share theirs.
  */
-function freeBrushName(it: EngineInstance, name: string): string {
+function uniqueBrushName(it: EngineInstance, name: string): string {
   const taken = new Set([
     ...brushesOf(it).map((brush) => brush.get('name')),
     ...BUILTIN_BRUSHES.map((b) => b.name),
@@ -324,7 +326,7 @@ function addBrush(
         ? {
             scatterStrokeSettings: {
               ...SCATTER_STROKE_DEFAULTS,
-              ...clampNumbers(settings, SCATTER_STROKE_RANGES),
+              ...readClampedNumbers(settings, SCATTER_STROKE_RANGES),
             },
           }
         : {}),
@@ -342,9 +344,9 @@ const parseArtwork = (artwork: unknown): PathData | null =>
  * Renders a preview of a brush along an S-shaped line, in black on a transparent background. Returns null if the brush
  * has no artwork.
  */
-function brushPreview(
+function renderBrushPreview(
   it: EngineInstance,
-  source: unknown,
+  brushOrArtwork: unknown,
   width: number,
   height: number,
   weight: number,
@@ -352,20 +354,20 @@ function brushPreview(
   if (!kitLoaded()) setKit(it.kit)
   const w = Math.min(4096, Math.max(1, Math.round(width)))
   const h = Math.min(4096, Math.max(1, Math.round(height)))
-  const { brush, artwork, type, settings } = (source ?? {}) as Args
+  const { brush, artwork, type, settings } = (brushOrArtwork ?? {}) as Args
   const node = typeof brush === 'string' ? it.doc.node(brush) : null
-  const art = node ? outline(node).fill : parseArtwork(artwork)
+  const art = node ? outlineOf(node).fill : parseArtwork(artwork)
   if (!art?.verbs.length) return null
   const path = new PathBuilder()
     .move(weight, h * 0.75)
     .cubicTo(w / 3, -h / 4, (w * 2) / 3, h * 1.25, w - weight, h / 4)
     .path()
   const scatter = (node?.get('brushType') ?? type) === 'SCATTER'
-  const own = node?.get('scatterStrokeSettings') ?? clampNumbers(settings, SCATTER_STROKE_RANGES)
+  const own = node?.get('scatterStrokeSettings') ?? readClampedNumbers(settings, SCATTER_STROKE_RANGES)
   const ink = scatter
     ? scatterArtworkAlong(art, path, weight, { ...SCATTER_STROKE_DEFAULTS, ...own })
     : stretchArtworkAlong(art, path, weight)
-  return drawPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
+  return renderPixels({ x: 0, y: 0, width: w, height: h }, w, h, null, false, (canvas) => {
     const paint = new (kit().Paint)()
     paint.setAntiAlias(true)
     fillPath(canvas, ink, paint)
@@ -376,7 +378,7 @@ function brushPreview(
 export const strokeCalls = {
   endCaps: (it, ref) => {
     const layer = it.doc.layer(ref)
-    return layer && capsOf(layer)
+    return layer && strokeCapsOf(layer)
   },
   listBrushes: (it) =>
     brushesOf(it).map((b) => ({ guid: b.key, name: b.get('name'), type: b.get('brushType') ?? null })),
@@ -389,7 +391,7 @@ export const strokeCalls = {
     const add = (write: Write) => addBrush(it, write, name, kind, art, settings as Args)?.key ?? null
     return it.busy ? it.write('Brush', add) : it.writeSystem(add)
   },
-  brushPreview,
+  brushPreview: renderBrushPreview,
 } satisfies Hooks['calls']
 
 export function installStrokes(hooks: Hooks): void {

@@ -65,11 +65,11 @@ const LOOK = [
  * Returns the variable modes that apply to `layer` but not to `parent`. A new layer in `parent` that takes over the
  * paints of `layer` needs these modes, or its variables could give other colours.
  */
-export function modesMissingInParent(
+export function variableModesToKeep(
   layer: Layer,
-  parent: DocNode,
+  newParent: DocNode,
 ): Pick<NodeChange, 'variableModeBySetMap'> {
-  const around = new Set<Layer>(withAncestors(parent))
+  const around = new Set<Layer>(withAncestors(newParent))
   const own = withAncestors(layer).filter((up) => !around.has(up))
   // The modes of inner layers come last, because later entries override earlier ones.
   const entries = own.reverse().flatMap((up) => up.get('variableModeBySetMap')?.entries ?? [])
@@ -80,7 +80,7 @@ export function modesMissingInParent(
  * Returns the appearance of a layer that is painted as part of `ancestor`. Its opacity includes that of all its
  * ancestors up to `ancestor`.
  */
-export function appearanceWithin(layer: Layer, ancestor: Layer): Partial<NodeChange> {
+export function appearanceWithInheritedOpacity(layer: Layer, ancestor: Layer): Partial<NodeChange> {
   const ups = withAncestors(layer)
   const opacity = ups.slice(0, ups.indexOf(ancestor) + 1).reduce((left, up) => left * up.get('opacity'), 1)
   return { ...appearanceFields(layer), opacity }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contoursOf, curveAt } from '../geom/contour.ts'
+import { contoursOf, pointOnCurve } from '../geom/contour.ts'
 import { tracePixels } from './trace.ts'
 
 const SIDE = 120
@@ -15,7 +15,7 @@ function outline(isIn: (x: number, y: number) => boolean) {
     if (isIn((i % SIDE) + 0.5, Math.floor(i / SIDE) + 0.5)) pixels.fill(0, i * 4, i * 4 + 3)
   const { layers } = tracePixels({ pixels, width: SIDE, height: SIDE }, OPTIONS)
   const { curves } = contoursOf(layers.find(({ color }) => color[0] < 128)!.path)[0]!
-  const points = curves.flatMap((curve) => [0, 0.25, 0.5, 0.75].map((t) => curveAt(curve, t)))
+  const points = curves.flatMap((curve) => [0, 0.25, 0.5, 0.75].map((t) => pointOnCurve(curve, t)))
   return { points, count: curves.length }
 }
 

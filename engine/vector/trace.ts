@@ -1,6 +1,6 @@
 import { type ColorTriple, rgbToOklab } from '../../src/shared/design/color.ts'
 import type { EnginePixels, TracedShapes, TraceOptions } from '../engine.ts'
-import { type Contour, contourPath } from '../geom/contour.ts'
+import { type Contour, pathFromContours } from '../geom/contour.ts'
 import type { Point } from '../geom/smooth-curve.ts'
 import { fitBorderCurves } from './traced-borders.ts'
 
@@ -56,7 +56,7 @@ function traceWithinLimits(
   ignoreLimits = false,
 ): TracedShapes['layers'] | null {
   const { width, height } = image
-  const { labels, palette } = assignPaletteColors(image, options)
+  const { labels, palette } = quantizeColors(image, options)
   mergeSpecks(labels, width, height)
   const sizes = new Float64Array(palette.length)
   for (const label of labels) if (label !== NONE) sizes[label]++
@@ -67,7 +67,7 @@ function traceWithinLimits(
   })
   const found: { label: number; loops: Point[][] }[] = []
   let [count, points] = [0, 0]
-  const bordersOf = borderFinder(labels, width, height, rank)
+  const bordersOf = createBorderTracer(labels, width, height, rank)
   for (const label of order) {
     const loops = bordersOf(label)
     count += loops.length
@@ -85,7 +85,7 @@ function traceWithinLimits(
       if (curves.length > 1) contours.push({ curves, closed: true, x: curves[0].x0, y: curves[0].y0 })
     }
     if (contours.length === 0) continue
-    const path = contourPath(contours, true)
+    const path = pathFromContours(contours, true)
     layers.push({ color: palette[label], path })
     anchors += path.verbs.length
     if (!ignoreLimits && anchors > MOST_POINTS) return null
@@ -120,7 +120,7 @@ const BINS = 2 ** 15
  * Finds pixels that look like their direct neighbours. `most` is true if they are the majority, as in a drawing but not
  * in a photo.
  */
-function findEvenPixels(pixels: Uint8ClampedArray, width: number, height: number) {
+function findUniformPixels(pixels: Uint8ClampedArray, width: number, height: number) {
   const isEven = new Uint8Array(width * height)
   let [even, seen] = [0, 0]
   const near = (a: number, b: number) =>
@@ -149,7 +149,7 @@ function findEvenPixels(pixels: Uint8ClampedArray, width: number, height: number
 }
 
 /** Chooses a small palette and returns each pixel's index in it. Transparent pixels get `NONE`. */
-function assignPaletteColors({ pixels, width, height }: EnginePixels, options: TraceOptions) {
+function quantizeColors({ pixels, width, height }: EnginePixels, options: TraceOptions) {
   const labels = new Uint8Array(width * height).fill(NONE)
   if (options.mode === 'BLACK_WHITE') {
     for (let i = 0; i < labels.length; i++) {
@@ -169,7 +169,7 @@ function assignPaletteColors({ pixels, width, height }: EnginePixels, options: T
   // instead of millions of pixels.
   const bins = { n: new Float64Array(BINS), rgb: new Float64Array(BINS * 3), even: new Float64Array(BINS) }
   const seen: number[] = []
-  const { isEven, most } = findEvenPixels(pixels, width, height)
+  const { isEven, most } = findUniformPixels(pixels, width, height)
   const keys = new Int32Array(labels.length).fill(-1)
   for (let i = 0; i < labels.length; i++) {
     if (pixels[i * 4 + 3] < 128) continue
@@ -210,14 +210,14 @@ const SAME_SHADE = 0.02 ** 2
 
 function clusterShades(
   shades: { n: number; own: boolean; rgb: [number, number, number]; lab: Lab }[],
-  count: number,
+  paletteSize: number,
 ) {
   const far = (a: Lab, b: Lab) => (a[0] - b[0]) ** 2 + (a[1] - b[1]) ** 2 + (a[2] - b[2]) ** 2
   const centres: Lab[] = []
   // Start the palette with the most common shade. Then keep adding the shade that differs most from the palette,
   // weighted by how common it is.
   const missed = new Float64Array(shades.length).fill(Number.POSITIVE_INFINITY)
-  while (centres.length < Math.min(count, shades.length)) {
+  while (centres.length < Math.min(paletteSize, shades.length)) {
     let [best, score] = [0, -1]
     shades.forEach((s, i) => {
       if (!s.own) return
@@ -304,17 +304,17 @@ function mergeSpecks(labels: Uint8Array, width: number, height: number): void {
  * pixel edges. Adjacent pixels of shapes that are painted later are included, so that the shapes overlap and no thin
  * gaps show.
  */
-function borderFinder(
+function createBorderTracer(
   labels: Uint8Array,
   width: number,
   height: number,
-  rank: Int16Array,
+  paintOrder: Int16Array,
 ): (label: number) => Point[][] {
   const inside = (label: number, x: number, y: number): boolean => {
     if (x < 0 || y < 0 || x >= width || y >= height) return false
     const i = y * width + x
     if (labels[i] === label) return true
-    if (rank[labels[i]] <= rank[label]) return false
+    if (paintOrder[labels[i]] <= paintOrder[label]) return false
     return (
       (x > 0 && labels[i - 1] === label) ||
       (x < width - 1 && labels[i + 1] === label) ||

@@ -138,14 +138,14 @@ function findCorners(points: readonly Point[], isForcedCorner: (i: number) => bo
 }
 
 /** Returns the point where the two sides of a corner would meet. Smoothing has moved the corner itself inwards. */
-function intersectCornerSides(points: readonly Point[], raw: Point, i: number): Point {
+function intersectCornerSides(points: readonly Point[], originalCorner: Point, cornerIndex: number): Point {
   const count = points.length
-  const at = (step: number) => points[(i + step + count) % count]!
+  const at = (step: number) => points[(cornerIndex + step + count) % count]!
   const [a, b, c, d] = [at(-REACH - 3), at(-3), at(3), at(REACH + 3)]
   const [ux, uy, vx, vy] = [b[0] - a[0], b[1] - a[1], d[0] - c[0], d[1] - c[1]]
   const cross = ux * vy - uy * vx
-  if (Math.abs(cross) < 1e-6) return raw
+  if (Math.abs(cross) < 1e-6) return originalCorner
   const t = ((c[0] - a[0]) * vy - (c[1] - a[1]) * vx) / cross
   const [x, y] = [a[0] + t * ux, a[1] + t * uy]
-  return Math.hypot(x - raw[0], y - raw[1]) <= MOST_MOVED ? [x, y] : raw
+  return Math.hypot(x - originalCorner[0], y - originalCorner[1]) <= MOST_MOVED ? [x, y] : originalCorner
 }

@@ -10,38 +10,38 @@ import type { EngineInstance } from '../instance.ts'
 import { positionFieldsInFrontOf } from '../layout/position-fields.ts'
 import { mixesWithBackground } from '../look/blend.ts'
 import { isVisiblePaint } from '../look/paints.ts'
-import { OpenStep } from './edit/gesture.ts'
+import { GestureUndoStep } from './edit/gesture.ts'
 import { networkFromPath, networkLayerFields } from './network.ts'
 import { indexInParent } from './target-layers.ts'
 import { maxOpacityOf, tracePixels } from './trace.ts'
 
 /** Returns the blend mode for the traced shapes: the layer's own or, if it has none, that of its only visible fill. */
-function visibleBlendMode(node: DocNode): BlendMode {
+function effectiveBlendMode(node: DocNode): BlendMode {
   const own = node.get('blendMode')
   const fills = node.get('fillPaints').filter(isVisiblePaint)
   return (!mixesWithBackground(own) && fills.length === 1 && fills[0].blendMode) || own
 }
 
 interface Session {
-  step: OpenStep
+  step: GestureUndoStep
   frame: DocNode
   image: EnginePixels
 }
 const sessions = new WeakMap<EngineInstance, Session>()
 
-function traceOptionsOf(given: Record<string, unknown>): TraceOptions {
+function parseTraceOptions(input: Record<string, unknown>): TraceOptions {
   const number = (v: unknown, low: number, high: number, otherwise: number) =>
     typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
   const { mode, colors, grays, threshold } = VECTORIZE_DEFAULTS
   return {
-    mode: given.mode === 'GRAYSCALE' || given.mode === 'BLACK_WHITE' ? given.mode : mode,
-    colors: number(given.colors, 2, 32, colors),
-    grays: number(given.grays, 2, 32, grays),
-    threshold: number(given.threshold, 0, 1, threshold),
+    mode: input.mode === 'GRAYSCALE' || input.mode === 'BLACK_WHITE' ? input.mode : mode,
+    colors: number(input.colors, 2, 32, colors),
+    grays: number(input.grays, 2, 32, grays),
+    threshold: number(input.threshold, 0, 1, threshold),
   }
 }
 
-function drawTracedShapes(
+function replaceTracedLayers(
   it: EngineInstance,
   { step, frame, image }: Session,
   { layers, exceeded }: TracedShapes,
@@ -69,11 +69,11 @@ function drawTracedShapes(
   return { layers: layers.length, exceeded }
 }
 
-function closeSession(it: EngineInstance, apply: boolean): string | null {
+function closeSession(it: EngineInstance, shouldCommit: boolean): string | null {
   const session = sessions.get(it)
   sessions.delete(it)
   if (!session?.step.isOpen) return null
-  if (!apply) {
+  if (!shouldCommit) {
     session.step.cancel()
     return null
   }
@@ -86,7 +86,7 @@ export const vectorizeCalls = {
   vectorizeBegin(it, ref, image) {
     const node = it.doc.node(ref)
     if (!node?.parent || !image.width || !image.height) return { status: 'error', code: E_NOT_FOUND }
-    const step = it.busy ? null : OpenStep.begin(it, 'Vectorize', () => closeSession(it, false))
+    const step = it.busy ? null : GestureUndoStep.begin(it, 'Vectorize', () => closeSession(it, false))
     if (!step) return { status: 'busy' }
     // The image shows the layer as it appears on the page, including rotation and mirroring. So the new frame isn't
     // rotated and covers the layer's bounds on the page.
@@ -101,18 +101,18 @@ export const vectorizeCalls = {
         transform: transformInParent(node.parent, translation(x, y)),
         fillPaints: [],
         opacity: Math.round(maxOpacityOf(image) * 100) / 100 || 1,
-        blendMode: visibleBlendMode(node),
+        blendMode: effectiveBlendMode(node),
       },
       indexInParent(node) + 1,
     )
-    it.settle()
+    it.updateDerivedState()
     sessions.set(it, { step, frame, image })
     return { status: 'ok', frame: frame.key }
   },
   vectorizeUpdate(it, options, traced) {
     const session = sessions.get(it)
     if (!session?.step.isOpen) return null
-    return drawTracedShapes(it, session, traced ?? tracePixels(session.image, traceOptionsOf(options)))
+    return replaceTracedLayers(it, session, traced ?? tracePixels(session.image, parseTraceOptions(options)))
   },
   vectorizeEnd: closeSession,
 } satisfies Hooks['calls']

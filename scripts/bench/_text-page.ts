@@ -2,7 +2,7 @@
 
 import type { Fields } from '../../engine/layer.ts'
 import { specForLabel } from '../../engine/text/text-spec.ts'
-import { layOutLabel, startText } from '../../engine/text/texts.ts'
+import { layOutLabel, startTextEngine } from '../../engine/text/texts.ts'
 
 const WORDS =
   'plan trip north light coffee River paper Cloud garden stone AVATAR window To Travel friend open early market 2024 blue small train, winter harbour. letter number quiet field morning second road (island)'.split(
@@ -140,7 +140,7 @@ Object.assign(window, {
         (await fetch(name)).arrayBuffer(),
       ),
     )
-    const { fonts } = await startText(wasm, [new Uint8Array(upright), new Uint8Array(italic)])
+    const { fonts } = await startTextEngine(wasm, [new Uint8Array(upright), new Uint8Array(italic)])
     for (const style of ['Regular', 'Bold']) fonts.bind('Inter', style, 0)
     await document.fonts.load('16px Inter')
     return {

@@ -1,9 +1,9 @@
 // Measures components, variables and styles on a page with 50,000 layers. 40,000 of them are in 2,000 equal instances.
 // Prints the time for opening the page and for single changes, and how many records, resolved instances and images each
 // of them needs. Everything is painted in software.
-import { contentHashOf, describeContent } from '../../engine/assets/content-hash.ts'
+import { contentHashOf, serializeContent } from '../../engine/assets/content-hash.ts'
 import { sha1Hex } from '../../engine/assets/sha1.ts'
-import { buildCards } from '../../engine/components/fixture.ts'
+import { createTestCards } from '../../engine/components/fixture.ts'
 import {
   createLargeDocument,
   LARGE_DOCUMENT,
@@ -11,7 +11,7 @@ import {
 } from '../../engine/components/rows-fixture.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { EngineInstance } from '../../engine/instance.ts'
-import { startLookInNode } from '../../engine/look/fixture.ts'
+import { startPaintingInNode } from '../../engine/look/fixture.ts'
 import { PagePainter } from '../../engine/paint/page-painter.ts'
 import { hooks } from '../../engine/parts.ts'
 import { decodeMessage, encodeMessage, type Message } from '../../src/shared/schema/index.ts'
@@ -28,7 +28,7 @@ const timed = (run: () => void): number => {
 const medianOf = (measure: (turn: number) => number, turns = 9) =>
   Array.from({ length: turns }, (_, turn) => measure(turn + 1)).sort((a, b) => a - b)[turns >> 1]!
 
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 const VIEW = { x: 0, y: 2000, width: 1280, height: 800 }
 const surface = kit.MakeSurface(VIEW.width, VIEW.height)!
 const it = new EngineInstance({ sessionID: 9, theme: 'DARK', wire: 'kiwi' }, kit)
@@ -182,7 +182,7 @@ function compare(name: string, read: (engine: typeof small) => unknown) {
 }
 
 const library = testEngine(undefined, 3)
-const { card } = buildCards(library)
+const { card } = createTestCards(library)
 const payloads = library.encodeAssetsKiwi([library.ensureAssetKeys([card])[0]!.key]).assets
 const [small, large] = [5, LARGE_DOCUMENT.instances].map((instances) => {
   const engine = testEngine()
@@ -230,7 +230,7 @@ const hashing = medianOf(() => {
     for (const main of draft.it.page!.nodes) contentHashOf(main)
   })
 }, 5)
-const texts = draft.it.page!.nodes.map((root) => describeContent(root))
+const texts = draft.it.page!.nodes.map((root) => serializeContent(root))
 const blocks = texts.reduce((sum, text) => sum + text.length, 0) / 8192
 show('hash', medianOf(() => timed(() => texts.forEach(sha1Hex))) / blocks, 'ms for 8 KB (about 0.15)')
 show(

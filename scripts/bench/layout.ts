@@ -30,7 +30,7 @@ function measureWholePage(name: string, bytes: Uint8Array, what: string) {
   const { it } = engine
   const layOut = () => {
     it.doc.pendingForLayout.add(it.page!, 255)
-    it.settle()
+    it.updateDerivedState()
   }
   const first = timed(layOut)
   // free the memory from reading the file first, so that this isn't measured

@@ -1,12 +1,17 @@
 // Measures painting without a canvas, in Node.js: recorded drawing commands, thumbnails and exported files.
 
 import { EngineInstance } from '../../engine/instance.ts'
-import { engineOf, lookFor, solid, startLookInNode } from '../../engine/look/fixture.ts'
+import {
+  createTestEngine,
+  createTestPaintSettings,
+  solidPaint,
+  startPaintingInNode,
+} from '../../engine/look/fixture.ts'
 import { hooks } from '../../engine/parts.ts'
 import { generateDocument } from '../generate-document.ts'
 
 const LAYERS = 50_000
-const kit = await startLookInNode()
+const kit = await startPaintingInNode()
 const printResult = (name: string, value: number, unit: string) =>
   console.log(`${name} ${value.toPrecision(3)} ${unit}`)
 const timed = (run: () => void): number => {
@@ -27,7 +32,7 @@ const page = engine.doc.pages[0]
 const record = () => {
   for (const top of page.nodes) {
     const recorder = new kit.PictureRecorder()
-    hooks.paint(recorder.beginRecording([-1e6, -1e6, 1e6, 1e6], true), top, lookFor(kit))
+    hooks.paint(recorder.beginRecording([-1e6, -1e6, 1e6, 1e6], true), top, createTestPaintSettings(kit))
     recorder.finishRecordingAsPicture().delete()
     recorder.delete()
   }
@@ -58,13 +63,13 @@ const circles = Array.from({ length: 100 }, (_, i) => ({
   h: 60,
 }))
 const union = () => {
-  const joined = engineOf(kit, [
-    { type: 'BOOLEAN_OPERATION', fillPaints: [solid(0, 0, 0)], children: circles },
+  const joined = createTestEngine(kit, [
+    { type: 'BOOLEAN_OPERATION', fillPaints: [solidPaint(0, 0, 0)], children: circles },
   ])
   hooks.paint(
     new kit.PictureRecorder().beginRecording([0, 0, 999, 999]),
     joined.doc.pages[0].nodes[0],
-    lookFor(kit),
+    createTestPaintSettings(kit),
   )
 }
 union()

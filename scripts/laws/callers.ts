@@ -1,6 +1,6 @@
 import { random } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import { Dice } from '../../engine/paint/chance/layers.ts'
+import { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import { changeEachCorner, fieldsForCorner } from '../../src/renderer/editor/panel/appearance/corners.ts'
@@ -95,7 +95,7 @@ const setByPlugin = (name: string) => (plugin: Plugin, node: NodeRecord, value: 
 
 const isInInstance = ({ guid }: NodeRecord) => guid.includes(';')
 
-function randomEdits(d: Dice): Record<string, ComparedEdit> {
+function randomEdits(d: RandomSource): Record<string, ComparedEdit> {
   const length = d.int(20, 300)
   const size = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
@@ -260,7 +260,7 @@ export const callers: Law<Case> = {
       }
       return expectSameDocuments(`written back by ${by}`, before, documentFields(ed))
     }
-    const deed = randomEdits(new Dice(random(seed)))[does]!
+    const deed = randomEdits(new RandomSource(random(seed)))[does]!
     if (by === 'agent' && !deed.agent) return
     const parentOf = ({ parentIndex }: NodeRecord) => engine.readNode(parentIndex!.guid)!
     const fitting = all.filter((each) => deed.fits(each, parentOf(each)))

@@ -16,7 +16,7 @@ export interface ShownWord {
 
 /** Returns the words that a layer and its descendants show on the canvas, line by line. */
 export function wordsOnCanvas({ it }: TestEngine, ref: string): ShownWord[] {
-  it.settle()
+  it.updateDerivedState()
   const words: ShownWord[] = []
   const root = it.doc.layer(ref)!
   const toRoot = invert(it.doc.pageMatrix(root))

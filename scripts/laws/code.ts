@@ -98,7 +98,7 @@ function forceLayout(engine: TestEngine) {
   const all = engine.readNodes(refs.slice(1), { fields: ['opacity'] })
   engine.setProps(refs.slice(1), { opacity: 0.9 })
   for (const { guid, opacity = 1 } of all) engine.setProps([guid], { opacity })
-  engine.it.settle()
+  engine.it.updateDerivedState()
 }
 
 const escapeHtml = (text: string) => text.replace(/&/g, '&amp;').replace(/</g, '&lt;')
@@ -199,7 +199,7 @@ function wrapsDifferentlyIfWider({ it, setProps }: TestEngine, ref: string): boo
   if (type !== 'TEXT') return false
   const { x, y } = laid.size
   setProps([ref], { size: { x: x + 1 / 32, y } })
-  it.settle()
+  it.updateDerivedState()
   return it.doc.node(ref)!.laid.size.y !== y
 }
 

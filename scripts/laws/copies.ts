@@ -15,7 +15,7 @@ const dragLayer = (engine: TestEngine, ref: string, alt: boolean) => {
   const point = (x: number) => ({ x, y: 5000, page: { x, y: 5000 }, alt, ctrl: true }) as PointerInput
   const moving = new MoveLayers(engine.it, point(0), [ref])
   for (const x of [5, 4000]) moving.move(point(x))
-  moving.release()
+  moving.finish()
   engine.it.steps.commit()
   return engine.getSelection().refs[0]
 }

@@ -1,4 +1,4 @@
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
 import { parseTypedValue } from '../../src/shared/design/expression.ts'
 import { HUE_METHODS, INTERPOLATION_SPACES, interpolateStops } from '../../src/shared/design/mix.ts'
@@ -41,8 +41,8 @@ interface Case {
 const SIGNS = ['+', '-', '*', '/', '×', '÷', '−']
 const UNITS = [undefined, 'px', '%', '°', 'ms']
 
-const randomNumberText = (d: Dice) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
-function randomExpression(d: Dice, deep: number): Expression {
+const randomNumberText = (d: RandomSource) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
+function randomExpression(d: RandomSource, deep: number): Expression {
   const terms = Array.from({ length: d.int(1, 3) }, () =>
     deep > 0 && d.is(0.3) ? randomExpression(d, deep - 1) : randomNumberText(d),
   )
@@ -50,7 +50,7 @@ function randomExpression(d: Dice, deep: number): Expression {
 }
 
 const PARTS = ['a', 'A', 'Copy', ' ', '$&', '$1', '$nn', '.*', '👩‍💻', 'é', '\\', '1', '$$', '-']
-const randomName = (d: Dice, most: number) =>
+const randomName = (d: RandomSource, most: number) =>
   Array.from({ length: d.int(0, most) }, () => d.of(PARTS)).join('')
 
 /**
@@ -146,7 +146,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
 
 // ---------------------------------------------------------------- gradients
 
-function randomGradient(d: Dice): PickerPaint {
+function randomGradient(d: RandomSource): PickerPaint {
   const channel = () => d.int(0, 4) / 4
   return {
     type: 'GRADIENT_LINEAR',

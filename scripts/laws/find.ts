@@ -1,6 +1,6 @@
 import { documentOf, layer } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
 import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
@@ -93,10 +93,10 @@ const WORDS = [
 ]
 const VALUES = { light: 'Buy now', dark: 'İstanbul cafe' }
 
-const randomPhrase = (d: Dice) =>
+const randomPhrase = (d: RandomSource) =>
   Array.from({ length: d.int(1, 4) }, () => d.of(WORDS)).join(d.of([' ', ' ', ' ', '']))
 
-const randomTextLayer = (d: Dice): TextLayerCase => ({
+const randomTextLayer = (d: RandomSource): TextLayerCase => ({
   words: randomPhrase(d),
   name: d.of([...WORDS, 'Title']),
   inComponent: d.is(0.5),

@@ -1,12 +1,12 @@
 import type { CommandName } from '../../engine/engine.ts'
 import { layer, type TestEngine } from '../../engine/fixture.ts'
-import { dragPointer, type Place } from '../../engine/input/fixture.ts'
+import { type Place, simulateDrag } from '../../engine/input/fixture.ts'
 import { CanvasInput } from '../../engine/input/input.ts'
 import { latestCopies } from '../../engine/input/latest-copies.ts'
 import type { Layer } from '../../engine/layer.ts'
-import { solid } from '../../engine/look/fixture.ts'
+import { solidPaint } from '../../engine/look/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import {
   type Box,
@@ -48,7 +48,7 @@ type CheckedEdit = (before: StateBefore, each: Case) => void
 
 // ---------------------------------------------------------------- the page
 
-const fillPaints = [solid(0, 0, 1)]
+const fillPaints = [solidPaint(0, 0, 1)]
 const FIXED = { stackPrimarySizing: 'FIXED', stackCounterSizing: 'FIXED' }
 const MIRROR = scaling(-1, 1)
 
@@ -56,7 +56,7 @@ const MIRROR = scaling(-1, 1)
  * Returns screens and loose layers next to them: rotated, mirrored, hidden, locked and masking ones, instances and a
  * section.
  */
-function randomPage(d: Dice): Design {
+function randomPage(d: RandomSource): Design {
   const { layers } = randomDesign(d)
   const dressed = layers.map(({ minSize: _, ...each }) => ({
     ...each,
@@ -123,12 +123,12 @@ const visibleCorners = (layer: Layer): Corners =>
     : cornersOf(layer)
 
 function cornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
-  it.settle()
+  it.updateDerivedState()
   return new Map(it.layers(refs).map((each) => [each.id, cornersOf(each)]))
 }
 
 function visibleCornersIn({ it }: TestEngine, refs: readonly string[]): Map<string, Corners> {
-  it.settle()
+  it.updateDerivedState()
   return new Map(it.layers(refs).map((each) => [each.id, visibleCorners(each)]))
 }
 
@@ -152,7 +152,7 @@ const formatCorners = (corners: Corners) =>
 function expectCornersAt(what: string, { engine }: StateBefore, ref: string, wanted: Corners, by = 0.05) {
   const node = engine.it.doc.layer(ref)
   if (!node) throw new Fault(`${what}: a layer is gone\n${ref}`)
-  engine.it.settle()
+  engine.it.updateDerivedState()
   const now = cornersOf(node)
   const isNear = ([x, y]: Place) => now.some(([a, b]) => Math.hypot(a - x, b - y) <= by)
   if (!wanted.every(isNear))
@@ -180,7 +180,7 @@ const checkDrag: CheckedEdit = (before, { x, y, shift, alt, nth }) => {
   const from: Place = [(ax + bx) / 2, (ay + by) / 2]
   const flowed = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   const still = new Set(refs.filter((ref) => engine.it.doc.layer(ref)!.get('locked')))
-  dragPointer(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
+  simulateDrag(engine, [from, [from[0] + x / 2, from[1] + y / 2], [from[0] + x, from[1] + y]], {
     shift,
     alt,
     ctrl: true,
@@ -256,7 +256,7 @@ const resized: CheckedEdit = (before, { nth, x, y, shift, alt }) => {
   const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
   const plain = new Set(layers.filter(resizesExactly).map(({ id }) => id))
   engine.setViewOptions({ snapToPixelGrid: false })
-  dragPointer(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
+  simulateDrag(engine, [[at.x, at.y], to], { shift, alt, ctrl: true })
   if (lastLabel(before) !== 'Resize') return
   const map = multiply(
     frame,
@@ -296,7 +296,7 @@ const rotated: CheckedEdit = (before, { nth, x, shift }) => {
   const degrees = Math.round((turned + x) / step) * step - turned
   const to = transformPoint(rotation((x * Math.PI) / 180, middle.x, middle.y), from.x, from.y)
   const inFlow = new Set(refs.filter((ref) => isInAutoLayout(before, ref)))
-  dragPointer(
+  simulateDrag(
     engine,
     [
       [from.x, from.y],
@@ -507,7 +507,7 @@ export const geometry: Law<Case> = {
     const records = recordsAsJson(it.encode())
     const from = it.steps.history().length
     DEEDS[each.deed]!(before, each)
-    it.settle()
+    it.updateDerivedState()
     const steps = it.steps.history().length - from
     if (steps > 1) throw new Fault(`${each.deed}: ${steps} steps to undo`)
     if (!it.selection.length || refs.some((ref) => !it.doc.layer(ref))) return

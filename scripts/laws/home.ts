@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { currentToast, dismissToast } from '../../src/renderer/design/overlay/toasts.ts'
 import { FolderIndex } from '../../src/renderer/home/folder-index.ts'
 import type { HomeTargets } from '../../src/renderer/home/items.ts'
@@ -408,7 +408,7 @@ const FREQUENT_ACTIONS = [
  * nothing missing, nothing twice.
  */
 export const home: Law<Case> = {
-  caseOf: (d: Dice) => ({
+  caseOf: (d: RandomSource) => ({
     isOnDisk: d.is(0.15),
     steps: Array.from({ length: d.int(8, 30) }, () => ({
       act: d.of([...Object.keys(ACTIONS), ...FREQUENT_ACTIONS]),

@@ -1,7 +1,7 @@
 import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { Fault, type Law } from './law.ts'
 
 export interface Step {
@@ -90,7 +90,7 @@ export function openCardDocument(): TestEngine {
       ),
     ),
   )
-  engine.it.settle()
+  engine.it.updateDerivedState()
   return engine
 }
 
@@ -108,7 +108,7 @@ export function layerAtPath({ it }: TestEngine, { at }: { at: string }): Layer |
 
 /** Describes the visible leaf layers of a layer: name, text, colours and, with `withBoxes`, position and size. */
 export function describeVisibleLayers({ it }: TestEngine, ref: string, withBoxes: boolean): string[] {
-  it.settle()
+  it.updateDerivedState()
   const lines: string[] = []
   const visit = (layer: Layer) => {
     if (!layer.get('visible')) return
@@ -300,7 +300,7 @@ function play({ steps, last }: Case) {
     const target = layerAtPath(engine, step)
     if (target) INSTANCE_EDITS[step.does](engine, target, step.pick)
   }
-  engine.it.settle()
+  engine.it.updateDerivedState()
   const target = layerAtPath(engine, last)
   if (!target) return
   if (last.law === 'organise')
@@ -348,7 +348,7 @@ export const PATHS_BY_EDIT: Record<keyof typeof INSTANCE_EDITS, readonly string[
   value: LAYER_PATHS.instance,
 }
 
-function caseOf(d: Dice): Case {
+function caseOf(d: RandomSource): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
     // Add a component property in at least a third of the steps, because many other edits depend on one.
     const does = d.int(0, 2)

@@ -1,5 +1,5 @@
 import { random } from '../../engine/fixture.ts'
-import { Dice } from '../../engine/paint/chance/layers.ts'
+import { RandomSource } from '../../engine/paint/chance/layers.ts'
 
 /** A property that must hold for every document and every sequence of edits. It is tested with random cases. */
 export interface Law<Case extends object> {
@@ -7,7 +7,7 @@ export interface Law<Case extends object> {
    * Returns a random case, usually a document and steps to run on it. It must be plain data, so that it can be printed
    * and reduced.
    */
-  caseOf(d: Dice): Case
+  caseOf(d: RandomSource): Case
   /** Runs a case and throws a `Fault` if the property doesn't hold. */
   play(each: Case): void | Promise<void>
   /** How many cases may run at the same time; one by default. */
@@ -49,7 +49,7 @@ export async function playSeed<Case extends object>(
   seed: number,
   known: ReadonlySet<string> = new Set(),
 ): Promise<Found | null> {
-  let least = law.caseOf(new Dice(random(seed)))
+  let least = law.caseOf(new RandomSource(random(seed)))
   let what = await runCase(law, least)
   if (!what || known.has(kindOf(what))) return null
   const attempt = async (smaller: Case) => {

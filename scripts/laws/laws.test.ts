@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { startStage } from '../../engine/paint/chance/stage.ts'
+import { prepareTestEngine } from '../../engine/paint/chance/stage.ts'
 import { needs } from '../needs.ts'
 import { backups } from './backups.ts'
 import { browserFilms } from './browser-films.ts'
@@ -97,7 +97,7 @@ const played = Object.keys(LAWS).filter((name) =>
 const loading = new Map<string, Promise<unknown>>()
 
 beforeAll(async () => {
-  await startStage()
+  await prepareTestEngine()
   for (const name of played) {
     const load = LAWS[name]!.law.load?.()
     load?.catch(() => {})

@@ -1,9 +1,14 @@
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, PointerType } from '../../engine/engine.ts'
 import { documentOf, testEngine } from '../../engine/fixture.ts'
-import { stepsByChance } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { act, type Call, difference, open } from '../../engine/paint/chance/play.ts'
-import { HEIGHT, type Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
+import { createRandomSteps } from '../../engine/paint/chance/actions.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import {
+  type Call,
+  describePixelDifference,
+  openStage,
+  performCalls,
+} from '../../engine/paint/chance/play.ts'
+import { HEIGHT, type TestStage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
@@ -45,7 +50,7 @@ function withLayoutPositions(
     return isPlaced
   })
   const { it } = testEngine(documentOf(...placed))
-  it.settle()
+  it.updateDerivedState()
   const byGroup = new Map(behind.map(({ guid, by }) => [guid, by]))
   const told = placed.map((each) => {
     const node = it.doc.node(keyOf(each))!
@@ -59,7 +64,7 @@ function withLayoutPositions(
 }
 
 /** Returns the steps to drag layers by their middle or by a corner. */
-function randomDrag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
+function randomDrag(d: RandomSource, stage: TestStage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
   // Avoid the exact middle, which is often on the edge of a layer.
@@ -85,9 +90,9 @@ function randomDrag(d: Dice, stage: Stage, refs: readonly string[]): Call[][] {
   ]
 }
 
-function runStep(stage: Stage, step: readonly Call[]) {
+function runStep(stage: TestStage, step: readonly Call[]) {
   for (const call of step) {
-    if (call[0] !== 'paste') act(stage, [call])
+    if (call[0] !== 'paste') performCalls(stage, [call])
     else {
       const copied = stage.call('encodeSelectionKiwi')
       if (copied) stage.call('pasteKiwi', copied, { inPlace: true })
@@ -96,7 +101,7 @@ function runStep(stage: Stage, step: readonly Call[]) {
 }
 
 /** Returns random steps: edits of groups and their children, or of any layers. */
-function randomGroupSteps(d: Dice, stage: Stage): Call[][] {
+function randomGroupSteps(d: RandomSource, stage: TestStage): Call[][] {
   const { doc, shownPage } = stage.it
   const groups = [...doc.all()].filter((node) => node.page === shownPage && isSizedByContent(node))
   const some = d.some(groups.flatMap((group) => [group, ...group.nodes]))
@@ -108,12 +113,12 @@ function randomGroupSteps(d: Dice, stage: Stage): Call[][] {
       const [name, command, args] = randomCommand(d, stage)
       return [[[name, command, { ...(args as object), refs }]]]
     },
-    () => [[['setSelection', refs]], ...stepsByChance(d, stage)],
+    () => [[['setSelection', refs]], ...createRandomSteps(d, stage)],
   ])()
 }
 
-const stateOf = (stage: Stage) => {
-  stage.it.settle()
+const stateOf = (stage: TestStage) => {
+  stage.it.updateDerivedState()
   return stage.read()
 }
 
@@ -128,7 +133,7 @@ export const origins: Law<Case> = {
       .filter((each) => isSizedByContent(each))
       .map((each) => ({ guid: keyOf(each), by: { x: d.int(-40, 40), y: d.int(-40, 40) } }))
     const steps: Call[][] = []
-    const stage = open({ layers: withLayoutPositions(layers, []), steps: [] })
+    const stage = openStage({ layers: withLayoutPositions(layers, []), steps: [] })
     try {
       for (let tries = 0; steps.length < 10 && tries < 50; tries++)
         for (const calls of randomGroupSteps(d, stage)) {
@@ -147,7 +152,7 @@ export const origins: Law<Case> = {
   },
   play({ layers, behind, steps }) {
     const [whole, other] = [[], behind].map((each) =>
-      open({ layers: withLayoutPositions(layers, each), steps: [] }),
+      openStage({ layers: withLayoutPositions(layers, each), steps: [] }),
     )
     try {
       if (describeFirstDifference(stateOf(whole!), stateOf(other!))) return
@@ -158,7 +163,7 @@ export const origins: Law<Case> = {
         const done = step.map(([name, what]) => (name === 'runCommand' ? what : name)).join(' ')
         if (unlike) throw new Fault(`${done}\n${unlike}`)
       }
-      const unlike = difference(whole!.rested(), other!.rested(), whole!.it.seen)
+      const unlike = describePixelDifference(whole!.pixelsAtRest(), other!.pixelsAtRest(), whole!.it.seen)
       if (unlike) throw new Fault(`painted otherwise\n${unlike}`)
     } finally {
       for (const stage of [whole!, other!]) stage.end()

@@ -2,7 +2,7 @@ import { testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { performActions } from '../../engine/player/actions.ts'
-import { engineCallsOf, startTestPlayer } from '../../engine/player/fixture.ts'
+import { bindEngineCalls, startTestPlayer } from '../../engine/player/fixture.ts'
 import type { RunState } from '../../engine/player/run-state.ts'
 import { PROTOTYPE_SESSION } from '../../engine/player/screens.ts'
 import type { PresentOptions } from '../../engine/player/types.ts'
@@ -142,7 +142,7 @@ function runStep(play: Play, step: Step, opened: OpenedPrototype) {
     case 'size':
       return resize(play, step.width, step.height)
     case 'option':
-      return engineCallsOf(it).presentSetOptions(step.options)
+      return bindEngineCalls(it).presentSetOptions(step.options)
   }
 }
 
@@ -168,7 +168,7 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
  * a main component itself is shown.
  */
 function openEditedDocument({ it, player }: Play, { bytes, modes }: OpenedPrototype): Play | null {
-  const kept = engineCallsOf(it).presentSave()!
+  const kept = bindEngineCalls(it).presentSave()!
   const state = JSON.parse(kept) as RunState
   const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))
   if (kept.includes(`${PROTOTYPE_SESSION}`)) return null
@@ -186,7 +186,7 @@ function openEditedDocument({ it, player }: Play, { bytes, modes }: OpenedProtot
   Object.assign(play.player.options, player.options)
   play.player.deviceViewOffset = player.deviceViewOffset
   play.player.start({ node: SCREENS[0] })
-  engineCallsOf(play.it).presentRestore(JSON.stringify({ ...state, variables: {}, modes: {} }))
+  bindEngineCalls(play.it).presentRestore(JSON.stringify({ ...state, variables: {}, modes: {} }))
   return play
 }
 

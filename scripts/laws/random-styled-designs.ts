@@ -1,6 +1,11 @@
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
-import { documentByChance } from '../../engine/paint/chance/actions.ts'
-import { type Dice, look, paint, type as typeByChance } from '../../engine/paint/chance/layers.ts'
+import { createRandomDocument } from '../../engine/paint/chance/actions.ts'
+import {
+  type RandomSource,
+  randomAppearanceFields,
+  randomPaint,
+  randomTextFields as typeByChance,
+} from '../../engine/paint/chance/layers.ts'
 import { roundRotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { randomDesign } from './random-designs.ts'
@@ -47,9 +52,9 @@ const withImageHashes = <T>(fields: T): T =>
       : value,
   )
 
-function randomAppearance(d: Dice, isText: boolean): object {
+function randomAppearance(d: RandomSource, isText: boolean): object {
   const { transform, size, name, textAutoResize, ...fields }: Record<string, unknown> = {
-    ...look(d),
+    ...randomAppearanceFields(d),
     ...(isText && typeByChance(d)),
   }
   // The application allows only one glass effect per layer, so keep one effect at most.
@@ -57,10 +62,10 @@ function randomAppearance(d: Dice, isText: boolean): object {
   return withImageHashes(fields)
 }
 
-function randomStyledText(d: Dice, characters: string) {
+function randomStyledText(d: RandomSource, characters: string) {
   const from = d.int(0, characters.length - 1)
   const to = d.int(from + 1, characters.length)
-  const own = d.is(0.5) ? { fillPaints: withImageHashes([paint(d)]) } : { fontSize: d.of([10, 30]) }
+  const own = d.is(0.5) ? { fillPaints: withImageHashes([randomPaint(d)]) } : { fontSize: d.of([10, 30]) }
   return {
     characters,
     characterStyleIDs: [...characters].map((_, i) => (i >= from && i < to ? 1 : 0)),
@@ -71,8 +76,8 @@ function randomStyledText(d: Dice, characters: string) {
 const idOf = ({ guid }: EngineNodeChange) => guid as unknown as string
 const parentOf = ({ parentIndex }: EngineNodeChange) => parentIndex!.guid as unknown as string
 
-export function randomStyledDesign(d: Dice): StyledDesign {
-  const shared = withImageHashes(documentByChance(d)).filter((each) => idOf(each).startsWith('5:'))
+export function randomStyledDesign(d: RandomSource): StyledDesign {
+  const shared = withImageHashes(createRandomDocument(d)).filter((each) => idOf(each).startsWith('5:'))
   const dressed = randomDesign(d).layers.map((each): EngineNodeChange => {
     const characters = each.textData?.characters
     return {
@@ -113,7 +118,7 @@ export function openStyledDesign({ layers, touches }: StyledDesign): TestEngine 
   const texts = placed.filter(({ type }) => type === 'TEXT').map(idOf)
   engine.setProps(texts, { paragraphIndent: 0 })
   applyLayerEdits(engine, touches)
-  engine.it.settle()
+  engine.it.updateDerivedState()
   return engine
 }
 

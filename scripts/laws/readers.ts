@@ -214,7 +214,7 @@ export const readers: Law<Case> = {
     if (isOfKinds) applyLayerEdits(engine, art.touches)
     const canvas = testEngine()
     canvas.loadKiwi(engine.encodeDocumentKiwi()!)
-    canvas.it.settle()
+    canvas.it.updateDerivedState()
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
     const plugin = createDocumentOps(context as unknown as PluginContext) as unknown as Plugin
     const doc = new ViewerDoc(engine)

@@ -1,4 +1,4 @@
-import { buildCards } from '../../engine/components/fixture.ts'
+import { createTestCards } from '../../engine/components/fixture.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { kit } from '../../engine/look/kit.ts'
 import { COMMANDS, isEnabled } from '../../src/renderer/editor/commands/index.ts'
@@ -99,7 +99,7 @@ export function documentWithAllKinds() {
   )
   const run = (name: Parameters<typeof engine.runCommand>[0], args: object) =>
     engine.runCommand(name, { ...args }).created
-  const { cards } = buildCards(engine)
+  const { cards } = createTestCards(engine)
   const inside = engine.readNodes([cards[0]!], { subtree: true })
   engine.setProps([inside.find(({ type }) => type === 'TEXT')!.guid], { textData: { characters: 'Mine' } })
   const [collection] = run('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })

@@ -93,7 +93,7 @@ interface Seen {
 
 /** Returns each layer's position, size and appearance on the page. */
 function layersSeenBy({ engine }: Person): Map<string, Seen> {
-  engine.it.settle()
+  engine.it.updateDerivedState()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
   const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))
   const seen = new Map<string, Seen>()

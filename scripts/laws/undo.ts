@@ -1,7 +1,7 @@
-import { documentByChance, stepsByChance } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { act, type Call, open, type Play } from '../../engine/paint/chance/play.ts'
-import type { Stage } from '../../engine/paint/chance/stage.ts'
+import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import { type Call, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
+import type { TestStage } from '../../engine/paint/chance/stage.ts'
 import { describeDifferences, recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
 import { randomCommand } from './random-command.ts'
@@ -14,19 +14,19 @@ const SINGLE_USER_CALLS = new Set([
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
 ])
 
-function caseOf(d: Dice): Play {
-  const play: Play = { layers: documentByChance(d), steps: [] }
-  const stage = open(play)
+function caseOf(d: RandomSource): Play {
+  const play: Play = { layers: createRandomDocument(d), steps: [] }
+  const stage = openStage(play)
   try {
     while (play.steps.length < 12)
-      for (const calls of d.is(0.4) ? [[randomCommand(d, stage)]] : stepsByChance(d, stage)) {
+      for (const calls of d.is(0.4) ? [[randomCommand(d, stage)]] : createRandomSteps(d, stage)) {
         const own = calls.filter(
           ([name, , by]) => SINGLE_USER_CALLS.has(name) || (name === 'applyChanges' && by === 'user'),
         )
         if (!own.length) continue
         const step: Call[] = [['ids', 1000 + play.steps.length], ...own]
         play.steps.push(step)
-        act(stage, step)
+        performCalls(stage, step)
       }
   } finally {
     stage.end()
@@ -41,9 +41,9 @@ interface State {
   view: string
 }
 
-function stateOf(stage: Stage): State {
+function stateOf(stage: TestStage): State {
   const { it } = stage
-  it.settle()
+  it.updateDerivedState()
   const isOuter = (ref: string) => {
     for (let up = it.doc.layer(ref)?.parent; up; up = up.parent)
       if (it.selection.includes(up.id)) return false
@@ -73,14 +73,14 @@ function expectState(what: string, was: State, is: State, inAnyView: boolean) {
 export const undo: Law<Play> = {
   caseOf,
   play(each) {
-    const stage = open(each)
+    const stage = openStage(each)
     const { it } = stage
     const depth = () => it.steps.history().length
     try {
       const first = stateOf(stage)
       let [before, from] = [first, 0]
       for (const call of each.steps.flat()) {
-        act(stage, [call])
+        performCalls(stage, [call])
         if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
         // Wait until the drag or transaction has ended.
         if (it.steps.open || it.mode || call[0] === 'ids') continue

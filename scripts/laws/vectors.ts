@@ -1,9 +1,9 @@
 import { runCommand } from '../../engine/commands/run.ts'
 import type { CommandName, CommandResult } from '../../engine/engine.ts'
 import type { EngineInstance } from '../../engine/instance.ts'
-import { solid } from '../../engine/look/fixture.ts'
-import { networkOf, outline } from '../../engine/look/outline.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
+import { solidPaint } from '../../engine/look/fixture.ts'
+import { outlineOf, vectorNetworkOf } from '../../engine/look/outline.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { recordsAsJson } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
 import {
@@ -41,7 +41,7 @@ interface Case {
 }
 
 interface VectorOperation {
-  caseOf(d: Dice, unit: number): Omit<Case, 'work'>
+  caseOf(d: RandomSource, unit: number): Omit<Case, 'work'>
   play(each: Case): void
 }
 
@@ -85,7 +85,7 @@ function expectNoDifference(what: string, at: string | null) {
 function expectFewPoints(engine: EngineInstance, { created }: CommandResult, layers: readonly Shape[]) {
   const had = layers.reduce((sum, each) => sum + estimatePointCount(each), 0)
   const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
-  const has = nodes.reduce((sum, node) => sum + (networkOf(node!)?.vertices.length ?? 0), 0)
+  const has = nodes.reduce((sum, node) => sum + (vectorNetworkOf(node!)?.vertices.length ?? 0), 0)
   if (has > 40 + 12 * had) throw new Fault(`Too many points {${has} of ${had}`)
 }
 
@@ -95,7 +95,7 @@ function estimatePointCount({ type, contours, children, count = 5, dashPattern }
   return (contours ? contours.flat().length * 3 : 4 * count) + (dashPattern ? 40 : 0)
 }
 
-const randomStroke = (d: Dice, unit: number): Partial<Shape> => ({
+const randomStroke = (d: RandomSource, unit: number): Partial<Shape> => ({
   strokePaints: BLACK,
   strokeWeight: d.of([1, 2, 5, 10, 20, 40, d.next() * 15]) * unit,
   strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE'] as const),
@@ -103,23 +103,23 @@ const randomStroke = (d: Dice, unit: number): Partial<Shape> => ({
   strokeCap: d.of(['NONE', 'ROUND', 'SQUARE'] as const),
   ...(d.is(0.3) && { miterLimit: d.of([1, 2, 4, 10, 28]) }),
 })
-const randomStrokedShape = (d: Dice, unit: number): Shape => ({
+const randomStrokedShape = (d: RandomSource, unit: number): Shape => ({
   ...(d.is(0.4) ? randomOpenPath(d, unit) : randomShape(d, unit)),
   ...randomStroke(d, unit),
   fillPaints: [],
 })
 
-const withRandomColors = (d: Dice, layers: readonly Shape[]): Shape[] =>
+const withRandomColors = (d: RandomSource, layers: readonly Shape[]): Shape[] =>
   layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
 
 /** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
-function randomColoredShapes(d: Dice, unit: number): Shape[] {
+function randomColoredShapes(d: RandomSource, unit: number): Shape[] {
   const layers = withRandomColors(d, randomShapes(d, d.int(1, 3), unit, d.is(0.4)))
   if (d.is(0.4)) {
     const children = withRandomColors(d, randomShapes(d, 2, unit))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
-      : { fillPaints: d.is(0.5) ? [] : [solid(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
+      : { fillPaints: d.is(0.5) ? [] : [solidPaint(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
     return [...layers, { type: 'FRAME', x: 20 * unit, ...holder, children }]
   }
   const weight = d.int(1, 8) * unit
@@ -184,7 +184,7 @@ const joined: VectorOperation = {
     // Operations with an empty result are refused.
     if (!describeVisiblePixels(wanted, view)) return
     runAndUndo(engine, BOOLEAN_COMMANDS[way as keyof typeof BOOLEAN_COMMANDS], {}, ({ created: [ref] }) => {
-      engine.settle()
+      engine.updateDerivedState()
       expectNoDifference(
         `${way} is another shape`,
         describeMaskDifference(wanted, darkPixels(engine, view), view),
@@ -217,7 +217,7 @@ const lines: VectorOperation = {
     const width = line.strokeWeight * view.scale
     const side = line.isOpen ? 'CENTER' : (line.strokeAlign ?? 'INSIDE')
     // Strokes inside or outside an ellipse end at another ellipse, like CSS borders, so their width isn't even.
-    const isFlat = outline(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
+    const isFlat = outlineOf(engine.doc.pages[0]!.nodes[0]!).oval && (line.w ?? 100) !== (line.h ?? 100)
     if (width < 3 || (isFlat && side !== 'CENTER')) return
     const fill = side === 'CENTER' ? null : filledPixels(layers, view)
     const reach = fill ? width : width / 2
@@ -362,7 +362,7 @@ const scaled: VectorOperation = {
     if (sizes.some((size) => size < 32)) return
     const before = renderView(engine, view)
     runAndUndo(engine, 'SCALE_LAYERS', { factor: by }, () => {
-      engine.settle()
+      engine.updateDerivedState()
       const to = layer!.laid.transform
       const place = { x: to.m02 + (view.x - from.m02) * by, y: to.m12 + (view.y - from.m12) * by }
       const now = renderView(engine, { ...view, ...place, w: view.w * by, h: view.h * by })

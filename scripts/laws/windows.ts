@@ -1,8 +1,14 @@
 import type { Box } from '../../engine/layer.ts'
-import { documentByChance, stepsByChance } from '../../engine/paint/chance/actions.ts'
-import type { Dice } from '../../engine/paint/chance/layers.ts'
-import { act, type Call, difference, open, type Play } from '../../engine/paint/chance/play.ts'
-import { clock, HEIGHT, Stage, WIDTH } from '../../engine/paint/chance/stage.ts'
+import { createRandomDocument, createRandomSteps } from '../../engine/paint/chance/actions.ts'
+import type { RandomSource } from '../../engine/paint/chance/layers.ts'
+import {
+  type Call,
+  describePixelDifference,
+  openStage,
+  type Play,
+  performCalls,
+} from '../../engine/paint/chance/play.ts'
+import { clock, HEIGHT, TestStage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { randomPause } from './canvas.ts'
 import { Fault, type Law } from './law.ts'
 import { randomCommand } from './random-command.ts'
@@ -19,14 +25,14 @@ type Camera = Record<'x' | 'y' | 'zoom', number>
 /** Calls that aren't part of the document, so the test has to make them in both windows. */
 const UNSYNCED_CALLS = new Set(['blurComes', 'pictureFails'])
 
-const randomZoom = (d: Dice) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
-const randomCameraCall = (d: Dice): Call => [
+const randomZoom = (d: RandomSource) => d.of([0.1, 0.5, 1, 1, 1.25, 2, 6])
+const randomCameraCall = (d: RandomSource): Call => [
   'setCamera',
   { x: d.int(-200, 300), y: d.int(-200, 200), zoom: randomZoom(d) },
 ]
 
 /** Returns a camera with a random layer in the middle, or an empty list if there is none. */
-function cameraAtRandomLayer(d: Dice, stage: Stage): Camera[] {
+function cameraAtRandomLayer(d: RandomSource, stage: TestStage): Camera[] {
   const { shownPage } = stage.it
   const box = stage.call('pageBox', [d.of(shownPage?.nodes ?? [])?.key ?? '']) as Box | null
   if (!box) return []
@@ -37,7 +43,7 @@ function cameraAtRandomLayer(d: Dice, stage: Stage): Camera[] {
 }
 
 /** Returns a list that collects the engine's document changes, in the order in which the other window receives them. */
-function collectDocumentChanges({ it }: Stage): Uint8Array[] {
+function collectDocumentChanges({ it }: TestStage): Uint8Array[] {
   const heard: Uint8Array[] = []
   const take = it.takeEvents.bind(it)
   it.takeEvents = () => {
@@ -49,13 +55,13 @@ function collectDocumentChanges({ it }: Stage): Uint8Array[] {
   return heard
 }
 
-function openInTwoWindows(play: Play): Stage[] {
-  const written = open(play)
+function openInTwoWindows(play: Play): TestStage[] {
+  const written = openStage(play)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
   clock.now = 1000
   return [0, 1].map(() => {
-    const stage = new Stage()
+    const stage = new TestStage()
     stage.call('loadKiwi', bytes, { page: '0:1' })
     return stage
   })
@@ -68,16 +74,16 @@ function openInTwoWindows(play: Play): Stage[] {
 export const windows: Law<Case> = {
   caseOf(d) {
     const pace = d.of([0.01, 0.01, 0.3])
-    const play: Case = { layers: documentByChance(d, [6, 14]), steps: [], glances: [], places: [], pace }
-    const [scout, other] = openInTwoWindows(play) as [Stage, Stage]
+    const play: Case = { layers: createRandomDocument(d, [6, 14]), steps: [], glances: [], places: [], pace }
+    const [scout, other] = openInTwoWindows(play) as [TestStage, TestStage]
     other.end()
     const count = d.of([2, 4, 8])
     try {
       while (play.steps.length < count) {
-        const steps = d.is(0.3) ? [[randomCommand(d, scout)]] : stepsByChance(d, scout)
+        const steps = d.is(0.3) ? [[randomCommand(d, scout)]] : createRandomSteps(d, scout)
         for (const calls of steps) {
           const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
-          act(scout, step)
+          performCalls(scout, step)
           play.steps.push([...step, ...randomPause(d)])
           play.glances.push([...(d.is(0.4) ? [randomCameraCall(d)] : []), ...randomPause(d)])
         }
@@ -89,17 +95,17 @@ export const windows: Law<Case> = {
     return play
   },
   play(each) {
-    const [own, other] = openInTwoWindows(each) as [Stage, Stage]
+    const [own, other] = openInTwoWindows(each) as [TestStage, TestStage]
     try {
       const heard = collectDocumentChanges(own)
       for (const [at, step] of each.steps.entries()) {
-        act(own, step)
-        act(
+        performCalls(own, step)
+        performCalls(
           other,
           step.filter(([name]) => UNSYNCED_CALLS.has(name)),
         )
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
-        act(other, each.glances[at] ?? [])
+        performCalls(other, each.glances[at] ?? [])
       }
       // Skip the comparison during a drag or text editing, because the rest is written only at its end.
       if (own.it.busy || own.it.focus) return
@@ -110,7 +116,7 @@ export const windows: Law<Case> = {
       other.call('setViewportInsets', ...insets)
       for (const place of [camera, other.it.camera, ...each.places]) {
         for (const stage of [own, other]) stage.call('setCamera', place)
-        const where = difference(own.rested(), other.rested(), own.it.seen)
+        const where = describePixelDifference(own.pixelsAtRest(), other.pixelsAtRest(), own.it.seen)
         if (where) throw new Fault(`Two windows differ: ${where} at ${JSON.stringify(place)}`)
       }
     } finally {

@@ -7,10 +7,10 @@ import { E_READONLY } from '../../engine.ts'
 import { type EngineInstance, FailedWithStatus, Refused } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import {
+  closestComponent,
   componentDataOf,
   componentSetOf,
-  containingComponent,
-  findComponent,
+  findComponentOrDefaultVariant,
   propertyOwnerOf,
   variantsIn,
 } from '../main-components.ts'
@@ -36,18 +36,18 @@ export function requireInstance(it: EngineInstance, refs: readonly string[]): La
  * Runs an action on each layer to which it applies. Layers for which the action is refused are skipped. If it is
  * refused for all layers, the command is refused.
  */
-export function runOnEachLayer(
+export function runOnApplicableLayers(
   it: EngineInstance,
   refs: readonly string[],
-  applies: (layer: Layer) => boolean,
+  isApplicable: (layer: Layer) => boolean,
   act: (layer: Layer) => void,
 ) {
   let refusal = { code: refs.length ? 'nothing-to-apply' : 'nothing-selected' }
   let done = false
   for (const ref of refs) {
-    it.settle()
+    it.updateDerivedState()
     const layer = it.doc.layer(ref)
-    if (!layer || !applies(layer) || isLibraryCopy(storedNodeOf(layer))) continue
+    if (!layer || !isApplicable(layer) || isLibraryCopy(storedNodeOf(layer))) continue
     try {
       it.write('', () => act(layer))
       done = true
@@ -74,7 +74,7 @@ export function requireVariantNames(it: EngineInstance, ...words: readonly strin
  */
 export function requirePropertyOwner(it: EngineInstance, refs: readonly string[]): DocNode {
   const node = storedLayers(it, refs)[0]
-  const main = node && containingComponent(node)
+  const main = node && closestComponent(node)
   const definer = node && isComponentSet(node) ? node : main && propertyOwnerOf(main)
   if (!definer) it.refuse({ code: 'not-a-component', name: node?.rec.name ?? 'This' })
   if (isLibraryCopy(definer)) throw new FailedWithStatus(E_READONLY)
@@ -82,7 +82,7 @@ export function requirePropertyOwner(it: EngineInstance, refs: readonly string[]
 }
 
 export function requireComponent(it: EngineInstance, id: unknown): DocNode {
-  const main = typeof id === 'string' ? findComponent(it.doc, id) : null
+  const main = typeof id === 'string' ? findComponentOrDefaultVariant(it.doc, id) : null
   if (!main) it.refuse({ code: 'not-a-component', name: it.doc.node(String(id))?.rec.name ?? 'This' })
   return main
 }
@@ -91,8 +91,8 @@ export function requireComponent(it: EngineInstance, id: unknown): DocNode {
  * Refuses to show a component inside another one if that would then contain itself, or if instances would be nested too
  * deeply.
  */
-export function refuseCircularNesting(it: EngineInstance, main: DocNode, inside: DocNode | null) {
-  const around = containingComponent(inside)
+export function refuseCircularNesting(it: EngineInstance, main: DocNode, targetParent: DocNode | null) {
+  const around = closestComponent(targetParent)
   if (!around) return
   const shown = componentDataOf(main, it.doc)
   if (around === main || shown.nestedComponents.has(around))
@@ -120,7 +120,7 @@ export function refuseCircularDefault(it: EngineInstance, main: DocNode, definer
  * Returns the fields of a component that each instance copies to its own record. Only applications that don't support
  * components need these copies.
  */
-export function copiedComponentFields(main: DocNode): Partial<NodeChange> {
+export function fieldsCopiedToInstance(main: DocNode): Partial<NodeChange> {
   const shown = visibleRecordOf(main)
   const copies: Record<string, unknown> = {}
   for (const field of INHERITED_ROOT_FIELDS)

@@ -22,17 +22,17 @@ import { defineCommand } from '../../commands/command.ts'
 import { nextLayerName } from '../../commands/free-name.ts'
 import { growToContain, VARIANT_GAP } from '../../commands/free-space.ts'
 import { wrapInContainer, wrapInFrame } from '../../commands/structure.ts'
-import { isInComponent } from '../../doc/layer-tree.ts'
+import { isInComponentOrInstance } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box } from '../../layer.ts'
 import { commonConstraintsOf } from '../../layout/position-fields.ts'
 import { setUndoLabel } from '../../variables/asset-lists.ts'
-import { containingComponent, propertyOwnerOf, variantsIn } from '../main-components.ts'
+import { closestComponent, propertyOwnerOf, variantsIn } from '../main-components.ts'
 import { requireVariantNames, storedLayers } from './common.ts'
-import { mergeProperties } from './merge-properties.ts'
-import { moveOutOfComponent } from './move-out-component.ts'
+import { extractMergedProperties } from './merge-properties.ts'
+import { moveOutLeavingInstance } from './move-out-component.ts'
 
 const PURPLE = { r: 0x97 / 255, g: 0x47 / 255, b: 1, a: 1 }
 const SET_STROKE = { type: 'SOLID', color: PURPLE, opacity: 1, visible: true } as const
@@ -85,7 +85,7 @@ function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): Doc
       ...(!more && only!.rec.isSlot ? HUG_CONTENT_FIELDS : {}),
     })
   write.set(main, { editInfo: { ...main.rec.editInfo, ...newAssetTime() } })
-  if (isInComponent(main.parent!)) moveOutOfComponent(it, main, containingComponent(main.parent))
+  if (isInComponentOrInstance(main.parent!)) moveOutLeavingInstance(it, main, closestComponent(main.parent))
   return main
 }
 
@@ -93,8 +93,11 @@ function createComponentFrom(it: EngineInstance, nodes: readonly DocNode[]): Doc
  * Derives variant values from the components' names, such as "Size=Small" or "Button/Small", and a name for their
  * component set.
  */
-function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pairs: VariantValuePair[][] } {
-  const names = mains.map(({ rec }) => rec.name ?? '')
+function variantValuesFromNames(components: readonly DocNode[]): {
+  name: string
+  pairs: VariantValuePair[][]
+} {
+  const names = components.map(({ rec }) => rec.name ?? '')
   const parsed = names.map(parseVariantName)
   if (parsed.every((pairs) => pairs !== null)) {
     const properties = new Set(parsed.flatMap((pairs) => pairs.map(([property]) => property)))
@@ -110,7 +113,9 @@ function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pair
   while (parts[0]![common] !== undefined && parts.every((own) => own[common] === parts[0]![common])) common++
   const most = Math.max(...parts.map((own) => own.length - common))
   if (most <= 0) {
-    const pairs = mains.map((_, i): VariantValuePair[] => [['Property', i ? `Variant ${i + 1}` : 'Default']])
+    const pairs = components.map((_, i): VariantValuePair[] => [
+      ['Property', i ? `Variant ${i + 1}` : 'Default'],
+    ])
     return { name: names[0]!, pairs }
   }
   const pairs = parts.map((own) =>
@@ -122,12 +127,12 @@ function variantValuesFromNames(mains: readonly DocNode[]): { name: string; pair
 }
 
 /** Combines components as variants in a new component set. */
-export function combineAsVariants(it: EngineInstance, mains: readonly DocNode[]): DocNode {
+export function combineAsVariants(it: EngineInstance, components: readonly DocNode[]): DocNode {
   const write = it.steps.write!
-  const { name, pairs } = variantValuesFromNames(mains)
+  const { name, pairs } = variantValuesFromNames(components)
   const set = wrapInContainer(
     it,
-    mains,
+    components,
     {
       type: 'FRAME',
       name,
@@ -147,9 +152,9 @@ export function combineAsVariants(it: EngineInstance, mains: readonly DocNode[])
     const def = createPropertyDef('VARIANT', it.doc.newGuid(), property, { textValue: { characters: first } })
     return { ...def, sortPosition: keys[i]! }
   })
-  for (const [i, main] of mains.entries())
+  for (const [i, main] of components.entries())
     write.set(main, { name: formatVariantName(pairs[i]!), variantPropSpecs: toVariantSpecs(defs, pairs[i]!) })
-  write.set(set, { componentPropDefs: [...defs, ...mergeProperties(write, mains)] })
+  write.set(set, { componentPropDefs: [...defs, ...extractMergedProperties(write, components)] })
   return set
 }
 
@@ -158,10 +163,10 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
   const write = it.steps.write!
   const node = storedLayers(it, refs)[0]
   if (!node) it.refuse({ code: 'nothing-selected' })
-  const main = isComponentSet(node) ? variantsIn(node).at(-1) : containingComponent(node)
+  const main = isComponentSet(node) ? variantsIn(node).at(-1) : closestComponent(node)
   if (!main) it.refuse({ code: 'not-a-component', name: node.rec.name })
   const set = isComponentSet(propertyOwnerOf(main)) ? propertyOwnerOf(main) : combineAsVariants(it, [main])
-  it.settle()
+  it.updateDerivedState()
   const [copy] = write.copy([main], set, set.nodes.indexOf(main) + 1)
   const defs = set.rec.componentPropDefs ?? []
   const pairs = parseVariantName(main.rec.name ?? '') ?? [['Property', 'Default']]
@@ -199,7 +204,11 @@ function addVariant(it: EngineInstance, _args: unknown, refs: readonly string[])
  * Changes the values of a variant by renaming it, because its name contains them. `setVisibleFields` then updates the
  * variant's `variantPropSpecs`.
  */
-function setVariantValues(it: EngineInstance, variant: DocNode, values: Readonly<Record<string, string>>) {
+function setVariantValuesInName(
+  it: EngineInstance,
+  variant: DocNode,
+  values: Readonly<Record<string, string>>,
+) {
   const pairs = parseVariantName(variant.rec.name ?? '') ?? []
   for (const [property, value] of Object.entries(values)) {
     const pair = pairs.find(([each]) => each === property)
@@ -244,7 +253,7 @@ export const createCommands: Record<string, Command> = {
       )
       requireVariantNames(it, ...Object.entries(values).flat())
       setUndoLabel(it, `Set ${Object.keys(values).join(', ')}`)
-      setVariantValues(it, variant, values)
+      setVariantValuesInName(it, variant, values)
     },
   ),
 }

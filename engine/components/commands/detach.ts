@@ -12,7 +12,7 @@ import { scaleRecord } from '../apply-overrides.ts'
 import { createDetachedLayers, moveAnimationTracks, toDetachedRecord } from '../detached-layers.ts'
 import { InnerLayer } from '../inner-layer.ts'
 import type { InstanceContent } from '../instance-content.ts'
-import { containingComponent, propertyOwnerOf } from '../main-components.ts'
+import { closestComponent, propertyOwnerOf } from '../main-components.ts'
 import type { SharedLayer } from '../shared-layers.ts'
 import { resolvedInstanceOf, visibleRecordOf } from '../visible-values.ts'
 import { guidText, hasInstance, isInstance } from './common.ts'
@@ -39,7 +39,7 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
   }
   const { children } = content.layersAtSize(node.laid.size).root
   const tell = prepareOverrideTransfer(it, node)
-  const outer = propertiesFromOutside(node)
+  const outer = outerPropertiesByInner(node)
   const own = toDetachedRecord(scaleRecord(content.root, content.scale), content.ownRecord)
   const look: Record<string, unknown> = {}
   for (const field of INHERITED_ROOT_FIELDS) look[field] = own[field]
@@ -62,7 +62,7 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
   )
   const made = createDetachedLayers(write, children as SharedLayer[], node)
   connectToOuterProperties(write, content, outer, made)
-  moveAnimationTracks(write, node, (id) => made.get(content.main.findLayer(id)!))
+  moveAnimationTracks(write, node, (id) => made.get(content.main.findLayerByKey(id)!))
   const { label } = write
   tell(made, (frame) => convertToSlot(it, frame))
   write.label = label
@@ -82,8 +82,8 @@ function detachInstance(it: EngineInstance, node: DocNode): Map<DocNode, DocNode
  * Finds the properties of a nested instance whose values come from properties of the component that contains it.
  * Returns the ids of those outer properties, by the ids of the nested instance's properties.
  */
-function propertiesFromOutside(node: DocNode): ReadonlyMap<string, GUID> {
-  const around = containingComponent(node)
+function outerPropertiesByInner(node: DocNode): ReadonlyMap<string, GUID> {
+  const around = closestComponent(node)
   const known = new Set(
     around && propertyOwnerOf(around).rec.componentPropDefs?.map(({ id }) => guidText(id)),
   )
@@ -102,15 +102,15 @@ function propertiesFromOutside(node: DocNode): ReadonlyMap<string, GUID> {
 function connectToOuterProperties(
   write: Write,
   content: InstanceContent,
-  outer: ReadonlyMap<string, GUID>,
-  made: ReadonlyMap<DocNode, DocNode>,
+  outerProperties: ReadonlyMap<string, GUID>,
+  createdLayers: ReadonlyMap<DocNode, DocNode>,
 ) {
-  if (!outer.size) return
+  if (!outerProperties.size) return
   const byOuter = (value: VariableData | undefined): VariableData | null => {
-    const defId = outer.get(guidText(value?.value?.propRefValue?.defId))
+    const defId = outerProperties.get(guidText(value?.value?.propRefValue?.defId))
     return defId ? { ...value, value: { propRefValue: { defId } } } : null
   }
-  for (const [source, layer] of made) {
+  for (const [source, layer] of createdLayers) {
     const { rec, fixed } = content.recordWithOverrides(source)
     const entries = (rec.parameterConsumptionMap?.entries ?? []).flatMap((entry) => {
       const variableData = fixed?.has(entry.variableField!) ? null : byOuter(entry.variableData)
@@ -171,12 +171,12 @@ function detachInstances(it: EngineInstance, refs: readonly string[]): string[] 
       found[i] = node
       if (!node || done.has(node)) continue
       if (isOld || showsOneOf(node, changed)) {
-        it.settle()
+        it.updateDerivedState()
         changed.clear()
       }
       isOld = false
       done.set(node, detachInstance(it, node))
-      const around = containingComponent(node)
+      const around = closestComponent(node)
       if (around) changed.add(around)
     }
   }

@@ -35,7 +35,7 @@ import { setUndoLabel } from '../../variables/asset-lists.ts'
 import { assetRegistryOf } from '../../variables/asset-registry.ts'
 import { aliasIdIn } from '../../variables/parse-value.ts'
 import { changeComponentsKeepingOverrides } from '../carry-overrides.ts'
-import { componentSetOf, containingComponent, propertyOwnerOf, variantsIn } from '../main-components.ts'
+import { closestComponent, componentSetOf, propertyOwnerOf, variantsIn } from '../main-components.ts'
 import {
   canBindVariableType,
   contentOf,
@@ -45,19 +45,19 @@ import {
 import { getOrCreateSlotContent } from '../slot-content.ts'
 import { setPropertyValue } from '../write-overrides.ts'
 import {
-  copiedComponentFields,
+  fieldsCopiedToInstance,
   hasInstance,
   isInstance,
   refuseCircularDefault,
   refuseCircularNesting,
   refuseInsideOwnInstance,
   requireComponent,
-  runOnEachLayer,
+  runOnApplicableLayers,
 } from './common.ts'
 
 export function newInstanceFields(main: DocNode): Partial<NodeChange> {
   return {
-    ...copiedComponentFields(main),
+    ...fieldsCopiedToInstance(main),
     type: 'INSTANCE',
     symbolData: { symbolID: main.guid, symbolOverrides: [] },
   }
@@ -82,7 +82,7 @@ function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_A
   if (!canContainLayers(parent.type)) it.refuse({ code: 'cannot-hold-layers', name: parent.get('name') })
   let at: Vector | null = null
   if (args.x !== undefined && args.y !== undefined) {
-    it.settle()
+    it.updateDerivedState()
     at = { x: args.x, y: args.y }
     if (parent.type !== 'CANVAS') at = transformPoint(invert(it.doc.pageMatrix(parent)), at.x, at.y)
   }
@@ -101,31 +101,31 @@ function insertInstance(it: EngineInstance, args: ArgumentValues<typeof INSERT_A
 }
 
 /** Shows another component in an instance. Its overrides are kept. */
-export function showComponent(it: EngineInstance, layer: Layer, main: DocNode) {
+export function swapInstanceComponent(it: EngineInstance, layer: Layer, main: DocNode) {
   if (contentOf(layer)?.main.node === main) return
   const top = storedNodeOf(layer)
   refuseCircularNesting(it, main, top)
   refuseInsideOwnInstance(it, main, layer.holder)
   changeComponentsKeepingOverrides(it, [top], () => {
-    if (layer === top) showComponentOnPage(it, top, main)
+    if (layer === top) swapStoredInstance(it, top, main)
     else it.steps.write!.setVisibleFields(layer, { overriddenSymbolID: main.guid })
   })
 }
 
-function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
+function swapStoredInstance(it: EngineInstance, node: DocNode, main: DocNode) {
   const write = it.steps.write!
   const { symbolData, parameterConsumptionMap } = node.rec
   if (
     parameterConsumptionMap?.entries?.some(({ variableField }) => variableField === 'OVERRIDDEN_SYMBOL_ID')
   ) {
-    const around = containingComponent(node.parent)
+    const around = closestComponent(node.parent)
     if (around) refuseCircularDefault(it, main, propertyOwnerOf(around))
     write.setVisibleFields(node, { overriddenSymbolID: main.guid })
     return
   }
   const root = findOverride(symbolData, []) as object | undefined
   const copies = Object.fromEntries(
-    Object.entries(copiedComponentFields(main)).filter(([field]) => !root || !(field in root)),
+    Object.entries(fieldsCopiedToInstance(main)).filter(([field]) => !root || !(field in root)),
   )
   write.set(node, {
     ...copies,
@@ -134,7 +134,7 @@ function showComponentOnPage(it: EngineInstance, node: DocNode, main: DocNode) {
   })
 }
 
-function swapComponent(it: EngineInstance, id: string, layer: Layer) {
+function swapToComponentOrSet(it: EngineInstance, id: string, layer: Layer) {
   let main = requireComponent(it, id)
   const set = it.doc.node(id)
   const shown = contentOf(layer)?.main.node
@@ -148,7 +148,7 @@ function swapComponent(it: EngineInstance, id: string, layer: Layer) {
     )
     main = variants.find(({ rec }) => rec === best) ?? main
   }
-  showComponent(it, layer, main)
+  swapInstanceComponent(it, layer, main)
 }
 
 const SET_PROPERTY_ARGS = { refs: layerRefs, prop: text('its id, name or "Name#id"'), value: anything() }
@@ -189,7 +189,7 @@ function setInstanceProperty(
     // remove the variable that has selected the variant until now
     if (property && contentOf(layer)!.assigned.has(property.id))
       setPropertyValue(it.steps.write!, layer, property.id, null)
-    showComponent(it, layer, variant)
+    swapInstanceComponent(it, layer, variant)
     return
   }
   const { def, id } = property
@@ -229,13 +229,15 @@ export const instanceCommands: Record<string, Command> = {
   SWAP_INSTANCE: defineCommand(
     'Swap instance',
     { refs: layerRefs, main: text('a component or set') },
-    (it, { main }, refs) => runOnEachLayer(it, refs, isInstance, (layer) => swapComponent(it, main, layer)),
+    (it, { main }, refs) =>
+      runOnApplicableLayers(it, refs, isInstance, (layer) => swapToComponentOrSet(it, main, layer)),
     hasInstance,
   ),
   SET_COMPONENT_PROPERTY: defineCommand(
     'Set property',
     SET_PROPERTY_ARGS,
-    (it, args, refs) => runOnEachLayer(it, refs, isInstance, (layer) => setInstanceProperty(it, args, layer)),
+    (it, args, refs) =>
+      runOnApplicableLayers(it, refs, isInstance, (layer) => setInstanceProperty(it, args, layer)),
     hasInstance,
   ),
 }

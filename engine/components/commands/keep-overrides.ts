@@ -21,8 +21,8 @@ import type { Layer } from '../../layer.ts'
 import { layerKeyReference } from '../../variables/asset-references.ts'
 import { assetRegistryOf } from '../../variables/asset-registry.ts'
 import { findLayerByPath, InnerLayer } from '../inner-layer.ts'
-import { componentSetOf, containingComponent, layerKeyOf } from '../main-components.ts'
-import { propertyValuesFor } from '../properties.ts'
+import { closestComponent, componentSetOf, layerKeyOf } from '../main-components.ts'
+import { matchPropertyAssignments } from '../properties.ts'
 import { contentOf, toStoredPropertyValue } from '../property-values.ts'
 import type { SharedLayer } from '../shared-layers.ts'
 import { visibleRecordOf } from '../visible-values.ts'
@@ -32,11 +32,11 @@ type Fields = Partial<NodeChange>
 type PropertyValues = readonly ComponentPropAssignment[] | undefined
 
 /** Returns the visible value of a field that a component property controls. */
-export function visibleValueOf(layer: Layer, field: string): Fields {
+export function overrideForVisibleValue(layer: Layer, field: string): Fields {
   const shown = visibleRecordOf(layer)
   if (field === 'VISIBLE') return { visible: shown.visible }
   if (field === 'TEXT_DATA') return { textData: shown.textData }
-  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotOverrides(layer) : {}
+  if (field === 'SLOT_CONTENT_ID') return layer instanceof InnerLayer ? slotContentOverride(layer) : {}
   if (field !== 'OVERRIDDEN_SYMBOL_ID') return {}
   const main = layer instanceof InnerLayer ? contentOf(layer)?.main.node.guid : shown.overriddenSymbolID
   return main ? { overriddenSymbolID: main } : {}
@@ -45,8 +45,8 @@ export function visibleValueOf(layer: Layer, field: string): Fields {
 /**
  * Returns the overrides with which an instance keeps a slot and its content, after the component has lost this slot.
  */
-function slotOverrides(layer: InnerLayer): Fields {
-  const guid = layer.sub.instanceSlotContent?.guid
+function slotContentOverride(layer: InnerLayer): Fields {
+  const guid = layer.sharedLayer.instanceSlotContent?.guid
   const field = 'SLOT_CONTENT_ID'
   const own = storedFieldsOf(layer).parameterConsumptionMap?.entries ?? []
   const others = own.filter(({ variableField }) => variableField !== field)
@@ -70,7 +70,7 @@ function* layersControlledBy(
 ): Generator<{ layer: InnerLayer; field: string; id: string }> {
   const main = given?.length ? contentOf(holder)?.main : null
   if (!main) return
-  const values = propertyValuesFor(main, given)
+  const values = matchPropertyAssignments(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys)
     for (const entry of rec.parameterConsumptionMap?.entries ?? []) {
@@ -95,20 +95,20 @@ function* passedOnValues(holder: Layer, given: PropertyValues): Generator<Passed
   const content = given?.length ? contentOf(holder) : null
   if (!content) return
   const { main, assigned } = content
-  const values = propertyValuesFor(main, given)
+  const values = matchPropertyAssignments(main, given)
   const before = holder instanceof InnerLayer ? holder.path : []
   for (const [key, { rec }] of main.keys) {
     if (!rec.componentPropAssignments?.some(refersToProperty)) continue
     const layer = findLayerByPath(storedNodeOf(holder), [...before, key].map(parseGuid))
     if (!(layer instanceof InnerLayer)) continue
     // include overrides, because an outer instance can set this property directly instead of passing on a value
-    for (const { defID, varValue } of layer.sub.merged.rec.componentPropAssignments ?? []) {
+    for (const { defID, varValue } of layer.sharedLayer.merged.rec.componentPropAssignments ?? []) {
       const id = boundPropertyId({ variableData: varValue })
       const value = id && values.get(id)
       if (!value) continue
       // a reference to a property of the outer component isn't valid inside the nested one, so use the present value
       const plain = refersToProperty(value)
-        ? toStoredPropertyValue(main.defs.get(id)!, assigned.get(id))
+        ? toStoredPropertyValue(main.propertyDefs.get(id)!, assigned.get(id))
         : value
       yield { layer, id, assignment: { ...plain, defID } }
     }
@@ -143,16 +143,20 @@ export type BoundField = readonly [layer: DocNode, field: string]
  * Keeps instances unchanged when layers of their component are disconnected from a property. Stores the values that
  * instances have set for the property as overrides of these layers.
  */
-export function keepValuesAsOverrides(it: EngineInstance, bound: readonly BoundField[], property: string) {
-  it.settle()
+export function keepValuesAsOverrides(
+  it: EngineInstance,
+  boundFields: readonly BoundField[],
+  propertyId: string,
+) {
+  it.updateDerivedState()
   const kept: [InnerLayer, Fields][] = []
   for (const [holder, given] of propertyValuesForLayers(
     it,
-    bound.map(([layer]) => layer),
+    boundFields.map(([layer]) => layer),
   ))
     for (const { layer, field, id } of layersControlledBy(holder, given))
-      if (id === property && bound.some(([node, own]) => node === layer.node && own === field))
-        kept.push([layer, visibleValueOf(layer, field)])
+      if (id === propertyId && boundFields.some(([node, own]) => node === layer.node && own === field))
+        kept.push([layer, overrideForVisibleValue(layer, field)])
   for (const [layer, fields] of kept) writeOverrides(it.steps.write!, layer, fields)
 }
 
@@ -161,13 +165,13 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
   const shelf = assetRegistryOf(it.doc)
   const tops = new Set<DocNode>()
   const add = (user: DocNode) => user.type === 'INSTANCE' && tops.add(user)
-  const mains = new Set(layers.map((layer) => containingComponent(layer)))
+  const mains = new Set(layers.map((layer) => closestComponent(layer)))
   for (const main of mains)
-    for (const instance of main ? shelf.usersOf(main.key) : []) {
+    for (const instance of main ? shelf.nodesUsing(main.key) : []) {
       if (!add(instance)) continue
-      for (const user of shelf.usersOf(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
+      for (const user of shelf.nodesUsing(layerKeyReference(layerKeyOf(instance.rec)))) add(user)
       if (instance.rec.componentPropAssignments?.some(refersToProperty))
-        mains.add(containingComponent(instance.parent))
+        mains.add(closestComponent(instance.parent))
     }
   for (const top of tops) yield* propertyValuesSetBy(top)
 }
@@ -176,12 +180,16 @@ function* propertyValuesForLayers(it: EngineInstance, layers: readonly DocNode[]
  * Keeps instances unchanged when nested instances in their component are disconnected from a property. Stores the
  * values that came from the property on the nested instances.
  */
-export function keepPassedOnValues(it: EngineInstance, nested: readonly DocNode[], property: string) {
-  it.settle()
+export function keepPassedOnValues(
+  it: EngineInstance,
+  nestedInstances: readonly DocNode[],
+  propertyId: string,
+) {
+  it.updateDerivedState()
   const kept: PassedOnValue[] = []
-  for (const [holder, given] of propertyValuesForLayers(it, nested))
+  for (const [holder, given] of propertyValuesForLayers(it, nestedInstances))
     for (const each of passedOnValues(holder, given))
-      if (each.id === property && nested.includes(each.layer.node)) kept.push(each)
+      if (each.id === propertyId && nestedInstances.includes(each.layer.node)) kept.push(each)
   for (const { layer, assignment } of kept) {
     const { defID, value, varValue } = assignment
     setPropertyValue(it.steps.write!, layer, idText(defID)!, { value, varValue })
@@ -192,7 +200,11 @@ export function keepPassedOnValues(it: EngineInstance, nested: readonly DocNode[
  * Prepares the deletion of a component property that passes its value on to nested instances. They keep the value as
  * their own, both in the component and in its instances.
  */
-export function keepValuesInNested(it: EngineInstance, layers: readonly DocNode[], def: ComponentPropDef) {
+export function unbindNestedProperties(
+  it: EngineInstance,
+  layers: readonly DocNode[],
+  def: ComponentPropDef,
+) {
   const id = idText(def.id)
   const goesBy = ({ varValue }: ComponentPropAssignment) =>
     idText(varValue?.value?.propRefValue?.defId) === id
@@ -231,8 +243,8 @@ interface LayerAppearance {
  * Returns the visible values of an instance and the layers inside it, as they would be without scaling. The keys are
  * the layers of the component.
  */
-function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
-  const { main, ownRecord, scale } = contentOf(holder)!
+function appearancesIn(instance: Layer): Map<DocNode, LayerAppearance> {
+  const { main, ownRecord, scale } = contentOf(instance)!
   const looks = new Map<DocNode, LayerAppearance>()
   const note = (node: DocNode, layer: LayerAppearance['layer'], fields: Fields) =>
     looks.set(node, {
@@ -242,12 +254,12 @@ function appearancesIn(holder: Layer): Map<DocNode, LayerAppearance> {
   const visit = ({ children }: Layer) => {
     for (const child of children) {
       if (!(child instanceof InnerLayer)) continue
-      note(child.node, child, child.sub.fieldsWithoutAnimation)
-      if (!child.sub.isInstance) visit(child)
+      note(child.node, child, child.sharedLayer.fieldsWithoutAnimation)
+      if (!child.sharedLayer.isInstance) visit(child)
     }
   }
   note(main.node, null, { ...ownRecord, visible: undefined })
-  visit(holder)
+  visit(instance)
   return looks
 }
 
@@ -346,12 +358,12 @@ const layersWithName = (name: string, layers: readonly Layer[]) =>
 const descendantsOf = (layer: Layer): Layer[] =>
   layer.children.flatMap((each) => [each, ...descendantsOf(each)])
 
-function findTarget(
-  made: ReadonlyMap<DocNode, DocNode>,
-  nested: DocNode,
+function findTargetInCreated(
+  createdLayers: ReadonlyMap<DocNode, DocNode>,
+  nestedInstance: DocNode,
   { layer, after }: OuterOverride,
 ): NewTarget | null {
-  const own = layer ? made.get(layer) : nested
+  const own = layer ? createdLayers.get(layer) : nestedInstance
   return own ? { layer: own, after } : null
 }
 
@@ -363,20 +375,20 @@ function findTarget(
  */
 export function prepareOverrideTransfer(
   it: EngineInstance,
-  nested: DocNode,
+  nestedInstance: DocNode,
 ): (made: ReadonlyMap<DocNode, DocNode> | DocNode, makeSlot?: (frame: DocNode) => string | null) => void {
-  const around = containingComponent(nested.parent)
+  const around = closestComponent(nestedInstance.parent)
   const shelf = assetRegistryOf(it.doc)
-  const key = layerKeyReference(layerKeyOf(nested.rec))
+  const key = layerKeyReference(layerKeyOf(nestedInstance.rec))
   // return early without layout, because thousands of other instances may have been detached just before
-  if (!around || !shelf.usersOf(key).length) return () => {}
-  it.settle()
-  const { main, scale = 1 } = contentOf(nested) ?? {}
+  if (!around || !shelf.nodesUsing(key).length) return () => {}
+  it.updateDerivedState()
+  const { main, scale = 1 } = contentOf(nestedInstance) ?? {}
   const changes: OuterOverride[] = []
-  for (const top of shelf.usersOf(key))
+  for (const top of shelf.nodesUsing(key))
     for (const entry of top.rec.symbolData?.symbolOverrides ?? []) {
       const way = instancesTo(findLayerByPath(top, entry.guidPath?.guids))
-      const at = way.findIndex(({ node }) => node === nested)
+      const at = way.findIndex(({ node }) => node === nestedInstance)
       if (at < 0) continue
       const holder = way[at]!
       const add = (inside: readonly InnerLayer[], fields: Fields, content?: string) => {
@@ -388,7 +400,7 @@ export function prepareOverrideTransfer(
           // the outer instance may show another variant here
           layer: layer ? (main?.correspondingLayer(layer.node) ?? layer.node) : null,
           after: deeper.map(({ path }) => path.at(-1)!),
-          names: inside.flatMap(({ sub }) => namePathTo(sub)),
+          names: inside.flatMap(({ sharedLayer }) => namePathTo(sharedLayer)),
           fields,
           content,
         })
@@ -398,10 +410,10 @@ export function prepareOverrideTransfer(
         continue
       }
       const { componentPropAssignments, overriddenSymbolID, ...fields } = entry
-      for (const [layer, look] of overridesForVariant(nested, holder)) add(layer ? [layer] : [], look)
+      for (const [layer, look] of overridesForVariant(nestedInstance, holder)) add(layer ? [layer] : [], look)
       add([], fields)
       for (const { layer, field } of layersControlledBy(holder, componentPropAssignments))
-        add([layer], visibleValueOf(layer, field), layer.sub.instanceSlotContent?.key)
+        add([layer], overrideForVisibleValue(layer, field), layer.sharedLayer.instanceSlotContent?.key)
       const handed = new Map<InnerLayer, ComponentPropAssignment[]>()
       for (const { layer, assignment } of passedOnValues(holder, componentPropAssignments))
         handed.set(layer, [...(handed.get(layer) ?? []), assignment])
@@ -409,16 +421,19 @@ export function prepareOverrideTransfer(
     }
   return (made, makeSlot) => {
     // other variants may still contain the nested instance, so keep the overrides for it
-    const keeps = isComponentSet(containingComponent(made instanceof DocNode ? made : nested)?.parent)
+    const keeps = isComponentSet(closestComponent(made instanceof DocNode ? made : nestedInstance)?.parent)
     for (const change of changes) {
       const { top, entry, before, fields, content } = change
-      const own = made instanceof DocNode ? findTargetByName(made, change) : findTarget(made, nested, change)
+      const own =
+        made instanceof DocNode
+          ? findTargetByName(made, change)
+          : findTargetInCreated(made, nestedInstance, change)
       if (!own) continue
       const { layer, after } = own
       // if the component can't have the slot again, the instance keeps a slot of its own
       const property = content && !after.length && (slotPropertyId(layer.rec) ?? makeSlot?.(layer))
       if (property) {
-        it.settle()
+        it.updateDerivedState()
         const holder = before.length ? findLayerByPath(top, before.map(parseGuid)) : top
         if (holder)
           setPropertyValue(it.steps.write!, holder, property, { value: { guidValue: parseGuid(content) } })

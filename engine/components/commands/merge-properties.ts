@@ -21,14 +21,14 @@ export function* layersFrom(node: DocNode): Generator<DocNode> {
  * Properties with the same name and type become one. Layers and instances that used a replaced property are connected
  * to the remaining one.
  */
-export function mergeProperties(
+export function extractMergedProperties(
   write: Write,
-  mains: readonly DocNode[],
+  newVariants: readonly DocNode[],
   setProperties: readonly ComponentPropDef[] = [],
 ): ComponentPropDef[] {
   const kept = [...setProperties]
   const renamed = new Map<string, GUID>()
-  for (const main of mains) {
+  for (const main of newVariants) {
     for (const def of main.rec.componentPropDefs ?? []) {
       const id = guidText(def.id)
       const same = kept.find((each) => each.name === def.name && each.type === def.type)
@@ -45,30 +45,30 @@ export function mergeProperties(
     }
     if (main.rec.componentPropDefs) write.set(main, { componentPropDefs: undefined })
   }
-  if (renamed.size) for (const main of mains) replacePropertyIds(write, main, renamed)
+  if (renamed.size) for (const main of newVariants) replacePropertyIds(write, main, renamed)
   return kept
 }
 
-function replacePropertyIds(write: Write, main: DocNode, renamed: ReadonlyMap<string, GUID>) {
+function replacePropertyIds(write: Write, main: DocNode, newIds: ReadonlyMap<string, GUID>) {
   for (const layer of layersFrom(main)) {
     const entries = layer.rec.parameterConsumptionMap?.entries
-    if (!entries?.some((entry) => renamed.has(guidText(entry.variableData?.value?.propRefValue?.defId))))
+    if (!entries?.some((entry) => newIds.has(guidText(entry.variableData?.value?.propRefValue?.defId))))
       continue
     write.set(layer, {
-      parameterConsumptionMap: { entries: entries.map((entry) => replaceIdInBinding(entry, renamed)) },
+      parameterConsumptionMap: { entries: entries.map((entry) => replaceIdInBinding(entry, newIds)) },
     })
   }
-  for (const user of [...assetRegistryOf(write.doc).usersOf(main.key)]) {
+  for (const user of [...assetRegistryOf(write.doc).nodesUsing(main.key)]) {
     const { symbolData, componentPropAssignments } = user.rec
     const fields: Partial<NodeChange> = {}
-    const own = replaceIdsInValues(componentPropAssignments, renamed)
+    const own = replaceIdsInValues(componentPropAssignments, newIds)
     if (own) fields.componentPropAssignments = own
     const entries = symbolData?.symbolOverrides
-    if (entries?.some((entry) => replaceIdsInValues(entry.componentPropAssignments, renamed)))
+    if (entries?.some((entry) => replaceIdsInValues(entry.componentPropAssignments, newIds)))
       fields.symbolData = {
         ...symbolData,
         symbolOverrides: entries.map((entry) => {
-          const inner = replaceIdsInValues(entry.componentPropAssignments, renamed)
+          const inner = replaceIdsInValues(entry.componentPropAssignments, newIds)
           return inner ? { ...entry, componentPropAssignments: inner } : entry
         }),
       }
@@ -78,17 +78,17 @@ function replacePropertyIds(write: Write, main: DocNode, renamed: ReadonlyMap<st
 
 function replaceIdInBinding(
   entry: VariableDataMapEntry,
-  renamed: ReadonlyMap<string, GUID>,
+  newIds: ReadonlyMap<string, GUID>,
 ): VariableDataMapEntry {
   const data = entry.variableData!
-  const defId = renamed.get(guidText(data?.value?.propRefValue?.defId))
+  const defId = newIds.get(guidText(data?.value?.propRefValue?.defId))
   return defId ? { ...entry, variableData: { ...data, value: { propRefValue: { defId } } } } : entry
 }
 
 function replaceIdsInValues(
   assignments: readonly ComponentPropAssignment[] | undefined,
-  renamed: ReadonlyMap<string, GUID>,
+  newIds: ReadonlyMap<string, GUID>,
 ): ComponentPropAssignment[] | null {
-  if (!assignments?.some(({ defID }) => renamed.has(guidText(defID)))) return null
-  return assignments.map((each) => ({ ...each, defID: renamed.get(guidText(each.defID)) ?? each.defID }))
+  if (!assignments?.some(({ defID }) => newIds.has(guidText(defID)))) return null
+  return assignments.map((each) => ({ ...each, defID: newIds.get(guidText(each.defID)) ?? each.defID }))
 }

@@ -11,7 +11,7 @@ import {
   type VariableDataMapEntry,
 } from '../../../src/shared/schema/index.ts'
 import { FIELDS_BY_PROPERTY } from '../../../src/shared/variables/fields.ts'
-import { COPY_GAP, distanceToFreeSpace } from '../../commands/free-space.ts'
+import { COPY_GAP, horizontalOffsetToFreeSpace } from '../../commands/free-space.ts'
 import { boundingBoxOnPage } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -25,7 +25,7 @@ import { contentOf, propertyValueFromFields } from '../property-values.ts'
 import { visibleRecordOf } from '../visible-values.ts'
 import { findOverridesOf, setPropertyValue } from '../write-overrides.ts'
 import { guidText } from './common.ts'
-import { keepValuesAsOverrides, visibleValueOf } from './keep-overrides.ts'
+import { keepValuesAsOverrides, overrideForVisibleValue } from './keep-overrides.ts'
 import { layersFrom } from './merge-properties.ts'
 
 /**
@@ -34,7 +34,7 @@ import { layersFrom } from './merge-properties.ts'
  * component that contained it. Instances of `outerComponent` look the same as before, as their overrides and property
  * values are passed on to the new component.
  */
-export function moveOutOfComponent(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
+export function moveOutLeavingInstance(it: EngineInstance, main: DocNode, outerComponent: DocNode | null) {
   const write = it.steps.write!
   const parent = main.parent!
   const index = parent.nodes.indexOf(main)
@@ -48,10 +48,10 @@ export function moveOutOfComponent(it: EngineInstance, main: DocNode, outerCompo
   }
   let top = parent
   while (top.parent && !canContainDesigns(top.parent.type)) top = top.parent
-  it.settle()
+  it.updateDerivedState()
   const place = freePositionBeside(it, top, main.laid.size)
   if (instance.transform) instance.transform = it.doc.seen(instance.transform, main)
-  if (outerComponent) convertOlderOverrides(it, main, outerComponent)
+  if (outerComponent) convertOverridesToPropertyValues(it, main, outerComponent)
   const taken = outerComponent && copyOuterProperties(it, main, outerComponent)
   const { defs = [], assignments = [] } = taken ?? {}
   const inner = new Set([...layersFrom(main)].slice(1).map(({ rec }) => layerKeyOf(rec)))
@@ -70,7 +70,7 @@ export function moveOutOfComponent(it: EngineInstance, main: DocNode, outerCompo
     { ...instance, ...(assignments.length && { componentPropAssignments: assignments }) },
     index,
   )
-  if (outerComponent) redirectOverrides(it, outerComponent, inner, taken!.rebound)
+  if (outerComponent) redirectOverridesIntoComponent(it, outerComponent, inner, taken!.rebound)
 }
 
 /** Returns a free position for a layer of this size, to the right of a frame. */
@@ -79,7 +79,7 @@ function freePositionBeside(it: EngineInstance, top: DocNode, { x: width, y: hei
   const right = x + across
   if (top.parent !== top.page) return translation(right + COPY_GAP, y)
   const start = { x: right - width, y, width, height }
-  return translation(start.x + distanceToFreeSpace(it, top.page!, start), y)
+  return translation(start.x + horizontalOffsetToFreeSpace(it, top.page!, start), y)
 }
 
 type Binding = VariableDataMapEntry
@@ -89,7 +89,7 @@ type Binding = VariableDataMapEntry
  * can be passed on to the new component. If the property also controls other layers, the overridden layer is
  * disconnected from it instead.
  */
-function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
+function convertOverridesToPropertyValues(it: EngineInstance, main: DocNode, outerComponent: DocNode) {
   const write = it.steps.write!
   const bindings = [...layersFrom(main)].slice(1).flatMap((layer) =>
     (layer.rec.parameterConsumptionMap?.entries ?? []).flatMap((binding) => {
@@ -105,9 +105,9 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
     if ([...layersFrom(outerComponent)].some((each) => each !== layer && isBound(each))) {
       keepValuesAsOverrides(it, [[layer, field]], property)
       const entries = layer.rec.parameterConsumptionMap!.entries!.filter((each) => each !== binding)
-      write.set(layer, { ...visibleValueOf(layer, field), parameterConsumptionMap: { entries } })
+      write.set(layer, { ...overrideForVisibleValue(layer, field), parameterConsumptionMap: { entries } })
     } else for (const { holder, value } of older) setPropertyValue(write, holder, property, { value })
-    it.settle()
+    it.updateDerivedState()
   }
 }
 
@@ -118,15 +118,15 @@ function convertOlderOverrides(it: EngineInstance, main: DocNode, outerComponent
 function findOlderOverrides(it: EngineInstance, layer: DocNode, property: string, field: string) {
   const changed = FIELDS_BY_PROPERTY[field as 'VISIBLE'] ?? []
   return assetRegistryOf(it.doc)
-    .usersOf(layerKeyReference(layerKeyOf(layer.rec)))
+    .nodesUsing(layerKeyReference(layerKeyOf(layer.rec)))
     .flatMap((top) =>
       (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
         const shown = changed.some((each) => entry[each] !== undefined)
           ? findLayerByPath(top, entry.guidPath?.guids)
           : null
         const content = shown?.node === layer ? contentOf(shown.holder) : null
-        const type = content?.main.defs.get(property)?.type
-        if (!type || content.assigned.has(property) || !shown!.sub.merged.fixed?.has(field)) return []
+        const type = content?.main.propertyDefs.get(property)?.type
+        if (!type || content.assigned.has(property) || !shown!.sharedLayer.merged.fixed?.has(field)) return []
         const value = propertyValueFromFields(visibleRecordOf(shown!), type)
         return value ? { holder: shown!.holder, value } : []
       }),
@@ -174,14 +174,14 @@ function copyOuterProperties(it: EngineInstance, main: DocNode, outerComponent: 
  * instance. `movedKeys` contains the keys of the moved layers. `convertBinding` replaces bindings to the outer
  * component's properties by bindings to those of the nested component.
  */
-export function redirectOverrides(
+export function redirectOverridesIntoComponent(
   it: EngineInstance,
   main: DocNode,
-  movedKeys: ReadonlySet<string>,
+  movedLayerKeys: ReadonlySet<string>,
   convertBinding = (binding: Binding) => binding,
 ) {
-  if (!movedKeys.size) return
-  it.settle()
+  if (!movedLayerKeys.size) return
+  it.updateDerivedState()
   const through = new Map<string, GUID[]>()
   // components that were created together can be nested, so search at any depth
   const ways = new Map([[componentDataOf(main, it.doc), [] as GUID[]]])
@@ -190,11 +190,11 @@ export function redirectOverrides(
       const inner = layer.type === 'INSTANCE' ? contentOf(layer)?.main : null
       if (!inner || ways.has(inner)) continue
       ways.set(inner, [...way, parseGuid(key)])
-      for (const each of movedKeys)
+      for (const each of movedLayerKeys)
         if (inner.keys.has(each) && !through.has(each)) through.set(each, ways.get(inner)!)
     }
   const users = new Set(
-    [...through.keys()].flatMap((key) => assetRegistryOf(it.doc).usersOf(layerKeyReference(key))),
+    [...through.keys()].flatMap((key) => assetRegistryOf(it.doc).nodesUsing(layerKeyReference(key))),
   )
   for (const user of users) {
     const entries = user.rec.symbolData?.symbolOverrides ?? []
@@ -219,8 +219,8 @@ export function redirectOverrides(
     })
     if (!led.length) continue
     it.steps.write!.set(user, { symbolData: { ...user.rec.symbolData, symbolOverrides } })
-    it.settle()
-    for (const entry of led) keepOlderOverride(it, user, entry)
+    it.updateDerivedState()
+    for (const entry of led) storeOverrideAsProperty(it, user, entry)
   }
 }
 
@@ -228,7 +228,7 @@ export function redirectOverrides(
  * Stores an overridden value also as the instance's value for the property that controls the layer. Otherwise, the
  * value that an outer component passes on to this property would replace the older override.
  */
-function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) {
+function storeOverrideAsProperty(it: EngineInstance, top: DocNode, entry: NodeChange) {
   const layer = findLayerByPath(top, entry.guidPath?.guids)
   const holder = layer?.holder
   if (!(holder instanceof InnerLayer)) return
@@ -239,10 +239,12 @@ function keepOlderOverride(it: EngineInstance, top: DocNode, entry: NodeChange) 
     const isChanged = FIELDS_BY_PROPERTY[binding.variableField as 'VISIBLE']?.some(
       (field) => entry[field] !== undefined,
     )
-    const type = id && isChanged && inner?.main.defs.get(id)?.type
+    const type = id && isChanged && inner?.main.propertyDefs.get(id)?.type
     // a value that the instance itself has set for the property is newer than the override
     if (!type || own?.some(({ defID }) => guidText(defID) === id)) continue
-    const given = holder.sub.merged.rec.componentPropAssignments?.find(({ defID }) => guidText(defID) === id)
+    const given = holder.sharedLayer.merged.rec.componentPropAssignments?.find(
+      ({ defID }) => guidText(defID) === id,
+    )
     const from = boundPropertyId({ variableData: given?.varValue })
     const value = propertyValueFromFields(entry, type)
     if (given && value && !(from && outer?.assigned.has(from)))

@@ -7,7 +7,7 @@ import { boundingBoxOnPage, isLibraryCopy } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import type { Camera } from '../../engine.ts'
 import type { Command } from '../../hooks.ts'
-import { cameraShowing } from '../../input/camera.ts'
+import { cameraToFit } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { InnerLayer } from '../inner-layer.ts'
 import { contentOf } from '../property-values.ts'
@@ -29,7 +29,7 @@ function goToMainComponent(it: EngineInstance, _args: unknown, refs: readonly st
   returnPositions.set(it, { refs: [...refs], page: it.pageKey, camera: { ...it.camera } })
   it.showPage(main.page)
   it.select([main.key])
-  if (it.viewport.width) it.setCamera(cameraShowing(it, boundingBoxOnPage(main), 1))
+  if (it.viewport.width) it.setCamera(cameraToFit(it, boundingBoxOnPage(main), 1))
   it.emit({ type: 'INSTANCE_NAVIGATION', returnTo: refs[0]! })
 }
 
@@ -44,7 +44,7 @@ function returnToInstance(it: EngineInstance) {
     return it.doc.node(top) ? [top] : []
   })
   if (!refs.length) return
-  it.restoreSelection(origin.page, refs)
+  it.showPageAndSelect(origin.page, refs)
   it.setCamera(origin.camera)
 }
 

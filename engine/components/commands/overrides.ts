@@ -28,7 +28,7 @@ import { findLayerByPath, InnerLayer } from '../inner-layer.ts'
 import { contentOf, findInstanceProperty } from '../property-values.ts'
 import { resolvedInstanceOf } from '../visible-values.ts'
 import { setPropertyValue, updatePropertyDefaults } from '../write-overrides.ts'
-import { copiedComponentFields, guidText, isInstance, runOnEachLayer } from './common.ts'
+import { fieldsCopiedToInstance, guidText, isInstance, runOnApplicableLayers } from './common.ts'
 
 type Rec = Readonly<NodeChange>
 type Entries = readonly Rec[]
@@ -64,18 +64,20 @@ function isNamedByText(top: DocNode, { guidPath, name, textData }: Rec): boolean
 /** Replaces the overrides of an instance. Fields without an override get the component's values again. */
 function replaceOverrides(
   it: EngineInstance,
-  top: DocNode,
+  instance: DocNode,
   entries: Entries,
   fields: Partial<NodeChange> = {},
 ) {
   const kept = entries.filter((entry) => !hasNoOverrides(entry))
   const root = kept.find((entry) => !entry.guidPath?.guids?.length) ?? {}
-  const main = resolvedInstanceOf(top).content?.main.node
-  const copies = Object.entries(main ? copiedComponentFields(main) : {}).filter(([field]) => !(field in root))
-  it.steps.write!.set(top, {
+  const main = resolvedInstanceOf(instance).content?.main.node
+  const copies = Object.entries(main ? fieldsCopiedToInstance(main) : {}).filter(
+    ([field]) => !(field in root),
+  )
+  it.steps.write!.set(instance, {
     ...Object.fromEntries(copies),
     ...fields,
-    symbolData: { ...top.rec.symbolData, symbolOverrides: kept as NodeChange[] },
+    symbolData: { ...instance.rec.symbolData, symbolOverrides: kept as NodeChange[] },
   })
 }
 
@@ -107,7 +109,7 @@ function resetOverrides(it: EngineInstance, { kind, prop }: ArgumentValues<typeo
     ...(!path && (!kind || kind === 'MODES') && { variableModeBySetMap: undefined }),
   })
   // the layer's value may come from a property that is set on its instance, so reset this, too
-  for (const entry of path ? (layer.sub.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
+  for (const entry of path ? (layer.sharedLayer.merged.rec.parameterConsumptionMap?.entries ?? []) : []) {
     const id = boundPropertyId(entry as never)
     if (id && (!kind || kind === kindOfBinding(entry)))
       setPropertyValue(it.steps.write!, layer.holder!, id, null)
@@ -125,10 +127,10 @@ const leadsInto = (guids: readonly GUID[] | undefined, { path }: InnerLayer) =>
   `${pathKey(guids)};`.startsWith(`${path.join(';')};`)
 
 /** Deletes slot content that no property value refers to any more, because it can never be shown again. */
-function removeUnusedSlotContent(it: EngineInstance, top: DocNode) {
-  it.settle()
-  const named = assetRegistryOf(it.doc).refs(top)
-  for (const node of [...top.nodes])
+function removeUnusedSlotContent(it: EngineInstance, instance: DocNode) {
+  it.updateDerivedState()
+  const named = assetRegistryOf(it.doc).refs(instance)
+  for (const node of [...instance.nodes])
     if (node.rec.isSlotContent && !named.includes(node.key)) it.steps.write!.remove(node)
 }
 
@@ -170,7 +172,7 @@ const canPushOverrides = (entry: Rec) =>
  * Whether an instance has overrides that can be pushed to its component. Deleted components and those from libraries
  * don't accept any.
  */
-export function canPushInstance(node: DocNode): boolean {
+export function canPushToMainComponent(node: DocNode): boolean {
   if (node.rec.type !== 'INSTANCE') return false
   const main = resolvedInstanceOf(node).content?.main.node
   if (!main || withAncestors(main).some(({ rec }) => rec.isSoftDeleted || rec.sourceLibraryKey)) return false
@@ -178,15 +180,15 @@ export function canPushInstance(node: DocNode): boolean {
 }
 
 /** Applies the overrides of an instance to its component. */
-function pushToComponent(it: EngineInstance, top: DocNode) {
-  const content = resolvedInstanceOf(top).content!
+function pushOverridesToComponent(it: EngineInstance, topInstance: DocNode) {
+  const content = resolvedInstanceOf(topInstance).content!
   const write = it.steps.write!
   const rest: Rec[] = []
   // find all layers before the component is changed
-  const entries = (top.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
-    const layer = findLayerByPath(top, entry.guidPath?.guids)
+  const entries = (topInstance.rec.symbolData?.symbolOverrides ?? []).map((entry) => {
+    const layer = findLayerByPath(topInstance, entry.guidPath?.guids)
     let first = layer
-    while (first && first.holder !== top) first = first.holder as InnerLayer
+    while (first && first.holder !== topInstance) first = first.holder as InnerLayer
     return { entry, at: first?.node, inside: layer?.path.slice(1) ?? [] }
   })
   for (const { entry, at = content.main.node, inside } of entries) {
@@ -226,12 +228,12 @@ function pushToComponent(it: EngineInstance, top: DocNode) {
     )
     write.set(at, given)
   }
-  replaceOverrides(it, top, rest)
+  replaceOverrides(it, topInstance, rest)
 }
 
 /** Adds pushed overrides to those that a nested instance in the component already has. */
-function addToNestedOverrides(write: Write, nested: DocNode, path: readonly string[], changes: Rec) {
-  const data = nested.rec.symbolData ?? {}
+function addToNestedOverrides(write: Write, nestedInstance: DocNode, path: readonly string[], changes: Rec) {
+  const data = nestedInstance.rec.symbolData ?? {}
   const own = findOverride(data, path)
   const { rec, fixed } = own
     ? applyOverrides({ rec: own, fixed: null }, changes)
@@ -241,7 +243,7 @@ function addToNestedOverrides(write: Write, nested: DocNode, path: readonly stri
   // pushed value
   const bindings = rec.parameterConsumptionMap?.entries?.filter((each) => !fixed?.has(each.variableField!))
   const parameterConsumptionMap = bindings?.length ? { entries: bindings } : undefined
-  write.set(nested, {
+  write.set(nestedInstance, {
     symbolData: withOverride(data, path, { ...gone, ...rec, parameterConsumptionMap }),
   })
 }
@@ -262,7 +264,7 @@ const changedFieldsWithSources = (entry: Rec) =>
   ])
 
 /** Lists the overridden fields of a layer and of the layers inside it. */
-export function changesOn(layer: Layer): { ref: string; fields: string[] }[] {
+export function listOverriddenFields(layer: Layer): { ref: string; fields: string[] }[] {
   const top = storedNodeOf(layer)
   return (top.rec.symbolData?.symbolOverrides ?? []).flatMap((entry) => {
     const path = pathKey(entry.guidPath?.guids)
@@ -277,7 +279,7 @@ export const changeCommands: Record<string, Command> = {
     'Reset all changes',
     RESET_ARGS,
     (it, args, refs) =>
-      runOnEachLayer(
+      runOnApplicableLayers(
         it,
         refs,
         (layer) => !!layer.holder || isInstance(layer),
@@ -292,11 +294,11 @@ export const changeCommands: Record<string, Command> = {
     'Push changes',
     { refs: layerRefs },
     (it, _args, refs) =>
-      runOnEachLayer(
+      runOnApplicableLayers(
         it,
         refs,
-        (layer) => !layer.holder && canPushInstance(layer as DocNode),
-        (layer) => pushToComponent(it, layer as DocNode),
+        (layer) => !layer.holder && canPushToMainComponent(layer as DocNode),
+        (layer) => pushOverridesToComponent(it, layer as DocNode),
       ),
     (it, refs) =>
       refs.some((ref) => {

@@ -39,7 +39,7 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { setUndoLabel } from '../../variables/asset-lists.ts'
-import { containingComponent, layerKeyOf, propertyOwnerOf, variantsIn } from '../main-components.ts'
+import { closestComponent, layerKeyOf, propertyOwnerOf, variantsIn } from '../main-components.ts'
 import { propertyValueFromFields, toStoredPropertyValue } from '../property-values.ts'
 import { visibleRecordOf } from '../visible-values.ts'
 import {
@@ -48,15 +48,15 @@ import {
   requireComponent,
   requirePropertyOwner,
   requireVariantNames,
-  runOnEachLayer,
+  runOnApplicableLayers,
   storedLayers,
 } from './common.ts'
 import { combineAsVariants } from './create.ts'
 import {
   type BoundField,
   keepValuesAsOverrides,
-  keepValuesInNested,
-  visibleValueOf,
+  overrideForVisibleValue,
+  unbindNestedProperties,
 } from './keep-overrides.ts'
 import { layersFrom } from './merge-properties.ts'
 
@@ -81,10 +81,10 @@ const DETAIL_ARGS = {
 const componentsOf = (definer: DocNode) => (isComponentSet(definer) ? variantsIn(definer) : [definer])
 
 /** Finds a property by its id, its name or "Name#id". */
-function findProperty(definer: DocNode, prop: string): ComponentPropDef | undefined {
-  const id = prop.slice(prop.lastIndexOf('#') + 1)
-  const defs = definer.rec.componentPropDefs ?? []
-  return defs.find((def) => guidText(def.id) === id) ?? defs.find((def) => def.name === prop)
+function findProperty(propertyOwner: DocNode, idOrName: string): ComponentPropDef | undefined {
+  const id = idOrName.slice(idOrName.lastIndexOf('#') + 1)
+  const defs = propertyOwner.rec.componentPropDefs ?? []
+  return defs.find((def) => guidText(def.id) === id) ?? defs.find((def) => def.name === idOrName)
 }
 
 /**
@@ -94,8 +94,8 @@ function findProperty(definer: DocNode, prop: string): ComponentPropDef | undefi
 const findVariantProperty = (definer: DocNode, name: string) =>
   definer.rec.componentPropDefs?.find((def) => def.type === 'VARIANT' && def.name === name)
 
-function requireProperty(it: EngineInstance, definer: DocNode, prop: string): ComponentPropDef {
-  const def = findProperty(definer, prop)
+function requireProperty(it: EngineInstance, propertyOwner: DocNode, idOrName: string): ComponentPropDef {
+  const def = findProperty(propertyOwner, idOrName)
   if (!def) it.refuse({ code: 'not-found', name: 'The property' })
   return def
 }
@@ -108,7 +108,7 @@ const ADD_ARGS = {
   plugin: optional(flag('a plugin asks')),
 }
 
-export function addProperty(
+export function addComponentProperty(
   it: EngineInstance,
   args: ArgumentValues<typeof ADD_ARGS>,
   refs: readonly string[],
@@ -120,13 +120,13 @@ export function addProperty(
   let definer = requirePropertyOwner(it, refs)
   const given = args.name?.trim() ?? ''
   if (type === 'VARIANT') requireVariantNames(it, given || kind.base, String(args.defaultValue ?? 'Default'))
-  if (type === 'VARIANT' && !isComponentSet(definer)) definer = createSetAround(it, definer)
+  if (type === 'VARIANT' && !isComponentSet(definer)) definer = wrapInComponentSet(it, definer)
   if (type === 'INSTANCE_SWAP' && args.defaultValue !== undefined)
     refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
   const layers = storedLayers(it, args.bind ?? [])
   const def0 = { type, id: null }
   const inside = (layer: DocNode) => {
-    const main = containingComponent(layer.parent)
+    const main = closestComponent(layer.parent)
     return !!main && propertyOwnerOf(main) === definer
   }
   if (layers.some((layer) => !inside(layer) || !canBindToLayer(def0 as DefLike, layer.rec.type)))
@@ -153,7 +153,7 @@ export function addProperty(
     ...createPropertyDef(type, id, name, value),
     ...(variableIdOfBinding(varValue) && { varValue }),
     sortPosition: keyAfter(last),
-    ...detailFields(args),
+    ...toPropertyDetailFields(args),
   }
   write.set(definer, { componentPropDefs: [...defs, def] })
   if (type === 'VARIANT') {
@@ -164,7 +164,7 @@ export function addProperty(
         variantPropSpecs: [...(variant.rec.variantPropSpecs ?? []), { propDefId: id, value: first }],
       })
   }
-  for (const layer of layers) connectProperty(it, layer, BINDING_OF[type]!.field, def)
+  for (const layer of layers) changePropertyBinding(it, layer, BINDING_OF[type]!.field, def)
   return [guidText(id)]
 }
 
@@ -172,7 +172,7 @@ export function addProperty(
  * Creates a component set around a single component, to which the caller adds a variant property. Removes the property
  * that `combineAsVariants` creates by default, unless it comes from the component's name.
  */
-function createSetAround(it: EngineInstance, main: DocNode): DocNode {
+function wrapInComponentSet(it: EngineInstance, main: DocNode): DocNode {
   const isNamed = parseVariantName(main.rec.name ?? '') !== null
   const set = combineAsVariants(it, [main])
   if (isNamed) return set
@@ -182,7 +182,7 @@ function createSetAround(it: EngineInstance, main: DocNode): DocNode {
   return set
 }
 
-function detailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Partial<ComponentPropDef> {
+function toPropertyDetailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Partial<ComponentPropDef> {
   const found: Partial<ComponentPropDef> = {}
   if (args.description !== undefined) found.description = args.description || undefined
   if (args.preferredValues)
@@ -199,7 +199,7 @@ function detailFields(args: ArgumentValues<typeof DETAIL_ARGS>): Partial<Compone
  * Connects a layer's field to a component property, or disconnects it if `def` is null. Instances keep the values that
  * they have set for the previous property.
  */
-export function connectProperty(
+export function changePropertyBinding(
   it: EngineInstance,
   layer: DocNode,
   field: string,
@@ -219,7 +219,7 @@ function writePropertyBinding(
 ) {
   if (def?.type === 'SLOT' && layer.get('stackMode') === 'GRID') it.refuse({ code: 'grid-slot' })
   // a disconnected layer keeps its present value
-  if (!def) it.steps.write!.set(layer, visibleValueOf(layer, field))
+  if (!def) it.steps.write!.set(layer, overrideForVisibleValue(layer, field))
   const map = replaceFieldBinding(layer.rec, field, def as DefLike | null)
   it.steps.write!.set(layer, {
     ...(field === 'SLOT_CONTENT_ID' && { isSlot: def ? true : undefined }),
@@ -234,13 +234,17 @@ const EDIT_ARGS = {
   newValue: optional(text()),
 }
 
-function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>, refs: readonly string[]) {
+function editComponentProperty(
+  it: EngineInstance,
+  args: ArgumentValues<typeof EDIT_ARGS>,
+  refs: readonly string[],
+) {
   const definer = requirePropertyOwner(it, refs)
   const def = requireProperty(it, definer, args.prop)
   const write = it.steps.write!
   const variant = def.type === 'VARIANT'
   const old = def.name ?? ''
-  const change: Partial<ComponentPropDef> = detailFields(args)
+  const change: Partial<ComponentPropDef> = toPropertyDetailFields(args)
   if (args.defaultValue !== undefined && def.type === 'INSTANCE_SWAP')
     refuseCircularDefault(it, requireComponent(it, args.defaultValue), definer)
   if (args.defaultValue !== undefined)
@@ -292,9 +296,9 @@ function editProperty(it: EngineInstance, args: ArgumentValues<typeof EDIT_ARGS>
   })
   if (!change.initialValue || variant) return
   // store the new default in the layers, too, so that they keep it when they are moved out of the component
-  it.settle()
+  it.updateDerivedState()
   for (const [layer, field] of layersBoundTo(definer, guidText(def.id)))
-    write.set(layer, visibleValueOf(layer, field))
+    write.set(layer, overrideForVisibleValue(layer, field))
 }
 
 /** Returns the layers that a property controls, each with the name of the controlled field. */
@@ -308,7 +312,7 @@ const layersBoundTo = (definer: DocNode, id: string): BoundField[] =>
       return entry ? [[layer, entry.variableField!]] : []
     })
 
-function deleteProperty(
+function deleteComponentProperty(
   it: EngineInstance,
   args: ArgumentValues<typeof PROPERTY_ARGS>,
   refs: readonly string[],
@@ -323,7 +327,7 @@ function deleteProperty(
   const id = guidText(def.id)
   const bound = layersBoundTo(definer, id)
   keepValuesAsOverrides(it, bound, id)
-  keepValuesInNested(
+  unbindNestedProperties(
     it,
     componentsOf(definer).flatMap((root) => [...layersFrom(root)]),
     def,
@@ -350,18 +354,22 @@ const BIND_ARGS = {
   prop: text('its id or name; "" detaches'),
 }
 
-function bindProperty(it: EngineInstance, args: ArgumentValues<typeof BIND_ARGS>, refs: readonly string[]) {
+function bindLayersToProperty(
+  it: EngineInstance,
+  args: ArgumentValues<typeof BIND_ARGS>,
+  refs: readonly string[],
+) {
   const { field } = args
   setUndoLabel(it, args.prop ? 'Apply property' : 'Detach property')
   const isStored = (layer: Layer) => !layer.holder
-  runOnEachLayer(it, refs, isStored, (shown) => {
+  runOnApplicableLayers(it, refs, isStored, (shown) => {
     const layer = shown as DocNode
-    const main = containingComponent(layer.parent)
+    const main = closestComponent(layer.parent)
     if (!main) it.refuse({ code: 'not-a-component', name: layer.rec.name })
     const def = args.prop ? requireProperty(it, propertyOwnerOf(main), args.prop) : null
     if (def && (!canBindToLayer(def as DefLike, layer.rec.type) || BINDING_OF[def.type!]?.field !== field))
       it.refuse({ code: 'wrong-type', name: def.name })
-    connectProperty(it, layer, field, def)
+    changePropertyBinding(it, layer, field, def)
   })
 }
 
@@ -371,13 +379,13 @@ const EXPOSE_ARGS = { refs: layerRefs, exposed: flag() }
  * Sets whether instances of a component also list the properties of an instance nested in it. Applies to the
  * corresponding nested instance in every variant.
  */
-function exposeNestedInstance(
+function setNestedInstanceExposed(
   it: EngineInstance,
   { exposed }: ArgumentValues<typeof EXPOSE_ARGS>,
   refs: readonly string[],
 ) {
   const nested = storedLayers(it, refs)[0]
-  const main = nested && containingComponent(nested.parent)
+  const main = nested && closestComponent(nested.parent)
   if (!nested || nested.rec.type !== 'INSTANCE' || !main)
     it.refuse({ code: 'nothing-to-apply', name: nested?.rec.name })
   setUndoLabel(it, exposed ? 'Expose properties' : 'Hide properties')
@@ -389,9 +397,9 @@ function exposeNestedInstance(
 }
 
 export const propertyCommands: Record<string, Command> = {
-  ADD_COMPONENT_PROPERTY: defineCommand('Create property', ADD_ARGS, addProperty),
-  EDIT_COMPONENT_PROPERTY: defineCommand('Edit property', EDIT_ARGS, editProperty),
-  DELETE_COMPONENT_PROPERTY: defineCommand('Delete property', PROPERTY_ARGS, deleteProperty),
-  BIND_COMPONENT_PROPERTY: defineCommand('Apply property', BIND_ARGS, bindProperty),
-  SET_EXPOSED_INSTANCE: defineCommand('Expose properties', EXPOSE_ARGS, exposeNestedInstance),
+  ADD_COMPONENT_PROPERTY: defineCommand('Create property', ADD_ARGS, addComponentProperty),
+  EDIT_COMPONENT_PROPERTY: defineCommand('Edit property', EDIT_ARGS, editComponentProperty),
+  DELETE_COMPONENT_PROPERTY: defineCommand('Delete property', PROPERTY_ARGS, deleteComponentProperty),
+  BIND_COMPONENT_PROPERTY: defineCommand('Apply property', BIND_ARGS, bindLayersToProperty),
+  SET_EXPOSED_INSTANCE: defineCommand('Expose properties', EXPOSE_ARGS, setNestedInstanceExposed),
 }

@@ -8,24 +8,24 @@ import type { Command } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer } from '../../layer.ts'
 import { InnerLayer, slotReplacedBy } from '../inner-layer.ts'
-import { containingComponent, propertyOwnerOf } from '../main-components.ts'
+import { closestComponent, propertyOwnerOf } from '../main-components.ts'
 import { createSlotContent } from '../slot-content.ts'
 import { setPropertyValue, writeOverrides } from '../write-overrides.ts'
 import { storedLayers } from './common.ts'
-import { addProperty } from './properties.ts'
+import { addComponentProperty } from './properties.ts'
 
 /** Returns the layers that are inside a component. Only these can become slots. */
 const layersInComponents = (it: EngineInstance, refs: readonly string[]): DocNode[] =>
-  storedLayers(it, refs).filter((node) => node.parent && containingComponent(node.parent))
+  storedLayers(it, refs).filter((node) => node.parent && closestComponent(node.parent))
 
 /** Converts a frame in a component to a slot. Returns the id of the property that the slot gets. */
 export function convertToSlot(it: EngineInstance, frame: DocNode): string {
-  const definer = propertyOwnerOf(containingComponent(frame)!)
+  const definer = propertyOwnerOf(closestComponent(frame)!)
   const name = uniquePropertyName(
     (definer.rec.componentPropDefs ?? []) as DefLike[],
     frame.rec.name || 'Slot',
   )
-  return addProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
+  return addComponentProperty(it, { type: 'SLOT', name, bind: [frame.key] }, [definer.key])[0]!
 }
 
 function convertFramesToSlots(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
@@ -42,14 +42,14 @@ function convertFramesToSlots(it: EngineInstance, _args: unknown, refs: readonly
  */
 function layersInOneComponent(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const nodes = layersInComponents(it, refs)
-  return new Set(nodes.map(containingComponent)).size === 1 ? nodes : []
+  return new Set(nodes.map(closestComponent)).size === 1 ? nodes : []
 }
 
 function wrapInNewSlot(it: EngineInstance, _args: unknown, refs: readonly string[]): string[] {
   const nodes = layersInOneComponent(it, refs)
   if (!nodes.length) it.refuse({ code: 'nothing-to-apply' })
   const frame = wrapInFrame(it, nodes, { type: 'FRAME', name: 'Slot', frameMaskDisabled: true })
-  it.settle()
+  it.updateDerivedState()
   convertToSlot(it, frame)
   it.select([frame.key])
   return [frame.key]
@@ -62,7 +62,7 @@ function wrapInNewSlot(it: EngineInstance, _args: unknown, refs: readonly string
 function requireSlot(it: EngineInstance, refs: readonly string[]): InnerLayer {
   const layer: Layer | null = it.doc.layer(refs[0] ?? '')
   const slot = layer instanceof InnerLayer ? layer : layer && slotReplacedBy(layer as DocNode)
-  if (!slot?.sub.merged.rec.isSlot) it.refuse({ code: 'nothing-to-apply' })
+  if (!slot?.sharedLayer.merged.rec.isSlot) it.refuse({ code: 'nothing-to-apply' })
   return slot
 }
 
@@ -78,15 +78,15 @@ export const slotCommands: Record<string, Command> = {
   ),
   RESET_SLOT: defineCommand('Reset slot', { refs: layerRefs }, (it, _args, refs) => {
     const slot = requireSlot(it, refs)
-    const { instanceSlotContent } = slot.sub
-    const property = slotPropertyId(slot.sub.merged.rec)
+    const { instanceSlotContent } = slot.sharedLayer
+    const property = slotPropertyId(slot.sharedLayer.merged.rec)
     if (property) setPropertyValue(it.steps.write!, slot.holder, property, null)
     else writeOverrides(it.steps.write!, slot, { isSlot: undefined, parameterConsumptionMap: undefined })
     if (instanceSlotContent) it.steps.write!.remove(instanceSlotContent)
   }),
   CLEAR_SLOT: defineCommand('Delete contents', { refs: layerRefs }, (it, _args, refs) => {
     const slot = requireSlot(it, refs)
-    const { instanceSlotContent } = slot.sub
+    const { instanceSlotContent } = slot.sharedLayer
     if (instanceSlotContent) for (const node of [...instanceSlotContent.nodes]) it.steps.write!.remove(node)
     else createSlotContent(it, slot, false)
   }),

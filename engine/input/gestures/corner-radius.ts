@@ -43,5 +43,5 @@ export class DragCornerRadius implements Gesture {
     this.it.redraw()
   }
 
-  release() {}
+  finish() {}
 }

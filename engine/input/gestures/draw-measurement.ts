@@ -88,7 +88,7 @@ export class DrawMeasurement implements Gesture {
     this.it.redraw()
   }
 
-  release() {
+  finish() {
     if (this.#to) this.#addMeasurement(this.#to)
   }
 
@@ -143,5 +143,5 @@ export function highlightSide(pen: ChromePen, { layer, side }: LayerSide) {
   const [a, b] = isHorizontalSide(side)
     ? [it.toScreen(x, place), it.toScreen(x + width, place)]
     : [it.toScreen(place, y), it.toScreen(place, y + height)]
-  pen.line(a.x, a.y, b.x, b.y, 'measure', 2)
+  pen.drawLine(a.x, a.y, b.x, b.y, 'measure', 2)
 }

@@ -11,8 +11,8 @@ import type { EngineInstance } from '../../instance.ts'
 import type { Box, NodeChange, Vector } from '../../layer.ts'
 import { collapsesWhenEntered } from '../../layout/position-fields.ts'
 import type { Write } from '../../steps/write.ts'
-import { defaultFillAt } from '../../text/default-fill.ts'
-import { lineEndCapFields } from '../../vector/path-styles.ts'
+import { contrastingFillAt } from '../../text/default-fill.ts'
+import { lineFieldsWithEndCap } from '../../vector/path-styles.ts'
 import { addToAutoLayout, parentForNewLayer } from '../pick-layers.ts'
 import { Snapping } from '../snapping.ts'
 
@@ -75,9 +75,9 @@ export class DrawLayer implements Gesture {
     const name = nextLayerName(it, kind.name)
     this.#node = this.#write.create(this.#parent, {
       ...kind.fields,
-      ...(this.#isLine && { strokePaints: defaultFillAt(it, press.page) }),
+      ...(this.#isLine && { strokePaints: contrastingFillAt(it, press.page) }),
       ...defaultAppearance(it, kind.fields.type!),
-      ...(tool === 'ARROW' ? lineEndCapFields(it.doc, 'ARROW') : {}),
+      ...(tool === 'ARROW' ? lineFieldsWithEndCap(it.doc, 'ARROW') : {}),
       name,
       // auto layout only makes room for the layer when the drag ends
       ...(isAutoLayoutMode(this.#parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
@@ -177,13 +177,13 @@ export class DrawLayer implements Gesture {
   }
 
   /** Creates the layer in its default size, with one corner at the pointer. */
-  click() {
+  drawAtDefaultSize() {
     const { size } = DRAWN_LAYERS[this.tool]!
     this.#resizeTo({ x: this.#from.x + size, y: this.#from.y + (this.#isLine ? 0 : size) }, false, false)
-    this.release()
+    this.finish()
   }
 
-  release() {
+  finish() {
     const { it } = this
     if (this.#parentAfterDrag) {
       this.#parent = this.#parentAfterDrag
@@ -206,7 +206,7 @@ export class DrawLayer implements Gesture {
   }
 
   draw(pen: ChromePen) {
-    this.#snap.draw(pen)
+    this.#snap.drawSnapGuides(pen)
   }
 }
 

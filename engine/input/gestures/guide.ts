@@ -35,7 +35,7 @@ export class GuideDrag implements Gesture {
     this.it.redraw()
   }
 
-  release() {
+  finish() {
     if (!this.#over) return
     const others = (this.page.rec.guides ?? []).filter((guide) => !isSameGuid(guide.guid, this.#guid))
     this.#write.set(this.page, { guides: others.length ? others : undefined })

@@ -82,9 +82,9 @@ export class DragLineEnd implements Gesture {
     it.redraw()
   }
 
-  release() {}
+  finish() {}
 
   draw(pen: ChromePen) {
-    this.#snap.draw(pen)
+    this.#snap.drawSnapGuides(pen)
   }
 }

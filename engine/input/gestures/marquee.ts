@@ -3,7 +3,7 @@ import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
 import { boundingBoxOnPage } from '../../doc/layer-tree.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box, Layer } from '../../layer.ts'
-import { isOpenContainer } from '../pick-layers.ts'
+import { isClickThroughContainer } from '../pick-layers.ts'
 
 /**
  * Selects the layers that a dragged rectangle touches, already during the drag. Only layers in `ground` are selected,
@@ -36,7 +36,7 @@ export class SelectWithMarquee implements Gesture {
         const box = boundingBoxOnPage(layer)
         if (!boxesOverlap(box, this.#box)) continue
         // an open container is only selected if it is completely inside the rectangle; otherwise, its children are
-        const surround = p.primary ? layer.children.length > 0 : isOpenContainer(this.it, layer)
+        const surround = p.primary ? layer.children.length > 0 : isClickThroughContainer(this.it, layer)
         if (surround && !boxContains(this.#box, box)) visit(layer)
         else found.push(layer.id)
       }
@@ -45,7 +45,7 @@ export class SelectWithMarquee implements Gesture {
     this.it.select(p.shift ? [...new Set([...this.#before, ...found])] : found)
   }
 
-  release() {}
+  finish() {}
 
   cancel() {
     this.it.select(this.#before)
@@ -54,7 +54,7 @@ export class SelectWithMarquee implements Gesture {
   draw(pen: ChromePen) {
     const a = this.it.toScreen(this.#box.x, this.#box.y)
     const { zoom } = this.it.camera
-    pen.rect(
+    pen.drawRect(
       { x: a.x, y: a.y, width: this.#box.width * zoom, height: this.#box.height * zoom },
       'marqueeFill',
       'marqueeStroke',

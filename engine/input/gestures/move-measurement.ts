@@ -39,7 +39,7 @@ export class MoveMeasurement implements Gesture {
     runCommand(this.it, 'MEASUREMENT_UPDATE', { id, ...place })
   }
 
-  release() {
+  finish() {
     this.it.steps.commit()
   }
 

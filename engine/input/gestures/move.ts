@@ -18,16 +18,16 @@ import type { ChromePen, Gesture, PointerInput } from '../../core-interfaces.ts'
 import {
   boundingBoxOnPage,
   canMoveIntoSlot,
-  endEmptied,
   indexesInParents,
   isPositionedByComponent,
+  removeEmptyParentGroups,
   withAncestors,
 } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { type DropSlot, hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box, Layer, Matrix, NodeChange, Vector } from '../../layer.ts'
-import { isWrappingRow, resizeFields, sizingFieldsOf } from '../../layout/edit-in-layout.ts'
+import { fieldsForResize, isWrappingRow, sizingFieldsOf } from '../../layout/edit-in-layout.ts'
 import { collapsesWhenEntered } from '../../layout/position-fields.ts'
 import { sortByPaintOrder } from '../../scene/page-scenes.ts'
 import type { Write } from '../../steps/write.ts'
@@ -138,7 +138,7 @@ export class MoveLayers implements Gesture {
       this.#largestSize.height = Math.max(this.#largestSize.height, own.height)
       const parent = source.parent!
       let around = homes.get(parent)
-      if (!around) homes.set(parent, (around = originalParentsOf(it, parent)))
+      if (!around) homes.set(parent, (around = layoutAncestorsOf(it, parent)))
       return {
         source,
         transform: source.rec.transform,
@@ -167,14 +167,14 @@ export class MoveLayers implements Gesture {
   }
 
   #prepareSlotLayers(layers: readonly Layer[]): readonly Layer[] {
-    const before = layers.map(slotStateOf)
+    const before = layers.map(captureInstanceState)
     const own = hooks.copySlotLayersForEditing(this.it, layers)
     for (const [i, layer] of own.entries()) {
       const content = layer !== layers[i] && withAncestors(layer).find((up) => up.node.rec.isSlotContent)
       if (!content || this.#copiedSlots.some((each) => each.content === content)) continue
       this.#copiedSlots.push({ ...before[i]!, content: content as DocNode })
     }
-    if (this.#copiedSlots.length) this.it.settle()
+    if (this.#copiedSlots.length) this.it.updateDerivedState()
     return own
   }
 
@@ -206,7 +206,7 @@ export class MoveLayers implements Gesture {
     // while the space bar is held, layers keep their parent
     const target = it.input?.space || this.#board || this.#areAnimated ? null : this.#target(p, ids)
     this.#dropPosition = null
-    this.#snap.snapToLayersIn(this.#parentAfterDrag ?? target)
+    this.#snap.setTargetContainer(this.#parentAfterDrag ?? target)
     const held = new Map<DocNode, Matrix>()
     it.doc.draggedLayoutPositions = held
     it.doc.draggedLayers = new Set(nodes)
@@ -236,7 +236,7 @@ export class MoveLayers implements Gesture {
     // This has to wait until all layers have left their old positions. Otherwise the last ones would move up into the
     // space of the first.
     if (flowing) {
-      it.settle()
+      it.updateDerivedState()
       const container = this.#parentAfterDrag ?? flowing
       const point = transformPoint(invert(it.doc.pageMatrix(container)), p.page.x, p.page.y)
       const slot = hooks.findDropPosition(container, point, nodes)
@@ -258,7 +258,7 @@ export class MoveLayers implements Gesture {
     // neighbours in an auto layout change places with the layer, and only contain it if Mod is pressed
     if (flow && !enters) return flow
     if (found?.holder && this.carried.every((node) => canMoveIntoSlot(node, found))) {
-      const start = slotStateOf(found)
+      const start = captureInstanceState(found)
       if (this.#slotUnderPointer) {
         for (const node of this.carried) this.#write.move(node, it.page!, Number.POSITIVE_INFINITY)
         this.#restoreSlotUnderPointer()
@@ -368,7 +368,7 @@ export class MoveLayers implements Gesture {
     }
     this.#board?.setDraggedPosts(this.carried)
     this.#write.label = on ? 'Duplicate' : 'Move'
-    it.settle()
+    it.updateDerivedState()
     this.#snap.setDraggedLayers(this.carried)
   }
 
@@ -384,7 +384,7 @@ export class MoveLayers implements Gesture {
     )
     if (!flowing.length) return
     for (const { source } of flowing) this.#write.set(source, { stackPositioning: 'ABSOLUTE' })
-    this.it.settle()
+    this.it.updateDerivedState()
     for (const { copy } of flowing) this.#write.set(copy, { stackPositioning: 'ABSOLUTE' })
     for (const { source, positioning } of flowing) this.#write.set(source, { stackPositioning: positioning })
   }
@@ -393,7 +393,7 @@ export class MoveLayers implements Gesture {
     this.it.doc.draggedLayoutPositions = this.it.doc.draggedLayers = null
   }
 
-  release() {
+  finish() {
     const nodes = this.carried
     if (this.#parentAfterDrag) {
       this.#write.moveNodes(nodes, this.#parentAfterDrag, Number.POSITIVE_INFINITY)
@@ -405,7 +405,7 @@ export class MoveLayers implements Gesture {
       for (const { source, transform } of this.#moved)
         if (this.it.doc.draggedLayoutPositions?.has(source)) this.it.doc.setFields(source, { transform })
     this.it.doc.draggedLayoutPositions = this.it.doc.draggedLayers = null
-    this.#board?.release()
+    this.#board?.dropPosts()
     if (this.#copies)
       latestCopies.set(this.it, {
         copies: nodes.map((node) => node.key),
@@ -418,7 +418,9 @@ export class MoveLayers implements Gesture {
       this.#write.moveNodes(nodes, container as DocNode, slot.index, { keepLocal: true })
     }
     this.#keepFilledWidths()
-    endEmptied(new Set(this.#moved.map(({ parent }) => parent)), (group) => this.#write.remove(group))
+    removeEmptyParentGroups(new Set(this.#moved.map(({ parent }) => parent)), (group) =>
+      this.#write.remove(group),
+    )
     // if no copy was dropped into the slot, it shows the content from its component again
     if (this.#copies)
       for (const filled of this.#copiedSlots)
@@ -434,33 +436,33 @@ export class MoveLayers implements Gesture {
       const { parent } = node
       if (!parent || parent === this.#moved[i]!.parent || !isWrappingRow(parent)) continue
       if (sizingOf(sizingFieldsOf(node), sizingFieldsOf(parent), 'x') === 'FILL')
-        this.#write.setVisibleFields(node, resizeFields(node, node.laid.size, { x: true, y: false }))
+        this.#write.setVisibleFields(node, fieldsForResize(node, node.laid.size, { x: true, y: false }))
     }
   }
 
   draw(pen: ChromePen) {
     if (this.#parentAfterDrag)
-      pen.outline(
+      pen.drawBoxOutline(
         this.it.doc.pageMatrix(this.#parentAfterDrag),
         this.#parentAfterDrag.laid.size,
         'selection',
         2,
       )
-    if (this.#board) return this.#board.draw(pen)
+    if (this.#board) return this.#board.drawFreeCells(pen)
     const { line, box } = this.#dropPosition?.slot ?? {}
     // while an auto layout determines the position, lines to its edges and to other layers would be misleading
-    if (!line && !box) return this.#snap.draw(pen)
+    if (!line && !box) return this.#snap.drawSnapGuides(pen)
     const m = this.it.doc.pageMatrix(this.#dropPosition!.container)
     if (box) {
       const cell = multiply(m, translation(box.x, box.y))
-      pen.outline(cell, { x: box.width, y: box.height }, 'selection', 2)
+      pen.drawBoxOutline(cell, { x: box.width, y: box.height }, 'selection', 2)
     }
     if (!line) return
     const a = transformPoint(m, line.x1, line.y1)
     const b = transformPoint(m, line.x2, line.y2)
     const from = this.it.toScreen(a.x, a.y)
     const to = this.it.toScreen(b.x, b.y)
-    pen.line(from.x, from.y, to.x, to.y, 'selection', 2)
+    pen.drawLine(from.x, from.y, to.x, to.y, 'selection', 2)
   }
 }
 
@@ -469,13 +471,13 @@ const hasMediaFill = (layer: Layer) =>
   layer.get('fillPaints').some((paint) => paint.visible !== false && isMedia(paint))
 
 /** Returns the instance that contains a slot, and its fields that change when the slot gets content of its own. */
-function slotStateOf(layer: Layer): Omit<OwnSlotContent, 'content'> {
+function captureInstanceState(layer: Layer): Omit<OwnSlotContent, 'content'> {
   const instance = withAncestors(layer).find((up) => !up.holder) as DocNode
   const { componentPropAssignments, symbolData } = instance.rec
   return { instance, before: { componentPropAssignments, symbolData } }
 }
 
-function originalParentsOf(it: EngineInstance, parent: DocNode): OriginalParent[] {
+function layoutAncestorsOf(it: EngineInstance, parent: DocNode): OriginalParent[] {
   const homes: OriginalParent[] = []
   for (let node = parent; node.parent && node.type !== 'CANVAS'; node = node.parent) {
     const isFitted = isSizedByContent(node)

@@ -18,5 +18,5 @@ export class PanView implements Gesture {
     this.it.setCamera({ x: from.x + x - this.press.x, y: from.y + y - this.press.y, zoom: from.zoom })
   }
 
-  release() {}
+  finish() {}
 }

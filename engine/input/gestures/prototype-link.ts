@@ -2,7 +2,7 @@ import { createActionOfKind } from '../../../src/shared/prototype/actions.ts'
 import { liveInteractions, replaceLiveInteractions } from '../../../src/shared/prototype/interactions.ts'
 import { isScreen } from '../../../src/shared/prototype/screens.ts'
 import type { PrototypeAction, PrototypeInteraction } from '../../../src/shared/schema/index.ts'
-import { canvasBoxOf, curveBetweenBoxes, curveBetweenSides, drawCurves } from '../../chrome/arrow-curves.ts'
+import { curveBetweenBoxes, curveBetweenSides, drawArrows, screenBoxOf } from '../../chrome/arrow-curves.ts'
 import type { CanvasPen } from '../../chrome/pen.ts'
 import { changePrototypeLink } from '../../commands/prototype-links.ts'
 import type { ChromePen, Gesture, LinkRef, PointerInput } from '../../core-interfaces.ts'
@@ -11,7 +11,7 @@ import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer, Vector } from '../../layer.ts'
 import type { Write } from '../../steps/write.ts'
-import { pickLayers } from '../pick-layers.ts'
+import { pickTopmostLayer } from '../pick-layers.ts'
 
 interface Target {
   node: DocNode
@@ -47,7 +47,7 @@ export class DragPrototypeLink implements Gesture {
     this.it.redraw()
   }
 
-  release() {
+  finish() {
     const { it, source, link } = this
     const target = this.#target
     if (link) {
@@ -73,11 +73,11 @@ export class DragPrototypeLink implements Gesture {
   draw(pen: ChromePen) {
     const { it, side, source } = this
     const target = this.#target?.node
-    if (target) pen.outline(it.doc.pageMatrix(target), target.laid.size, 'prototypeNoodle', 2)
+    if (target) pen.drawBoxOutline(it.doc.pageMatrix(target), target.laid.size, 'prototypeNoodle', 2)
     const curve = target
-      ? curveBetweenBoxes(canvasBoxOf(it, source), canvasBoxOf(it, target))
+      ? curveBetweenBoxes(screenBoxOf(it, source), screenBoxOf(it, target))
       : curveBetweenSides(side, { at: this.#at, out: { x: -side.out.x, y: -side.out.y } })
-    drawCurves(pen as CanvasPen, [curve], 'prototypeNoodle')
+    drawArrows(pen as CanvasPen, [curve], 'prototypeNoodle')
   }
 }
 
@@ -105,7 +105,7 @@ const isVariant = (layer: Layer) => layer.parent?.get('isStateGroup') === true
  * well.
  */
 function linkTargetAt(it: EngineInstance, source: Layer, p: PointerInput): Target | null {
-  const way = pickLayers(it, p.page)?.chain ?? []
+  const way = pickTopmostLayer(it, p.page)?.chain ?? []
   const around = withAncestors(source)
   const own = around.find(isVariant)
   const variant = own && way.find((layer) => isVariant(layer) && layer.parent === own.parent && layer !== own)

@@ -132,8 +132,8 @@ export class ResizeLayers implements Gesture {
       const width = size.x * Math.abs(k) * Math.sign(kx || 1)
       const height = size.y * Math.abs(k) * Math.sign(ky || 1)
       const [edgeX, edgeY] = [handle.x < 0 ? left : right, handle.y < 0 ? top : bottom]
-      ;[left, right] = endsForLength(handle.x, left, right, width, size.x, p.alt)
-      ;[top, bottom] = endsForLength(handle.y, top, bottom, height, size.y, p.alt)
+      ;[left, right] = resizedSideRange(handle.x, left, right, width, size.x, p.alt)
+      ;[top, bottom] = resizedSideRange(handle.y, top, bottom, height, size.y, p.alt)
       if (upright && !this.scaling && it.view.snapToPixelGrid) {
         const { m02, m12 } = box.matrix
         ;[left, right] = [roundMovedSide(left, 0, m02), roundMovedSide(right, size.x, m02)]
@@ -297,10 +297,10 @@ export class ResizeLayers implements Gesture {
     }
   }
 
-  release() {}
+  finish() {}
 
   draw(pen: ChromePen) {
-    this.#snap.draw(pen)
+    this.#snap.drawSnapGuides(pen)
   }
 }
 
@@ -308,19 +308,19 @@ export class ResizeLayers implements Gesture {
  * Returns the start and end of a side whose `length` follows from the other side. The end opposite the dragged handle
  * stays in place, or the middle if `centred`.
  */
-function endsForLength(
+function resizedSideRange(
   handle: number,
-  low: number,
-  high: number,
-  length: number,
-  old: number,
+  start: number,
+  end: number,
+  newLength: number,
+  oldLength: number,
   centred: boolean,
 ): [number, number] {
   if (!handle || centred) {
-    const middle = handle ? (low + high) / 2 : old / 2
-    return [middle - length / 2, middle + length / 2]
+    const middle = handle ? (start + end) / 2 : oldLength / 2
+    return [middle - newLength / 2, middle + newLength / 2]
   }
-  return handle < 0 ? [high - length, high] : [low, low + length]
+  return handle < 0 ? [end - newLength, end] : [start, start + newLength]
 }
 
 /**

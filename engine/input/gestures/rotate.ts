@@ -44,11 +44,12 @@ export class RotateLayers implements Gesture {
     const step = p.shift ? Math.PI / 12 : Math.PI / 180
     angle = Math.round((this.#originalAngle + angle) / step) * step - this.#originalAngle
     this.#angle = angle
-    for (const { node, matrix } of this.#starts) rotateFrom(this.#write, node, matrix, angle, this.#middle)
+    for (const { node, matrix } of this.#starts)
+      rotateLayerAround(this.#write, node, matrix, angle, this.#middle)
     it.redraw()
   }
 
-  release() {}
+  finish() {}
 }
 
 const rotationCentreOf = (it: EngineInstance, { matrix, size }: SelectionBox): Vector =>
@@ -60,9 +61,15 @@ const rotatableLayers = ({ layers }: SelectionBox) =>
 /**
  * Rotates a layer clockwise by an angle in radians. `matrix`: the layer's transform on the page when the drag began.
  */
-function rotateFrom(write: Write, node: DocNode, matrix: Matrix, angle: number, { x, y }: Vector) {
+function rotateLayerAround(
+  write: Write,
+  node: DocNode,
+  originalMatrix: Matrix,
+  angle: number,
+  { x, y }: Vector,
+) {
   const parent = node.parent!
-  const onPage = multiply(rotation(angle, x, y), matrix)
+  const onPage = multiply(rotation(angle, x, y), originalMatrix)
   const transform = transformInParent(parent, onPage)
   write.setVisibleFields(node, { transform: roundRotation(transform) })
 }
@@ -74,7 +81,7 @@ export function rotateSelection(it: EngineInstance, degrees: number) {
   if (!box || !write) return
   const middle = rotationCentreOf(it, box)
   for (const node of rotatableLayers(box))
-    rotateFrom(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
+    rotateLayerAround(write, node, it.doc.pageMatrix(node), (degrees * Math.PI) / 180, middle)
   it.redraw()
 }
 
@@ -89,7 +96,7 @@ export class MoveRotationCentre implements Gesture {
     this.it.redraw()
   }
 
-  release() {}
+  finish() {}
 }
 
 export function rotationCursorAngle(it: EngineInstance, box: SelectionBox, { x, y }: ResizeHandle): number {

@@ -46,12 +46,12 @@ export const timeUs = microseconds()
  */
 export function defineMotionCommand<S extends ArgumentShape>(
   label: string,
-  takes: S,
+  argumentShape: S,
   run: Run<ArgumentValues<S>>,
 ): Command {
   return {
     label,
-    args: argumentsSchema(takes),
+    args: argumentsSchema(argumentShape),
     copies: true,
     shown: true,
     run(it, given) {
@@ -107,7 +107,7 @@ export const readEasingArgument = (it: EngineInstance, value: unknown): EasingOr
  * Returns the layers that can be animated, and refuses the command if there are none. Layers inside instances, local
  * copies of library assets and top-level frames can't be animated.
  */
-export function findAnimatableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
+export function requireAnimatableLayers(it: EngineInstance, refs: readonly string[]): DocNode[] {
   const layers = it.layers(refs)
   if (!layers.length) it.refuse({ code: refs.length ? 'not-found' : 'nothing-selected', name: 'The layer' })
   const free = layers.filter(({ holder }) => !holder).map(({ node }) => node)
@@ -123,18 +123,18 @@ export function findAnimatableLayers(it: EngineInstance, refs: readonly string[]
 /**
  * Returns the layers that can have keyframes, including layers inside instances. Refuses the command if there are none.
  */
-export function findLayersForKeyframes(it: EngineInstance, refs: readonly string[]): AnimatableLayer[] {
+export function requireKeyframeLayers(it: EngineInstance, refs: readonly string[]): AnimatableLayer[] {
   const inside = it.layers(refs).filter(isInsideInstance)
   const found = inside.filter(({ top }) => !isLibraryCopy(top) && timelineFrameOf(top))
   const stored = refs.filter((ref) => !inside.some(({ id }) => id === ref))
-  return found.length && !stored.length ? found : [...found, ...findAnimatableLayers(it, stored)]
+  return found.length && !stored.length ? found : [...found, ...requireAnimatableLayers(it, stored)]
 }
 
 /**
  * Returns the keyframes, tracks or clips with these ids. Unknown ids are skipped, but the command is refused if none is
  * found.
  */
-export function findMotionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
+export function requireMotionNodes(it: EngineInstance, ids: readonly string[], type: string): DocNode[] {
   const found = ids.flatMap((id) => {
     const node = it.doc.node(id)
     return node?.type === type && !isLibraryCopy(node) ? node : []
@@ -145,7 +145,7 @@ export function findMotionNodes(it: EngineInstance, ids: readonly string[], type
 }
 
 /** Returns the design whose timeline a command refers to, by the design's own id or that of a layer in it. */
-export function findTimelineFrame(it: EngineInstance, id: string): DocNode {
+export function requireTimelineFrame(it: EngineInstance, id: string): DocNode {
   const layer = it.doc.node(id)
   const design = layer && timelineFrameOf(layer)
   if (!design) it.refuse({ code: 'no-timeline' })

@@ -32,14 +32,14 @@ import {
   defineMotionCommand,
   EASING,
   FIELD,
-  findAnimatableLayers,
-  findMotionNodes,
   ids,
   layers,
   readEasingArgument,
   readFieldArgument,
   readValueArgument,
   refuseArguments,
+  requireAnimatableLayers,
+  requireMotionNodes,
   roundedTimeUs,
   timeUs,
   VALUE,
@@ -141,26 +141,26 @@ const presetFields = (preset: string, name = findPreset(preset)?.name ?? preset)
 })
 
 /** Creates the clip (a preset animation on a layer's timeline) that `run` describes. */
-function addClip(
+function addPresetClip(
   it: EngineInstance,
   write: Write,
   layer: DocNode,
-  run: ArgumentValues<typeof PRESET_ARGUMENTS>,
+  presetArguments: ArgumentValues<typeof PRESET_ARGUMENTS>,
   startUs: number,
-  binding: GUID | null = null,
+  styleBindingId: GUID | null = null,
 ): DocNode {
-  const durationUs = roundedTimeUs(run.durationUs, 1)
-  const easing: EasingOrVariable = readEasingArgument(it, run.easing) ?? DEFAULT_PRESET_EASING
+  const durationUs = roundedTimeUs(presetArguments.durationUs, 1)
+  const easing: EasingOrVariable = readEasingArgument(it, presetArguments.easing) ?? DEFAULT_PRESET_EASING
   const clip = write.create(layer, {
-    ...presetFields(run.preset, run.name),
+    ...presetFields(presetArguments.preset, presetArguments.name),
     type: 'ANIMATION_PRESET_INSTANCE',
-    componentPropAssignments: (run.props ?? []) as NodeChange['componentPropAssignments'],
+    componentPropAssignments: (presetArguments.props ?? []) as NodeChange['componentPropAssignments'],
     timelineOffset: BigInt(startUs),
     timelineDuration: BigInt(durationUs),
     ...easingFields({}, easing),
-    ...(binding && { animationStyleBindingId: binding }),
+    ...(styleBindingId && { animationStyleBindingId: styleBindingId }),
   })
-  replacePresetOutput(write, clip, run.output, durationUs, fixedEasingOf(easing))
+  replacePresetOutput(write, clip, presetArguments.output, durationUs, fixedEasingOf(easing))
   return clip
 }
 const fixedEasingOf = (easing: EasingOrVariable): Easing =>
@@ -192,8 +192,8 @@ export const clipCommands = {
     'Add animation',
     { nodes: layers, startUs: timeUs, ...PRESET_ARGUMENTS },
     (it, { nodes, startUs, ...run }, write) =>
-      findAnimatableLayers(it, nodes).map(
-        (layer) => addClip(it, write, layer, run, roundedTimeUs(startUs)).key,
+      requireAnimatableLayers(it, nodes).map(
+        (layer) => addPresetClip(it, write, layer, run, roundedTimeUs(startUs)).key,
       ),
   ),
   MOTION_SET_ANIMATION: defineMotionCommand(
@@ -209,7 +209,7 @@ export const clipCommands = {
       style: optional(nullable(text('null parts it from its style'))),
     },
     (it, args, write) => {
-      const [clip] = findMotionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
+      const [clip] = requireMotionNodes(it, [args.id], 'ANIMATION_PRESET_INSTANCE')
       const { preset, name, props, output, startUs, durationUs, easing, disabled, variables } = args
       const given = readEasingArgument(it, easing)
       const fields: Fields = {
@@ -243,7 +243,7 @@ export const clipCommands = {
     'Edit animation',
     { id: text(), tracks: TRACKS },
     (it, { id, tracks }, write) => {
-      const [clip] = findMotionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
+      const [clip] = requireMotionNodes(it, [id], 'ANIMATION_PRESET_INSTANCE')
       const { rec } = clip!
       const easing = rec.easingData ? easingFromData(rec.easingData) : DEFAULT_PRESET_EASING
       const output = convertPresetOutput(clip!.parent!, { tracks })
@@ -251,7 +251,7 @@ export const clipCommands = {
     },
   ),
   MOTION_REMOVE_ANIMATIONS: defineMotionCommand('Remove animation', { ids }, (it, { ids }, write) => {
-    const clips = findMotionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
+    const clips = requireMotionNodes(it, ids, 'ANIMATION_PRESET_INSTANCE')
     const layers = clips.flatMap(({ parent }) => parent ?? [])
     for (const clip of clips) write.remove(clip)
     removeUnusedStyleBindings(write, layers)
@@ -268,7 +268,7 @@ export const clipCommands = {
     (it, { nodes, style, startUs, presets: runs, binding }, write) => {
       if (!runs.length) refuseArguments(it, 'presets are missing')
       const start = roundedTimeUs(startUs)
-      return findAnimatableLayers(it, nodes).flatMap((layer) => {
+      return requireAnimatableLayers(it, nodes).flatMap((layer) => {
         const bindings = layer.rec.styleIdsForAnimation ?? []
         const old = bindings.find(({ id }) => id && guidKey(id) === binding)
         const id = (old && old.id) || it.doc.newGuid()
@@ -283,7 +283,7 @@ export const clipCommands = {
         writeMotionFields(write, layer, { styleIdsForAnimation: list })
         return runs.map((run) => {
           const at = start + roundedTimeUs(run.offsetUs ?? 0)
-          return addClip(it, write, layer, run, at, id).key
+          return addPresetClip(it, write, layer, run, at, id).key
         })
       })
     },
@@ -298,7 +298,7 @@ export const clipCommands = {
       delayMs: optional(number()),
     },
     (it, { node, enabled = true, grouping, order, delayMs }, write) => {
-      const [layer] = findAnimatableLayers(it, [node])
+      const [layer] = requireAnimatableLayers(it, [node])
       if (layer!.type !== 'TEXT') it.refuse({ code: 'not-animatable' })
       writeMotionFields(write, layer!, {
         textElementDelayBehaviour: {

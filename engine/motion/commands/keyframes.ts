@@ -41,15 +41,15 @@ import {
   defineMotionCommand,
   EASING,
   FIELD,
-  findAnimatableLayers,
-  findLayersForKeyframes,
-  findMotionNodes,
   ids,
   layers,
   readEasingArgument,
   readFieldArgument,
   readValueArgument,
   refuseArguments,
+  requireAnimatableLayers,
+  requireKeyframeLayers,
+  requireMotionNodes,
   roundedTimeUs,
   timeUs,
   VALUE,
@@ -78,9 +78,9 @@ function addKeyframes(
   write: Write,
   layers: readonly AnimatableLayer[],
   field: KeyframeField,
-  keys: readonly { timeUs: number; value?: unknown; easing?: unknown }[],
+  keyframes: readonly { timeUs: number; value?: unknown; easing?: unknown }[],
 ): string[] {
-  const given = keys.map(({ timeUs, value, easing }) => ({
+  const given = keyframes.map(({ timeUs, value, easing }) => ({
     timeUs: roundedTimeUs(timeUs),
     value: readValueArgument(field, value),
     easing: readEasingArgument(it, easing),
@@ -90,9 +90,9 @@ function addKeyframes(
   )
 }
 
-function deleteKeyframes(write: Write, keys: readonly DocNode[]) {
-  const tracks = new Set(keys.map(({ parent }) => parent))
-  for (const key of keys) write.remove(key)
+function deleteKeyframes(write: Write, keyframes: readonly DocNode[]) {
+  const tracks = new Set(keyframes.map(({ parent }) => parent))
+  for (const key of keyframes) write.remove(key)
   for (const track of tracks) if (track && !track.motion.length) write.remove(track)
 }
 
@@ -136,7 +136,7 @@ export const keyCommands = {
     // that time, so nothing moves.
     (it, args, write) => {
       const field = readFieldArgument(args.field)
-      const made = addKeyframes(it, write, findLayersForKeyframes(it, args.nodes ?? it.selection), field, [
+      const made = addKeyframes(it, write, requireKeyframeLayers(it, args.nodes ?? it.selection), field, [
         args,
       ])
       if (!made.length) it.refuse({ code: 'not-animatable', name: keyframeFieldKey(field) })
@@ -157,7 +157,7 @@ export const keyCommands = {
     },
     (it, { edits }, write) => {
       const given = new Map(edits.map((edit) => [edit.id, edit]))
-      for (const key of findMotionNodes(it, [...given.keys()], 'KEYFRAME')) {
+      for (const key of requireMotionNodes(it, [...given.keys()], 'KEYFRAME')) {
         const { timeUs, value, easing } = given.get(key.key)!
         const field = storedField(key.parent?.rec.keyframeBindingLocation)
         const easingRef = readEasingArgument(it, easing)
@@ -171,13 +171,13 @@ export const keyCommands = {
     },
   ),
   MOTION_DELETE_KEYFRAMES: defineMotionCommand('Delete keyframes', { ids }, (it, { ids }, write) =>
-    deleteKeyframes(write, findMotionNodes(it, ids, 'KEYFRAME')),
+    deleteKeyframes(write, requireMotionNodes(it, ids, 'KEYFRAME')),
   ),
   MOTION_DELETE_TRACKS: defineMotionCommand(
     'Delete animation',
     { node: text(), fields: list(FIELD) },
     (it, { node, fields }, write) => {
-      const [layer] = findLayersForKeyframes(it, [node])
+      const [layer] = requireKeyframeLayers(it, [node])
       for (const field of fields) {
         const track = findTrackNode(layer!, readFieldArgument(field))
         if (track) write.remove(track)
@@ -188,7 +188,7 @@ export const keyCommands = {
     'Paste keyframes',
     { nodes: layers, atUs: timeUs, clipboard: members({ tracks: list(members(COPIED_TRACK)) }) },
     (it, { nodes, atUs, clipboard }, write) => {
-      const layers = findLayersForKeyframes(it, nodes)
+      const layers = requireKeyframeLayers(it, nodes)
       const at = roundedTimeUs(atUs)
       const made = clipboard.tracks.flatMap(({ field, keyframes }) => {
         const keys = keyframes.map(({ dtUs, ...key }) => ({ ...key, timeUs: at + dtUs }))
@@ -203,7 +203,7 @@ export const keyCommands = {
     { ids, easing: EASING },
     (it, { ids, easing }, write) => {
       const wanted = readEasingArgument(it, easing) ?? refuseArguments(it, 'easing is missing')
-      for (const key of findMotionNodes(it, ids, 'KEYFRAME'))
+      for (const key of requireMotionNodes(it, ids, 'KEYFRAME'))
         writeMotionFields(write, key, easingFields(key.rec, wanted))
     },
   ),
@@ -211,7 +211,7 @@ export const keyCommands = {
     'Motion path',
     { id: text(), in: HANDLE, out: HANDLE },
     (it, args, write) => {
-      const [key] = findMotionNodes(it, [args.id], 'KEYFRAME')
+      const [key] = requireMotionNodes(it, [args.id], 'KEYFRAME')
       const { p1x = 0, p1y = 0, p2x = 0, p2y = 0 } = key!.rec.motionPathBezierHandles ?? {}
       const handles = {
         in: args.in === undefined ? ([p1x, p1y] as const) : parseHandle(it, args.in),
@@ -225,7 +225,7 @@ export const keyCommands = {
     { nodes: layers, x: number('percent'), y: number('percent') },
     (it, { nodes, x, y }, write) => {
       const origin = { x: { value: x, units: 'PERCENT' }, y: { value: y, units: 'PERCENT' } }
-      for (const layer of findAnimatableLayers(it, nodes))
+      for (const layer of requireAnimatableLayers(it, nodes))
         writeMotionFields(write, layer, { motionTransformOrigin: origin })
     },
   ),
@@ -237,7 +237,7 @@ export const keyCommands = {
       scale: optional(members({ factor: number(), pivotUs: timeUs })),
     },
     (it, { node, deltaUs, scale }, write) => {
-      const [layer] = findLayersForKeyframes(it, [node])
+      const [layer] = requireKeyframeLayers(it, [node])
       const change: TimeChange =
         deltaUs !== undefined
           ? { deltaUs }
@@ -265,7 +265,7 @@ export const keyCommands = {
     'Combine tracks',
     AXIS_ARGUMENTS,
     (it, { node, kind }, write) => {
-      const [layer] = findLayersForKeyframes(it, [node])
+      const [layer] = requireKeyframeLayers(it, [node])
       const { x, y, both, absent } = axisFieldsOf(kind)
       const [across, down] = [findTrack(layer!, x), findTrack(layer!, y)]
       if (!across && !down) it.refuse({ code: 'nothing-to-apply' })
@@ -274,7 +274,7 @@ export const keyCommands = {
     },
   ),
   MOTION_SPLIT_TRACKS: defineMotionCommand('Separate tracks', AXIS_ARGUMENTS, (it, { node, kind }, write) => {
-    const [layer] = findLayersForKeyframes(it, [node])
+    const [layer] = requireKeyframeLayers(it, [node])
     const { x, y, both } = axisFieldsOf(kind)
     const track = findTrack(layer!, both) ?? it.refuse({ code: 'nothing-to-apply' })
     const apart = separateAxisKeyframes(track.keyframes)
@@ -303,12 +303,12 @@ function axisFieldsOf(kind: 'POSITION' | 'SCALE') {
 function replaceTracks(
   write: Write,
   layer: AnimatableLayer,
-  old: readonly KeyframeField[],
-  fresh: readonly (readonly [KeyframeField, readonly TrackKeyframe[]])[],
+  oldFields: readonly KeyframeField[],
+  newTracks: readonly (readonly [KeyframeField, readonly TrackKeyframe[]])[],
 ) {
-  for (const field of old) {
+  for (const field of oldFields) {
     const track = findTrackNode(layer, field)
     if (track) write.remove(track)
   }
-  for (const [field, keys] of fresh) for (const key of keys) setKeyframe(write, layer, field, key)
+  for (const [field, keys] of newTracks) for (const key of keys) setKeyframe(write, layer, field, key)
 }

@@ -15,13 +15,13 @@ import type { DocNode } from '../../doc/node.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Write } from '../../steps/write.ts'
 import { writeMotionFields } from '../keyframes.ts'
-import { shownComponentOf, soundOwnerOf, timelineFrameOf, timelineOwnerOf } from '../timeline.ts'
+import { audioOwnerOf, shownComponentOf, timelineFrameOf, timelineOwnerOf } from '../timeline.ts'
 import {
   defineMotionCommand,
-  findAnimatableLayers,
-  findTimelineFrame,
   ids,
   refuseArguments,
+  requireAnimatableLayers,
+  requireTimelineFrame,
   roundedTimeUs,
   timeUs,
 } from './arguments.ts'
@@ -29,11 +29,11 @@ import {
 const toBigIntUs = (time: number) => BigInt(Math.round(time))
 const idKeyOf = ({ id }: { id?: AudioFill['id'] }) => (id ? guidKey(id) : '')
 
-function updateTimeline(write: Write, design: DocNode, data: Record<string, unknown>) {
-  const entry = design.rec.timelineDefinitions?.entries?.[0]
-  const others = design.rec.timelineDefinitions?.entries?.slice(1) ?? []
-  const id = entry?.id ?? design.guid
-  writeMotionFields(write, design, {
+function updateTimeline(write: Write, frame: DocNode, data: Record<string, unknown>) {
+  const entry = frame.rec.timelineDefinitions?.entries?.[0]
+  const others = frame.rec.timelineDefinitions?.entries?.slice(1) ?? []
+  const id = entry?.id ?? frame.guid
+  writeMotionFields(write, frame, {
     timelineDefinitions: { entries: [{ id, data: { ...entry?.data, ...data } }, ...others] },
   })
 }
@@ -42,11 +42,11 @@ function updateTimeline(write: Write, design: DocNode, data: Record<string, unkn
  * Returns the design after making sure that it has its own timeline. A top-level instance uses its component's timeline
  * until its first change, which copies it.
  */
-function giveOwnTimeline(it: EngineInstance, root: string, write: Write): DocNode {
-  const design = findTimelineFrame(it, root)
+function ensureOwnTimeline(it: EngineInstance, layerId: string, write: Write): DocNode {
+  const design = requireTimelineFrame(it, layerId)
   const source = timelineOwnerOf(design)
   if (source === design) return design
-  const { audioFills, audioTracks } = soundOwnerOf(design).rec
+  const { audioFills, audioTracks } = audioOwnerOf(design).rec
   updateTimeline(write, design, { ...source.rec.timelineDefinitions?.entries?.[0]?.data })
   writeMotionFields(write, design, { audioFills, audioTracks })
   return design
@@ -70,15 +70,15 @@ const ROW = {
 }
 
 /** Writes a design's sounds, and removes audio tracks that have no sound left. */
-function writeSounds(
+function writeAudio(
   write: Write,
-  design: DocNode,
+  frame: DocNode,
   fills: readonly AudioFill[],
   tracks: readonly AudioTrack[],
 ) {
   const used = new Set(fills.map(({ trackId }) => trackId && guidKey(trackId)))
   const rows = tracks.filter((track) => used.has(idKeyOf(track)))
-  writeMotionFields(write, design, {
+  writeMotionFields(write, frame, {
     audioFills: fills.length ? fills : undefined,
     audioTracks: rows.length ? rows : undefined,
   })
@@ -94,7 +94,7 @@ export const timelineCommands = {
       snappingFps: optional(number('frames a second')),
     },
     (it, { root, durationUs, playback, snappingFps }, write) => {
-      const design = giveOwnTimeline(it, root, write)
+      const design = ensureOwnTimeline(it, root, write)
       const data: Record<string, unknown> = {}
       if (durationUs !== undefined) {
         data.durationUs = toBigIntUs(Math.min(MAX_DURATION_US, roundedTimeUs(durationUs, 1)))
@@ -117,7 +117,9 @@ export const timelineCommands = {
     (it, args, write) => {
       const named = it.doc.node(args.node)
       const isDesign = named !== null && timelineFrameOf(named) === named
-      const [instance] = isDesign ? [findTimelineFrame(it, args.node)] : findAnimatableLayers(it, [args.node])
+      const [instance] = isDesign
+        ? [requireTimelineFrame(it, args.node)]
+        : requireAnimatableLayers(it, [args.node])
       const main =
         shownComponentOf(instance!) ?? it.refuse({ code: 'not-a-component', name: instance!.rec.name })
       const offsetUs = Math.round(args.offsetUs)
@@ -144,7 +146,7 @@ export const timelineCommands = {
       trackId: optional(text('a row; else it gets one of its own')),
     },
     (it, { root, mediaHash, name = '', offsetUs, durationUs, trackId }, write) => {
-      const design = giveOwnTimeline(it, root, write)
+      const design = ensureOwnTimeline(it, root, write)
       if (!mediaHash) refuseArguments(it, 'mediaHash is missing')
       const { audioFills = [], audioTracks = [] } = design.rec
       const known = audioTracks.find((track) => idKeyOf(track) === trackId)
@@ -158,7 +160,7 @@ export const timelineCommands = {
         startTimeUs: 0n,
         durationUs: toBigIntUs(roundedTimeUs(durationUs, 1)),
       }
-      writeSounds(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
+      writeAudio(write, design, [...audioFills, fill], known ? audioTracks : [...audioTracks, row])
       // Sounds can't be played backwards, so a timeline that plays to and fro is changed to a loop.
       const playback = design.rec.timelineDefinitions?.entries?.[0]?.data?.playbackStyle
       if (playback === 'PING_PONG') updateTimeline(write, design, { playbackStyle: 'LOOP' })
@@ -169,7 +171,7 @@ export const timelineCommands = {
     'Edit audio',
     { root: text(), edits: list(members(SOUND)), tracks: optional(list(members(ROW))) },
     (it, { root, edits, tracks = [] }, write) => {
-      const design = giveOwnTimeline(it, root, write)
+      const design = ensureOwnTimeline(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       let found = 0
       const fills = audioFills.map((fill): AudioFill => {
@@ -202,14 +204,14 @@ export const timelineCommands = {
         }
       })
       if (!found) it.refuse({ code: 'not-found', name: 'The sound' })
-      writeSounds(write, design, fills, rows)
+      writeAudio(write, design, fills, rows)
     },
   ),
   MOTION_SPLIT_AUDIO: defineMotionCommand(
     'Split audio',
     { root: text(), id: text(), atUs: timeUs },
     (it, { root, id, atUs }, write) => {
-      const design = giveOwnTimeline(it, root, write)
+      const design = ensureOwnTimeline(it, root, write)
       const { audioFills = [], audioTracks = [] } = design.rec
       const fill =
         audioFills.find((one) => idKeyOf(one) === id) ?? it.refuse({ code: 'not-found', name: 'The sound' })
@@ -226,7 +228,7 @@ export const timelineCommands = {
       const fills = audioFills.flatMap((one) =>
         one === fill ? [{ ...fill, durationUs: toBigIntUs(left) }, right] : one,
       )
-      writeSounds(write, design, fills, audioTracks)
+      writeAudio(write, design, fills, audioTracks)
       return [idKeyOf(right)]
     },
   ),
@@ -234,12 +236,12 @@ export const timelineCommands = {
     'Delete audio',
     { root: text(), ids },
     (it, { root, ids }, write) => {
-      const design = giveOwnTimeline(it, root, write)
+      const design = ensureOwnTimeline(it, root, write)
       const gone = new Set(ids)
       const { audioFills = [], audioTracks = [] } = design.rec
       const fills = audioFills.filter((fill) => !gone.has(idKeyOf(fill)))
       if (fills.length === audioFills.length) it.refuse({ code: 'not-found', name: 'The sound' })
-      writeSounds(write, design, fills, audioTracks)
+      writeAudio(write, design, fills, audioTracks)
     },
   ),
 }

@@ -1,20 +1,20 @@
 import { type EngineNodeChange, keysBetween } from '../../../src/shared/schema/index.ts'
 import { MOD_ALT, MOD_PRIMARY, MOD_SHIFT, type NodeRecord, PointerType } from '../../engine.ts'
 import {
-  color,
-  type Dice,
-  effect,
-  flow,
+  createRandomLayer,
   HOLDERS,
-  layerOf,
-  look,
-  matrix,
-  paint,
-  pattern,
-  type,
+  type RandomSource,
+  randomAppearanceFields,
+  randomAutoLayoutFields,
+  randomColor,
+  randomEffect,
+  randomMatrix,
+  randomPaint,
+  randomPattern,
+  randomTextFields,
 } from './layers.ts'
 import { type Call, FAMILY, PICTURE } from './play.ts'
-import { HEIGHT, type Stage, WIDTH } from './stage.ts'
+import { HEIGHT, type TestStage, WIDTH } from './stage.ts'
 
 const SET = '5:1'
 const MODES = ['5:10', '5:11']
@@ -31,7 +31,7 @@ const made = (guid: string, parent: string, position: string, fields: object) =>
     ...fields,
   }) as EngineNodeChange
 
-function variable(guid: string, position: string, type: string, values: object[]) {
+function createVariable(guid: string, position: string, type: string, values: object[]) {
   const entries = values.map((value, i) => ({
     modeID: MODES[i],
     variableData: { dataType: type, resolvedDataType: type, value },
@@ -48,24 +48,35 @@ function variable(guid: string, position: string, type: string, values: object[]
  * Creates a random document: two visible pages, variables with two modes, styles, and as many random layers as one of
  * the `counts`.
  */
-export function documentByChance(d: Dice, counts: readonly number[] = [6, 14, 30]): EngineNodeChange[] {
+export function createRandomDocument(
+  d: RandomSource,
+  layerCounts: readonly number[] = [6, 14, 30],
+): EngineNodeChange[] {
   const page = (guid: string, position: string, more = {}) =>
     made(guid, '0:0', position, { type: 'CANVAS', ...more })
   const layers: EngineNodeChange[] = [
     { guid: '0:0', phase: 'CREATED', type: 'DOCUMENT', name: 'Document' },
     page('0:1', '!', { backgroundEnabled: true }),
-    page('0:3', '"', d.is(0.5) ? { backgroundColor: color(d), backgroundEnabled: true } : {}),
+    page('0:3', '"', d.is(0.5) ? { backgroundColor: randomColor(d), backgroundEnabled: true } : {}),
     page('0:2', '~', { internalOnly: true, visible: false }),
     made(SET, '0:2', '!', {
       type: 'VARIABLE_SET',
       variableSetModes: MODES.map((id, i) => ({ id, name: `Mode ${i}`, sortPosition: 'ab'[i] })),
     }),
-    variable(COLOR, '"', 'COLOR', [{ colorValue: color(d) }, { colorValue: color(d) }]),
-    variable(NUMBER, '#', 'FLOAT', [{ floatValue: 4 }, { floatValue: 40 }]),
-    made(STYLES.FILL, '0:2', '$', { type: 'ROUNDED_RECTANGLE', styleType: 'FILL', fillPaints: [paint(d)] }),
-    made(STYLES.EFFECT, '0:2', '%', { type: 'ROUNDED_RECTANGLE', styleType: 'EFFECT', effects: [effect(d)] }),
+    createVariable(COLOR, '"', 'COLOR', [{ colorValue: randomColor(d) }, { colorValue: randomColor(d) }]),
+    createVariable(NUMBER, '#', 'FLOAT', [{ floatValue: 4 }, { floatValue: 40 }]),
+    made(STYLES.FILL, '0:2', '$', {
+      type: 'ROUNDED_RECTANGLE',
+      styleType: 'FILL',
+      fillPaints: [randomPaint(d)],
+    }),
+    made(STYLES.EFFECT, '0:2', '%', {
+      type: 'ROUNDED_RECTANGLE',
+      styleType: 'EFFECT',
+      effects: [randomEffect(d)],
+    }),
   ]
-  const count = d.of(counts)
+  const count = d.of(layerCounts)
   const keys = keysBetween('!', '~', count)
   const refs = keys.map((_, i) => `1:${i + 1}`)
   const homes: string[] = []
@@ -73,23 +84,23 @@ export function documentByChance(d: Dice, counts: readonly number[] = [6, 14, 30
   for (const [i, guid] of refs.entries()) {
     const top = !homes.length || d.is(0.35)
     const parent = top ? (d.is(0.9) ? '0:1' : '0:3') : d.of(homes)
-    const layer = layerOf(d, guid, parent, keys[i]!, refs, mains, top)
+    const layer = createRandomLayer(d, guid, parent, keys[i]!, refs, mains, top)
     layers.push(layer)
     if (HOLDERS.has(layer.type!)) homes.push(guid)
     if (layer.type === 'SYMBOL') mains.push(guid)
   }
-  if (d.is(0.5)) showItself(d, layers)
+  if (d.is(0.5)) addRecursivePattern(d, layers)
   return layers
 }
 
 /** Fills a component, or one of its layers, with a pattern of the component's own instance, which is a cycle. */
-function showItself(d: Dice, layers: readonly EngineNodeChange[]) {
+function addRecursivePattern(d: RandomSource, layers: readonly EngineNodeChange[]) {
   const instance = d.of(layers.filter(({ type }) => type === 'INSTANCE'))
   const main = instance?.symbolData?.symbolID
   const inside = layers.filter(
     ({ guid, parentIndex }) => main && (guid === main || parentIndex?.guid === main),
   )
-  if (inside.length) Object.assign(d.of(inside), { fillPaints: [pattern(d, instance!.guid!)] })
+  if (inside.length) Object.assign(d.of(inside), { fillPaints: [randomPattern(d, instance!.guid!)] })
 }
 
 const EDGE = 20
@@ -98,7 +109,7 @@ const EDGE = 20
  * Returns the calls of a random pointer drag, one list per frame. It may start by choosing a tool or on a corner of the
  * selection.
  */
-function gesture(d: Dice, stage: Stage): Call[][] {
+function createRandomGesture(d: RandomSource, stage: TestStage): Call[][] {
   const at = () => [d.int(EDGE, WIDTH - EDGE), d.int(EDGE, HEIGHT - EDGE)] as const
   const [fromX, fromY] = at()
   const modifiers = d.is(0.7) ? 0 : d.of([MOD_SHIFT, MOD_ALT, MOD_PRIMARY])
@@ -152,7 +163,7 @@ const PLAIN_COMMANDS =
   RESET_SLOT CLEAR_SLOT CREATE_TEXT_PATH`.split(/\s+/)
 
 /** Returns a random user action as lists of engine calls. A frame is painted after each list. */
-export function stepsByChance(d: Dice, stage: Stage): Call[][] {
+export function createRandomSteps(d: RandomSource, stage: TestStage): Call[][] {
   const { it } = stage
   const page = it.shownPage?.key ?? '0:1'
   const rows = stage.call('readNodes', [page], { subtree: true, fields: [] }) as NodeRecord[]
@@ -180,26 +191,34 @@ export function stepsByChance(d: Dice, stage: Stage): Call[][] {
   }
   const guid = () => `${d.int(200, 90000)}:1`
   const add = () => {
-    const fields = layerOf(d, guid(), holder, d.of(['"', 'M', 'x', '}']), own, of('SYMBOL'), holder === page)
+    const fields = createRandomLayer(
+      d,
+      guid(),
+      holder,
+      d.of(['"', 'M', 'x', '}']),
+      own,
+      of('SYMBOL'),
+      holder === page,
+    )
     return fields
   }
   const change = (): Call =>
     d.of<() => Call>([
-      () => set(d.some(shown), look(d, own)),
-      () => set(d.some(shown), look(d, own)),
-      () => set(d.some(shown), look(d, own)),
-      () => set(d.some(own), { ...look(d, own), ...look(d, own) }),
-      () => set(d.some(of('TEXT')), type(d)),
-      () => set(d.some(of('FRAME', 'SYMBOL')), flow(d)),
-      () => set(d.some(own), flow(d)),
-      () => set([page], { backgroundColor: color(d), backgroundEnabled: d.is(0.9) }),
+      () => set(d.some(shown), randomAppearanceFields(d, own)),
+      () => set(d.some(shown), randomAppearanceFields(d, own)),
+      () => set(d.some(shown), randomAppearanceFields(d, own)),
+      () => set(d.some(own), { ...randomAppearanceFields(d, own), ...randomAppearanceFields(d, own) }),
+      () => set(d.some(of('TEXT')), randomTextFields(d)),
+      () => set(d.some(of('FRAME', 'SYMBOL')), randomAutoLayoutFields(d)),
+      () => set(d.some(own), randomAutoLayoutFields(d)),
+      () => set([page], { backgroundColor: randomColor(d), backgroundEnabled: d.is(0.9) }),
       ...Array<() => Call>(6).fill(() => run(d.of(PLAIN_COMMANDS), { refs: d.some(own) })),
       () => run(d.of(PLAIN_COMMANDS)),
       () => ['moveNodes', d.some(own), holder, d.int(0, 3), { keepLocal: d.is(0.3) }],
       () => ['applyChanges', { nodeChanges: [add()] }, 'user'],
       () => peer(add()),
-      () => peer({ guid: stored, ...look(d, own) }),
-      () => peer({ guid: stored, ...flow(d) }),
+      () => peer({ guid: stored, ...randomAppearanceFields(d, own) }),
+      () => peer({ guid: stored, ...randomAutoLayoutFields(d) }),
       () => peer({ guid: stored, phase: 'REMOVED' }),
       () => peer({ guid: stored, parentIndex: { guid: holder, position: d.of(['"', 'M', 'x', '}']) } }),
       () => ['undo'],
@@ -234,17 +253,17 @@ export function stepsByChance(d: Dice, stage: Stage): Call[][] {
           collection: SET,
           mode: d.of(MODES),
         }),
-      () => run('SET_VARIABLE_VALUE', { variable: COLOR, mode: d.of(MODES), value: color(d) }),
+      () => run('SET_VARIABLE_VALUE', { variable: COLOR, mode: d.of(MODES), value: randomColor(d) }),
       () => run('SET_VARIABLE_VALUE', { variable: NUMBER, mode: d.of(MODES), value: d.int(0, 60) }),
       () => run('APPLY_STYLE', { refs: [layer], style: d.of(Object.values(STYLES)) }),
-      () => set([STYLES.FILL], { fillPaints: [paint(d, own)] }),
-      () => set([STYLES.EFFECT], { effects: [effect(d)] }),
+      () => set([STYLES.FILL], { fillPaints: [randomPaint(d, own)] }),
+      () => set([STYLES.EFFECT], { effects: [randomEffect(d)] }),
       () => run('DELETE_STYLE', { style: d.of(Object.values(STYLES)) }),
       () => run('SET_STROKE_BRUSH', { refs: [stored], brush: d.of(['charcoal', 'ink']) }),
       () => run('SET_WIDTH_PROFILE', { refs: [stored], profile: d.of(['WEDGE', 'TAPER', 'UNIFORM']) }),
       () => run('SET_END_CAPS', { refs: [stored], start: d.of(['ARROW', 'ROUND', 'NONE']), end: 'DIAMOND' }),
       () => run('NUDGE', { dx: d.int(-9, 9), dy: d.int(-9, 9), resize: d.is(0.3) }),
-      () => set([stored], { transform: matrix(d) }),
+      () => set([stored], { transform: randomMatrix(d) }),
     ])()
   const picture = () => `${PICTURE}${d.int(1, 5)}`
   const other = (): Call[] =>
@@ -289,8 +308,8 @@ export function stepsByChance(d: Dice, stage: Stage): Call[][] {
     () => [[['setSelection', d.some(own)], change()]],
     () => [other()],
     () => [other()],
-    () => gesture(d, stage),
-    () => gesture(d, stage),
+    () => createRandomGesture(d, stage),
+    () => createRandomGesture(d, stage),
     () => [[['txnBegin', 'Try'], change()], [change()], [[d.is(0.5) ? 'txnCommit' : 'txnCancel']]],
   ])()
 }

@@ -1,8 +1,8 @@
 import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { random } from '../../fixture.ts'
-import { documentByChance, stepsByChance } from './actions.ts'
-import { Dice } from './layers.ts'
-import { type Call, compare, type Fault, faultOf, open, type Play, perform } from './play.ts'
+import { createRandomDocument, createRandomSteps } from './actions.ts'
+import { RandomSource } from './layers.ts'
+import { type Call, type Fault, findFault, findFaultInPlay, openStage, type Play, perform } from './play.ts'
 
 export interface Found {
   fault: Fault
@@ -13,20 +13,24 @@ export interface Found {
  * Performs random actions until the canvas differs from that of a newly opened document. Returns the fault with the
  * steps that lead to it, or null after `count` steps or when the time is up.
  */
-export function hunt(seed: number, count: number, until = Number.POSITIVE_INFINITY): Found | null {
-  const d = new Dice(random(seed))
-  const play: Play = { layers: documentByChance(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
-  const stage = open(play)
+export function findRandomFault(
+  seed: number,
+  maxSteps: number,
+  deadline = Number.POSITIVE_INFINITY,
+): Found | null {
+  const d = new RandomSource(random(seed))
+  const play: Play = { layers: createRandomDocument(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
+  const stage = openStage(play)
   try {
     stage.paint()
-    const first = compare(stage, -1)
+    const first = findFault(stage, -1)
     if (first) return { fault: first, play }
-    while (play.steps.length < count && Date.now() < until)
-      for (const calls of stepsByChance(d, stage)) {
+    while (play.steps.length < maxSteps && Date.now() < deadline)
+      for (const calls of createRandomSteps(d, stage)) {
         const step: Call[] = [['ids', 1000 + play.steps.length], ...calls]
         play.steps.push(step)
         perform(stage, step)
-        const fault = compare(stage, play.steps.length - 1)
+        const fault = findFault(stage, play.steps.length - 1)
         if (fault) return { fault, play }
       }
     return null
@@ -41,16 +45,16 @@ const kindOf = (fault: Fault | null) => fault?.what.split(':')[0]
  * Reduces a failing run to a minimal one: removes steps, calls, layers and fields as long as the same kind of fault
  * remains.
  */
-export function shrink({ fault, play }: Found, until: number): Found {
+export function shrink({ fault, play }: Found, deadline: number): Found {
   const kind = kindOf(fault)
   let best: Found = { fault, play: { ...play, steps: play.steps.slice(0, fault.step + 1) } }
   // comparing after every step is slow, so do it only for faults that don't show after the last step alone
-  const onlyLast = kindOf(faultOf(best.play, true)) === kind
+  const onlyLast = kindOf(findFaultInPlay(best.play, true)) === kind
   const attempt = (smaller: Play): boolean => {
-    if (Date.now() > until) return false
+    if (Date.now() > deadline) return false
     let found: Fault | null = null
     try {
-      found = faultOf(smaller, onlyLast)
+      found = findFaultInPlay(smaller, onlyLast)
     } catch {}
     if (!found || kindOf(found) !== kind) return false
     smaller.steps.length = found.step + 1
@@ -79,9 +83,9 @@ export function shrink({ fault, play }: Found, until: number): Found {
       )
     cut(
       () => best.play.layers,
-      (layers) => ({ ...best.play, layers: layers.filter(isPlaced) }),
+      (layers) => ({ ...best.play, layers: layers.filter(hasAllAncestors) }),
     )
-    thin(
+    removeUnneededParts(
       () => best.play,
       (smaller) => attempt(smaller),
     )
@@ -91,17 +95,17 @@ export function shrink({ fault, play }: Found, until: number): Found {
 }
 
 /** Whether a layer still has all its ancestors in the list. Layers that have lost their parent are removed too. */
-function isPlaced(
+function hasAllAncestors(
   { parentIndex }: EngineNodeChange,
   _: number,
   layers: readonly EngineNodeChange[],
 ): boolean {
   const parent = parentIndex && layers.find(({ guid }) => guid === parentIndex.guid)
-  return !parentIndex || (!!parent && isPlaced(parent, _, layers))
+  return !parentIndex || (!!parent && hasAllAncestors(parent, _, layers))
 }
 
 /** Tries to remove single fields, list entries and characters at any depth. */
-function thin(play: () => Play, attempt: (smaller: Play) => boolean) {
+function removeUnneededParts(play: () => Play, attempt: (smaller: Play) => boolean) {
   const visit = (path: (string | number)[]) => {
     const value = path.reduce<unknown>((at, key) => (at as never)[key], play())
     if (typeof value !== 'object' || value === null) return

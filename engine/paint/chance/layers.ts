@@ -2,7 +2,7 @@ import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import { FAMILY, PICTURE } from './play.ts'
 
 /** Random choices from a seeded generator: integers, probabilities and list entries. */
-export class Dice {
+export class RandomSource {
   constructor(readonly next: () => number) {}
   int(from: number, to: number) {
     return from + Math.floor(this.next() * (to - from + 1))
@@ -22,10 +22,15 @@ type Fields = Record<string, unknown>
 
 const MODES = ['NORMAL', 'MULTIPLY', 'SCREEN', 'DIFFERENCE', 'OVERLAY', 'LUMINOSITY']
 
-export const color = (d: Dice, a = 1) => ({ r: d.int(0, 4) / 4, g: d.int(0, 4) / 4, b: d.int(0, 4) / 4, a })
+export const randomColor = (d: RandomSource, a = 1) => ({
+  r: d.int(0, 4) / 4,
+  g: d.int(0, 4) / 4,
+  b: d.int(0, 4) / 4,
+  a,
+})
 
-export function matrix(d: Dice, reach = 400) {
-  const [x, y] = [d.int(-40, reach), d.int(-40, reach * 0.7)]
+export function randomMatrix(d: RandomSource, maxOffset = 400) {
+  const [x, y] = [d.int(-40, maxOffset), d.int(-40, maxOffset * 0.7)]
   if (d.is(0.75)) return { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y }
   const turn = (d.int(0, 11) * Math.PI) / 6
   const flip = d.is(0.3) ? -1 : 1
@@ -33,18 +38,18 @@ export function matrix(d: Dice, reach = 400) {
   return { m00: cos * flip, m01: -sin, m02: x + 40, m10: sin * flip, m11: cos, m12: y + 40 }
 }
 
-export function paint(d: Dice, refs: readonly string[] = []): Fields {
+export function randomPaint(d: RandomSource, patternSources: readonly string[] = []): Fields {
   const more = {
     visible: d.is(0.95),
     opacity: d.is(0.7) ? 1 : d.int(1, 9) / 10,
     ...(d.is(0.1) && { blendMode: d.of(MODES) }),
   }
   const kind = d.int(0, 20)
-  if (kind < 12) return { type: 'SOLID', color: color(d), ...more }
+  if (kind < 12) return { type: 'SOLID', color: randomColor(d), ...more }
   if (kind < 15)
     return {
       type: d.of(['GRADIENT_LINEAR', 'GRADIENT_RADIAL', 'GRADIENT_ANGULAR', 'GRADIENT_DIAMOND']),
-      stops: [0, 1].map((position) => ({ position, color: color(d, d.is(0.8) ? 1 : 0.3) })),
+      stops: [0, 1].map((position) => ({ position, color: randomColor(d, d.is(0.8) ? 1 : 0.3) })),
       transform: { m00: 1, m01: 0, m02: d.int(-2, 2) / 10, m10: 0, m11: 1, m12: 0 },
       ...more,
     }
@@ -63,22 +68,22 @@ export function paint(d: Dice, refs: readonly string[] = []): Fields {
     return {
       type: 'NOISE',
       noiseType: d.of(['MONOTONE', 'DUOTONE', 'MULTITONE']),
-      color: color(d),
+      color: randomColor(d),
       noiseSize: { x: 6, y: 6 },
       ...more,
     }
-  return { ...pattern(d, d.of(refs) ?? '1:1'), ...more }
+  return { ...randomPattern(d, d.of(patternSources) ?? '1:1'), ...more }
 }
 
-export const pattern = (d: Dice, source: string): Fields => ({
+export const randomPattern = (d: RandomSource, sourceId: string): Fields => ({
   type: 'PATTERN',
-  sourceNodeId: source,
+  sourceNodeId: sourceId,
   scale: d.of([0.25, 0.5]),
   patternTileType: d.of(['RECTANGULAR', 'HORIZONTAL_HEXAGONAL', 'VERTICAL_HEXAGONAL']),
   patternSpacing: { x: d.int(0, 8), y: d.int(0, 8) },
 })
 
-export function effect(d: Dice): Fields {
+export function randomEffect(d: RandomSource): Fields {
   const common = ['DROP_SHADOW', 'DROP_SHADOW', 'INNER_SHADOW', 'FOREGROUND_BLUR', 'BACKGROUND_BLUR']
   // these effects are slow to paint, so they are rare
   const type = d.of(d.is(0.85) ? common : ['NOISE', 'GRAIN', 'GLASS'])
@@ -89,14 +94,14 @@ export function effect(d: Dice): Fields {
     ...(/SHADOW/.test(type) && {
       offset: { x: d.int(-30, 30), y: d.int(-30, 30) },
       spread: d.int(-4, 10),
-      color: color(d, 0.7),
+      color: randomColor(d, 0.7),
       showShadowBehindNode: d.is(0.3),
     }),
     ...(/BLUR/.test(type) && d.is(0.3) && { blurOpType: 'PROGRESSIVE', startRadius: d.int(0, 20) }),
     ...(/NOISE|GRAIN/.test(type) && {
       noiseSize: { x: 4, y: 4 },
       noiseType: 'MONOTONE',
-      color: color(d),
+      color: randomColor(d),
       seed: d.int(1, 9),
       density: 0.5,
       opacity: 0.6,
@@ -113,9 +118,9 @@ export function effect(d: Dice): Fields {
   }
 }
 
-function stroke(d: Dice, refs: readonly string[]): Fields {
+function randomStrokeFields(d: RandomSource, patternSources: readonly string[]): Fields {
   return {
-    strokePaints: d.is(0.85) ? [paint(d, refs)] : [],
+    strokePaints: d.is(0.85) ? [randomPaint(d, patternSources)] : [],
     strokeWeight: d.of([1, 2, 5, 16]),
     strokeAlign: d.of(['INSIDE', 'CENTER', 'OUTSIDE']),
     ...(d.is(0.3) && { dashPattern: [d.int(2, 12), d.int(2, 9)], strokeCap: d.of(['NONE', 'ROUND']) }),
@@ -132,9 +137,9 @@ function stroke(d: Dice, refs: readonly string[]): Fields {
 }
 
 const WORDS = 'The quick brown fox jumps over a lazy dog while nobody looks'.split(' ')
-const words = (d: Dice) => WORDS.slice(d.int(0, 5), d.int(6, 12)).join(d.is(0.2) ? '\n' : ' ')
+const words = (d: RandomSource) => WORDS.slice(d.int(0, 5), d.int(6, 12)).join(d.is(0.2) ? '\n' : ' ')
 
-export function type(d: Dice): Fields {
+export function randomTextFields(d: RandomSource): Fields {
   return d.of<() => Fields>([
     () => ({ textData: { characters: words(d) } }),
     () => ({ fontSize: d.of([8, 14, 24, 60]) }),
@@ -153,22 +158,26 @@ export function type(d: Dice): Fields {
 }
 
 /** Returns random values for some fields that any layer can have, such as fills, effects or its transform. */
-export function look(d: Dice, refs: readonly string[] = []): Fields {
+export function randomAppearanceFields(d: RandomSource, patternSources: readonly string[] = []): Fields {
   return d.of<() => Fields>([
-    () => ({ fillPaints: d.is(0.8) ? [paint(d, refs)] : [paint(d, refs), paint(d, refs)] }),
-    () => ({ fillPaints: d.is(0.5) ? [] : [paint(d, refs)] }),
-    () => stroke(d, refs),
-    () => stroke(d, refs),
-    () => ({ effects: [effect(d)] }),
-    () => ({ effects: d.is(0.5) ? [] : [effect(d), effect(d)] }),
+    () => ({
+      fillPaints: d.is(0.8)
+        ? [randomPaint(d, patternSources)]
+        : [randomPaint(d, patternSources), randomPaint(d, patternSources)],
+    }),
+    () => ({ fillPaints: d.is(0.5) ? [] : [randomPaint(d, patternSources)] }),
+    () => randomStrokeFields(d, patternSources),
+    () => randomStrokeFields(d, patternSources),
+    () => ({ effects: [randomEffect(d)] }),
+    () => ({ effects: d.is(0.5) ? [] : [randomEffect(d), randomEffect(d)] }),
     () => ({ opacity: d.int(1, 10) / 10 }),
     () => ({ visible: d.is(0.6) }),
     () => ({ blendMode: d.of(['PASS_THROUGH', ...MODES]) }),
     () => ({ mask: d.is(0.5), maskType: d.of(['ALPHA', 'OUTLINE', 'LUMINANCE']) }),
     () => ({ cornerRadius: d.of([0, 8, 40]), cornerSmoothing: d.of([0, 0.6]) }),
     () => ({ frameMaskDisabled: d.is(0.5) }),
-    () => ({ transform: matrix(d) }),
-    () => ({ transform: matrix(d) }),
+    () => ({ transform: randomMatrix(d) }),
+    () => ({ transform: randomMatrix(d) }),
     () => ({ size: { x: d.int(10, 240), y: d.int(10, 180) } }),
     () => ({ size: { x: d.int(10, 240), y: d.int(10, 180) } }),
     () => ({ locked: d.is(0.5), name: `Name ${d.int(1, 99)}` }),
@@ -178,13 +187,13 @@ export function look(d: Dice, refs: readonly string[] = []): Fields {
       horizontalConstraint: d.of(['MIN', 'CENTER', 'MAX', 'STRETCH', 'SCALE']),
       verticalConstraint: d.of(['MIN', 'CENTER', 'MAX', 'STRETCH', 'SCALE']),
     }),
-    () => type(d),
-    () => type(d),
+    () => randomTextFields(d),
+    () => randomTextFields(d),
   ])()
 }
 
 /** Returns random auto-layout settings, of a frame or of a layer in one. */
-export function flow(d: Dice): Fields {
+export function randomAutoLayoutFields(d: RandomSource): Fields {
   const size = () => d.of(['FIXED', 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'])
   return d.of<() => Fields>([
     () => ({
@@ -228,18 +237,18 @@ const KINDS = [
 ] as const
 export const HOLDERS = new Set(['FRAME', 'SECTION', 'BOOLEAN_OPERATION', 'TRANSFORM', 'SYMBOL'])
 
-export function layerOf(
-  d: Dice,
+export function createRandomLayer(
+  d: RandomSource,
   guid: string,
   parent: string,
   position: string,
-  refs: readonly string[],
-  mains: readonly string[],
-  top: boolean,
+  patternSources: readonly string[],
+  componentIds: readonly string[],
+  isTopLevel: boolean,
 ): EngineNodeChange {
   let kind: string = d.of(KINDS)
-  if (kind === 'INSTANCE' && !mains.length) kind = 'ROUNDED_RECTANGLE'
-  if ((kind === 'SYMBOL' || kind === 'SECTION') && !top) kind = 'FRAME'
+  if (kind === 'INSTANCE' && !componentIds.length) kind = 'ROUNDED_RECTANGLE'
+  if ((kind === 'SYMBOL' || kind === 'SECTION') && !isTopLevel) kind = 'FRAME'
   const group = kind === 'FRAME' && d.is(0.2)
   return {
     guid,
@@ -250,14 +259,14 @@ export function layerOf(
     size: HOLDERS.has(kind)
       ? { x: d.int(60, 260), y: d.int(50, 200) }
       : { x: d.int(10, 120), y: kind === 'LINE' ? 0 : d.int(10, 90) },
-    transform: matrix(d, top ? 400 : 120),
-    ...(kind !== 'LINE' && { fillPaints: [paint(d, refs)] }),
-    ...(kind === 'LINE' && { strokePaints: [paint(d, refs)], strokeWeight: d.of([1, 4]) }),
+    transform: randomMatrix(d, isTopLevel ? 400 : 120),
+    ...(kind !== 'LINE' && { fillPaints: [randomPaint(d, patternSources)] }),
+    ...(kind === 'LINE' && { strokePaints: [randomPaint(d, patternSources)], strokeWeight: d.of([1, 4]) }),
     ...(kind === 'TEXT' && {
       textData: { characters: words(d) },
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       fontSize: 14,
-      ...type(d),
+      ...randomTextFields(d),
     }),
     ...(kind === 'BOOLEAN_OPERATION' && {
       booleanOperation: d.of(['UNION', 'SUBTRACT', 'INTERSECT', 'XOR']),
@@ -276,10 +285,10 @@ export function layerOf(
         },
       ],
     }),
-    ...(kind === 'INSTANCE' && { symbolData: { symbolID: d.of(mains) } }),
+    ...(kind === 'INSTANCE' && { symbolData: { symbolID: d.of(componentIds) } }),
     ...(group && { resizeToFit: true, fillPaints: [] }),
-    ...(d.is(0.4) && look(d, refs)),
-    ...(d.is(0.15) && { effects: [effect(d)] }),
-    ...(kind === 'FRAME' && !group && d.is(0.3) && flow(d)),
+    ...(d.is(0.4) && randomAppearanceFields(d, patternSources)),
+    ...(d.is(0.15) && { effects: [randomEffect(d)] }),
+    ...(kind === 'FRAME' && !group && d.is(0.3) && randomAutoLayoutFields(d)),
   } as EngineNodeChange
 }

@@ -3,7 +3,7 @@ import type { EngineNodeChange } from '../../../src/shared/schema/index.ts'
 import type { Box } from '../../layer.ts'
 import { addEncodedImage } from '../../look/images.ts'
 import { texts } from '../../text/texts.ts'
-import { clock, HEIGHT, Stage, WIDTH } from './stage.ts'
+import { clock, HEIGHT, TestStage, WIDTH } from './stage.ts'
 
 /** The name and arguments of an engine call, or of one of the test's own actions in `OWN`. */
 export type Call = [name: string, ...args: unknown[]]
@@ -27,11 +27,11 @@ export const FAMILY = 'Late'
 
 const owned = <T>(value: T): T =>
   JSON.parse(JSON.stringify(value), (key, each) => {
-    if (key === 'hash' && typeof each === 'string') return hashOf(each)
+    if (key === 'hash' && typeof each === 'string') return createImageHash(each)
     return typeof each === 'string' && each.startsWith(FAMILY) ? `${each} ${run}` : each
   })
 
-function hashOf(name: string): number[] {
+function createImageHash(name: string): number[] {
   const hash = new Array(20).fill(7)
   for (let i = 0; i < 8; i++) hash[i] = name.charCodeAt(name.length - 1 - i) || 0
   hash[18] = run >> 8
@@ -40,7 +40,7 @@ function hashOf(name: string): number[] {
 }
 const hex = (bytes: number[]) => bytes.map((byte) => byte.toString(16).padStart(2, '0')).join('')
 
-const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
+const OWN: Record<string, (stage: TestStage, ...args: never[]) => void> = {
   /**
    * Sets the session number for ids of new layers, so that ids don't change when earlier steps are removed from a run.
    */
@@ -56,15 +56,16 @@ const OWN: Record<string, (stage: Stage, ...args: never[]) => void> = {
   blurComes: (stage, name: string) => {
     const color = name.charCodeAt(name.length - 1) * 3
     const rgba = Uint8Array.from({ length: 64 }, (_, i) => (i % 4 === 3 ? 255 : (color + i * 3) & 255))
-    stage.call('addImageRgba', hex(hashOf(name)), 4, 4, rgba)
+    stage.call('addImageRgba', hex(createImageHash(name)), 4, 4, rgba)
   },
-  pictureComes: (_, name: string) => void addEncodedImage(hex(hashOf(name)), checkered(name)),
-  pictureFails: (stage, name: string) => stage.call('imageFailed', hex(hashOf(name))),
+  pictureComes: (_, name: string) =>
+    void addEncodedImage(hex(createImageHash(name)), createCheckeredBitmap(name)),
+  pictureFails: (stage, name: string) => stage.call('imageFailed', hex(createImageHash(name))),
   fontComes: (_, family: string) => texts().fonts.bind(`${family} ${run}`, 'Regular', 1),
 }
 
 /** Creates a bitmap file of 32 × 24 pixels with a checkered pattern in two colours. */
-function checkered(name: string): Uint8Array {
+function createCheckeredBitmap(name: string): Uint8Array {
   const shade = name.charCodeAt(name.length - 1) * 40
   const header = [0x42, 0x4d, ...le(54 + 32 * 24 * 4, 4), ...le(0, 4), ...le(54, 4), ...le(40, 4)]
   header.push(...le(32, 4), ...le(24, 4), ...le(1, 2), ...le(32, 2), ...new Array(24).fill(0))
@@ -75,24 +76,24 @@ function checkered(name: string): Uint8Array {
 }
 const le = (value: number, count: number) => Array.from({ length: count }, (_, i) => (value >> (8 * i)) & 255)
 
-export function open(play: Play): Stage {
+export function openStage(play: Play): TestStage {
   run++
   clock.now = 1000
   clock.perLook = play.pace ?? 0.01
-  const stage = new Stage()
+  const stage = new TestStage()
   stage.call('load', { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: owned(play.layers) })
   return stage
 }
 
-export function perform(stage: Stage, step: readonly Call[]) {
-  act(stage, step)
+export function perform(stage: TestStage, step: readonly Call[]) {
+  performCalls(stage, step)
   stage.paint()
 }
 
 /** Performs the calls of a step without painting a frame. */
-export function act(stage: Stage, step: readonly Call[]) {
+export function performCalls(stage: TestStage, step: readonly Call[]) {
   for (const [name, ...args] of owned(step) as Call[]) {
-    const own = OWN[name] as ((stage: Stage, ...args: unknown[]) => void) | undefined
+    const own = OWN[name] as ((stage: TestStage, ...args: unknown[]) => void) | undefined
     if (own) own(stage, ...args)
     else stage.call(name, ...args)
   }
@@ -120,12 +121,16 @@ const LEAST_PIXELS = 12
  * same. Edges and text may be shifted by a fraction of a pixel, so a pixel only counts as different if none of the nine
  * pixels around its position in the other image matches it.
  */
-export function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box): string | null {
+export function describePixelDifference(
+  a: Uint8ClampedArray,
+  b: Uint8ClampedArray,
+  visibleArea: Box,
+): string | null {
   let [left, top, right, bottom, most, count] = [WIDTH, HEIGHT, 0, 0, 0, 0]
-  for (let y = seen.y; y < seen.y + seen.height; y++)
-    for (let x = seen.x; x < seen.x + seen.width; x++) {
+  for (let y = visibleArea.y; y < visibleArea.y + visibleArea.height; y++)
+    for (let x = visibleArea.x; x < visibleArea.x + visibleArea.width; x++) {
       const by = apart(a, b, (y * WIDTH + x) * 4, (y * WIDTH + x) * 4)
-      if (by <= VISIBLE || (isNear(a, b, x, y) && isNear(b, a, x, y))) continue
+      if (by <= VISIBLE || (hasSimilarPixelNearby(a, b, x, y) && hasSimilarPixelNearby(b, a, x, y))) continue
       count++
       left = Math.min(left, x)
       top = Math.min(top, y)
@@ -140,7 +145,7 @@ export function difference(a: Uint8ClampedArray, b: Uint8ClampedArray, seen: Box
 const apart = (a: Uint8ClampedArray, b: Uint8ClampedArray, i: number, j: number): number =>
   Math.max(Math.abs(a[i]! - b[j]!), Math.abs(a[i + 1]! - b[j + 1]!), Math.abs(a[i + 2]! - b[j + 2]!))
 
-function isNear(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number): boolean {
+function hasSimilarPixelNearby(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number): boolean {
   for (let row = Math.max(0, y - 1); row <= Math.min(HEIGHT - 1, y + 1); row++)
     for (let column = Math.max(0, x - 1); column <= Math.min(WIDTH - 1, x + 1); column++)
       if (apart(a, b, (y * WIDTH + x) * 4, (row * WIDTH + column) * 4) <= VISIBLE) return true
@@ -151,55 +156,56 @@ function isNear(a: Uint8ClampedArray, b: Uint8ClampedArray, x: number, y: number
  * Compares an engine's canvas and layer data with those of a new engine that opens the same document. Returns the first
  * difference, or null.
  */
-export function compare(stage: Stage, step: number): Fault | null {
+export function findFault(stage: TestStage, stepIndex: number): Fault | null {
   const { seen, busy, focus, doc, shownPage } = stage.it
   // a focused layer is shown alone only on its own page; a new engine couldn't show it elsewhere
   if (focus && doc.node(focus)?.page !== shownPage) return null
   const shown = stage.canvas.pixels.slice()
-  const rested = stage.rested()
+  const rested = stage.pixelsAtRest()
   const fault = (
     what: string,
     own: Uint8ClampedArray,
     other: Uint8ClampedArray,
     part = seen,
   ): Fault | null => {
-    const where = difference(own, other, part)
-    return where ? { step, what: `${what}: ${where}`, pictures: [own, other] } : null
+    const where = describePixelDifference(own, other, part)
+    return where ? { step: stepIndex, what: `${what}: ${where}`, pictures: [own, other] } : null
   }
   const inner = expandBox(seen, -RIM)
   const late = fault('no frame', shown, rested, inner)
   // during a drag the document isn't final, so compare with a full repaint by the same engine instead
-  if (busy) return failed(stage, step) ?? late ?? fault('painted', rested, stage.anew())
-  const other = stage.fresh()
+  if (busy) return failed(stage, stepIndex) ?? late ?? fault('painted', rested, stage.anew())
+  const other = stage.openCopy()
   try {
-    const fresh = other.rested()
-    const plain = other.painted()
+    const fresh = other.pixelsAtRest()
+    const plain = other.renderAsExport()
     return (
-      failed(stage, step) ??
-      failed(other, step) ??
+      failed(stage, stepIndex) ??
+      failed(other, stepIndex) ??
       late ??
       fault('painted', rested, fresh) ??
       (plain && fault('not as painted', fresh, plain, inner)) ??
-      misread(stage, other, step)
+      findLayerDataFault(stage, other, stepIndex)
     )
   } finally {
     other.end()
   }
 }
 
-const failed = ({ failures }: Stage, step: number): Fault | null =>
+const failed = ({ failures }: TestStage, step: number): Fault | null =>
   failures.length ? { step, what: `failed: ${failures[0]}` } : null
 
-function misread(stage: Stage, other: Stage, step: number): Fault | null {
+function findLayerDataFault(stage: TestStage, freshStage: TestStage, stepIndex: number): Fault | null {
   const own = stage.read()
-  for (const [id, row] of other.read())
-    if (own.get(id) !== row) return { step, what: `read: ${unlike(own.get(id), row)}` }
+  for (const [id, row] of freshStage.read())
+    if (own.get(id) !== row)
+      return { step: stepIndex, what: `read: ${describeFieldDifferences(own.get(id), row)}` }
   return null
 }
 
-function unlike(own: string | undefined, fresh: string): string {
-  if (!own) return `${fresh.slice(0, 200)} is missing`
-  const [a, b] = [JSON.parse(own), JSON.parse(fresh)]
+function describeFieldDifferences(actual: string | undefined, expected: string): string {
+  if (!actual) return `${expected.slice(0, 200)} is missing`
+  const [a, b] = [JSON.parse(actual), JSON.parse(expected)]
   const fields = [...new Set([...Object.keys(a), ...Object.keys(b)])]
   const text = (value: unknown) => JSON.stringify(value)?.slice(0, 300)
   return `${b.guid} ${fields
@@ -209,16 +215,16 @@ function unlike(own: string | undefined, fresh: string): string {
 }
 
 /** Performs a whole run and returns its first fault. With `onlyLast`, compares only after the last step. */
-export function faultOf(play: Play, onlyLast = false): Fault | null {
-  const stage = open(play)
+export function findFaultInPlay(play: Play, onlyAfterLastStep = false): Fault | null {
+  const stage = openStage(play)
   try {
     stage.paint()
     for (const [i, step] of play.steps.entries()) {
-      const fault = onlyLast ? null : compare(stage, i - 1)
+      const fault = onlyAfterLastStep ? null : findFault(stage, i - 1)
       if (fault) return fault
       perform(stage, step)
     }
-    return compare(stage, play.steps.length - 1)
+    return findFault(stage, play.steps.length - 1)
   } finally {
     stage.end()
   }

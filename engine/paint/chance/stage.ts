@@ -4,7 +4,7 @@ import { hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { paintWithMasks } from '../../look/masks.ts'
 import { type EngineExports, loadEngine } from '../../module/exports.ts'
-import { drawPixels, imagePaintSettings } from '../../out/pixels.ts'
+import { imagePaintSettings, renderPixels } from '../../out/pixels.ts'
 import { pageBackgroundOf } from '../../out/thumbnails.ts'
 import { texts } from '../../text/texts.ts'
 
@@ -20,7 +20,7 @@ export const clock = { now: 1000, perLook: 0.01 }
 let exports: EngineExports
 
 /** Loads the engine in Node.js and replaces `performance.now()` by the simulated clock. */
-export async function startStage(): Promise<void> {
+export async function prepareTestEngine(): Promise<void> {
   exports = await loadEngine()
   const { fonts } = texts()
   for (const style of ['Regular', 'Medium', 'Semi Bold', 'Bold']) fonts.bind('Inter', style, 0)
@@ -38,7 +38,7 @@ export async function startStage(): Promise<void> {
 }
 
 /** A minimal replacement for the browser's canvas element that stores the pixels drawn to it. */
-class Canvas {
+class FakeCanvas {
   width = WIDTH
   height = HEIGHT
   pixels = new Uint8ClampedArray(WIDTH * HEIGHT * 4)
@@ -66,8 +66,8 @@ class Canvas {
 }
 
 /** An engine with a simulated canvas, driven as the application drives it. */
-export class Stage {
-  readonly canvas = new Canvas()
+export class TestStage {
+  readonly canvas = new FakeCanvas()
   readonly it: EngineInstance
   readonly #handle: number
   /** Errors that calls and frames have caused. */
@@ -122,7 +122,7 @@ export class Stage {
   }
 
   /** Waits until everything is painted and returns the canvas's pixels. Cached pixels are reused. */
-  rested(): Uint8ClampedArray {
+  pixelsAtRest(): Uint8ClampedArray {
     clock.now += 200
     this.it.redraw()
     this.paint()
@@ -132,13 +132,13 @@ export class Stage {
   /** Empties all caches and returns the canvas's pixels after a full repaint. */
   anew(): Uint8ClampedArray {
     exports.call('purgeMemory', this.#handle)
-    return this.rested()
+    return this.pixelsAtRest()
   }
 
   /** Creates a second engine that opens the same document at the same view. */
-  fresh(): Stage {
+  openCopy(): TestStage {
     const { it } = this
-    const other = new Stage()
+    const other = new TestStage()
     other.call('load', blankDocument())
     const { theme, view, insets, focus, camera } = it
     Object.assign(other.it, { theme, view, insets, focus, camera })
@@ -152,7 +152,7 @@ export class Stage {
    * Renders the view as an export does, without caches and shortcuts, for comparison. Returns null for views that
    * exports can't reproduce.
    */
-  painted(): Uint8ClampedArray | null {
+  renderAsExport(): Uint8ClampedArray | null {
     const { camera, view, focus, theme } = this.it
     const { x, y, zoom } = camera
     // the canvas simplifies layers at low zoom and changes the page colour in the dark theme
@@ -165,7 +165,7 @@ export class Stage {
     const look = imagePaintSettings(this.it, zoom)
     Object.assign(look, { leaves: false, view })
     try {
-      return drawPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
+      return renderPixels(part, WIDTH, HEIGHT, pageBackgroundOf(page), false, (canvas) =>
         paintWithMasks(canvas, page.children, look),
       )!.pixels
     } catch (error) {

@@ -17,25 +17,25 @@ export interface Grapheme {
 /** Indian scripts, whose fonts may draw one character as several separate glyphs, as in क्ष. */
 const PIECEWISE = /[\u0900-\u0dff]/
 
-function graphemesInTextOrder(layout: TextLayout, text: string, line: number): Grapheme[] {
+function collectLineGraphemes(layout: TextLayout, text: string, line: number): Grapheme[] {
   const found: Grapheme[] = []
   for (const run of layout.runs) {
     if (run.line !== line || run.added) continue
     const first = found.length
     addGraphemesOfRun(run, text, found)
-    if (PIECEWISE.test(text.slice(run.from, run.to))) joinGlyphsOfGraphemes(run, text, found, first)
+    if (PIECEWISE.test(text.slice(run.from, run.to))) mergeSplitGraphemes(run, text, found, first)
   }
   return found
 }
 
-function joinGlyphsOfGraphemes(run: GlyphRun, text: string, found: Grapheme[], first: number) {
+function mergeSplitGraphemes(run: GlyphRun, text: string, graphemes: Grapheme[], startIndex: number) {
   const starts = new Set(
     [...splitGraphemes(text.slice(run.from, run.to))].map(({ index }) => run.from + index),
   )
-  const pieces = found.splice(first).sort((a, b) => a.from - b.from)
+  const pieces = graphemes.splice(startIndex).sort((a, b) => a.from - b.from)
   for (const piece of pieces) {
-    const whole = found.at(-1)
-    if (starts.has(piece.from) || found.length === first || !whole) found.push(piece)
+    const whole = graphemes.at(-1)
+    if (starts.has(piece.from) || graphemes.length === startIndex || !whole) graphemes.push(piece)
     else {
       whole.to = piece.to
       whole.left = Math.min(whole.left, piece.left)
@@ -46,7 +46,7 @@ function joinGlyphsOfGraphemes(run: GlyphRun, text: string, found: Grapheme[], f
 
 /** Returns the graphemes of a line, from left to right. */
 export const graphemesOnLine = (layout: TextLayout, text: string, line: number): Grapheme[] =>
-  graphemesInTextOrder(layout, text, line).sort(
+  collectLineGraphemes(layout, text, line).sort(
     (a, b) => a.left - b.left || a.right - b.right || a.from - b.from,
   )
 
@@ -58,7 +58,7 @@ const endOf = (g: Grapheme) => (isOdd(g.level) ? g.left : g.right)
  * Appends the graphemes of a run to `found`. With `only`, appends just the cluster at that index, which is fast for
  * long left-to-right runs.
  */
-function addGraphemesOfRun(run: GlyphRun, text: string, found: Grapheme[], only?: number) {
+function addGraphemesOfRun(run: GlyphRun, text: string, graphemes: Grapheme[], onlyAtIndex?: number) {
   const { clusters, advances, level } = run
   const rtl = isOdd(level)
   let pen = run.x
@@ -68,20 +68,20 @@ function addGraphemesOfRun(run: GlyphRun, text: string, found: Grapheme[], only?
     while (end < clusters.length && clusters[end] === clusters[i]) width += advances[end++]
     const from = clusters[i]
     const to = rtl ? (i > 0 ? clusters[i - 1] : run.to) : end < clusters.length ? clusters[end] : run.to
-    if (only !== undefined && to <= only && end < clusters.length) {
+    if (onlyAtIndex !== undefined && to <= onlyAtIndex && end < clusters.length) {
       pen += width
       i = end
       continue
     }
     const cluster = text.slice(from, to)
     const parts = cluster.length === 1 ? [{ segment: cluster, index: 0 }] : [...splitGraphemes(cluster)]
-    const edges = innerEdges(run, i, end, parts.length, width)
+    const edges = clusterPartEdges(run, i, end, parts.length, width)
     parts.forEach(({ segment, index }, p) => {
       const at = rtl ? parts.length - 1 - p : p
       const [left, right] = [pen + edges[at], pen + edges[at + 1]]
-      found.push({ from: from + index, to: from + index + segment.length, left, right, level })
+      graphemes.push({ from: from + index, to: from + index + segment.length, left, right, level })
     })
-    if (only !== undefined) return
+    if (onlyAtIndex !== undefined) return
     pen += width
     i = end
   }
@@ -91,11 +91,17 @@ function addGraphemesOfRun(run: GlyphRun, text: string, found: Grapheme[], only?
  * Returns the horizontal positions between the letters of a ligature. Divides it into equal parts if the font doesn't
  * define them.
  */
-function innerEdges(run: GlyphRun, first: number, end: number, count: number, width: number): number[] {
-  const even = Array.from({ length: count + 1 }, (_, i) => (width * i) / Math.max(1, count))
-  if (count < 2 || end - first > 1) return even
-  const carets = ligatureCarets(run.instance, run.ids[first], isOdd(run.level))
-  return carets.length === count - 1 ? [0, ...carets.map((at) => at * run.size), width] : even
+function clusterPartEdges(
+  run: GlyphRun,
+  firstGlyph: number,
+  endGlyph: number,
+  partCount: number,
+  width: number,
+): number[] {
+  const even = Array.from({ length: partCount + 1 }, (_, i) => (width * i) / Math.max(1, partCount))
+  if (partCount < 2 || endGlyph - firstGlyph > 1) return even
+  const carets = ligatureCarets(run.instance, run.ids[firstGlyph], isOdd(run.level))
+  return carets.length === partCount - 1 ? [0, ...carets.map((at) => at * run.size), width] : even
 }
 
 export interface CaretPosition {
@@ -109,10 +115,10 @@ export interface CaretPosition {
  * Returns the line on which the caret is. Where a line wraps, the same index is at the end of one line and the start of
  * the next; `before` chooses the upper one.
  */
-export function lineOfCaret(layout: TextLayout, index: number, before = false): number {
+export function lineIndexOfCaret(layout: TextLayout, index: number, atLineEnd = false): number {
   const { lines } = layout
   for (let i = 0; i < lines.length; i++) {
-    if (index < lines[i].to || (before && index === lines[i].to && !lines[i].last)) return i
+    if (index < lines[i].to || (atLineEnd && index === lines[i].to && !lines[i].last)) return i
   }
   return lines.length - 1
 }
@@ -121,13 +127,13 @@ export function caretPositionAt(
   layout: TextLayout,
   text: string,
   index: number,
-  before = false,
+  atLineEnd = false,
 ): CaretPosition {
-  const line = lineOfCaret(layout, index, before)
+  const line = lineIndexOfCaret(layout, index, atLineEnd)
   const { top, height, x, width, rtl } = layout.lines[line]
   // Other users' changes can leave the caret inside a grapheme; it is then shown before the grapheme
   const at =
-    caretXInPlainLine(layout, text, line, index) ??
+    caretXInLtrLine(layout, text, line, index) ??
     caretStopsOf(layout, text, line).findLast((each) => each.index <= index)?.x
   return { x: at ?? (rtl ? x + width : x), top, height, line }
 }
@@ -136,12 +142,7 @@ export function caretPositionAt(
  * Returns the caret's horizontal position in a line that runs left to right, or undefined for others. Only looks at the
  * letter at the caret, because a line may have thousands and this runs on every key press.
  */
-function caretXInPlainLine(
-  layout: TextLayout,
-  text: string,
-  line: number,
-  index: number,
-): number | undefined {
+function caretXInLtrLine(layout: TextLayout, text: string, line: number, index: number): number | undefined {
   let around: GlyphRun | undefined
   let isLast = true
   for (const run of layout.runs) {
@@ -157,16 +158,16 @@ function caretXInPlainLine(
   return letter && (isLast && index >= letter.to ? letter.right : letter.left)
 }
 
-interface Stop {
+interface CaretStop {
   index: number
   x: number
 }
 
 /** Caret positions by line, cached because each key press and frame needs them several times. */
-const kept = new WeakMap<TextLayout, Map<number, readonly Stop[]>>()
+const kept = new WeakMap<TextLayout, Map<number, readonly CaretStop[]>>()
 
-function caretStopsOf(layout: TextLayout, text: string, line: number): readonly Stop[] {
-  const lines = kept.get(layout) ?? new Map<number, readonly Stop[]>()
+function caretStopsOf(layout: TextLayout, text: string, line: number): readonly CaretStop[] {
+  const lines = kept.get(layout) ?? new Map<number, readonly CaretStop[]>()
   kept.set(layout, lines)
   let stops = lines.get(line)
   if (!stops) lines.set(line, (stops = findCaretStops(layout, text, line)))
@@ -178,8 +179,8 @@ function caretStopsOf(layout: TextLayout, text: string, line: number): readonly 
  * possible positions. The one that belongs to the outer text is used, as in browsers, so that no two indexes share a
  * position.
  */
-function findCaretStops(layout: TextLayout, text: string, line: number): Stop[] {
-  const read = graphemesInTextOrder(layout, text, line).sort((a, b) => a.from - b.from)
+function findCaretStops(layout: TextLayout, text: string, line: number): CaretStop[] {
+  const read = collectLineGraphemes(layout, text, line).sort((a, b) => a.from - b.from)
   if (!read.length) return []
   const { rtl } = layout.lines[line]
   const left = read.reduce((least, g) => Math.min(least, g.left), Number.POSITIVE_INFINITY)
@@ -204,13 +205,13 @@ export function nearestCaret(
   y: number,
 ): { index: number; before: boolean } {
   const { lines, bent } = layout
-  if (bent) return { index: nearestOnPath(layout, text, x, y), before: false }
+  if (bent) return { index: nearestCaretOnPath(layout, text, x, y), before: false }
   let line = lines.findIndex((each) => y < each.top + each.height)
   if (line < 0) line = lines.length - 1
   return nearestCaretOnLine(layout, text, line, x)
 }
 
-function nearestOnPath(layout: TextLayout, text: string, x: number, y: number): number {
+function nearestCaretOnPath(layout: TextLayout, text: string, x: number, y: number): number {
   let index = 0
   let nearest = Infinity
   for (const { from, to, left, right } of graphemesOnLine(layout, text, 0)) {
@@ -247,18 +248,23 @@ export function nearestCaretOnLine(layout: TextLayout, text: string, line: numbe
  * Returns the index of the next caret position to the left or right on the screen. In right-to-left text, moving right
  * decreases the index.
  */
-export function nextCaretSideways(layout: TextLayout, text: string, index: number, right: boolean): number {
-  const line = lineOfCaret(layout, index)
+export function adjacentCaretIndex(
+  layout: TextLayout,
+  text: string,
+  index: number,
+  toRight: boolean,
+): number {
+  const line = lineIndexOfCaret(layout, index)
   const { rtl, from, to } = layout.lines[line]
   const at = caretPositionAt(layout, text, index).x
   let ahead: { index: number; x: number } | null = null
   // Skip characters without width, which would need an extra key press
   for (const stop of caretStopsOf(layout, text, line)) {
-    const isAhead = right ? stop.x > at + 0.01 : stop.x < at - 0.01
+    const isAhead = toRight ? stop.x > at + 0.01 : stop.x < at - 0.01
     if (isAhead && (!ahead || Math.abs(stop.x - at) < Math.abs(ahead.x - at))) ahead = stop
   }
   if (ahead) return ahead.index
-  return right !== rtl
+  return toRight !== rtl
     ? Math.min(text.length, nextGraphemeIndex(text, Math.max(index, to - 1)))
     : previousGraphemeIndex(text, Math.min(index, from))
 }
@@ -318,7 +324,7 @@ export function paragraphRangeAt(text: string, index: number): [from: number, to
 }
 
 /** Returns the boxes that highlight a range of text. Adjacent characters share one box. */
-export function highlightBoxes(layout: TextLayout, text: string, from: number, to: number) {
+export function textRangeBoxes(layout: TextLayout, text: string, from: number, to: number) {
   const boxes: Box[] = []
   for (let i = 0; i < layout.lines.length; i++) {
     const line = layout.lines[i]

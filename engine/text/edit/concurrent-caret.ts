@@ -27,7 +27,7 @@ export function caretAfterRemoteEdit(
   // typing there
   const left = caretIndex === to && from < to && added === 1 ? from : place
   if (!ownRun) return from === to && from === caretIndex && caretIndex === remoteEnd ? end : left
-  if (from < to) return nearestEndOf(newText, oldText.slice(ownRun.from, caretIndex), place) ?? left
+  if (from < to) return nearestOccurrenceEnd(newText, oldText.slice(ownRun.from, caretIndex), place) ?? left
   // With repeated characters such as "SS", the difference doesn't show which one is new
   let first = from
   while (first > ownRun.from && newText[first - 1] === newText[first - 1 + added]) first--
@@ -35,11 +35,11 @@ export function caretAfterRemoteEdit(
 }
 
 /** Returns the end of the occurrence of `words` that is nearest to a position, or null if there is none. */
-function nearestEndOf(text: string, words: string, place: number): number | null {
+function nearestOccurrenceEnd(text: string, searchText: string, index: number): number | null {
   let best: number | null = null
-  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) {
-    const end = at + words.length
-    if (best === null || Math.abs(end - place) < Math.abs(best - place)) best = end
+  for (let at = text.indexOf(searchText); at >= 0; at = text.indexOf(searchText, at + 1)) {
+    const end = at + searchText.length
+    if (best === null || Math.abs(end - index) < Math.abs(best - index)) best = end
   }
   return best
 }

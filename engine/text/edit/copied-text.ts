@@ -35,10 +35,10 @@ export function copyTextRange(data: TextData, from: number, to: number): TextDat
  * Gives an empty line created by new text the style of the line above. The style of an empty line is that of its line
  * feed, so the line feed's style is replaced.
  */
-export function styleNewEmptyLine(data: TextData, end: number): TextData {
+export function styleNewEmptyLine(data: TextData, insertionEnd: number): TextData {
   const { characters = '', characterStyleIDs: ids } = data
-  if (!ids?.length || characters[end - 1] !== '\n' || characters[end] !== '\n') return data
-  return { ...data, characterStyleIDs: ids.with(end, ids[end - 1]) }
+  if (!ids?.length || characters[insertionEnd - 1] !== '\n' || characters[insertionEnd] !== '\n') return data
+  return { ...data, characterStyleIDs: ids.with(insertionEnd, ids[insertionEnd - 1]) }
 }
 
 /**
@@ -50,16 +50,16 @@ export function pasteStyledText(
   data: TextData,
   from: number,
   to: number,
-  words: TextData,
+  copiedText: TextData,
   origin: CopyOrigin,
 ): TextData {
-  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = words
+  const { characters = '', characterStyleIDs: ids = [], styleOverrideTable: table = [] } = copiedText
   const base = Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, layer.get(field)]))
   // Plain text moved within its text stays plain and doesn't take the style of its new neighbours
   const plain =
     origin === 'text' ? Object.fromEntries(CHARACTER_STYLE_FIELDS.map((field) => [field, undefined])) : {}
   const looks = new Map<number | undefined, Partial<NodeChange>>(
-    table.map((run) => [run.styleID, { ...plain, ...copiedStyleOf(run, origin) }]),
+    table.map((run) => [run.styleID, { ...plain, ...copyableStyleOf(run, origin) }]),
   )
   const styled = styleCharacters<NodeChange, TextData>(
     replaceTextRange(data, from, to, characters),
@@ -68,14 +68,14 @@ export function pasteStyledText(
     from + characters.length,
     (at) => (ids[at - from] && looks.get(ids[at - from])) || plain,
   )
-  return withListSettings(styled, from, words)
+  return withListSettings(styled, from, copiedText)
 }
 
 /**
  * Returns the style fields that can be copied. Text from another file loses its references to styles, variables and
  * images, which don't exist here.
  */
-function copiedStyleOf(run: NodeChange, origin: CopyOrigin): Partial<NodeChange> {
+function copyableStyleOf(run: NodeChange, origin: CopyOrigin): Partial<NodeChange> {
   const look = Object.fromEntries(
     CHARACTER_STYLE_FIELDS.map((field) => [field, run[field]]).filter(([, value]) => value),
   )

@@ -25,38 +25,38 @@ export interface TextEditDrawing {
 }
 
 /** Draws the selection, caret and spelling marks in the text's own coordinates, so that they rotate with it. */
-export function drawTextEdit(pen: ChromePen, picture: TextEditDrawing) {
+export function drawCaretAndSelection(pen: ChromePen, drawing: TextEditDrawing) {
   const { kit, canvas, instance } = pen
   const { zoom, x, y } = instance.camera
-  const { m00, m01, m02, m10, m11, m12 } = picture.matrix
-  pen.outline(picture.matrix, picture.size, 'selection')
+  const { m00, m01, m02, m10, m11, m12 } = drawing.matrix
+  pen.drawBoxOutline(drawing.matrix, drawing.size, 'selection')
   canvas.save()
   canvas.concat([m00 * zoom, m01 * zoom, m02 * zoom + x, m10 * zoom, m11 * zoom, m12 * zoom + y, 0, 0, 1])
   const paint = new kit.Paint()
   paint.setAntiAlias(true)
   paint.setColor(pen.color('textSelection'))
-  for (const box of picture.selection) drawBox(pen, picture, box, paint)
+  for (const box of drawing.selection) drawBox(pen, drawing, box, paint)
   // One screen pixel at any zoom
   const line = 1 / zoom
   paint.setColor(pen.color('textCaret'))
-  for (const box of picture.composed)
-    drawBox(pen, picture, { ...box, y: box.y + box.height - 2 * line, height: line }, paint)
-  if (picture.caret) {
-    const { x: left, top, height } = picture.caret
+  for (const box of drawing.composed)
+    drawBox(pen, drawing, { ...box, y: box.y + box.height - 2 * line, height: line }, paint)
+  if (drawing.caret) {
+    const { x: left, top, height } = drawing.caret
     // The caret has the colour of the text, because a fixed colour would be invisible on some backgrounds
-    if (picture.color) paint.setColor(kit.Color4f(picture.color.r, picture.color.g, picture.color.b, 1))
-    drawBox(pen, picture, { x: left - line / 2, y: top, width: line, height }, paint)
+    if (drawing.color) paint.setColor(kit.Color4f(drawing.color.r, drawing.color.g, drawing.color.b, 1))
+    drawBox(pen, drawing, { x: left - line / 2, y: top, width: line, height }, paint)
   }
-  if (picture.marks.length) {
+  if (drawing.marks.length) {
     paint.setStyle(kit.PaintStyle.Stroke)
     paint.setStrokeWidth(line)
     paint.setColor(pen.color('measure'))
-    for (const box of picture.marks) {
+    for (const box of drawing.marks) {
       const wave = new kit.PathBuilder()
       const base = box.y + box.height - 3 * line
       let begun = false
       for (let i = 0; box.x + i * 2 * line <= box.x + box.width; i++) {
-        const point = toPathPoint(picture.bent, box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
+        const point = toPathPoint(drawing.bent, box.x + i * 2 * line, base + (i % 2 ? 2 * line : 0))
         if (point && begun) wave.lineTo(point.x, point.y)
         else if (point) wave.moveTo(point.x, point.y)
         begun = point !== null
@@ -71,9 +71,9 @@ export function drawTextEdit(pen: ChromePen, picture: TextEditDrawing) {
 }
 
 /** Converts a point of the straight line of text to its position on the path. Returns null beyond the path's ends. */
-function toPathPoint(bent: TextLayout['bent'], x: number, y: number): Vector | null {
-  if (!bent) return { x, y }
-  const place = bent(x)
+function toPathPoint(mapToPath: TextLayout['bent'], x: number, y: number): Vector | null {
+  if (!mapToPath) return { x, y }
+  const place = mapToPath(x)
   if (!place) return null
   const below = y - place.rise
   return { x: place.x - place.dy * below, y: place.y + place.dx * below }

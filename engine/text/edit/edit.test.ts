@@ -6,7 +6,7 @@ import { OK, PointerType } from '../../engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../fixture.ts'
 import { CanvasInput } from '../../input/input.ts'
 import { hooks } from '../../parts.ts'
-import { defaultFillAt } from '../default-fill.ts'
+import { contrastingFillAt } from '../default-fill.ts'
 import { startTextInNode } from '../fixture.ts'
 import { textLayoutOf } from '../texts.ts'
 import { caretPositionAt, graphemesOnLine } from './caret-positions.ts'
@@ -100,7 +100,7 @@ test('undo moves the caret to the change and scrolls there', () => {
   const engine = editing(Array.from({ length: 100 }, (_, i) => `Line ${i}`).join('\n'))
   engine.setViewport(800, 600, 1, 800, 600)
   const shown = () => {
-    const { y, height } = edit(engine).caretBox()
+    const { y, height } = edit(engine).caretScreenBox()
     return y >= 0 && y + height <= 600
   }
   type(engine, '!')
@@ -122,7 +122,7 @@ test('a truncated text is shown completely while it is edited, without resizing 
     size: { x: 60, y: 20 },
   })
   const { y } = engine.readNode('1:2')!.size!
-  expect(edit(engine).caretBox().y).toBeGreaterThan(y)
+  expect(edit(engine).caretScreenBox().y).toBeGreaterThan(y)
   type(engine, '!')
   expect(edit(engine).layout.lines.length).toBeGreaterThan(2)
   const { layer } = edit(engine)
@@ -221,15 +221,15 @@ test.each([
   ['שלום 123 אב', [11, 10, 9, 8, 6, 7, 5, 4, 3, 2, 1, 0]],
 ])('carets walk letter by letter, as one sees them, through "%s"', (characters, order) => {
   const engine = editing(characters)
-  edit(engine).moveTo(order[0])
+  edit(engine).moveCaretTo(order[0])
   const places: number[] = []
   for (const index of order) {
     expect(edit(engine).focus).toBe(index)
-    places.push(edit(engine).caretBox().x)
+    places.push(edit(engine).caretScreenBox().x)
     press(engine, 'ArrowRight')
   }
   expect(places).toEqual([...new Set(places)].sort((a, b) => a - b))
-  edit(engine).moveTo(order.at(-1)!)
+  edit(engine).moveCaretTo(order.at(-1)!)
   for (const index of order.toReversed()) {
     expect(edit(engine).focus).toBe(index)
     press(engine, 'ArrowLeft')
@@ -243,7 +243,7 @@ test('text composed by an input method is shown but not written', () => {
   engine.textComposition('にほ', 0, 2)
   expect(text(engine)).toBe('Ü')
   expect(engine.events().some((event) => event.type === 'DOCUMENT_CHANGED')).toBe(false)
-  expect(edit(engine).caretBox().x).toBeGreaterThan(0)
+  expect(edit(engine).caretScreenBox().x).toBeGreaterThan(0)
   engine.textCompositionEnd('日本')
   expect(text(engine)).toBe('Ü日本')
   expect(width(engine)).toBeGreaterThan(before)
@@ -330,7 +330,7 @@ test('a style applies to the selection, or at a caret to the characters typed ne
   engine.setProps(['1:2'], { fontSize: 30 })
   expect(engine.textRangeStyle('1:2', { from: 0, to: 11 })).toMatchObject({ mixed: ['fontSize'] })
   expect(engine.readNode('1:2')?.fontSize).toBe(16)
-  edit(engine).moveTo(11)
+  edit(engine).moveCaretTo(11)
   engine.setProps(['1:2'], { textCase: 'UPPER' })
   type(engine, '!')
   expect(engine.textRangeStyle('1:2', { from: 11, to: 12 })?.values).toMatchObject({
@@ -372,7 +372,7 @@ test.each([
   edit(engine).selectRange(0, 3)
   engine.setProps(['1:2'], { fontSize: 30 })
   const words = JSON.parse(JSON.stringify(engine.copiedWords()))
-  edit(engine).moveTo(7)
+  edit(engine).moveCaretTo(7)
   expect(engine.pasteWords({ ...words, ref })).toBe(OK)
   expect([text(engine), styled(engine)]).toEqual(['one twoone', 'BBBrrrrBBB'])
   engine.undo()
@@ -385,7 +385,7 @@ test('pasting within a text keeps plain words plain and list items in a list', (
   engine.setProps(['1:2'], { fontSize: 30 })
   edit(engine).selectRange(4, 7)
   const words = engine.copiedWords()!
-  edit(engine).moveTo(2)
+  edit(engine).moveCaretTo(2)
   engine.pasteWords(words)
   expect([text(engine), styled(engine)]).toEqual(['ontwoe two', 'BBrrrBrrrr'])
 
@@ -400,7 +400,7 @@ test('pasting within a text keeps plain words plain and list items in a list', (
   const { lines } = list.readNode('1:2')!.textData!
   expect(lines).toHaveLength(1)
   list.setProps(['1:2'], { textData: { characters: 'x\ny', lines: [] } })
-  edit(list).moveTo(2)
+  edit(list).moveCaretTo(2)
   list.pasteWords(item)
   const kinds = list.readNode('1:2')?.textData?.lines?.map(({ lineType }) => lineType)
   expect([text(list), kinds]).toEqual(['x\na\ny', ['PLAIN', 'UNORDERED_LIST', 'PLAIN']])
@@ -431,8 +431,8 @@ function click(engine: TestEngine, x: number, y: number) {
   const tool = hooks.tools.TEXT?.(engine.it) as InputMode
   engine.it.setMode(tool)
   const at = { x, y, page: { x, y }, button: 0, clicks: 1 } as PointerInput
-  tool.pointer({ ...at, type: PointerType.DOWN })
-  tool.pointer({ ...at, type: PointerType.UP })
+  tool.handlePointer({ ...at, type: PointerType.DOWN })
+  tool.handlePointer({ ...at, type: PointerType.UP })
 }
 
 test('the text tool creates a text at the click and removes it if it stays empty', () => {
@@ -495,7 +495,7 @@ test.each([
   ['undo puts the caret behind what comes back', 'one two', 7, ['^Backspace', '^z'], 7],
 ])('%s', (_, characters, from, keys, to) => {
   const engine = editing(characters)
-  edit(engine).moveTo(from)
+  edit(engine).moveCaretTo(from)
   for (const key of keys) press(engine, key.replace('^', ''), { primary: key.startsWith('^') })
   expect([text(engine), edit(engine).focus]).toEqual([characters, to])
 })
@@ -508,7 +508,7 @@ test('spelling marks move with their words and disappear when a word is edited',
       [4, 8],
     ],
   })
-  edit(engine).moveTo(3)
+  edit(engine).moveCaretTo(3)
   type(engine, 'n,')
   expect(edit(engine).marks).toEqual([[6, 10]])
 })
@@ -517,8 +517,8 @@ test('a right click on a misspelt word selects it, and the chosen suggestion rep
   const engine = editing('The teh fox')
   engine.command('SET_SPELLING_MARKS', { ranges: [[4, 7]] })
   const clicked = (index: number) => {
-    edit(engine).moveTo(index)
-    const { x, y, height } = edit(engine).caretBox()
+    edit(engine).moveCaretTo(index)
+    const { x, y, height } = edit(engine).caretScreenBox()
     return edit(engine).menu({ page: engine.screenToWorld(x, y + height / 2) } as PointerInput)
   }
   expect([clicked(9), edit(engine).selected]).toEqual([null, ''])
@@ -577,7 +577,7 @@ test('Shift+Delete on a selection is left to the page, which cuts it', () => {
 
 test('deleting a word forwards stops at the end of the line', () => {
   const engine = editing('one,\ntwo three')
-  edit(engine).moveTo(3)
+  edit(engine).moveCaretTo(3)
   const left = [1, 2, 3].map(() => (press(engine, 'Delete', { primary: true }), text(engine)))
   expect(left).toEqual(['one\ntwo three', 'onetwo three', 'one three'])
 })
@@ -586,12 +586,12 @@ test('Enter at the end of a line keeps its style, or the style chosen at the car
   const engine = editing('one\ntwo')
   edit(engine).selectRange(0, 3)
   engine.setProps(['1:2'], { fontSize: 30 })
-  edit(engine).moveTo(3)
+  edit(engine).moveCaretTo(3)
   press(engine, 'Enter')
-  const { height } = edit(engine).caretBox()
+  const { height } = edit(engine).caretScreenBox()
   type(engine, 'x')
   expect([text(engine), styled(engine)]).toEqual(['one\nx\ntwo', 'BBBBBBrrr'])
-  expect(edit(engine).caretBox().height).toBe(height)
+  expect(edit(engine).caretScreenBox().height).toBe(height)
   press(engine, 'Backspace')
   type(engine, 'y')
   expect(styled(engine)).toBe('BBBBBBrrr')
@@ -618,7 +618,7 @@ test('Tab indents selected list items even if a plain line is selected too', () 
 
 test('extending a selection adds one character at a time through right-to-left text', () => {
   const engine = editing('ab שלום')
-  edit(engine).moveTo(2)
+  edit(engine).moveCaretTo(2)
   const chosen = [1, 2, 3].map(() => (press(engine, 'ArrowRight', { shift: true }), edit(engine).selected))
   expect(chosen).toEqual([' ', ' ש', ' של'])
 })
@@ -631,8 +631,8 @@ test('Shift+click extends a double-clicked word by whole words, until a key move
     const page = engine.it.doc.pageMatrix(edit(engine).layer)
     const at = { x: x + page.m02, y: top + height / 2 + page.m12 }
     const event = { page: at, button: 0, clicks, shift } as PointerInput
-    edit(engine).pointer({ ...event, type: PointerType.DOWN })
-    edit(engine).pointer({ ...event, type: PointerType.UP })
+    edit(engine).handlePointer({ ...event, type: PointerType.DOWN })
+    edit(engine).handlePointer({ ...event, type: PointerType.UP })
     return edit(engine).selected
   }
   expect([click(9, 2), click(5, 1, true), click(15, 1, true)]).toEqual(['three', 'two three', 'three four'])
@@ -665,7 +665,7 @@ test.each([
   const engine = testEngine(documentOf(layer('1:1', '0:1', '!', { type: 'FRAME', fillPaints })))
   engine.it.theme = theme
   if (page !== null) engine.setProps(['0:1'], { backgroundColor: grey(page) })
-  expect(defaultFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
+  expect(contrastingFillAt(engine.it, { x: 50, y: 50 })[0].color?.r).toBe(tone / 255)
 })
 
 test('a new text is aligned to the start of its script, and setting its direction mirrors it', () => {
@@ -859,7 +859,7 @@ test.each([
     )
     const press = (y: number) => {
       const tool = hooks.tools.TEXT_PATH?.(engine.it) as InputMode
-      tool.pointer({ page: { x: 150, y }, type: PointerType.DOWN } as PointerInput)
+      tool.handlePointer({ page: { x: 150, y }, type: PointerType.DOWN } as PointerInput)
       return engine.readNode('1:1', { childIds: true })!.childIds!.map((id) => engine.readNode(id)!.type)
     }
     expect([press(80), press(94)]).toEqual([['ELLIPSE'], ['TEXT_PATH']])

@@ -4,10 +4,10 @@ import { fontStyleNameFor } from '../../../src/shared/text/styles.ts'
 import type { KeyInput } from '../../core-interfaces.ts'
 import { EMOJI_PATTERN } from '../writing-systems.ts'
 import {
+  adjacentCaretIndex,
   caretPositionAt,
-  lineOfCaret,
+  lineIndexOfCaret,
   nearestCaretOnLine,
-  nextCaretSideways,
   nextGraphemeIndex,
   nextWordEnd,
   paragraphRangeAt,
@@ -27,15 +27,15 @@ export function handleKey(edit: TextEdit, event: KeyInput): boolean {
   switch (key) {
     case 'ArrowLeft':
     case 'ArrowRight':
-      moveSideways(edit, key === 'ArrowRight', shift, byWord, byLine)
+      moveCaretHorizontally(edit, key === 'ArrowRight', shift, byWord, byLine)
       return true
     case 'ArrowUp':
     case 'ArrowDown':
-      moveVertically(edit, key === 'ArrowDown', shift, byLine)
+      moveCaretVertically(edit, key === 'ArrowDown', shift, byLine)
       return true
     case 'Home':
     case 'End':
-      moveToEdge(edit, key === 'End', shift, primary && !isMac)
+      moveCaretToEdge(edit, key === 'End', shift, primary && !isMac)
       return true
     case 'Backspace':
     case 'Delete':
@@ -60,7 +60,7 @@ export function handleKey(edit: TextEdit, event: KeyInput): boolean {
       edit.selectRange(0, edit.text.length)
       return true
     case 'z':
-      edit.undo(shift)
+      edit.undoOrRedo(shift)
       return true
     case 'b':
       changeFontStyle(edit, 'Bold', ({ weight, italic }) => ({ weight: weight >= 600 ? 400 : 700, italic }))
@@ -75,54 +75,66 @@ export function handleKey(edit: TextEdit, event: KeyInput): boolean {
   return false
 }
 
-function moveSideways(edit: TextEdit, right: boolean, extend: boolean, byWord: boolean, byLine: boolean) {
+function moveCaretHorizontally(
+  edit: TextEdit,
+  toRight: boolean,
+  extendSelection: boolean,
+  byWord: boolean,
+  byLine: boolean,
+) {
   edit.endTypingSeries()
-  if (byLine) return moveToEdge(edit, right, extend, false)
+  if (byLine) return moveCaretToEdge(edit, toRight, extendSelection, false)
   const { text, focus, from, to } = edit
-  const { rtl } = edit.layout.lines[lineOfCaret(edit.layout, focus)]
-  if (from < to && !extend && !byWord) return edit.moveTo(right !== rtl ? to : from)
+  const { rtl } = edit.layout.lines[lineIndexOfCaret(edit.layout, focus)]
+  if (from < to && !extendSelection && !byWord) return edit.moveCaretTo(toRight !== rtl ? to : from)
   if (byWord)
-    return edit.moveTo(right !== rtl ? nextWordEnd(text, focus) : previousWordStart(text, focus), { extend })
+    return edit.moveCaretTo(toRight !== rtl ? nextWordEnd(text, focus) : previousWordStart(text, focus), {
+      extend: extendSelection,
+    })
   // Extend the selection in the order of the text. With mixed directions, the next character on the screen may be far
   // away in the text
-  if (extend)
-    return edit.moveTo(right !== rtl ? nextGraphemeIndex(text, focus) : previousGraphemeIndex(text, focus), {
-      extend,
-    })
-  edit.moveTo(nextCaretSideways(edit.layout, text, focus, right))
+  if (extendSelection)
+    return edit.moveCaretTo(
+      toRight !== rtl ? nextGraphemeIndex(text, focus) : previousGraphemeIndex(text, focus),
+      {
+        extend: extendSelection,
+      },
+    )
+  edit.moveCaretTo(adjacentCaretIndex(edit.layout, text, focus, toRight))
 }
 
-function moveVertically(edit: TextEdit, down: boolean, extend: boolean, toEnd: boolean) {
+function moveCaretVertically(edit: TextEdit, down: boolean, extendSelection: boolean, toTextEdge: boolean) {
   edit.endTypingSeries()
   const { layout, text } = edit
-  if (toEnd) return edit.moveTo(down ? text.length : 0, { extend })
+  if (toTextEdge) return edit.moveCaretTo(down ? text.length : 0, { extend: extendSelection })
   const place = caretPositionAt(layout, text, edit.focus, edit.before)
   const x = edit.goalX ?? place.x
   const line = place.line + (down ? 1 : -1)
-  if (line < 0 || line >= layout.lines.length) edit.moveTo(down ? text.length : 0, { extend, keepX: true })
+  if (line < 0 || line >= layout.lines.length)
+    edit.moveCaretTo(down ? text.length : 0, { extend: extendSelection, keepX: true })
   else {
     const { index, before } = nearestCaretOnLine(layout, text, line, x)
-    edit.moveTo(index, { extend, before, keepX: true })
+    edit.moveCaretTo(index, { extend: extendSelection, before, keepX: true })
   }
   edit.goalX = x
 }
 
-function moveToEdge(edit: TextEdit, end: boolean, extend: boolean, ofWholeText: boolean) {
+function moveCaretToEdge(edit: TextEdit, toEnd: boolean, extendSelection: boolean, ofWholeText: boolean) {
   edit.endTypingSeries()
   const { layout, text } = edit
-  if (ofWholeText) return edit.moveTo(end ? text.length : 0, { extend })
-  const line = layout.lines[lineOfCaret(layout, edit.focus, edit.before)]
-  if (!end) return edit.moveTo(line.from, { extend })
+  if (ofWholeText) return edit.moveCaretTo(toEnd ? text.length : 0, { extend: extendSelection })
+  const line = layout.lines[lineIndexOfCaret(layout, edit.focus, edit.before)]
+  if (!toEnd) return edit.moveCaretTo(line.from, { extend: extendSelection })
   const broken = line.to > line.from && /[\n\u2028]/.test(text[line.to - 1])
-  edit.moveTo(line.to - Number(broken), { extend, before: !broken && !line.last })
+  edit.moveCaretTo(line.to - Number(broken), { extend: extendSelection, before: !broken && !line.last })
 }
 
 function deleteAtCaret(edit: TextEdit, forward: boolean, byWord: boolean, byLine: boolean) {
   edit.typeIntoConcurrentPrice('')
   const { text, focus, from, to } = edit
-  if (from < to) return edit.insert('')
+  if (from < to) return edit.replaceSelection('')
   if (!forward && focus === paragraphRangeAt(text, focus)[0] && outdentListItems(edit)) return
-  const line = edit.layout.lines[lineOfCaret(edit.layout, focus, edit.before)]
+  const line = edit.layout.lines[lineIndexOfCaret(edit.layout, focus, edit.before)]
   const at = byLine
     ? forward
       ? line.to
@@ -164,7 +176,7 @@ function wordDeletionEnd(text: string, index: number, forward: boolean): number 
  */
 function outdentListItems(edit: TextEdit): boolean {
   if (!edit.isInList()) return false
-  edit.changeParagraphs('List', (each) => {
+  edit.updateSelectedParagraphs('List', (each) => {
     const level = (each.indentationLevel ?? 1) - 1
     return level > 0
       ? { ...each, indentationLevel: level }
@@ -174,30 +186,30 @@ function outdentListItems(edit: TextEdit): boolean {
 }
 
 function insertLineBreak(edit: TextEdit, soft: boolean) {
-  if (soft) return edit.insert('\u2028')
+  if (soft) return edit.replaceSelection('\u2028')
   const [from, to] = paragraphRangeAt(edit.text, edit.focus)
   if (from === to && !edit.selected && outdentListItems(edit)) return
-  edit.insert('\n')
+  edit.replaceSelection('\n')
 }
 
-function handleTab(edit: TextEdit, back: boolean) {
+function handleTab(edit: TextEdit, withShift: boolean) {
   if (!edit.isInList()) {
-    if (!back) edit.insert('\t')
+    if (!withShift) edit.replaceSelection('\t')
     return
   }
-  if (back) outdentListItems(edit)
+  if (withShift) outdentListItems(edit)
   else
-    edit.changeParagraphs('List', (line) =>
+    edit.updateSelectedParagraphs('List', (line) =>
       isListItem(line) ? { ...line, indentationLevel: Math.min(9, (line.indentationLevel ?? 1) + 1) } : line,
     )
 }
 
 type Look = ReturnType<typeof parseStyleName>
 
-function changeFontStyle(edit: TextEdit, label: string, change: (look: Look) => Look) {
+function changeFontStyle(edit: TextEdit, undoLabel: string, change: (look: Look) => Look) {
   const font = edit.nextStyle.fontName ?? edit.layer.get('fontName')
   const { weight, italic } = change(parseStyleName(font.style))
-  edit.it.write(label, (write) =>
+  edit.it.write(undoLabel, (write) =>
     write.setVisibleFields(edit.layer, {
       fontName: { family: font.family, style: fontStyleNameFor(weight, italic), postscript: '' },
     }),

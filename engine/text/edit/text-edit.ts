@@ -15,7 +15,7 @@ import { isSinglePrice, mayEndInPrice } from '../../../src/shared/text/prices.ts
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
 import { hasLeftPage, isRemoved } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { checkFields } from '../../doc/record-values.ts'
+import { toValidFields } from '../../doc/record-values.ts'
 import { OK, PointerType } from '../../engine.ts'
 import { scrollIntoView } from '../../input/camera.ts'
 import type { EngineInstance } from '../../instance.ts'
@@ -25,15 +25,15 @@ import { CHARACTER_STYLE_FIELDS, styleTargetOf } from '../style-range.ts'
 import { previewComposedText, textLayoutOf } from '../texts.ts'
 import {
   caretPositionAt,
-  highlightBoxes,
   nearestCaret,
   nextGraphemeIndex,
   paragraphRangeAt,
+  textRangeBoxes,
   wordRangeAt,
 } from './caret-positions.ts'
 import { caretAfterRemoteEdit, selectionAfterRemoteEdit, type TypedRun } from './concurrent-caret.ts'
 import { type CopyOrigin, isListItem, pasteStyledText, styleNewEmptyLine } from './copied-text.ts'
-import { drawTextEdit, type MisspeltRange } from './draw-text-edit.ts'
+import { drawCaretAndSelection, type MisspeltRange } from './draw-text-edit.ts'
 import { handleKey } from './key-actions.ts'
 import { insertTypedText } from './typed-text.ts'
 
@@ -234,16 +234,16 @@ export class TextEdit implements InputMode {
   }
 
   /** Undoes or redoes a step and moves the caret behind the restored text. */
-  undo(redo: boolean): boolean {
+  undoOrRedo(isRedo: boolean): boolean {
     const { it } = this
     this.endTypingSeries()
-    const done = it.steps.undo(0, redo)
+    const done = it.steps.undo(0, isRedo)
     if (this.over) return done
     if (!it.doc.layer(this.layer.id) || it.selection[0] !== this.layer.id) it.setMode(null)
     else {
-      it.settle()
+      it.updateDerivedState()
       if (this.seen === this.text) this.told()
-      else this.moveTo(this.followTextChange().end)
+      else this.moveCaretTo(this.followTextChange().end)
     }
     return done
   }
@@ -268,12 +268,12 @@ export class TextEdit implements InputMode {
     const theirs = own.theirs ?? mergeText(own.left, own.both, own.began)
     this.writeChange(TYPED, { textData: mergeText(own.began, theirs, left) })
     this.own = { ...own, left, theirs, at, time: Date.now() }
-    this.moveTo(createPositionMapper(left.characters!, this.text)(at))
+    this.moveCaretTo(createPositionMapper(left.characters!, this.text)(at))
     return true
   }
 
   /** Replaces the selection with text. */
-  insert(text: string, label = TYPED) {
+  replaceSelection(text: string, label = TYPED) {
     const { from, to } = this
     if (!text && from === to) return
     this.writeAndMoveCaret(text ? label : EMPTIED, this.withReplacedRange(from, to, text), from, text)
@@ -285,20 +285,20 @@ export class TextEdit implements InputMode {
     this.writeChange(label, { textData, ...this.alignmentFor(textData) }, breaks)
     if (breaks) this.endTypingSeries()
     const to = from + text.length
-    this.moveTo(to)
+    this.moveCaretTo(to)
     this.run = text ? { from: run?.to === from ? run.from : from, to } : null
   }
 
   /** Replaces the selection with copied text and its styles. */
-  paste(words: TextData, origin: CopyOrigin) {
+  paste(copiedText: TextData, origin: CopyOrigin) {
     this.stopComposing()
     const { from, to, data, layer } = this
     this.endTypingSeries()
     this.writeAndMoveCaret(
       'Paste',
-      pasteStyledText(layer, data, from, to, words, origin),
+      pasteStyledText(layer, data, from, to, copiedText, origin),
       from,
-      words.characters ?? '',
+      copiedText.characters ?? '',
     )
     this.endTypingSeries()
   }
@@ -339,7 +339,7 @@ export class TextEdit implements InputMode {
       if (this.it.mode === this) this.told()
     })
     // Commands pass references as strings, which must be converted for the document
-    this.pending = { ...before, ...checkFields(fields) }
+    this.pending = { ...before, ...toValidFields(fields) }
     this.told()
   }
 
@@ -347,12 +347,12 @@ export class TextEdit implements InputMode {
     if (from === to) return
     const { run } = this
     this.writeChange(EMPTIED, { textData: replaceTextRange(this.data, from, to, '') })
-    this.moveTo(from)
+    this.moveCaretTo(from)
     this.run = run && run.to === to && run.from < from ? { from: run.from, to: from } : null
   }
 
   /** Changes the settings of the selected paragraphs, such as their list level. */
-  changeParagraphs(label: string, change: (line: TextLineData) => TextLineData) {
+  updateSelectedParagraphs(label: string, change: (line: TextLineData) => TextLineData) {
     const { data, text } = this
     const [first, last] = this.paragraphIndexesOf(this.from, this.to)
     const plain: TextLineData = { lineType: 'PLAIN', indentationLevel: 0 }
@@ -374,7 +374,7 @@ export class TextEdit implements InputMode {
 
   // ---------------------------------------------------------------- caret
 
-  moveTo(index: number, { extend = false, before = false, keepX = false } = {}) {
+  moveCaretTo(index: number, { extend = false, before = false, keepX = false } = {}) {
     this.focus = Math.max(0, Math.min(this.text.length, index))
     if (!extend) this.anchor = this.focus
     this.pressed = null
@@ -388,7 +388,7 @@ export class TextEdit implements InputMode {
   /** Scrolls the view if the caret is outside it. */
   private scrollToCaret() {
     if (this.over || this.drag) return
-    const { x, y, width, height } = this.caretBox()
+    const { x, y, width, height } = this.caretScreenBox()
     const { zoom } = this.it.camera
     scrollIntoView(this.it, { ...this.it.toPage(x, y), width: width / zoom, height: height / zoom })
   }
@@ -411,13 +411,13 @@ export class TextEdit implements InputMode {
   told() {
     if (this.over) return
     const { it, layer } = this
-    it.settle()
+    it.updateDerivedState()
     this.shownWhole.showText(layer)
     const target = styleTargetOf(it.doc).edit
     if (target) target.range = { from: this.from, to: this.to }
     this.shownAt = Date.now()
     this.awake = true
-    const caretRectCss = this.caretBox()
+    const caretRectCss = this.caretScreenBox()
     it.emit({
       type: 'TEXT_EDIT',
       active: true,
@@ -434,7 +434,7 @@ export class TextEdit implements InputMode {
     return this.composition ? this.from + this.composition.caret : this.focus
   }
 
-  caretBox() {
+  caretScreenBox() {
     const place = caretPositionAt(this.layout, this.shownText, this.caretIndex, this.before)
     const matrix = this.it.doc.pageMatrix(this.layer)
     const { bent } = this.layout
@@ -462,13 +462,18 @@ export class TextEdit implements InputMode {
     this.stopComposing()
     if (text && this.typeIntoConcurrentPrice(text)) return
     const pasted = nextGraphemeIndex(text, 0) < text.length
-    if (!text) this.insert('')
+    if (!text) this.replaceSelection('')
     else insertTypedText(this, text, pasted)
   }
 
-  compose(text: string, caret: number) {
+  updateComposition(text: string, caretOffset: number) {
     const base = this.layer.holder && this.data
-    this.composition = { text, caret, shown: this.withReplacedRange(this.from, this.to, text), base }
+    this.composition = {
+      text,
+      caret: caretOffset,
+      shown: this.withReplacedRange(this.from, this.to, text),
+      base,
+    }
     previewComposedText(this.it.doc, this.layer, this.composition.shown)
     this.told()
   }
@@ -476,7 +481,7 @@ export class TextEdit implements InputMode {
   private stopComposing() {
     if (!this.composition) return
     previewComposedText(this.it.doc, this.layer, null)
-    this.it.settle()
+    this.it.updateDerivedState()
     this.composition = null
     // Inside an instance, other users' changes during composing become visible only now
     const { follow } = this.followTextChange()
@@ -488,13 +493,13 @@ export class TextEdit implements InputMode {
   endComposition(text: string) {
     if (!this.composition) return
     this.stopComposing()
-    this.insert(text)
+    this.replaceSelection(text)
     this.endTypingSeries()
     this.pending = null
     this.told()
   }
 
-  pointer(event: PointerInput): boolean {
+  handlePointer(event: PointerInput): boolean {
     const { layer, it } = this
     const inverse = invert(it.doc.pageMatrix(layer))
     const at = transformPoint(inverse, event.page.x, event.page.y)
@@ -615,7 +620,7 @@ export class TextEdit implements InputMode {
     this.burst = burst
     this.own = { ...own, both: this.data, theirs: null, time: Date.now() }
     if (!this.composition) return this.told()
-    this.compose(this.composition.text, this.composition.caret)
+    this.updateComposition(this.composition.text, this.composition.caret)
   }
 
   readAnew() {
@@ -730,15 +735,15 @@ export class TextEdit implements InputMode {
 
   draw(pen: ChromePen) {
     const text = this.shownText
-    drawTextEdit(pen, {
+    drawCaretAndSelection(pen, {
       matrix: this.it.doc.pageMatrix(this.layer),
       size: this.layer.laid.size,
       selection:
-        this.from < this.to && !this.composing ? highlightBoxes(this.layout, text, this.from, this.to) : [],
+        this.from < this.to && !this.composing ? textRangeBoxes(this.layout, text, this.from, this.to) : [],
       composed: this.composition
-        ? highlightBoxes(this.layout, text, this.from, this.from + this.composition.text.length)
+        ? textRangeBoxes(this.layout, text, this.from, this.from + this.composition.text.length)
         : [],
-      marks: this.marks.flatMap(([from, to]) => highlightBoxes(this.layout, text, from, to)),
+      marks: this.marks.flatMap(([from, to]) => textRangeBoxes(this.layout, text, from, to)),
       bent: this.layout.bent,
       color: this.colorAtCaret,
       caret: this.caretShown ? caretPositionAt(this.layout, text, this.caretIndex, this.before) : null,

@@ -3,12 +3,17 @@ import { invert, transformPoint } from '../../../src/shared/geometry/matrix.ts'
 import type { ChromePen, InputMode, PointerInput } from '../../core-interfaces.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { PointerType } from '../../engine.ts'
-import { addToAutoLayout, layerForClick, parentForNewLayer, pickLayers } from '../../input/pick-layers.ts'
+import {
+  addToAutoLayout,
+  layerForClick,
+  parentForNewLayer,
+  pickTopmostLayer,
+} from '../../input/pick-layers.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer, NodeChange, Vector } from '../../layer.ts'
-import { defaultFillAt } from '../default-fill.ts'
-import { nearestPathValue } from '../text-on-path.ts'
-import { canCarryText, createTextPath } from '../text-path-commands.ts'
+import { contrastingFillAt } from '../default-fill.ts'
+import { nearestPathParameter } from '../text-on-path.ts'
+import { canCarryText, createTextOnPath } from '../text-path-commands.ts'
 import { NEW_TEXT, TextEdit } from './text-edit.ts'
 
 const SIZE = 16
@@ -29,14 +34,14 @@ export class TextTool implements InputMode {
 
   constructor(readonly it: EngineInstance) {}
 
-  pointer(event: PointerInput): boolean {
+  handlePointer(event: PointerInput): boolean {
     if (event.type === PointerType.DOWN) {
       const text = editableTextUnder(this.it, event)
       if (text) {
         const edit = new TextEdit(this.it, text, { x: 0, y: 0 })
         this.it.setMode(edit)
         this.it.setTool('MOVE')
-        edit.pointer(event)
+        edit.handlePointer(event)
       } else this.press = this.at = event
       return true
     }
@@ -64,7 +69,7 @@ export class TextTool implements InputMode {
       textAutoResize: width ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
       fontName: { family: 'Inter', style: 'Regular', postscript: '' },
       fontSize: SIZE,
-      fillPaints: defaultFillAt(it, from.page),
+      fillPaints: contrastingFillAt(it, from.page),
       size: { x: round(width), y: LINE },
     }
     const node = it.write(NEW_TEXT, (write) => {
@@ -94,7 +99,7 @@ export class TextTool implements InputMode {
     const [width, height] = [this.at.x - x, this.at.y - y]
     if (Math.abs(width) <= MIN_DRAG_LENGTH) return
     const box = { x: Math.min(x, x + width), y: Math.min(y, y + height) }
-    pen.rect({ ...box, width: Math.abs(width), height: Math.abs(height) }, null, 'selection')
+    pen.drawRect({ ...box, width: Math.abs(width), height: Math.abs(height) }, null, 'selection')
   }
 
   end() {
@@ -103,15 +108,15 @@ export class TextTool implements InputMode {
 }
 
 /** Returns the editable text under the pointer, at any depth, or null. */
-function editableTextUnder(it: EngineInstance, event: PointerInput): Layer | null {
-  const picked = pickLayers(it, event.page)
-  const deepest = picked && (picked.chain.at(-1) ?? layerForClick(it, picked))
-  return deepest && canEditText(it, deepest) ? deepest : null
+function editableTextUnder(engine: EngineInstance, event: PointerInput): Layer | null {
+  const picked = pickTopmostLayer(engine, event.page)
+  const deepest = picked && (picked.chain.at(-1) ?? layerForClick(engine, picked))
+  return deepest && canEditText(engine, deepest) ? deepest : null
 }
 
-export function canEditText(it: EngineInstance, layer: Layer): boolean {
+export function canEditText(engine: EngineInstance, layer: Layer): boolean {
   const type = layer.get('type')
-  if (!isText(type) || it.readOnly) return false
+  if (!isText(type) || engine.readOnly) return false
   for (let up: Layer | null = layer; up; up = up.parent) if (up.get('locked')) return false
   return true
 }
@@ -125,12 +130,12 @@ export class TextPathTool implements InputMode {
 
   constructor(readonly it: EngineInstance) {}
 
-  pointer(event: PointerInput): boolean {
+  handlePointer(event: PointerInput): boolean {
     if (event.type !== PointerType.DOWN) return false
     const { it } = this
     const { x, y } = event.page
     const shapeWithin = (at: Vector, reach?: number) => {
-      const deepest = pickLayers(it, at, reach)?.chain.at(-1)
+      const deepest = pickTopmostLayer(it, at, reach)?.chain.at(-1)
       const node = deepest && it.doc.node(deepest.id)
       return node && canCarryText(node) && !node.get('locked') ? node : null
     }
@@ -142,7 +147,7 @@ export class TextPathTool implements InputMode {
     }
     if (!source) return true
     const at = transformPoint(invert(it.doc.pageMatrix(source)), x, y)
-    const node = createTextPath(it, source, nearestPathValue(source, at), true)
+    const node = createTextOnPath(it, source, nearestPathParameter(source, at), true)
     if (!it.view.keepToolSelected) it.setTool('MOVE')
     it.setMode(new TextEdit(it, node, null))
     return true

@@ -16,13 +16,13 @@ const MARKER = /^[ \t]*(?:[•◦▪▫●○■□‣⁃·\uf0a7\uf0b7\uf0d8\uf
 export function insertTypedText(edit: TextEdit, text: string, isPasted: boolean) {
   if (isPasted) {
     // Remove pasted markers in a list, which shows its own
-    edit.insert(edit.isInList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
+    edit.replaceSelection(edit.isInList(edit.from, edit.from) ? text.replace(MARKER, '') : text, 'Paste')
     edit.endTypingSeries()
     return
   }
-  edit.insert(text, 'Type')
+  edit.replaceSelection(text, 'Type')
   if (text === ' ' && startListIfTyped(edit)) return
-  if (edit.it.view.smartQuotes) correctPunctuation(edit)
+  if (edit.it.view.smartQuotes) applySmartPunctuation(edit)
 }
 
 /** Starts a list if the user has typed "- ", "* " or "1. " at the start of a plain paragraph. */
@@ -41,11 +41,11 @@ function startListIfTyped(edit: TextEdit): boolean {
       : (data.lines?.[i] ?? { lineType: 'PLAIN' as const, indentationLevel: 0 }),
   )
   edit.writeChange('List', { textData: { ...data, lines } }, true)
-  edit.moveTo(start)
+  edit.moveCaretTo(start)
   return true
 }
 
-function correctPunctuation(edit: TextEdit) {
+function applySmartPunctuation(edit: TextEdit) {
   const { text, focus } = edit
   const before = text[focus - 2] ?? ' '
   const opens = /[\s([{\u2014\u2013]/.test(before)
@@ -65,5 +65,5 @@ function correctPunctuation(edit: TextEdit) {
   if (!sign) return
   const from = sign === '–' ? focus - 2 : focus - 1
   edit.writeChange('Typographic signs', { textData: replaceTextRange(edit.data, from, focus, sign) }, true)
-  edit.moveTo(from + 1)
+  edit.moveCaretTo(from + 1)
 }

@@ -11,7 +11,7 @@ import { isInsidePath } from '../../geom/path-operations.ts'
 import type { Vector } from '../../layer.ts'
 import { isVisiblePaint } from '../../look/paints.ts'
 import type { EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
+import { type Drag, GestureUndoStep, pointsBetween } from './gesture.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
 /** Returns the frontmost edited path that encloses an area under a page point. */
@@ -27,7 +27,7 @@ export class FillAreasDrag implements Drag {
 
   private constructor(
     private readonly edit: VectorEdit,
-    private readonly step: OpenStep,
+    private readonly step: GestureUndoStep,
     private readonly path: EditedPath,
     private readonly areas: EnclosedAreas,
     /** Style number of each area's fill; null for empty areas */
@@ -37,7 +37,7 @@ export class FillAreasDrag implements Drag {
 
   static begin(edit: VectorEdit, e: PointerInput): Drag | null {
     const path = pathWithAreaAt(edit, e.page)
-    const step = path && OpenStep.begin(edit.it, 'Fill area')
+    const step = path && GestureUndoStep.begin(edit.it, 'Fill area')
     if (!path || !step) return null
     const areas = enclosedAreasOf(path.net)
     // The pen also creates regions without paints. They look empty, so they count as empty.

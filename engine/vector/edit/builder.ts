@@ -18,7 +18,7 @@ import { sameItems } from '../../look/recent-results.ts'
 import type { Write } from '../../steps/write.ts'
 import { combineNetworks, transformNetwork } from '../network.ts'
 import type { EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep, pointsBetween } from './gesture.ts'
+import { type Drag, GestureUndoStep, pointsBetween } from './gesture.ts'
 import { DRAG_THRESHOLD } from './point-drags.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
@@ -31,13 +31,13 @@ const networkInFrontSpace = (front: EditedPath, path: EditedPath): VectorNetwork
 const kept = new WeakMap<VectorEdit, { nets: VectorNetwork[]; areas: EnclosedAreas }>()
 
 /** Returns the areas that all edited paths together enclose, in the coordinates of the front layer. */
-function areasOfAllPaths(edit: VectorEdit, front: EditedPath): EnclosedAreas {
+function areasOfAllPaths(edit: VectorEdit, frontPath: EditedPath): EnclosedAreas {
   const nets = edit.paths.map(({ net }) => net)
   const known = kept.get(edit)
   if (known && sameItems(known.nets, nets)) return known.areas
   const parts = edit.paths.map((path) => ({
-    net: networkInFrontSpace(front, path),
-    ...(path === front && { styleOf: keepStyle }),
+    net: networkInFrontSpace(frontPath, path),
+    ...(path === frontPath && { styleOf: keepStyle }),
   }))
   const areas = areasOfTouchingShapes(combineNetworks(parts))
   kept.set(edit, { nets, areas })
@@ -45,10 +45,10 @@ function areasOfAllPaths(edit: VectorEdit, front: EditedPath): EnclosedAreas {
 }
 
 /** Returns the area that a click at a page point would select, in the coordinates of the front layer. */
-export function builderAreaAt(edit: VectorEdit, at: Vector): PathData | undefined {
+export function builderAreaAt(edit: VectorEdit, pagePoint: Vector): PathData | undefined {
   const front = edit.paths.at(-1)
   const areas = front && areasOfAllPaths(edit, front)
-  return front && areas?.paths[innermostAreaAt(areas, front.toLayer(at))]
+  return front && areas?.paths[innermostAreaAt(areas, front.toLayer(pagePoint))]
 }
 
 /**
@@ -90,7 +90,7 @@ export class BuildShapeDrag implements Drag {
 
   release(): void {
     const { edit, front, areas, touched, press, last } = this
-    const step = touched.size > 0 && OpenStep.begin(edit.it, 'Shape builder')
+    const step = touched.size > 0 && GestureUndoStep.begin(edit.it, 'Shape builder')
     if (!step) return
     const [first] = touched
     const apart =
@@ -109,7 +109,7 @@ export class BuildShapeDrag implements Drag {
     })
     const nets = [{ ...left.net, regions }, ...(apart ? [networkOfArea(areas, first, joined)] : [])]
     front.net = combineNetworks(nets.map((net) => ({ net, styleOf: keepStyle })))
-    edit.deselect()
+    edit.deselectPoints()
     if (apart) for (let i = nets[0].vertices.length; i < front.net.vertices.length; i++) front.vertices.add(i)
     const stays = front.net.segments.length > 0
     if (stays) {
@@ -137,7 +137,7 @@ export class BuildShapeDrag implements Drag {
     write.set(front.node, { fillPaints, styleIdForFill: undefined })
     for (const region of regions)
       if (JSON.stringify(front.table.entry(region.style)!.fillPaints) === ground)
-        region.style = front.table.styleWith(region.style, { fillPaints: undefined })
+        region.style = front.table.findOrAddStyle(region.style, { fillPaints: undefined })
   }
 
   /** Returns the visible fill of each area as a style number of the front layer; null for holes. */
@@ -155,7 +155,7 @@ export class BuildShapeDrag implements Drag {
       const over = regions.filter(({ area }) => isInsidePath(area, x, y))
       const fillPaints = (over.findLast(({ fills }) => fills.length > 0) ?? over[0])?.fills
       if (!fillPaints) return null
-      return JSON.stringify(fillPaints) === ground ? 0 : front.table.styleWith(0, { fillPaints })
+      return JSON.stringify(fillPaints) === ground ? 0 : front.table.findOrAddStyle(0, { fillPaints })
     })
   }
 

@@ -1,7 +1,7 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { PathBuilder } from '../../../src/shared/look/path-data.ts'
 import type { PointerInput } from '../../core-interfaces.ts'
-import { curveAt, curveLength, straightCurve } from '../../geom/contour.ts'
+import { curveLength, pointOnCurve, straightCurve } from '../../geom/contour.ts'
 import { findCurveCrossings } from '../../geom/curve-crossings.ts'
 import {
   type EnclosedAreas,
@@ -16,7 +16,7 @@ import type { Vector } from '../../layer.ts'
 import { isVisiblePaint } from '../../look/paints.ts'
 import { combineNetworks, networkFromPath } from '../network.ts'
 import type { EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep, pointsBetween, snapTo45Degrees } from './gesture.ts'
+import { type Drag, GestureUndoStep, pointsBetween, snapTo45Degrees } from './gesture.ts'
 import { pickPathPart } from './pick.ts'
 import { DRAG_THRESHOLD } from './point-drags.ts'
 import type { VectorEdit } from './vector-edit.ts'
@@ -63,7 +63,7 @@ export class CutDrag implements Drag {
     const { edit, press, to } = this
     const hit = to ? null : pickPathPart(edit.paths, press.page)
     if (!to && (!hit || hit.kind === 'handle')) return
-    const step = OpenStep.begin(edit.it, 'Cut path')
+    const step = GestureUndoStep.begin(edit.it, 'Cut path')
     if (!step) return
     for (const path of edit.paths) {
       const before = path.net
@@ -78,7 +78,7 @@ export class CutDrag implements Drag {
       if (path.net !== before) path.store(step.write, true)
     }
     step.commit()
-    edit.deselect()
+    edit.deselectPoints()
     edit.changed()
   }
 
@@ -92,10 +92,12 @@ export class CutDrag implements Drag {
  * the line ends inside a filled area, this area stays whole, because opening its border would remove the fill. All
  * other segments are opened where the line crosses them.
  */
-function cutPath({ net, table, node }: EditedPath, a: Vector, b: Vector): VectorNetwork {
-  const knife = straightCurve(a.x, a.y, b.x, b.y)
+function cutPath({ net, table, node }: EditedPath, lineStart: Vector, lineEnd: Vector): VectorNetwork {
+  const knife = straightCurve(lineStart.x, lineStart.y, lineEnd.x, lineEnd.y)
   if (!net.segments.some((s) => findCurveCrossings(segmentCurve(net, s), knife).length > 0)) return net
-  const blade = networkFromPath(new PathBuilder().move(a.x, a.y).lineTo(b.x, b.y).path())
+  const blade = networkFromPath(
+    new PathBuilder().move(lineStart.x, lineStart.y).lineTo(lineEnd.x, lineEnd.y).path(),
+  )
   const styleOf = (style: number) => style
   const without = (gone: (segment: number) => boolean, regions: VectorNetwork['regions']) =>
     removeSegments({ ...net, regions }, new Set([...net.segments.keys()].filter(gone)))
@@ -142,13 +144,13 @@ export const ERASER_RADIUS = 10
 
 /** The eraser's drag: removes the parts of paths that are covered by a disc around the pointer. */
 export class EraseDrag implements Drag {
-  private readonly step: OpenStep | null
+  private readonly step: GestureUndoStep | null
 
   constructor(
     private readonly edit: VectorEdit,
     private last: PointerInput,
   ) {
-    this.step = OpenStep.begin(edit.it, 'Erase')
+    this.step = GestureUndoStep.begin(edit.it, 'Erase')
     this.move(last)
   }
 
@@ -164,7 +166,7 @@ export class EraseDrag implements Drag {
       path.store(this.step.write, false)
     }
     this.last = e
-    this.edit.deselect()
+    this.edit.deselectPoints()
     this.edit.changed()
   }
 
@@ -183,22 +185,22 @@ export class EraseDrag implements Drag {
   }
 }
 
-function eraseDisc(source: VectorNetwork, p: Vector, r: number): VectorNetwork {
+function eraseDisc(source: VectorNetwork, center: Vector, radius: number): VectorNetwork {
   const net = copyNetwork(source)
   const gone = new Set<number>()
   const count = net.segments.length
   for (let i = 0; i < count; i++) {
     const curve = segmentCurve(net, net.segments[i])
     const covers = (t: number) => {
-      const [x, y] = curveAt(curve, t)
-      return (x - p.x) ** 2 + (y - p.y) ** 2 < r * r
+      const [x, y] = pointOnCurve(curve, t)
+      return (x - center.x) ** 2 + (y - center.y) ** 2 < radius * radius
     }
     const xs = [curve.x0, curve.x1, curve.x2, curve.x3]
     const ys = [curve.y0, curve.y1, curve.y2, curve.y3]
     const beside = (values: number[], at: number) =>
-      Math.min(...values) > at + r || Math.max(...values) < at - r
-    if (beside(xs, p.x) || beside(ys, p.y)) continue
-    const steps = Math.max(64, Math.min(20_000, Math.ceil((2 * curveLength(curve)) / r)))
+      Math.min(...values) > at + radius || Math.max(...values) < at - radius
+    if (beside(xs, center.x) || beside(ys, center.y)) continue
+    const steps = Math.max(64, Math.min(20_000, Math.ceil((2 * curveLength(curve)) / radius)))
     let [from, to] = [-1, -1]
     for (let k = 0; k <= steps; k++) {
       if (!covers(k / steps)) {

@@ -1,11 +1,11 @@
 import { multiply } from '../../../src/shared/geometry/matrix.ts'
 import { PathBuilder, type PathData, transformPath } from '../../../src/shared/look/path-data.ts'
 import type { ChromePen } from '../../core-interfaces.ts'
-import { contourPath } from '../../geom/contour.ts'
+import { pathFromContours } from '../../geom/contour.ts'
 import { enclosedAreasOf, innermostAreaAt } from '../../geom/network-areas.ts'
 import { segmentCurve } from '../../geom/network-lines.ts'
 import type { Matrix } from '../../layer.ts'
-import { outline } from '../../look/outline.ts'
+import { outlineOf } from '../../look/outline.ts'
 import { fillPath } from '../../look/shape.ts'
 import { pathWithAreaAt } from './bucket.ts'
 import { BuildShapeDrag, builderAreaAt } from './builder.ts'
@@ -27,36 +27,42 @@ const PICKING = new Set(['MOVE', 'PEN', 'BEND', 'CUT'])
 export function drawVectorEdit(edit: VectorEdit, pen: ChromePen): void {
   const { camera } = edit.it
   const view: Matrix = { m00: camera.zoom, m01: 0, m02: camera.x, m10: 0, m11: camera.zoom, m12: camera.y }
-  highlightAreas(edit, pen, view)
+  highlightHoveredAreas(edit, pen, view)
   const hovered =
     edit.pointerAt && !edit.drag && PICKING.has(edit.tool) ? pickPathPart(edit.paths, edit.pointerAt) : null
   for (const path of edit.paths) {
     const under = hovered?.path === path ? hovered : null
     const toScreen = multiply(view, path.matrix)
-    drawLine(pen, transformPath(outline(path.node).line, toScreen))
+    strokePath(pen, transformPath(outlineOf(path.node).line, toScreen))
     for (const i of under?.kind === 'segment' ? [...path.segments, under.segment] : path.segments) {
       const curve = segmentCurve(path.net, path.net.segments[i])
-      const line = contourPath([{ curves: [curve], closed: false, x: curve.x0, y: curve.y0 }])
-      drawLine(pen, transformPath(line, toScreen), 2.5)
+      const line = pathFromContours([{ curves: [curve], closed: false, x: curve.x0, y: curve.y0 }])
+      strokePath(pen, transformPath(line, toScreen), 2.5)
     }
     for (const h of visibleHandles(path)) {
       const s = path.net.segments[h.segment]
       const v = path.net.vertices[h.atEnd ? s.b : s.a]
       const [a, b] = [path.toScreen(v.x, v.y), path.toScreen(h.x, h.y)]
-      pen.line(a.x, a.y, b.x, b.y, BLUE)
-      pen.circle(b.x, b.y, 3, 'handleFill', 'handleStroke')
+      pen.drawLine(a.x, a.y, b.x, b.y, BLUE)
+      pen.drawCircle(b.x, b.y, 3, 'handleFill', 'handleStroke')
     }
     path.net.vertices.forEach((v, i) => {
       const p = path.toScreen(v.x, v.y)
       const selected = path.vertices.has(i)
       const radius = selected || (under?.kind === 'point' && under.vertex === i) ? 4.5 : 3.5
-      pen.circle(p.x, p.y, radius, selected ? BLUE : 'handleFill', selected ? 'handleFill' : 'handleStroke')
+      pen.drawCircle(
+        p.x,
+        p.y,
+        radius,
+        selected ? BLUE : 'handleFill',
+        selected ? 'handleFill' : 'handleStroke',
+      )
     })
     if (edit.tool === 'VARIABLE_WIDTH') {
       for (const mark of widthPointEdges(path)) {
         const [a, b] = [path.toScreen(mark.left.x, mark.left.y), path.toScreen(mark.right.x, mark.right.y)]
-        pen.line(a.x, a.y, b.x, b.y, BLUE)
-        for (const p of [a, b]) pen.circle(p.x, p.y, 3, 'handleFill', 'handleStroke')
+        pen.drawLine(a.x, a.y, b.x, b.y, BLUE)
+        for (const p of [a, b]) pen.drawCircle(p.x, p.y, 3, 'handleFill', 'handleStroke')
       }
     }
   }
@@ -65,19 +71,19 @@ export function drawVectorEdit(edit: VectorEdit, pen: ChromePen): void {
 
 function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, running } = edit
-  if (drag instanceof SelectPointsDrag) drawLine(pen, transformPath(drag.area(), view))
+  if (drag instanceof SelectPointsDrag) strokePath(pen, transformPath(drag.selectionOutline(), view))
   if (drag instanceof CutDrag && drag.to) {
     const [a, b] = [
       edit.it.toScreen(drag.press.page.x, drag.press.page.y),
       edit.it.toScreen(drag.to.x, drag.to.y),
     ]
-    pen.line(a.x, a.y, b.x, b.y, BLUE)
+    pen.drawLine(a.x, a.y, b.x, b.y, BLUE)
   }
   if (!pointerAt) return
   const at = edit.it.toScreen(pointerAt.x, pointerAt.y)
   // A pointer that has left the canvas is reported with a position far outside its top left corner.
   if (at.x < -1000) return
-  if (edit.tool === 'ERASE') pen.circle(at.x, at.y, ERASER_RADIUS, 'textSelection', BLUE)
+  if (edit.tool === 'ERASE') pen.drawCircle(at.x, at.y, ERASER_RADIUS, 'textSelection', BLUE)
   const v = edit.tool === 'PEN' && running?.path.net.vertices[running.vertex]
   if (!v) return
   const { path, out } = running
@@ -85,22 +91,23 @@ function drawToolPreview(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const c = path.toScreen(v.x + out.x, v.y + out.y)
   // Draws the last point's handle, then a preview of the segment that the next click would add.
   if (out.x || out.y) {
-    pen.line(a.x, a.y, c.x, c.y, BLUE)
-    pen.circle(c.x, c.y, 3, 'handleFill', 'handleStroke')
+    pen.drawLine(a.x, a.y, c.x, c.y, BLUE)
+    pen.drawCircle(c.x, c.y, 3, 'handleFill', 'handleStroke')
   }
   const to = edit.shift ? snapTo45Degrees(a, at) : at
-  if (!drag) drawLine(pen, new PathBuilder().move(a.x, a.y).cubicTo(c.x, c.y, to.x, to.y, to.x, to.y).path())
+  if (!drag)
+    strokePath(pen, new PathBuilder().move(a.x, a.y).cubicTo(c.x, c.y, to.x, to.y, to.x, to.y).path())
 }
 
 /**
  * Highlights the areas that the shape builder has selected, or the area that a click with the shape builder or paint
  * bucket would change.
  */
-function highlightAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
+function highlightHoveredAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   const { drag, pointerAt, tool } = edit
   if (!pointerAt) return
   const light = (path: EditedPath | undefined, area: PathData | undefined) => {
-    if (path && area) fillHighlight(pen, transformPath(area, multiply(view, path.matrix)))
+    if (path && area) fillWithHighlight(pen, transformPath(area, multiply(view, path.matrix)))
   }
   const front = edit.paths.at(-1)
   if (drag instanceof BuildShapeDrag) for (const area of drag.crossedAreas) light(front, area)
@@ -111,7 +118,7 @@ function highlightAreas(edit: VectorEdit, pen: ChromePen, view: Matrix): void {
   light(path, areas.paths[innermostAreaAt(areas, path.toLayer(pointerAt))])
 }
 
-function drawLine(pen: ChromePen, path: PathData, width = 1): void {
+function strokePath(pen: ChromePen, path: PathData, width = 1): void {
   const paint = new pen.kit.Paint()
   paint.setAntiAlias(true)
   paint.setStyle(pen.kit.PaintStyle.Stroke)
@@ -121,7 +128,7 @@ function drawLine(pen: ChromePen, path: PathData, width = 1): void {
   paint.delete()
 }
 
-function fillHighlight(pen: ChromePen, path: PathData): void {
+function fillWithHighlight(pen: ChromePen, path: PathData): void {
   const paint = new pen.kit.Paint()
   paint.setAntiAlias(true)
   paint.setColor(pen.color('textSelection'))

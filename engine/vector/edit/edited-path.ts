@@ -8,7 +8,7 @@ import { copyNetwork } from '../../geom/network-edits.ts'
 import { unbranchedLines } from '../../geom/network-lines.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Matrix, Vector } from '../../layer.ts'
-import { networkOf, outline } from '../../look/outline.ts'
+import { outlineOf, vectorNetworkOf } from '../../look/outline.ts'
 import type { Write } from '../../steps/write.ts'
 import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
@@ -23,12 +23,12 @@ interface Placed {
  * Returns a function that maps the old index of a vertex or segment to its new one after an outside change. If their
  * number is unchanged, so are the indexes. Otherwise parts are found by their position; removed ones give null.
  */
-function partIndexMapping(
+function createIndexMapper(
   before: Placed | undefined,
   after: Placed,
-  what: 'vertices' | 'segments',
+  partKind: 'vertices' | 'segments',
 ): (at: number) => number | null {
-  if (!before || before.net[what].length === after.net[what].length) return (at) => at
+  if (!before || before.net[partKind].length === after.net[partKind].length) return (at) => at
   const looks = ({ net, home }: Placed) => {
     const points = net.vertices.map(({ x, y }) => {
       const p = transformPoint(home, x, y)
@@ -36,7 +36,7 @@ function partIndexMapping(
       // differences would matter.
       return `${Math.round(p.x * 100 + 0.3)} ${Math.round(p.y * 100 + 0.3)}`
     })
-    return what === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
+    return partKind === 'vertices' ? points : net.segments.map(({ a, b }) => `${points[a]} ${points[b]}`)
   }
   const to = findNewValueIndices(looks(before), looks(after))
   return (at) => to[at] ?? null
@@ -68,10 +68,12 @@ export class EditedPath {
     const before = this.net && { net: this.net, home: this.home }
     this.table = new StyleTable(node)
     this.net =
-      networkOf(node) ?? editableNetwork(node) ?? networkFromPath(outline(node).line, outline(node).filled)
+      vectorNetworkOf(node) ??
+      editableNetwork(node) ??
+      networkFromPath(outlineOf(node).line, outlineOf(node).filled)
     if (!node.get('vectorData')) this.markSmoothPoints()
     this.home = node.laid.transform
-    const point = partIndexMapping(before, this, 'vertices')
+    const point = createIndexMapper(before, this, 'vertices')
     const follow = (set: Set<number>, to: (at: number) => number | null) => {
       const chosen = [...set]
       set.clear()
@@ -81,7 +83,7 @@ export class EditedPath {
       }
     }
     follow(this.vertices, point)
-    follow(this.segments, partIndexMapping(before, this, 'segments'))
+    follow(this.segments, createIndexMapper(before, this, 'segments'))
     return point
   }
 
@@ -127,28 +129,32 @@ export class EditedPath {
 
   setMirroring(vertex: number, mirroring: VertexMirroring): void {
     const v = this.net.vertices[vertex]
-    v.style = this.table.styleWith(v.style, { vertexMirroring: mirroring === 'NONE' ? undefined : mirroring })
+    v.style = this.table.findOrAddStyle(v.style, {
+      vertexMirroring: mirroring === 'NONE' ? undefined : mirroring,
+    })
   }
 
   /** Moves the cap at a path's end, such as an arrowhead, to the vertex that becomes the new end. */
-  moveCap(from: number, to: number, { vertices } = this.net): void {
-    const strokeCap = this.table.entry(vertices[from].style)?.strokeCap
-    vertices[to].style = this.table.styleWith(vertices[to].style, { strokeCap })
-    vertices[from].style = this.table.styleWith(vertices[from].style, { strokeCap: undefined })
+  moveStrokeCap(fromVertex: number, toVertex: number, { vertices } = this.net): void {
+    const strokeCap = this.table.entry(vertices[fromVertex].style)?.strokeCap
+    vertices[toVertex].style = this.table.findOrAddStyle(vertices[toVertex].style, { strokeCap })
+    vertices[fromVertex].style = this.table.findOrAddStyle(vertices[fromVertex].style, {
+      strokeCap: undefined,
+    })
   }
 
   /**
    * Returns a copy of the path, prepared for the removal of vertices. If an end of an open path will be removed, its
    * cap moves to the nearest remaining vertex.
    */
-  networkForRemoval(isGone: (vertex: number) => boolean): VectorNetwork {
+  networkWithMovedCaps(willBeRemoved: (vertex: number) => boolean): VectorNetwork {
     const net = this.snapshot()
     for (const { closed, vertices } of unbranchedLines(net)) {
-      const staying = vertices.filter((v) => !isGone(v))
+      const staying = vertices.filter((v) => !willBeRemoved(v))
       if (closed || staying.length < 2) continue
       const [start, end] = [vertices[0], vertices[vertices.length - 1]]
-      if (isGone(start)) this.moveCap(start, staying[0], net)
-      if (isGone(end)) this.moveCap(end, staying[staying.length - 1], net)
+      if (willBeRemoved(start)) this.moveStrokeCap(start, staying[0], net)
+      if (willBeRemoved(end)) this.moveStrokeCap(end, staying[staying.length - 1], net)
     }
     return net
   }
@@ -158,15 +164,15 @@ export class EditedPath {
    * path would move away from the pointer. With `fitBox` = true the box is fitted to the path, which keeps its position
    * on the page.
    */
-  store(write: Write, fitBox: boolean): void {
+  store(write: Write, shouldFitBounds: boolean): void {
     const { node, net, table, it } = this
     it.steps.tidy()
     const styles = table.usedStyles(net)
     const become: Partial<NodeChange> =
       node.type === 'VECTOR' || node.type === 'TEXT_PATH' ? {} : { ...CLEARED_SHAPE_FIELDS, type: 'VECTOR' }
-    if (fitBox) {
+    if (shouldFitBounds) {
       write.set(node, { ...become, ...networkLayerFields(it.doc, net, node.laid.transform, styles) })
-      it.settle()
+      it.updateDerivedState()
       this.reload()
       return
     }
@@ -207,10 +213,10 @@ export class EditedPath {
    * Moves a handle, and the opposite one according to the vertex's mirroring. With `keepsOpposite` the opposite one
    * stays.
    */
-  moveHandle(segment: number, atEnd: boolean, x: number, y: number, keepsOpposite: boolean): void {
+  moveHandle(segment: number, atEnd: boolean, x: number, y: number, ignoresMirroring: boolean): void {
     const s = this.net.segments[segment]
     this.setTangent(segment, atEnd, x, y)
-    const mirroring = keepsOpposite ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
+    const mirroring = ignoresMirroring ? 'NONE' : this.mirroringOf(atEnd ? s.b : s.a)
     const twin = mirroring === 'NONE' ? null : this.oppositeHandle(segment, atEnd)
     if (!twin) return
     const old = this.tangent(twin.segment, twin.atEnd)

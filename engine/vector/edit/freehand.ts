@@ -9,16 +9,16 @@ import { nextLayerName } from '../../commands/free-name.ts'
 import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-interfaces.ts'
 import { transformInParent } from '../../doc/layer-tree.ts'
 import { PointerType } from '../../engine.ts'
-import { contourPath } from '../../geom/contour.ts'
+import { pathFromContours } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit-curves.ts'
 import type { Point } from '../../geom/smooth-curve.ts'
 import type { EngineInstance } from '../../instance.ts'
 import { hasStroke } from '../../look/stroke.ts'
 import { pageSceneOf } from '../../scene/page-scenes.ts'
-import { defaultFillAt } from '../../text/default-fill.ts'
+import { contrastingFillAt } from '../../text/default-fill.ts'
 import { networkFromPath, networkLayerFields } from '../network.ts'
 import { containerAt } from './edited-path.ts'
-import { OpenStep } from './gesture.ts'
+import { GestureUndoStep } from './gesture.ts'
 import { StrokePreview } from './stroke-preview.ts'
 
 interface DrawSettings {
@@ -39,12 +39,12 @@ export function setDrawSettings(it: EngineInstance, given: Record<string, unknow
 }
 
 /** Returns the stroke fields for a new drawing. `ink` is the colour to use if the user hasn't chosen one. */
-function strokeFields(it: EngineInstance, tool: DrawTool, ink: Color): Partial<NodeChange> {
+function newStrokeFields(it: EngineInstance, tool: DrawTool, defaultColor: Color): Partial<NodeChange> {
   const own = settings.get(it)?.[tool === 'PENCIL' ? 'pencil' : 'brush'] ?? {}
   const [low, high] = DRAW_WEIGHT_RANGE
   const weight = Math.min(high, Math.max(low, own.weight ?? (tool === 'PENCIL' ? 1 : 10)))
   const brush = tool === 'BRUSH' ? it.doc.node(own.brush) : null
-  const color = own.color ?? ink
+  const color = own.color ?? defaultColor
   return {
     fillPaints: [],
     strokePaints: [{ type: 'SOLID', color: { ...color, a: 1 }, opacity: own.opacity ?? 1 }],
@@ -70,7 +70,7 @@ const REACH = 4
 export class Freehand implements InputMode {
   private points: Point[] = []
   private ink: Color = { r: 0, g: 0, b: 0, a: 1 }
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
   private readonly live = new StrokePreview()
 
   constructor(
@@ -82,12 +82,12 @@ export class Freehand implements InputMode {
     return this.step !== null
   }
 
-  pointer(e: PointerInput): boolean {
+  handlePointer(e: PointerInput): boolean {
     if (e.type === PointerType.DOWN && e.button === 0) {
       if (e.alt) return this.copyStrokeSettings(e)
-      this.step = OpenStep.begin(this.it, this.tool === 'PENCIL' ? 'Pencil' : 'Brush')
+      this.step = GestureUndoStep.begin(this.it, this.tool === 'PENCIL' ? 'Pencil' : 'Brush')
       this.points = [[e.page.x, e.page.y]]
-      this.ink = defaultFillAt(this.it, e.page)[0]?.color ?? this.ink
+      this.ink = contrastingFillAt(this.it, e.page)[0]?.color ?? this.ink
       return true
     }
     if (!this.step) return false
@@ -120,7 +120,7 @@ export class Freehand implements InputMode {
         y3: first[1],
       })
     }
-    const path = contourPath([{ curves, closed, x: first[0], y: first[1] }])
+    const path = pathFromContours([{ curves, closed, x: first[0], y: first[1] }])
     const node = step.write.create(parent, {
       type: 'VECTOR',
       name: nextLayerName(it, 'Vector'),
@@ -129,7 +129,7 @@ export class Freehand implements InputMode {
         networkFromPath(path, closed),
         transformInParent(parent, IDENTITY_MATRIX),
       ),
-      ...strokeFields(it, this.tool, this.ink),
+      ...newStrokeFields(it, this.tool, this.ink),
     })
     it.select([node.key])
     step.commit()
@@ -176,7 +176,7 @@ export class Freehand implements InputMode {
   }
 
   draw(pen: ChromePen): void {
-    const look = strokeFields(this.it, this.tool, this.ink)
+    const look = newStrokeFields(this.it, this.tool, this.ink)
     this.live.draw(pen, this.points, look, ERROR / this.it.camera.zoom)
   }
 

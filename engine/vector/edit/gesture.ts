@@ -14,7 +14,7 @@ export interface Drag {
  * An undo step that collects the changes of several input events. Other code may end it early; `commit` and `cancel`
  * then change nothing, and `write` throws.
  */
-export class OpenStep {
+export class GestureUndoStep {
   private constructor(
     private readonly it: EngineInstance,
     private readonly own: Write,
@@ -24,10 +24,10 @@ export class OpenStep {
    * Opens an undo step. Returns null if another step is open or the file is read-only. Passing `onUndo` makes the step
    * a preview: pointer input and a loss of focus don't end it, and undo calls `onUndo`, which discards the preview.
    */
-  static begin(it: EngineInstance, label: string, onUndo?: () => void): OpenStep | null {
+  static begin(it: EngineInstance, label: string, onUndo?: () => void): GestureUndoStep | null {
     // Don't check `it.busy` here: it is also true while the edit mode that calls this function is dragging.
     if (it.steps.open !== null || it.readOnly) return null
-    const step = new OpenStep(it, it.steps.begin('gesture', label))
+    const step = new GestureUndoStep(it, it.steps.begin('gesture', label))
     if (onUndo) it.steps.preview = onUndo
     return step
   }

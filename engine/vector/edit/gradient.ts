@@ -10,7 +10,7 @@ import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Box, Layer, Vector } from '../../layer.ts'
 import { gradientBoxOf } from '../../look/paints.ts'
-import { OpenStep, snapTo45Degrees } from './gesture.ts'
+import { GestureUndoStep, snapTo45Degrees } from './gesture.ts'
 
 const UNIT: Box = { x: 0, y: 0, width: 1, height: 1 }
 
@@ -25,7 +25,7 @@ export function gradientHandles(transform: Matrix | undefined, box: Box): Handle
 }
 
 /** Returns the gradient transform for given handle positions. */
-function transformFromHandles([a, b, side]: Handles, box: Box): Matrix {
+function gradientTransformFromHandles([a, b, side]: Handles, box: Box): Matrix {
   const middle = { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
   const down = { x: (side.x - middle.x) * 2, y: (side.y - middle.y) * 2 }
   const toLayer: Matrix = {
@@ -80,7 +80,7 @@ const RING = 72
 
 /** Edit mode for a gradient's line, width and colour stops on the canvas. */
 export class GradientEdit implements InputMode {
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
   private held: { kind: 'handle' | 'stop'; index: number } | null = null
   private ended = false
   /**
@@ -160,7 +160,7 @@ export class GradientEdit implements InputMode {
   }
 
   private positionOf(p: Vector): number {
-    const { x, y } = transformPoint(transformFromHandles(this.handles, UNIT), p.x, p.y)
+    const { x, y } = transformPoint(gradientTransformFromHandles(this.handles, UNIT), p.x, p.y)
     const type = this.paint?.type
     if (type === 'GRADIENT_ANGULAR') return (Math.atan2(y - 0.5, x - 0.5) / (2 * Math.PI) + 1) % 1
     return Math.min(1, Math.max(0, type === 'GRADIENT_LINEAR' ? x : 2 * x - 1))
@@ -185,7 +185,7 @@ export class GradientEdit implements InputMode {
     this.it.redraw()
   }
 
-  pointer(e: PointerInput): boolean {
+  handlePointer(e: PointerInput): boolean {
     if (e.type === PointerType.DOWN) return e.button === 0 && this.startDrag(e)
     if (!this.step || !this.held) return false
     if (e.type === PointerType.CANCEL) this.blur()
@@ -208,7 +208,7 @@ export class GradientEdit implements InputMode {
     const stop = handle >= 0 && stops[under]?.position % 1 === 0 ? -1 : under
     const onLine = near(this.pointOfStop(this.positionOf(this.toLayer(e))))
     if (stop < 0 && handle < 0 && !onLine) return false
-    this.step = OpenStep.begin(this.it, 'Gradient')
+    this.step = GestureUndoStep.begin(this.it, 'Gradient')
     if (!this.step) return true
     if (stop >= 0) this.held = { kind: 'stop', index: stop }
     else if (handle >= 0) {
@@ -247,7 +247,7 @@ export class GradientEdit implements InputMode {
       const turns = held.index === 1 || (held.index === 0 && !hasCenter)
       const target = e.shift && turns ? snapTo45Degrees(visibleHandles[1 - held.index], to) : to
       const moved = moveGradientHandle(handles, held.index, target, hasCenter)
-      this.write({ transform: transformFromHandles(moved, gradientBoxOf(layer)) })
+      this.write({ transform: gradientTransformFromHandles(moved, gradientBoxOf(layer)) })
     }
   }
 
@@ -261,7 +261,7 @@ export class GradientEdit implements InputMode {
     if (e.key !== 'Delete' && e.key !== 'Backspace') return false
     const stops = this.paint?.stops ?? []
     if (stops.length > 2 && stops[this.stop] && !this.step) {
-      this.step = OpenStep.begin(this.it, 'Gradient')
+      this.step = GestureUndoStep.begin(this.it, 'Gradient')
       this.write({ stops: stops.filter((_, i) => i !== this.stop) })
       this.step?.commit()
       this.step = null
@@ -277,19 +277,20 @@ export class GradientEdit implements InputMode {
   draw(pen: ChromePen): void {
     const [a, b, side] = this.visibleHandles.map((p) => this.toScreen(p))
     const middle = this.toScreen(middleOf(this.handles))
-    pen.line(a.x, a.y, b.x, b.y, 'handleFill', 3)
-    pen.line(a.x, a.y, b.x, b.y, 'selection', 1)
-    pen.line(middle.x, middle.y, side.x, side.y, 'selection', 1)
+    pen.drawLine(a.x, a.y, b.x, b.y, 'handleFill', 3)
+    pen.drawLine(a.x, a.y, b.x, b.y, 'selection', 1)
+    pen.drawLine(middle.x, middle.y, side.x, side.y, 'selection', 1)
     if (this.paint?.type === 'GRADIENT_ANGULAR') {
       const ring = Array.from({ length: RING + 1 }, (_, i) => this.toScreen(this.pointOfStop(i / RING)))
-      for (const [i, p] of ring.slice(1).entries()) pen.line(ring[i].x, ring[i].y, p.x, p.y, 'selection', 1)
+      for (const [i, p] of ring.slice(1).entries())
+        pen.drawLine(ring[i].x, ring[i].y, p.x, p.y, 'selection', 1)
     }
-    for (const { x, y } of [a, b, side]) pen.circle(x, y, 4, 'handleFill', 'handleStroke')
+    for (const { x, y } of [a, b, side]) pen.drawCircle(x, y, 4, 'handleFill', 'handleStroke')
     const paint = new pen.kit.Paint()
     paint.setAntiAlias(true)
     this.paint?.stops?.forEach((s, i) => {
       const p = this.toScreen(this.pointOfStop(s.position))
-      pen.circle(p.x, p.y, i === this.stop ? 7 : 6, 'handleFill', 'handleStroke')
+      pen.drawCircle(p.x, p.y, i === this.stop ? 7 : 6, 'handleFill', 'handleStroke')
       paint.setColorComponents(s.color.r, s.color.g, s.color.b, 1)
       pen.canvas.drawCircle(p.x, p.y, 4, paint)
     })

@@ -6,10 +6,10 @@ import type { Layer } from '../../layer.ts'
 import { isEditableAsPath, sortBackToFront } from '../target-layers.ts'
 import { Freehand, setDrawSettings } from './freehand.ts'
 import { GradientEdit } from './gradient.ts'
-import { installPathTool } from './path-tool.ts'
+import { installSimplifyAndOffset } from './path-tool.ts'
 import { placePathsInAutoLayout } from './pen.ts'
 import { installPointCommands } from './point-commands.ts'
-import { BlurEdit } from './progressive-blur.ts'
+import { ProgressiveBlurEdit } from './progressive-blur.ts'
 import { VectorEdit } from './vector-edit.ts'
 
 function createVectorEdit(it: EngineInstance, layer: Layer): VectorEdit | null {
@@ -43,7 +43,7 @@ export const editCalls = {
     if (it.mode instanceof VectorEdit) it.mode.setTool(tool)
   },
   endVectorEdit(it) {
-    if (it.mode instanceof VectorEdit) it.mode.leave()
+    if (it.mode instanceof VectorEdit) it.mode.exitEditMode()
   },
   letFlow(it, refs) {
     placePathsInAutoLayout(
@@ -64,18 +64,18 @@ export const editCalls = {
     if (it.mode instanceof GradientEdit) it.mode.setStop(stop)
   },
   endPaintEdit(it) {
-    if (it.mode instanceof GradientEdit || it.mode instanceof BlurEdit) it.setMode(null)
+    if (it.mode instanceof GradientEdit || it.mode instanceof ProgressiveBlurEdit) it.setMode(null)
   },
   startBlurEdit(it, ref, index) {
     const layer = it.doc.layer(ref)
     if (!layer) return E_NOT_FOUND
     if (it.readOnly) return E_READONLY
-    if (!BlurEdit.canEdit(layer, index)) return E_INVALID
-    it.setMode(new BlurEdit(it, layer, index))
+    if (!ProgressiveBlurEdit.canEdit(layer, index)) return E_INVALID
+    it.setMode(new ProgressiveBlurEdit(it, layer, index))
     return OK
   },
   setBlurEditHandle(it, handle) {
-    if (it.mode instanceof BlurEdit) it.mode.selectHandle(handle)
+    if (it.mode instanceof ProgressiveBlurEdit) it.mode.selectHandle(handle)
   },
   setDrawToolSettings(it, given) {
     setDrawSettings(it, given)
@@ -83,9 +83,9 @@ export const editCalls = {
   },
 } satisfies Hooks['calls']
 
-export function installEdit(hooks: Hooks): void {
+export function installVectorEditing(hooks: Hooks): void {
   installPointCommands(hooks)
-  installPathTool(hooks)
+  installSimplifyAndOffset(hooks)
   const others = hooks.edit
   hooks.edit = (it, layer, at) =>
     others(it, layer, at) ?? (at && hasImageFill(layer) ? null : createVectorEdit(it, layer))

@@ -14,24 +14,31 @@ import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-in
 import { isLibraryCopy } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { E_BUSY, E_READONLY } from '../../engine.ts'
-import { type Curve, contourPath, contoursOf, curveAt, curveLength, directionAt } from '../../geom/contour.ts'
+import {
+  type Curve,
+  contoursOf,
+  curveLength,
+  pathFromContours,
+  pointOnCurve,
+  unitTangentAt,
+} from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit-curves.ts'
 import { endVertices, removeSegments } from '../../geom/network-edits.ts'
 import { pathOfChain, unbranchedLines } from '../../geom/network-lines.ts'
-import { areaOfLine, combinePaths, nestingDepthsOf, unitePaths } from '../../geom/path-operations.ts'
+import { combinePaths, nestingDepthsOf, outlineOfStroke, unitePaths } from '../../geom/path-operations.ts'
 import type { Point } from '../../geom/smooth-curve.ts'
 import type { Hooks } from '../../hooks.ts'
 import { type EngineInstance, FailedWithStatus } from '../../instance.ts'
 import type { Matrix, NodeChange } from '../../layer.ts'
 import { kit } from '../../look/kit.ts'
-import { networkOf, outline } from '../../look/outline.ts'
+import { outlineOf, vectorNetworkOf } from '../../look/outline.ts'
 import { strokeWeightsOfSides } from '../../look/stroke.ts'
 import type { Write } from '../../steps/write.ts'
 import { CLEARED_SHAPE_FIELDS } from '../flatten.ts'
 import { combineNetworks, networkFromPath, networkLayerFields } from '../network.ts'
 import { StyleTable } from '../path-styles.ts'
 import { isEditableAsPath, resolveTargetLayers } from '../target-layers.ts'
-import { OpenStep } from './gesture.ts'
+import { GestureUndoStep } from './gesture.ts'
 
 type Join = 'MITER' | 'ROUND'
 
@@ -39,8 +46,8 @@ type Join = 'MITER' | 'ROUND'
 const CORNER = Math.PI / 6
 
 function turnAngle(before: Curve, after: Curve): number {
-  const [ax, ay] = directionAt(before, 1)
-  const [bx, by] = directionAt(after, 0)
+  const [ax, ay] = unitTangentAt(before, 1)
+  const [bx, by] = unitTangentAt(after, 0)
   return Math.acos(Math.min(1, Math.max(-1, ax * bx + ay * by)))
 }
 
@@ -49,9 +56,9 @@ function turnAngle(before: Curve, after: Curve): number {
  * The result deviates by at most `side` × 10^(−`threshold` − 2), where `side` is the longer side of the layer. A
  * threshold of −2 keeps only the corners, 3 returns the path unchanged.
  */
-function simplifyPath(path: PathData, side: number, threshold: number): PathData {
-  if (threshold >= 3) return path
-  const error = side * 10 ** (-threshold - 2)
+function simplifyPath(path: PathData, longerSide: number, precision: number): PathData {
+  if (precision >= 3) return path
+  const error = longerSide * 10 ** (-precision - 2)
   const contours = contoursOf(path).map((contour) => {
     const { curves, closed } = contour
     if (curves.length < 2) return contour
@@ -77,18 +84,18 @@ function simplifyPath(path: PathData, side: number, threshold: number): PathData
         // Short lines in a row are a drawn curve, so their ends are enough for the fit. A long line also needs its
         // middle, or the fitted curve would bulge there.
         const steps = c.straight
-          ? length > side / 4
+          ? length > longerSide / 4
             ? 2
             : 1
-          : Math.min(24, Math.max(4, Math.ceil(length / Math.max(error, side / 200))))
-        for (let i = 1; i <= steps; i++) points.push(curveAt(c, i / steps))
+          : Math.min(24, Math.max(4, Math.ceil(length / Math.max(error, longerSide / 200))))
+        for (let i = 1; i <= steps; i++) points.push(pointOnCurve(c, i / steps))
       }
       const fitted = fitCurves(points, error, Math.PI)
       out.push(...(fitted.length < run.length && fitted.length > 0 ? fitted : run))
     })
     return { curves: out, closed, x: out[0].x0, y: out[0].y0 }
   })
-  return contourPath(contours, path.evenOdd)
+  return pathFromContours(contours, path.evenOdd)
 }
 
 /**
@@ -111,7 +118,9 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
     const level = unitePaths(
       kit(),
       contours.flatMap((contour, i) =>
-        depths[i] === depth ? [growArea(contourPath([contour]), isHole ? -distance : distance, join)] : [],
+        depths[i] === depth
+          ? [offsetArea(pathFromContours([contour]), isHole ? -distance : distance, join)]
+          : [],
       ),
     )
     result = result && level && combinePaths(kit(), result, level, isHole ? 'SUBTRACT' : 'UNION')
@@ -120,9 +129,9 @@ function offsetPath(path: PathData, distance: number, join: Join): PathData {
 }
 
 const bandAlongPath = (path: PathData, distance: number, join: Join): PathData =>
-  areaOfLine(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
+  outlineOfStroke(kit(), path, { width: Math.abs(distance) * 2, join, cap: 'ROUND' }, 10)
 
-function growArea(area: PathData, distance: number, join: Join): PathData {
+function offsetArea(area: PathData, distance: number, join: Join): PathData {
   const band = bandAlongPath(area, distance, join)
   if (distance < 0) return combinePaths(kit(), area, band, 'SUBTRACT') ?? area
   return unitePaths(kit(), [area, band]) ?? area
@@ -136,11 +145,11 @@ interface Part {
 
 /** Returns a layer's filled areas, each with its style number, and the lines that don't border a filled area. */
 function areasAndLinesOf(node: DocNode): Part[] {
-  const shape = outline(node)
+  const shape = outlineOf(node)
   if (!shape.filled) return [{ path: shape.line, filled: false, style: 0 }]
   const areas = shape.regions ?? [{ path: shape.fill, style: null }]
   const parts = areas.map(({ path, style }) => ({ path, filled: true, style: style?.styleID ?? 0 }))
-  const net = networkOf(node)
+  const net = vectorNetworkOf(node)
   if (!net) return parts
   const loose = removeSegments(net, new Set(net.regions.flatMap((region) => region.loops.flat())))
   const lines = unbranchedLines(loose).map((chain) => pathOfChain(loose, chain, { radiusOf: () => 0 }))
@@ -148,8 +157,8 @@ function areasAndLinesOf(node: DocNode): Part[] {
 }
 
 /** Returns the open ends of a path that have their own cap, such as an arrowhead. */
-function endsWithCaps(node: DocNode) {
-  const net = networkOf(node)
+function strokeCapsAtEnds(node: DocNode) {
+  const net = vectorNetworkOf(node)
   const styles = new StyleTable(node)
   if (!net || !styles.entries.some(({ strokeCap }) => strokeCap)) return []
   return endVertices(net).flatMap((vertex) => {
@@ -160,31 +169,37 @@ function endsWithCaps(node: DocNode) {
 }
 
 const RADII = ['cornerRadius', ...CORNER_FIELDS] as const
-type Border = Pick<NodeChange, 'size' | (typeof RADII)[number]>
+type RectangleGeometry = Pick<NodeChange, 'size' | (typeof RADII)[number]>
 
 /**
  * Returns size and corner radii of a rectangle whose sides have different stroke widths, null for other layers. Such a
  * rectangle must not become a path, because paths have one stroke width.
  */
-function unevenBorderOf(node: DocNode): Border | null {
+function rectangleWithUnevenStroke(node: DocNode): RectangleGeometry | null {
   const sides = strokeWeightsOfSides(node)
   if (!sides || sides.every((weight) => weight === sides[0])) return null
   return { ...Object.fromEntries(RADII.map((field) => [field, node.get(field)])), size: node.laid.size }
 }
 
-function offsetRectangle(border: Border, transform: Matrix, by: number, join: Join): Partial<NodeChange> {
-  const { x, y } = border.size!
-  const grown = (radius = 0) => (radius || (join === 'ROUND' && by > 0) ? Math.max(0, radius + by) : 0)
+function offsetRectangle(
+  rectangle: RectangleGeometry,
+  transform: Matrix,
+  distance: number,
+  join: Join,
+): Partial<NodeChange> {
+  const { x, y } = rectangle.size!
+  const grown = (radius = 0) =>
+    radius || (join === 'ROUND' && distance > 0) ? Math.max(0, radius + distance) : 0
   return {
-    ...Object.fromEntries(RADII.map((field) => [field, grown(border[field])])),
-    size: { x: Math.max(0.01, x + 2 * by), y: Math.max(0.01, y + 2 * by) },
-    transform: multiply(transform, translation(-by, -by)),
+    ...Object.fromEntries(RADII.map((field) => [field, grown(rectangle[field])])),
+    size: { x: Math.max(0.01, x + 2 * distance), y: Math.max(0.01, y + 2 * distance) },
+    transform: multiply(transform, translation(-distance, -distance)),
   }
 }
 
 type Kind = 'SIMPLIFY' | 'OFFSET'
 
-interface Values {
+interface PathToolValues {
   threshold: number
   offset: number
   join: Join
@@ -199,8 +214,8 @@ class OriginalShapes {
     transform: DocNode['laid']['transform']
     /** Length of the longer side of the layer's box */
     longer: number
-    ends: ReturnType<typeof endsWithCaps>
-    border: Border | null
+    ends: ReturnType<typeof strokeCapsAtEnds>
+    border: RectangleGeometry | null
   }[]
   private readonly minOffset: number
   private readonly maxOffset: number
@@ -215,8 +230,8 @@ class OriginalShapes {
       styles: new StyleTable(node),
       transform: node.laid.transform,
       longer: Math.max(node.laid.size.x, node.laid.size.y),
-      ends: endsWithCaps(node),
-      border: unevenBorderOf(node),
+      ends: strokeCapsAtEnds(node),
+      border: rectangleWithUnevenStroke(node),
     }))
     this.minOffset = -Math.min(...nodes.map(({ laid }) => Math.min(laid.size.x, laid.size.y))) / 2
     this.maxOffset = Math.max(...this.layers.map(({ longer }) => longer))
@@ -227,17 +242,17 @@ class OriginalShapes {
   }
 
   /** Returns the settings in `given`, limited to their ranges. Missing or invalid ones are taken from `now`. */
-  clampValues(given: Record<string, unknown>, now: Values): Values {
+  clampValues(newValues: Record<string, unknown>, currentValues: PathToolValues): PathToolValues {
     const number = (v: unknown, low: number, high: number, otherwise: number) =>
       typeof v === 'number' && Number.isFinite(v) ? Math.min(high, Math.max(low, v)) : otherwise
     return {
-      threshold: number(given.threshold, -2, 3, now.threshold),
-      offset: number(given.offset, this.minOffset, this.maxOffset, now.offset),
-      join: given.join === 'MITER' || given.join === 'ROUND' ? given.join : now.join,
+      threshold: number(newValues.threshold, -2, 3, currentValues.threshold),
+      offset: number(newValues.offset, this.minOffset, this.maxOffset, currentValues.offset),
+      join: newValues.join === 'MITER' || newValues.join === 'ROUND' ? newValues.join : currentValues.join,
     }
   }
 
-  reshape(write: Write, { threshold, offset, join }: Values): void {
+  writeReshapedLayers(write: Write, { threshold, offset, join }: PathToolValues): void {
     for (const { node, parts, styles, transform, longer, ends, border } of this.layers) {
       if (border) {
         if (this.kind === 'OFFSET') write.set(node, offsetRectangle(border, transform, offset, join))
@@ -259,7 +274,7 @@ class OriginalShapes {
       for (const vertex of ends.length ? endVertices(net) : []) {
         const at = net.vertices[vertex]
         const end = ends.find(({ x, y }) => Math.hypot(x - at.x, y - at.y) < 0.01)
-        if (end) at.style = styles.styleWith(0, { strokeCap: end.strokeCap })
+        if (end) at.style = styles.findOrAddStyle(0, { strokeCap: end.strokeCap })
       }
       write.set(node, {
         ...CLEARED_SHAPE_FIELDS,
@@ -272,21 +287,21 @@ class OriginalShapes {
 }
 
 const LABELS = { SIMPLIFY: 'Simplify', OFFSET: 'Offset' } as const
-const UNCHANGED: Values = { threshold: 0, offset: 0, join: 'MITER' }
+const UNCHANGED: PathToolValues = { threshold: 0, offset: 0, join: 'MITER' }
 
 /**
  * Edit mode that previews simplifying or offsetting paths. Its undo step stays open until the user applies or cancels.
  */
 class PathTool implements InputMode {
   readonly busy = true
-  private step: OpenStep | null
+  private step: GestureUndoStep | null
   private values = UNCHANGED
 
   constructor(
     private readonly it: EngineInstance,
     private readonly sources: OriginalShapes,
   ) {
-    this.step = OpenStep.begin(it, LABELS[sources.kind], () => this.close(false))
+    this.step = GestureUndoStep.begin(it, LABELS[sources.kind], () => this.close(false))
     this.preview()
   }
 
@@ -305,7 +320,7 @@ class PathTool implements InputMode {
 
   private preview(): void {
     if (!this.step?.isOpen) return
-    this.sources.reshape(this.step.write, this.values)
+    this.sources.writeReshapedLayers(this.step.write, this.values)
     this.it.emit({ type: 'PATH_TOOL', ...this.state(), active: true })
     this.it.redraw()
   }
@@ -320,7 +335,7 @@ class PathTool implements InputMode {
     if (this.it.mode === this) this.it.setMode(null)
   }
 
-  pointer(_e: PointerInput): boolean {
+  handlePointer(_e: PointerInput): boolean {
     return true
   }
 
@@ -346,7 +361,7 @@ export const pathToolCalls = {
   },
 } satisfies Hooks['calls']
 
-export function installPathTool(hooks: Hooks): void {
+export function installSimplifyAndOffset(hooks: Hooks): void {
   const tool = <S extends ArgumentShape>(kind: Kind, values: S) =>
     defineCommand<ArgumentShape>(
       undefined,
@@ -359,7 +374,7 @@ export function installPathTool(hooks: Hooks): void {
           it.mode.close(true)
         }
         const nodes = resolveTargetLayers(it, layers).filter(
-          (n) => isEditableAsPath(n.type) && outline(n).line.verbs.length > 0,
+          (n) => isEditableAsPath(n.type) && outlineOf(n).line.verbs.length > 0,
         )
         if (nodes.length === 0) it.refuse({ code: 'needs-path' })
         if (nodes.every(isLibraryCopy)) throw new FailedWithStatus(E_READONLY)
@@ -372,7 +387,9 @@ export function installPathTool(hooks: Hooks): void {
         for (const name of Object.keys(values))
           if (!given.includes(name)) it.refuse({ code: 'wrong-arguments', name: `${name} is missing` })
         const sources = new OriginalShapes(nodes, kind)
-        it.write(LABELS[kind], (write) => sources.reshape(write, sources.clampValues(args, UNCHANGED)))
+        it.write(LABELS[kind], (write) =>
+          sources.writeReshapedLayers(write, sources.clampValues(args, UNCHANGED)),
+        )
       },
       (_it, layers) => layers.length > 0,
     )

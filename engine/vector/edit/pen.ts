@@ -5,15 +5,15 @@ import { nextLayerName } from '../../commands/free-name.ts'
 import type { PointerInput } from '../../core-interfaces.ts'
 import { boundingBoxOnPage, isRemoved, transformInParent } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
-import { fillClosedLoops, removeVertices, splitSegment } from '../../geom/network-edits.ts'
+import { fillClosedLoops, removeVerticesWithSegments, splitSegment } from '../../geom/network-edits.ts'
 import { segmentsByVertex } from '../../geom/network-lines.ts'
 import { addToAutoLayout } from '../../input/pick-layers.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Vector } from '../../layer.ts'
-import { defaultFillAt } from '../../text/default-fill.ts'
+import { contrastingFillAt } from '../../text/default-fill.ts'
 import { networkLayerFields } from '../network.ts'
 import { containerAt, EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep, snapTo45Degrees } from './gesture.ts'
+import { type Drag, GestureUndoStep, snapTo45Degrees } from './gesture.ts'
 import { pickPathPart } from './pick.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
@@ -32,10 +32,10 @@ export interface PenPath {
  * One press of the pen tool. It adds a point, continues or closes a path, or splits a segment. Dragging pulls handles
  * out of the point.
  */
-export class PenPress implements Drag {
+export class PenDrag implements Drag {
   private constructor(
     private readonly edit: VectorEdit,
-    private readonly step: OpenStep,
+    private readonly step: GestureUndoStep,
     private readonly path: EditedPath,
     private readonly vertex: number,
     /** Index of the segment that this press has added, or -1 */
@@ -53,12 +53,12 @@ export class PenPress implements Drag {
       edit.changed()
       return null
     }
-    const step = OpenStep.begin(edit.it, ADD_POINT_LABEL)
+    const step = GestureUndoStep.begin(edit.it, ADD_POINT_LABEL)
     if (!step) return null
     let path = running?.path ?? (hit && hit.kind !== 'handle' ? hit.path : null) ?? edit.paths[0] ?? null
     const onto = hit && hit.kind !== 'handle' && (!running || hit.path === running.path) ? hit : null
     if (onto) path = onto.path
-    path ??= createPath(edit, step, e.page)
+    path ??= createPathLayer(edit, step, e.page)
     const { net } = path
     let vertex: number
     if (onto?.kind === 'point') vertex = onto.vertex
@@ -69,7 +69,8 @@ export class PenPress implements Drag {
         : null
       const p = path.toLayer(e.shift && last ? snapTo45Degrees(last, e.page) : edit.snapPoint(e.page))
       vertex = net.vertices.push({ x: p.x, y: p.y, style: 0 }) - 1
-      if (running && segmentsByVertex(net)[running.vertex].length === 1) path.moveCap(running.vertex, vertex)
+      if (running && segmentsByVertex(net)[running.vertex].length === 1)
+        path.moveStrokeCap(running.vertex, vertex)
     }
     let arriving = -1
     if (running && running.vertex !== vertex) {
@@ -78,7 +79,7 @@ export class PenPress implements Drag {
       // this handle.
       const back =
         onto?.kind === 'point' && segmentsByVertex(net)[vertex].length === 1
-          ? continuingHandle(path, vertex)
+          ? smoothOutgoingHandle(path, vertex)
           : { x: 0, y: 0 }
       arriving =
         net.segments.push({ a: running.vertex, b: vertex, ax: x, ay: y, bx: back.x, by: back.y, style: 0 }) -
@@ -94,9 +95,9 @@ export class PenPress implements Drag {
     path.store(step.write, false)
     edit.running =
       ends || (onto?.kind === 'segment' && !running) ? null : { path, vertex, out: { x: 0, y: 0 } }
-    if (continues) edit.running = { path, vertex, out: continuingHandle(path, vertex) }
+    if (continues) edit.running = { path, vertex, out: smoothOutgoingHandle(path, vertex) }
     edit.changed()
-    return new PenPress(edit, step, path, vertex, arriving, running)
+    return new PenDrag(edit, step, path, vertex, arriving, running)
   }
 
   move(e: PointerInput): void {
@@ -133,31 +134,31 @@ export class PenPress implements Drag {
 }
 
 /** Returns the handle that continues a curve smoothly beyond its end; zero at a corner. */
-function continuingHandle(path: EditedPath, vertex: number): Vector {
+function smoothOutgoingHandle(path: EditedPath, vertex: number): Vector {
   const index = path.net.segments.findIndex((s) => s.a === vertex || s.b === vertex)
   if (index < 0 || path.mirroringOf(vertex) === 'NONE') return { x: 0, y: 0 }
   const t = path.tangent(index, path.net.segments[index].b === vertex)
   return { x: -t.x, y: -t.y }
 }
 
-function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
+function createPathLayer(edit: VectorEdit, step: GestureUndoStep, pagePoint: Vector): EditedPath {
   const { it } = edit
-  const parent = containerAt(it, at)
+  const parent = containerAt(it, pagePoint)
   if (!parent) throw new Error('There is no page to draw on')
-  const place = transformInParent(parent, { ...IDENTITY_MATRIX, m02: at.x, m12: at.y })
+  const place = transformInParent(parent, { ...IDENTITY_MATRIX, m02: pagePoint.x, m12: pagePoint.y })
   const node = step.write.create(parent, {
     type: 'VECTOR',
     name: nextLayerName(it, 'Vector'),
     ...networkLayerFields(it.doc, emptyNetwork(), place),
     fillPaints: [],
-    strokePaints: defaultFillAt(it, at),
+    strokePaints: contrastingFillAt(it, pagePoint),
     strokeWeight: 1,
     strokeAlign: 'CENTER',
     // Auto layout would move the path after each new point. Position it absolutely while it is being drawn.
     ...(isAutoLayoutMode(parent.get('stackMode')) && { stackPositioning: 'ABSOLUTE' }),
   })
   edit.createdLayers.add(node)
-  it.settle()
+  it.updateDerivedState()
   const path = new EditedPath(it, node)
   edit.paths.push(path)
   it.select([node.key])
@@ -165,8 +166,8 @@ function createPath(edit: VectorEdit, step: OpenStep, at: Vector): EditedPath {
 }
 
 /** Returns the new paths that are still positioned absolutely although their parent has auto layout. */
-export const pathsOutsideAutoLayout = (begun: Iterable<DocNode>): DocNode[] =>
-  [...begun].filter(
+export const absolutePathsInAutoLayout = (layers: Iterable<DocNode>): DocNode[] =>
+  [...layers].filter(
     (node) =>
       !isRemoved(node) &&
       node.rec.stackPositioning === 'ABSOLUTE' &&
@@ -177,8 +178,8 @@ export const pathsOutsideAutoLayout = (begun: Iterable<DocNode>): DocNode[] =>
  * Adds paths drawn with the pen to the auto layout of their parent once they are finished. This isn't part of any undo
  * step, so a path stays in the layout when the user undoes some of its points.
  */
-export function placePathsInAutoLayout(it: EngineInstance, begun: Iterable<DocNode>): void {
-  const drawn = pathsOutsideAutoLayout(begun)
+export function placePathsInAutoLayout(it: EngineInstance, layers: Iterable<DocNode>): void {
+  const drawn = absolutePathsInAutoLayout(layers)
   if (drawn.length === 0 || it.busy || it.readOnly) return
   it.writeSystem((write) => {
     for (const node of drawn) {
@@ -189,15 +190,15 @@ export function placePathsInAutoLayout(it: EngineInstance, begun: Iterable<DocNo
 }
 
 function removePoint(edit: VectorEdit, path: EditedPath, vertex: number): null {
-  const step = OpenStep.begin(edit.it, 'Delete points')
+  const step = GestureUndoStep.begin(edit.it, 'Delete points')
   if (!step) return null
-  path.net = removeVertices(
-    path.networkForRemoval((each) => each === vertex),
+  path.net = removeVerticesWithSegments(
+    path.networkWithMovedCaps((each) => each === vertex),
     new Set([vertex]),
   )
   edit.running = null
   // Removing a vertex shifts the indexes of the following ones, so clear the selection.
-  edit.deselect()
+  edit.deselectPoints()
   path.store(step.write, true)
   step.commit()
   edit.forgetMissingLayers()

@@ -1,4 +1,4 @@
-import { nearestPointOn } from '../../geom/network-edits.ts'
+import { nearestPointOnNetwork } from '../../geom/network-edits.ts'
 import type { Vector } from '../../layer.ts'
 import type { EditedPath } from './edited-path.ts'
 
@@ -36,7 +36,7 @@ export function visibleHandles(
  * Returns the point, handle or segment under a page point. Points take precedence over handles, and handles over
  * segments. Among several paths, the front one wins.
  */
-export function pickPathPart(paths: readonly EditedPath[], page: Vector): Picked | null {
+export function pickPathPart(paths: readonly EditedPath[], pagePoint: Vector): Picked | null {
   const front = [...paths].reverse()
   const nearest = <T extends { x: number; y: number }>(
     items: readonly T[],
@@ -51,17 +51,17 @@ export function pickPathPart(paths: readonly EditedPath[], page: Vector): Picked
     return best
   }
   for (const path of front) {
-    const vertex = nearest(path.net.vertices, path.toLayer(page), POINT_REACH * path.pixelSize)
+    const vertex = nearest(path.net.vertices, path.toLayer(pagePoint), POINT_REACH * path.pixelSize)
     if (vertex >= 0) return { kind: 'point', path, vertex }
   }
   for (const path of front) {
     const handles = visibleHandles(path)
-    const i = nearest(handles, path.toLayer(page), POINT_REACH * path.pixelSize)
+    const i = nearest(handles, path.toLayer(pagePoint), POINT_REACH * path.pixelSize)
     if (i >= 0) return { kind: 'handle', path, segment: handles[i].segment, atEnd: handles[i].atEnd }
   }
   for (const path of front) {
-    const p = path.toLayer(page)
-    const near = nearestPointOn(path.net, p.x, p.y)
+    const p = path.toLayer(pagePoint)
+    const near = nearestPointOnNetwork(path.net, p.x, p.y)
     if (near && near.distance <= SEGMENT_REACH * path.pixelSize) {
       return { kind: 'segment', path, segment: near.segment, t: near.t }
     }

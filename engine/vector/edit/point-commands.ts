@@ -15,10 +15,10 @@ import { endVertices, fillClosedLoops, mergeVertices, removeSegments } from '../
 import { unbranchedLines } from '../../geom/network-lines.ts'
 import type { Command, Hooks } from '../../hooks.ts'
 import type { EngineInstance } from '../../instance.ts'
-import { networkOf } from '../../look/outline.ts'
+import { vectorNetworkOf } from '../../look/outline.ts'
 import { parentsOf, removeEmptiedParents } from '../booleans.ts'
 import { combineNetworks, networkLayerFields, transformNetwork } from '../network.ts'
-import { pathFieldsWithPaints } from '../paints-in-new-box.ts'
+import { withPaintsKeptInPlace } from '../paints-in-new-box.ts'
 import { editableNetwork, StyleTable } from '../path-styles.ts'
 import { indexInParent, resolveTargetLayers } from '../target-layers.ts'
 import type { EditedPath } from './edited-path.ts'
@@ -85,7 +85,7 @@ const commands: Hooks['commands'] = {
       })
       if (radius !== null) {
         for (const i of path.vertices) {
-          net.vertices[i].style = path.table.styleWith(net.vertices[i].style, { cornerRadius: radius })
+          net.vertices[i].style = path.table.findOrAddStyle(net.vertices[i].style, { cornerRadius: radius })
         }
       }
       return net
@@ -149,10 +149,10 @@ const commands: Hooks['commands'] = {
       })
       return
     }
-    return joinLayers(it, resolveTargetLayers(it, refs))
+    return joinPathLayers(it, resolveTargetLayers(it, refs))
   }),
   VECTOR_SPLIT: defineLayerCommand('Split', {}, (it, _args, refs) =>
-    splitLayers(it, resolveTargetLayers(it, refs)),
+    splitDisconnectedPaths(it, resolveTargetLayers(it, refs)),
   ),
 }
 
@@ -174,11 +174,11 @@ function withFilledLoops(net: VectorNetwork): VectorNetwork {
   return next
 }
 
-function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+function joinPathLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const open = nodes.filter(
     (n) =>
-      endVertices(networkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] }).length >
-      0,
+      endVertices(vectorNetworkOf(n) ?? editableNetwork(n) ?? { vertices: [], segments: [], regions: [] })
+        .length > 0,
   )
   if (open.length === 0) it.refuse({ code: 'needs-path' })
   const front = open[open.length - 1]
@@ -186,9 +186,9 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   const styles = new StyleTable(null)
   let net = combineNetworks(
     open.map((n) => ({
-      styleOf: (style) => styles.styleWith(0, { ...new StyleTable(n).entry(style) }),
+      styleOf: (style) => styles.findOrAddStyle(0, { ...new StyleTable(n).entry(style) }),
       net: transformNetwork(
-        networkOf(n) ?? (editableNetwork(n) as VectorNetwork),
+        vectorNetworkOf(n) ?? (editableNetwork(n) as VectorNetwork),
         multiply(home, it.doc.pageMatrix(n)),
       ),
     })),
@@ -214,7 +214,7 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   }
   return it.write('Join', (write) => {
     const fields = networkLayerFields(it.doc, net, front.laid.transform, styles.usedStyles(net))
-    write.set(front, { ...pathFieldsWithPaints(front, fields), type: 'VECTOR' })
+    write.set(front, { ...withPaintsKeptInPlace(front, fields), type: 'VECTOR' })
     const left = parentsOf(open)
     for (const node of open) if (node !== front) write.remove(node)
     removeEmptiedParents(write, left)
@@ -224,20 +224,20 @@ function joinLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
 }
 
 /** Turns each connected piece of a path into a separate layer. */
-function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
-  const parts = nodes.map((node) => ({ node, groups: connectedPieces(networkOf(node)) }))
+function splitDisconnectedPaths(it: EngineInstance, nodes: readonly DocNode[]): string[] {
+  const parts = nodes.map((node) => ({ node, groups: connectedSegmentGroups(vectorNetworkOf(node)) }))
   if (parts.every((p) => p.groups.length < 2)) it.refuse({ code: 'nothing-to-apply' })
   return it.write('Split', (write) => {
     const made = parts.flatMap(({ node, groups }) => {
       if (groups.length < 2) return [node.key]
       const table = new StyleTable(node)
-      const net = networkOf(node) as VectorNetwork
+      const net = vectorNetworkOf(node) as VectorNetwork
       const { transform } = node.laid
       const pieces = groups.map((group) => {
         const gone = new Set(net.segments.keys())
         for (const s of group) gone.delete(s)
         const piece = removeSegments(net, gone)
-        return pathFieldsWithPaints(
+        return withPaintsKeptInPlace(
           node,
           networkLayerFields(it.doc, piece, transform, table.usedStyles(piece)),
         )
@@ -256,7 +256,7 @@ function splitLayers(it: EngineInstance, nodes: readonly DocNode[]): string[] {
   })
 }
 
-function connectedPieces(net: VectorNetwork | null): number[][] {
+function connectedSegmentGroups(net: VectorNetwork | null): number[][] {
   if (!net) return []
   const home = net.vertices.map((_, i) => i)
   const find = (v: number): number => {

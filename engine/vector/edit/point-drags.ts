@@ -1,13 +1,13 @@
 import type { VectorNetwork } from '../../../src/shared/look/network.ts'
 import { PathBuilder } from '../../../src/shared/look/path-data.ts'
 import type { PointerInput } from '../../core-interfaces.ts'
-import { curveAt, directionAt, reversedCurve } from '../../geom/contour.ts'
+import { pointOnCurve, reversedCurve, unitTangentAt } from '../../geom/contour.ts'
 import { segmentCurve } from '../../geom/network-lines.ts'
 import { isInsidePath } from '../../geom/path-operations.ts'
 import { pointSnapDistance } from '../../input/snapping.ts'
 import type { Vector } from '../../layer.ts'
 import type { EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep, snapTo45Degrees } from './gesture.ts'
+import { type Drag, GestureUndoStep, snapTo45Degrees } from './gesture.ts'
 import type { Picked } from './pick.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
@@ -26,7 +26,7 @@ export function verticesToMove(path: EditedPath): Set<number> {
 
 /** Drags the selected points and segments. Each move starts from their positions at the press. */
 export class MovePointsDrag implements Drag {
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
   private readonly starts = new Map<EditedPath, ReturnType<EditedPath['snapshot']>>()
 
   constructor(
@@ -40,7 +40,7 @@ export class MovePointsDrag implements Drag {
   move(e: PointerInput): void {
     if (!this.step) {
       if (Math.hypot(e.x - this.press.x, e.y - this.press.y) < DRAG_THRESHOLD) return
-      this.step = OpenStep.begin(this.edit.it, 'Move points')
+      this.step = GestureUndoStep.begin(this.edit.it, 'Move points')
       if (!this.step) return
       for (const path of this.edit.paths) this.starts.set(path, path.snapshot())
     }
@@ -105,7 +105,7 @@ export class MovePointsDrag implements Drag {
 
 /** Drags a handle of a point. The opposite handle follows according to the point's mirroring; with Alt it stays. */
 export class MoveHandleDrag implements Drag {
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
 
   constructor(
     private readonly edit: VectorEdit,
@@ -113,7 +113,7 @@ export class MoveHandleDrag implements Drag {
   ) {}
 
   move(e: PointerInput): void {
-    this.step ??= OpenStep.begin(this.edit.it, 'Move points')
+    this.step ??= GestureUndoStep.begin(this.edit.it, 'Move points')
     if (!this.step) return
     const { path, segment, atEnd } = this.picked
     const s = path.net.segments[segment]
@@ -154,14 +154,14 @@ export class SelectPointsDrag implements Drag {
     this.points = [press.page]
     const keeps = press.shift || (lasso && press.alt)
     this.before = new Map(edit.paths.map((p) => [p, keeps ? new Set(p.vertices) : new Set()]))
-    if (!keeps) edit.deselect()
+    if (!keeps) edit.deselectPoints()
   }
 
   move(e: PointerInput): void {
     this.moved = true
     if (this.lasso) this.points.push(e.page)
     else this.points[1] = e.page
-    const area = this.area()
+    const area = this.selectionOutline()
     for (const path of this.edit.paths) {
       const before = this.before.get(path) ?? new Set()
       path.vertices.clear()
@@ -175,7 +175,7 @@ export class SelectPointsDrag implements Drag {
     this.edit.changed()
   }
 
-  area() {
+  selectionOutline() {
     const [a, b = a] = this.points
     const corners = this.lasso ? this.points : [a, { x: b.x, y: a.y }, b, { x: a.x, y: b.y }]
     const pen = new PathBuilder().move(corners[0].x, corners[0].y)
@@ -202,7 +202,7 @@ export class SelectPointsDrag implements Drag {
  * it between corner and smooth.
  */
 export class BendDrag implements Drag {
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
   private start: ReturnType<EditedPath['snapshot']>
 
   constructor(
@@ -213,8 +213,8 @@ export class BendDrag implements Drag {
     this.start = picked.path.snapshot()
   }
 
-  private begin(): OpenStep | null {
-    this.step ??= OpenStep.begin(this.edit.it, 'Bend')
+  private begin(): GestureUndoStep | null {
+    this.step ??= GestureUndoStep.begin(this.edit.it, 'Bend')
     return this.step
   }
 
@@ -237,7 +237,7 @@ export class BendDrag implements Drag {
       const s = path.net.segments[picked.segment]
       const curve = segmentCurve(path.net, s)
       const t = Math.min(0.9, Math.max(0.1, picked.t))
-      const [x, y] = curveAt(curve, t)
+      const [x, y] = pointOnCurve(curve, t)
       // Moving both handles by some offset moves the curve at `t` by this share of the offset.
       const share = 3 * t * (1 - t)
       const dx = (p.x - x) / share
@@ -274,14 +274,14 @@ export class BendDrag implements Drag {
  * Returns the segment end at this vertex that points most nearly in the direction of the drag. It receives the new
  * handle: on another segment, the handle would make the curve double back.
  */
-function segmentEndTowards(net: VectorNetwork, vertex: number, pull: Vector) {
+function segmentEndTowards(net: VectorNetwork, vertex: number, direction: Vector) {
   let best: { segment: number; atEnd: boolean; along: number } | null = null
   for (const [segment, s] of net.segments.entries())
     for (const atEnd of [false, true]) {
       if ((atEnd ? s.b : s.a) !== vertex) continue
       const curve = segmentCurve(net, s)
-      const [x, y] = directionAt(atEnd ? reversedCurve(curve) : curve, 0)
-      const along = x * pull.x + y * pull.y
+      const [x, y] = unitTangentAt(atEnd ? reversedCurve(curve) : curve, 0)
+      const along = x * direction.x + y * direction.y
       if (!best || along > best.along) best = { segment, atEnd, along }
     }
   return best

@@ -6,7 +6,7 @@ import { hasLeftPage } from '../../doc/layer-tree.ts'
 import { PointerType } from '../../engine.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Layer, Vector } from '../../layer.ts'
-import { OpenStep } from './gesture.ts'
+import { GestureUndoStep } from './gesture.ts'
 
 export type BlurHandle = 'START' | 'END'
 
@@ -15,8 +15,8 @@ const REACH = 8
 /**
  * Edit mode for a progressive blur, with two draggable handles for where the blur starts and ends in the layer's box.
  */
-export class BlurEdit implements InputMode {
-  private step: OpenStep | null = null
+export class ProgressiveBlurEdit implements InputMode {
+  private step: GestureUndoStep | null = null
   private held: BlurHandle | null = null
   /**
    * The effects list that `index` refers to. When another client changes the effects, comparing with this list finds
@@ -58,14 +58,14 @@ export class BlurEdit implements InputMode {
     return this.it.toScreen(page.x, page.y)
   }
 
-  pointer(e: PointerInput): boolean {
+  handlePointer(e: PointerInput): boolean {
     if (e.type === PointerType.DOWN && e.button === 0) {
       const near = (['END', 'START'] as const).find((h) => {
         const p = this.place(h)
         return Math.hypot(p.x - e.x, p.y - e.y) <= REACH
       })
       if (!near) return false
-      this.step = OpenStep.begin(this.it, 'Effect')
+      this.step = GestureUndoStep.begin(this.it, 'Effect')
       this.held = near
       this.selectHandle(near)
       return true
@@ -99,12 +99,12 @@ export class BlurEdit implements InputMode {
 
   draw(pen: ChromePen): void {
     const [a, b] = [this.place('START'), this.place('END')]
-    pen.line(a.x, a.y, b.x, b.y, 'selection')
+    pen.drawLine(a.x, a.y, b.x, b.y, 'selection')
     for (const [handle, p] of [
       ['START', a],
       ['END', b],
     ] as const) {
-      pen.circle(p.x, p.y, 5, handle === this.chosen ? 'selection' : 'handleFill', 'handleStroke')
+      pen.drawCircle(p.x, p.y, 5, handle === this.chosen ? 'selection' : 'handleFill', 'handleStroke')
     }
   }
 
@@ -112,7 +112,7 @@ export class BlurEdit implements InputMode {
     if (this.step) return
     const effects = hasLeftPage(this.it.shownPage, this.layer) ? [] : this.layer.get('effects')
     const at = findNewEntryIndices(this.lastEffects, effects)[this.index]
-    if (at == null || !BlurEdit.canEdit(this.layer, at)) return this.it.setMode(null)
+    if (at == null || !ProgressiveBlurEdit.canEdit(this.layer, at)) return this.it.setMode(null)
     this.index = at
     this.lastEffects = effects
   }

@@ -2,13 +2,13 @@ import type { Image } from 'canvaskit-wasm'
 import { type PathData, pathBounds, transformPath } from '../../../src/shared/look/path-data.ts'
 import type { Color, NodeChange } from '../../../src/shared/schema/index.ts'
 import type { ChromePen } from '../../core-interfaces.ts'
-import { contourPath } from '../../geom/contour.ts'
+import { pathFromContours } from '../../geom/contour.ts'
 import { fitCurves } from '../../geom/fit-curves.ts'
 import type { Point } from '../../geom/smooth-curve.ts'
 import { colorSpaceOf } from '../../look/blend.ts'
 import { placeBrushAlong } from '../../look/brush.ts'
 import { fillPath } from '../../look/shape.ts'
-import { addWaves } from '../../look/waves.ts'
+import { wigglePath } from '../../look/waves.ts'
 
 /** Largest share of the time that may be spent on recomputing the brush stroke while the user draws. */
 const SHARE = 1 / 4
@@ -35,25 +35,30 @@ interface Ink {
 export class StrokePreview {
   private ink: Ink | null = null
 
-  draw(pen: ChromePen, points: readonly Point[], look: Partial<NodeChange>, error: number): void {
+  draw(
+    pen: ChromePen,
+    points: readonly Point[],
+    strokeFields: Partial<NodeChange>,
+    fitTolerance: number,
+  ): void {
     if (points.length < 2) return
     const { instance: it, kit, canvas } = pen
     const { zoom } = it.camera
     const paint = new kit.Paint()
-    const { r, g, b } = look.strokePaints?.[0]?.color ?? ({ r: 0, g: 0, b: 0 } as Color)
+    const { r, g, b } = strokeFields.strokePaints?.[0]?.color ?? ({ r: 0, g: 0, b: 0 } as Color)
     const space = it.shownPage ? colorSpaceOf(it.shownPage) : undefined
     paint.setAntiAlias(true)
-    paint.setColorComponents(r, g, b, look.strokePaints?.[0]?.opacity ?? 1, space)
+    paint.setColorComponents(r, g, b, strokeFields.strokePaints?.[0]?.opacity ?? 1, space)
     const asLine = () => {
       paint.setStyle(kit.PaintStyle.Stroke)
       paint.setStrokeCap(kit.StrokeCap.Round)
       paint.setStrokeJoin(kit.StrokeJoin.Round)
-      paint.setStrokeWidth((look.strokeWeight ?? 1) * zoom)
+      paint.setStrokeWidth((strokeFields.strokeWeight ?? 1) * zoom)
     }
     const now = performance.now()
     if (!this.ink || (this.ink.count < points.length && now >= this.ink.due)) {
       this.end()
-      this.ink = this.computeStroke(pen, points, look, error)
+      this.ink = this.computeStroke(pen, points, strokeFields, fitTolerance)
       const { ink } = this
       if (ink.path.verbs.length > HEAVY) ink.picture = renderVisiblePart(pen, ink.path, paint)
       const end = performance.now()
@@ -72,7 +77,7 @@ export class StrokePreview {
     }
     if (count < points.length) {
       asLine()
-      fillPath(canvas, this.toScreenPath(pen, fitLine(points.slice(count - 1), error)), paint)
+      fillPath(canvas, this.toScreenPath(pen, fitLine(points.slice(count - 1), fitTolerance)), paint)
       // Redraw even if the pointer rests, to replace the plain line with the brush stroke as soon as possible.
       it.redraw()
     }
@@ -89,7 +94,7 @@ export class StrokePreview {
     const brush = look.strokeBrush && pen.instance.doc.node(look.strokeBrush)
     const area = brush ? placeBrushAlong(brush, line, look.strokeWeight ?? 1, (field) => look[field]) : null
     const waves = look.dynamicStrokeSettings
-    const path = this.toScreenPath(pen, area ?? (waves ? addWaves(line, waves) : line))
+    const path = this.toScreenPath(pen, area ?? (waves ? wigglePath(line, waves) : line))
     return { count: points.length, path, area: area !== null, picture: null, due: 0 }
   }
 
@@ -106,7 +111,7 @@ export class StrokePreview {
 }
 
 const fitLine = (points: readonly Point[], error: number): PathData =>
-  contourPath([{ curves: fitCurves(points, error), closed: false, x: points[0]![0], y: points[0]![1] }])
+  pathFromContours([{ curves: fitCurves(points, error), closed: false, x: points[0]![0], y: points[0]![1] }])
 
 /** Renders the visible part of a path as an image. Returns null if nothing is visible or memory is short. */
 function renderVisiblePart(

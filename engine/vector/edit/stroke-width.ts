@@ -9,9 +9,9 @@ import { contoursOf } from '../../geom/contour.ts'
 import { unbranchedLines } from '../../geom/network-lines.ts'
 import { type MeasuredContour, measureContour, pointAtLength } from '../../geom/path-length.ts'
 import type { Vector } from '../../layer.ts'
-import { outline } from '../../look/outline.ts'
+import { outlineOf } from '../../look/outline.ts'
 import type { EditedPath } from './edited-path.ts'
-import { type Drag, OpenStep } from './gesture.ts'
+import { type Drag, GestureUndoStep } from './gesture.ts'
 import { DRAG_THRESHOLD } from './point-drags.ts'
 import type { VectorEdit } from './vector-edit.ts'
 
@@ -28,26 +28,26 @@ export interface SelectedWidthPoint {
 const widthPointsOf = ({ node }: EditedPath) => parseWidthPoints(node.get('variableWidthPoints'))
 
 /** Finds the selected width point again after other clients have changed the path. Returns null if it was removed. */
-export function findWidthPointAgain(chosen: SelectedWidthPoint | null): SelectedWidthPoint | null {
-  if (!chosen) return null
-  const points = widthPointsOf(chosen.path)
-  const index = findNewEntryIndices(chosen.points, points)[chosen.index] ?? null
-  return index === null ? null : { ...chosen, index, points }
+export function remapSelectedWidthPoint(selected: SelectedWidthPoint | null): SelectedWidthPoint | null {
+  if (!selected) return null
+  const points = widthPointsOf(selected.path)
+  const index = findNewEntryIndices(selected.points, points)[selected.index] ?? null
+  return index === null ? null : { ...selected, index, points }
 }
 
 const rulerOf = (path: EditedPath): MeasuredContour | null => {
-  const [contour] = contoursOf(outline(path.node).line)
+  const [contour] = contoursOf(outlineOf(path.node).line)
   return contour?.curves.length ? measureContour(contour) : null
 }
 
 /**
  * Returns the position on a path that is nearest to a point, as a share of the path's length, and the distance to it.
  */
-function nearestPositionOnPath(r: MeasuredContour, p: Vector): { share: number; distance: number } {
+function nearestPositionOnPath(contour: MeasuredContour, point: Vector): { share: number; distance: number } {
   let [share, distance] = [0, Infinity]
   const try_ = (s: number) => {
-    const at = pointAtLength(r, s * r.length)
-    const d = Math.hypot(at.x - p.x, at.y - p.y)
+    const at = pointAtLength(contour, s * contour.length)
+    const d = Math.hypot(at.x - point.x, at.y - point.y)
     if (d < distance) [share, distance] = [s, d]
   }
   for (let i = 0; i <= 100; i++) try_(i / 100)
@@ -80,7 +80,7 @@ export function widthPointEdges(path: EditedPath): { x: number; y: number; left:
  * path moves it instead.
  */
 export class WidthDrag implements Drag {
-  private step: OpenStep | null = null
+  private step: GestureUndoStep | null = null
   /** Whether this drag moves the width point along the path, without changing the width */
   private slides = false
 
@@ -116,7 +116,7 @@ export class WidthDrag implements Drag {
     const { points, ruler: r, path, press, share } = this
     if (!this.step) {
       if (Math.hypot(e.x - press.x, e.y - press.y) < DRAG_THRESHOLD) return
-      this.step = OpenStep.begin(this.edit.it, 'Stroke width')
+      this.step = GestureUndoStep.begin(this.edit.it, 'Stroke width')
       if (!this.step) return
       const [from, to] = [path.toLayer(press.page), path.toLayer(e.page)]
       const { dx, dy } = pointAtLength(r, share * r.length)
@@ -161,7 +161,7 @@ export class WidthDrag implements Drag {
   }
 }
 
-export function removeWidthPoint(edit: VectorEdit): boolean {
+export function removeSelectedWidthPoint(edit: VectorEdit): boolean {
   const at = edit.widthPoint
   if (!at) return false
   const points = widthPointsOf(at.path)

@@ -4,7 +4,7 @@ import type { ChromePen, InputMode, KeyInput, PointerInput } from '../../core-in
 import { hasLeftPage } from '../../doc/layer-tree.ts'
 import type { DocNode } from '../../doc/node.ts'
 import { OK, PointerType, VECTOR_TOOLS, type VectorTool } from '../../engine.ts'
-import { removeSegments, removeVertexAndJoin, removeVertices } from '../../geom/network-edits.ts'
+import { removeSegments, removeVertexAndJoin, removeVerticesWithSegments } from '../../geom/network-edits.ts'
 import { Snapping } from '../../input/snapping.ts'
 import type { EngineInstance } from '../../instance.ts'
 import type { Vector } from '../../layer.ts'
@@ -17,16 +17,16 @@ import { EditedPath } from './edited-path.ts'
 import type { Drag } from './gesture.ts'
 import {
   ADD_POINT_LABEL,
+  absolutePathsInAutoLayout,
+  PenDrag,
   type PenPath,
-  PenPress,
-  pathsOutsideAutoLayout,
   placePathsInAutoLayout,
 } from './pen.ts'
 import { pickPathPart } from './pick.ts'
 import { BendDrag, MoveHandleDrag, MovePointsDrag, SelectPointsDrag, verticesToMove } from './point-drags.ts'
 import {
-  findWidthPointAgain,
-  removeWidthPoint,
+  remapSelectedWidthPoint,
+  removeSelectedWidthPoint,
   type SelectedWidthPoint,
   supportsVariableWidth,
   WidthDrag,
@@ -92,7 +92,7 @@ export class VectorEdit implements InputMode {
     return { x: p.x + by.x, y: p.y + by.y }
   }
 
-  pointer(e: PointerInput): boolean {
+  handlePointer(e: PointerInput): boolean {
     this.pointerAt = e.page
     this.shift = e.shift
     switch (e.type) {
@@ -125,7 +125,7 @@ export class VectorEdit implements InputMode {
     const tool = e.primary && this.tool === 'MOVE' ? 'BEND' : this.tool
     switch (tool) {
       case 'PEN':
-        return PenPress.begin(this, e)
+        return PenDrag.begin(this, e)
       case 'LASSO':
         return new SelectPointsDrag(this, e, true)
       case 'PAINT_BUCKET':
@@ -148,7 +148,7 @@ export class VectorEdit implements InputMode {
     if (!hit) {
       // Double-clicking outside the paths ends the edit.
       if (e.clicks === 2) {
-        this.leave()
+        this.exitEditMode()
         return null
       }
       return new SelectPointsDrag(this, e, false)
@@ -158,14 +158,14 @@ export class VectorEdit implements InputMode {
     const set = hit.kind === 'point' ? hit.path.vertices : hit.path.segments
     const index = hit.kind === 'point' ? hit.vertex : hit.segment
     const had = set.has(index)
-    if (!had && !e.shift) this.deselect()
+    if (!had && !e.shift) this.deselectPoints()
     set.add(index)
     this.changed()
     const grabbed = hit.kind === 'point' ? { path: hit.path, vertex: hit.vertex } : null
     return new MovePointsDrag(this, e, grabbed, () => {
       if (had && e.shift) set.delete(index)
       else if (!e.shift) {
-        this.deselect()
+        this.deselectPoints()
         set.add(index)
       }
       this.changed()
@@ -182,20 +182,20 @@ export class VectorEdit implements InputMode {
           // The pen selects each point that it adds. Escape both deselects the point and ends the path, so the user
           // presses it only once.
           this.endPenPath()
-          this.deselect()
+          this.deselectPoints()
           this.changed()
-        } else this.leave()
+        } else this.exitEditMode()
         return true
       case 'Enter':
         if (this.running) {
           this.endPenPath()
-          this.deselect()
+          this.deselectPoints()
           this.changed()
-        } else this.leave()
+        } else this.exitEditMode()
         return true
       case 'Delete':
       case 'Backspace':
-        if (this.tool === 'VARIABLE_WIDTH' && removeWidthPoint(this)) return true
+        if (this.tool === 'VARIABLE_WIDTH' && removeSelectedWidthPoint(this)) return true
         this.remove(e.shift)
         return true
       case 'ArrowLeft':
@@ -225,10 +225,10 @@ export class VectorEdit implements InputMode {
 
   draw(pen: ChromePen): void {
     drawVectorEdit(this, pen)
-    if (this.drag) this.snapping?.draw(pen)
+    if (this.drag) this.snapping?.drawSnapGuides(pen)
   }
 
-  deselect(): void {
+  deselectPoints(): void {
     for (const path of this.paths) {
       path.vertices.clear()
       path.segments.clear()
@@ -287,24 +287,26 @@ export class VectorEdit implements InputMode {
         const rest = path.net.segments.filter((_, i) => !path.segments.has(i))
         const left = new Set(rest.flatMap(({ a, b }) => [a, b]))
         net = removeSegments(
-          path.networkForRemoval((v) => !left.has(v)),
+          path.networkWithMovedCaps((v) => !left.has(v)),
           path.segments,
         )
-      } else net = path.networkForRemoval((v) => path.vertices.has(v))
-      if (!heal) net = removeVertices(net, path.vertices)
-      else for (const v of vertices) net = removeVertexAndJoin(net, v) ?? removeVertices(net, new Set([v]))
+      } else net = path.networkWithMovedCaps((v) => path.vertices.has(v))
+      if (!heal) net = removeVerticesWithSegments(net, path.vertices)
+      else
+        for (const v of vertices)
+          net = removeVertexAndJoin(net, v) ?? removeVerticesWithSegments(net, new Set([v]))
       path.vertices.clear()
       path.segments.clear()
       return net
     })
   }
 
-  moveSelection(x: number, y: number): void {
+  moveSelection(dx: number, dy: number): void {
     this.changePaths('Move points', (path) => {
       const moving = verticesToMove(path)
       if (moving.size === 0) return null
       const a = path.toLayer({ x: 0, y: 0 })
-      const b = path.toLayer({ x, y })
+      const b = path.toLayer({ x: dx, y: dy })
       const net = path.snapshot()
       for (const i of moving) {
         net.vertices[i].x += b.x - a.x
@@ -337,7 +339,7 @@ export class VectorEdit implements InputMode {
     this.forgetMissingLayers()
     const { running } = this
     if (running && !this.paths.includes(running.path)) this.running = null
-    this.widthPoint = findWidthPointAgain(this.widthPoint)
+    this.widthPoint = remapSelectedWidthPoint(this.widthPoint)
     for (const path of this.paths) {
       const to = path.reload()
       const shape = path.node.get('vectorData')
@@ -387,7 +389,7 @@ export class VectorEdit implements InputMode {
           })
         : [],
       layers: this.paths.map((p) => p.node.key),
-      aboveFlow: pathsOutsideAutoLayout(this.createdLayers).map(({ key }) => key),
+      aboveFlow: absolutePathsInAutoLayout(this.createdLayers).map(({ key }) => key),
       variableWidth: !!main && supportsVariableWidth(main),
     })
     this.it.redraw()
@@ -399,7 +401,7 @@ export class VectorEdit implements InputMode {
   }
 
   /** Ends the edit. Also switches from the pen to the move tool, so that the next click selects layers. */
-  leave(): void {
+  exitEditMode(): void {
     const it = this.it
     it.setMode(null)
     if (it.tool === 'PEN') it.setTool('MOVE')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import type { Engine } from '../../../engine/index.ts'
-import { outline } from '../../../engine/look/outline.ts'
+import { outlineOf } from '../../../engine/look/outline.ts'
 import { strokeReach } from '../../../engine/look/painted-bounds.ts'
 import { padding as paddingForAgents } from '../../shared/agents/schema/layers/agent-properties.ts'
 import { layerPaddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
@@ -41,7 +41,7 @@ const someEngine = (): TestEngine =>
  */
 function drawn(engine: TestEngine) {
   const of = (id: string) => engine.it.doc.layer(id)!
-  const corners = outline(of(STAR)).fill.verbs.length
+  const corners = outlineOf(of(STAR)).fill.verbs.length
   return [of(FRAME).laid.size.x, corners, strokeReach(of(BOX))]
 }
 
@@ -95,6 +95,6 @@ test.each([
   const field = { type: 'PROPERTY', name }
   const { created } = engine.runCommand('MOTION_ADD_KEYFRAME', { nodes: [id], field, timeUs: 0 })
   expect(engine.it.doc.node(created[0]!)!.rec.keyframeValue?.value?.floatValue).toBe(value)
-  engine.it.settle()
+  engine.it.updateDerivedState()
   expect(drawn(engine)).toEqual(before)
 })

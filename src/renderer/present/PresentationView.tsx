@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { Engine, FontSupply, PresentState } from '../../../engine/index.ts'
+import type { Engine, FontProvider, PresentState } from '../../../engine/index.ts'
 import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
 import { SimulatedDevice } from './device/SimulatedDevice.tsx'
 import { inventUrl } from './device/site.ts'
@@ -22,7 +22,7 @@ interface Props {
   page?: string
   node?: string
   urlOptions?: PresentUrlOptions
-  fonts?: FontSupply
+  fonts?: FontProvider
   /** Opens the dialog to share the prototype. Without this function, the button copies the prototype's link. */
   onShare?: (screen: string | null) => void
   onOpenEditor?: (page?: string) => void

@@ -1,12 +1,12 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
-import { createEngine, type Engine, type FontSupply } from '../../../engine/index.ts'
+import { createEngine, type Engine, type FontProvider } from '../../../engine/index.ts'
 import { followSource, loadSource, type PresentationSource } from './source.ts'
 
 interface Inputs {
   canvas: RefObject<HTMLCanvasElement | null>
   source: PresentationSource
   page?: string
-  fonts?: FontSupply
+  fonts?: FontProvider
   /** Returns whether a prototype is running on the engine. */
   presenting: () => boolean
   /** Called when the size of the canvas or the document has changed. */

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { findByName, runForTest } from '../../../engine/components/fixture.ts'
+import { requireLayerByName, runCommandOrThrow } from '../../../engine/components/fixture.ts'
 import type { PointerInput } from '../../../engine/core-interfaces.ts'
 import { documentOf, layer, random, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import { MoveLayers } from '../../../engine/input/gestures/move.ts'
@@ -96,7 +96,7 @@ const drag = (x: number, y: number, ...refs: string[]): Act => ({
     const from = { x: at.x + at.width / 2, y: at.y + at.height / 2 }
     const moving = new MoveLayers(engine.it, point(from.x, from.y), there)
     moving.move(point(from.x + x, from.y + y))
-    moving.release()
+    moving.finish()
     engine.it.steps.commit()
   },
 })
@@ -428,11 +428,11 @@ test('simultaneous overrides of an instance are stored in the same order, and un
     ),
     5,
   )
-  const [instance] = runForTest(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
+  const [instance] = runCommandOrThrow(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
   const meeting = new SimulatedRoom([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
   const [ada, ben] = meeting.people as [Person, Person]
   const fade = ({ engine }: Person, name: string) =>
-    engine.setProps([findByName(engine, instance!, name).guid], { opacity: 0.5 })
+    engine.setProps([requireLayerByName(engine, instance!, name).guid], { opacity: 0.5 })
   const meet = async () => {
     for (const person of meeting.people) await person.save()
     await meeting.show()

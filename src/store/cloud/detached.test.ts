@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runForTest } from '../../../engine/components/fixture.ts'
+import { runCommandOrThrow } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../engine/fixture.ts'
 import { Person, SimulatedRoom } from './people/fixture.ts'
 
@@ -65,7 +65,7 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
     const [ada, ben] = [50, 60].map((session) => new Person(session, START)) as [Person, Person]
     const people = first === 'detaching' ? [ada, ben] : [ben, ada]
     const meeting = new SimulatedRoom(people)
-    runForTest(ada.engine, 'DETACH_INSTANCE', { refs: [detached] })
+    runCommandOrThrow(ada.engine, 'DETACH_INSTANCE', { refs: [detached] })
     ben.engine.setProps([`${inside};1:3`], { opacity: 0.5, strokeWeight: 6 })
     for (const characters of ['a day!', 'a day!?'])
       for (const text of ['1:4', '1:5'])

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findByName, runForTest } from '../../../engine/components/fixture.ts'
+import { requireLayerByName, runCommandOrThrow } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import { Person, SimulatedRoom } from './people/fixture.ts'
 
@@ -13,20 +13,20 @@ function buttons() {
   const library = testEngine(
     documentOf(layer('1:1', '0:1', '!', { type: 'SYMBOL' }), layer('1:2', '1:1', '!', { name: 'Dot' })),
   )
-  runForTest(library, 'ADD_VARIANT', { ref: '1:1' })
+  runCommandOrThrow(library, 'ADD_VARIANT', { ref: '1:1' })
   const set = String(library.readNode('1:1')!.parentIndex!.guid)
   const { key } = library.ensureAssetKeys([set])[0]!
   const publish = () => library.encodeAssetsKiwi([key]).assets
   const file = testEngine(undefined, 5)
   const copy = file.importAssets(publish(), LIBRARY).assets[0]!.id
-  const [instance] = runForTest(file, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })
+  const [instance] = runCommandOrThrow(file, 'INSERT_INSTANCE', { main: copy, x: 0, y: 0 })
 
   const nodeChanges = [
     layer('1:50', '1:1', '"', { name: 'Box', type: 'FRAME' }),
     layer('1:51', '1:50', '!', { name: 'Star' }),
   ].map((each) => ({ ...each, phase: 'CREATED' as const }))
   library.applyChanges({ type: 'NODE_CHANGES', sessionID: 1, nodeChanges }, 'user')
-  runForTest(library, 'ADD_VARIANT', { ref: '1:1' })
+  runCommandOrThrow(library, 'ADD_VARIANT', { ref: '1:1' })
   return { start: file.encodeDocumentKiwi(), copy, instance: instance!, update: publish() }
 }
 
@@ -44,13 +44,13 @@ test("if two people apply a library's update at the same moment, its new layers 
   for (const engine of [ann, ben]) engine.updateAssets(update, LIBRARY)
   const after = layers(ann)
   expect(after.filter((name) => name === 'Star')).toHaveLength(2)
-  ann.setProps([findByName(ann, instance, 'Star').guid], { opacity: 0.5 })
-  ben.setProps([findByName(ben, instance, 'Star').guid], { cornerRadius: 3 })
+  ann.setProps([requireLayerByName(ann, instance, 'Star').guid], { opacity: 0.5 })
+  ben.setProps([requireLayerByName(ben, instance, 'Star').guid], { cornerRadius: 3 })
   await meet()
   const isWhole = () => {
     for (const engine of [ann, ben]) {
       expect(layers(engine)).toEqual(after)
-      expect(findByName(engine, instance, 'Star')).toMatchObject({ opacity: 0.5, cornerRadius: 3 })
+      expect(requireLayerByName(engine, instance, 'Star')).toMatchObject({ opacity: 0.5, cornerRadius: 3 })
     }
   }
   isWhole()
@@ -82,7 +82,7 @@ test('a library component that two people insert at the same moment is added onc
   const [ann, ben] = people
   const place = ({ engine }: Person) => {
     const main = engine.importAssets(old, LIBRARY).assets[0]!.id
-    return runForTest(engine, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
+    return runCommandOrThrow(engine, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }
   const instances = [place(ann), place(ben)]
   await ann.save()
@@ -104,7 +104,7 @@ test('a library component that two people insert at the same moment is added onc
   ann.engine.undo()
   await ann.save()
   await meeting.show()
-  expect(findByName(ben.engine, instances[1]!, 'Star')).toBeTruthy()
+  expect(requireLayerByName(ben.engine, instances[1]!, 'Star')).toBeTruthy()
 })
 
 test('a library component that two people paste at the same moment is added once, even if one undoes it', async () => {
@@ -114,7 +114,7 @@ test('a library component that two people paste at the same moment is added once
   const { key } = library.ensureAssetKeys(['1:1'])[0]!
   const other = testEngine(undefined, 7)
   const main = other.importAssets(library.encodeAssetsKiwi([key]).assets, LIBRARY).assets[0]!.id
-  runForTest(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
+  runCommandOrThrow(other, 'INSERT_INSTANCE', { main, x: 0, y: 0 })
   const copied = other.encodeSelectionKiwi()!
   const start = testEngine(undefined, 5).encodeDocumentKiwi()
   // Ann undoes her own paste before she has received Ben's, after that, or never
@@ -140,7 +140,7 @@ test('a library component that two people paste at the same moment is added once
       expect(engine.libraryUsage()).toMatchObject([{ key, usageCount }])
       expect(engine.libraryUsage()).toHaveLength(1)
       const [instance] = ben.engine.getSelection().refs
-      expect(findByName(engine, instance!, 'Dot')).toBeTruthy()
+      expect(requireLayerByName(engine, instance!, 'Dot')).toBeTruthy()
     }
   }
 })

@@ -1,5 +1,9 @@
 import { expect, it } from 'vitest'
-import { buildCards, findByName, runForTest } from '../../../../engine/components/fixture.ts'
+import {
+  createTestCards,
+  requireLayerByName,
+  runCommandOrThrow,
+} from '../../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
@@ -16,7 +20,7 @@ it('places files side by side, in a row as wide as all of them and as high as th
 
 it('puts content that is dropped on an instance into the frame around it, or into its slot', () => {
   const engine = testEngine()
-  const { star, card, cards } = buildCards(engine)
+  const { star, card, cards } = createTestCards(engine)
   const ed = {
     engine,
     store: { page: '0:1', readNode: engine.readNode.bind(engine) },
@@ -26,15 +30,15 @@ it('puts content that is dropped on an instance into the frame around it, or int
     const { zoom, ...camera } = engine.getCamera()
     return { x: (x + 2) * zoom + camera.x, y: (y + 2) * zoom + camera.y }
   }
-  const [icon] = runForTest(engine, 'INSERT_INSTANCE', { main: star, parent: card })
+  const [icon] = runCommandOrThrow(engine, 'INSERT_INSTANCE', { main: star, parent: card })
   const at = over(icon!)
   expect(frameForDropAt(ed, at.x, at.y)).toBe(card)
 
-  const slot = findByName(engine, cards[0]!, 'More').guid
+  const slot = requireLayerByName(engine, cards[0]!, 'More').guid
   const image = { hash: 'ab'.repeat(20), name: 'Photo', width: 4, height: 4 }
   placeImages(ed, [image as never], over(slot))
   const [photo] = engine.getSelection().refs
-  expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(findByName(engine, cards[0]!, 'More').guid)
+  expect(engine.readNode(photo!)!.parentIndex!.guid).toBe(requireLayerByName(engine, cards[0]!, 'More').guid)
 })
 
 it('without a chosen position, puts content into the frame in the middle of the view', () => {

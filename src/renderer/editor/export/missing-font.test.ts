@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
-import { simulateDevice } from '../../../../engine/text/simulated-device.ts'
+import { createSimulatedDevice } from '../../../../engine/text/simulated-device.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
@@ -16,18 +16,18 @@ const text = (guid: string, characters: string) =>
   })
 
 test('texts in a missing font are exported with the glyphs stored in the document, also while it is being edited', async () => {
-  const document = (await simulateDevice('Rare'))
+  const document = (await createSimulatedDevice('Rare'))
     .start(documentOf(text('1:1', 'Aha'), text('1:2', 'Oho'), text('1:3', 'Uhu')))
     .encodeDocumentKiwi({ derived: true })
 
-  const bare = await simulateDevice()
+  const bare = await createSimulatedDevice()
   bare.fonts.setMissing('Rare', 'Regular')
-  const { startLookInNode } = await import('../../../../engine/look/fixture.ts')
+  const { startPaintingInNode } = await import('../../../../engine/look/fixture.ts')
   const { testEditor } = await import('../controller/fixture.ts')
   const { takeDocumentSnapshot, renderExport } = await import('./render.ts')
   const { fonts } = await import('../fonts/index.ts')
   vi.spyOn(fonts, 'missing').mockReturnValue([{ family: 'Rare', style: 'Regular' }])
-  await startLookInNode()
+  await startPaintingInNode()
   const ed = await testEditor(EMPTY_DOCUMENT)
   const { engine } = ed
   engine.loadKiwi(document)

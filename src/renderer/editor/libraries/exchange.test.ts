@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { runForTest } from '../../../../engine/components/fixture.ts'
+import { runCommandOrThrow } from '../../../../engine/components/fixture.ts'
 import { chosenModes } from '../../../shared/variables/records.ts'
 import { codeConnectTargetOf } from '../inspect/code-connect.ts'
 import { newStepWriter } from '../social/post-data.ts'
@@ -46,7 +46,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
   const [pasted] = icons.ed.selection
   const otherCard = icons.component('Card')
   expect((await icons.publish()).changes.moved).toHaveLength(1)
-  runForTest(kit.engine, 'DELETE', { refs: [dot, old] })
+  runCommandOrThrow(kit.engine, 'DELETE', { refs: [dot, old] })
   expect((await kit.publish()).changes).toMatchObject({ moved: [{ toLibraryFileKey: icons.fileKey }] })
 
   await libraries.refresh()
@@ -95,7 +95,7 @@ test('keeps instances and their overrides when their components are combined as 
     )
   const signIn = (ref: string) => screens.engine.readNodes([ref], { subtree: true })[1]!
   screens.engine.setProps([signIn(used[1]!).guid], { opacity: 0.5 })
-  runForTest(kit.engine, 'COMBINE_AS_VARIANTS', { refs: mains })
+  runCommandOrThrow(kit.engine, 'COMBINE_AS_VARIANTS', { refs: mains })
   kit.engine.setProps([signs[0]!], { size: { x: 20, y: 9 }, name: 'Mark' })
   kit.engine.setProps([signs[1]!], { size: { x: 30, y: 9 }, name: 'Mark' })
   await kit.publish()
@@ -112,9 +112,9 @@ test('imports a component completely if a nested one got variants after it was p
   const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const [button, card] = [kit.component('Button'), kit.component('Card')]
-  const [used] = runForTest(kit.engine, 'INSERT_INSTANCE', { main: button, parent: card, x: 0, y: 0 })
+  const [used] = runCommandOrThrow(kit.engine, 'INSERT_INSTANCE', { main: button, parent: card, x: 0, y: 0 })
   await kit.publish()
-  runForTest(kit.engine, 'ADD_VARIANT', { refs: [button] })
+  runCommandOrThrow(kit.engine, 'ADD_VARIANT', { refs: [button] })
   const { assets } = await kit.publish()
   await setLibraryEnabled(screens.ed, kit.fileKey, true)
   const asset = assets.find(({ name }) => name === 'Card')!
@@ -128,7 +128,7 @@ test('links a component that was copied before it was published to the library',
   const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const dot = kit.component('Dot')
-  kit.engine.setSelection([runForTest(kit.engine, 'INSERT_INSTANCE', { main: dot })[0]!])
+  kit.engine.setSelection([runCommandOrThrow(kit.engine, 'INSERT_INSTANCE', { main: dot })[0]!])
   screens.engine.pasteKiwi(kit.engine.encodeSelectionKiwi()!)
   const [early] = screens.ed.selection
   kit.engine.setProps([dot], { opacity: 0.5 })
@@ -162,10 +162,10 @@ test('rejects the later of two simultaneous publications, so that nothing is los
 test('imports a collection in the organisation’s default mode on every page', async () => {
   const open = await createWorkspace()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
-  const collection = runForTest(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
+  const collection = runCommandOrThrow(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
   const value = { r: 1, g: 0, b: 0, a: 1 }
-  runForTest(kit.engine, 'CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent', value })
-  runForTest(kit.engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
+  runCommandOrThrow(kit.engine, 'CREATE_VARIABLE', { collection, type: 'COLOR', name: 'accent', value })
+  runCommandOrThrow(kit.engine, 'ADD_VARIABLE_MODE', { collection, name: 'Dark' })
   const version = await kit.publish()
   const { key } = version.assets.find(({ kind }) => kind === 'VARIABLE_COLLECTION')!
   const dark = kit.ed.engine.variableCollections()[0]!.modes[1]!.modeId
@@ -195,7 +195,7 @@ test('fits a brand’s logo into finished posts after its shape has changed', as
   const open = await createWorkspace()
   const [brands, board] = [await open('Brands'), await open('Posts')]
   const logos = [brands.component('Brand=Ada'), brands.component('Brand=Bora')]
-  const [set] = runForTest(brands.engine, 'COMBINE_AS_VARIANTS', { refs: logos })
+  const [set] = runCommandOrThrow(brands.engine, 'COMBINE_AS_VARIANTS', { refs: logos })
   brands.engine.setProps([set!], { name: 'Logo' })
   const reshape = (x: number, y: number) => {
     brands.engine.setProps([logos[0]!], { size: { x, y } })

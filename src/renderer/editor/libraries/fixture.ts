@@ -1,4 +1,4 @@
-import { runForTest } from '../../../../engine/components/fixture.ts'
+import { runCommandOrThrow } from '../../../../engine/components/fixture.ts'
 import type { TestEngine } from '../../../../engine/fixture.ts'
 import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
 import { StoreInPage } from '../../../store/page/store.ts'
@@ -52,7 +52,7 @@ export async function createWorkspace() {
         const size = { x: 40, y: 40 }
         const layer = { guid, phase: 'CREATED', type: 'FRAME', name: title, parentIndex, size }
         ed.engine.applyChanges({ nodeChanges: [layer] } as never, 'user')
-        return runForTest(ed.engine as unknown as TestEngine, 'CREATE_COMPONENT', { refs: [guid] })[0]!
+        return runCommandOrThrow(ed.engine as unknown as TestEngine, 'CREATE_COMPONENT', { refs: [guid] })[0]!
       },
       async publish() {
         const draft = await createPublishDraft(ed)

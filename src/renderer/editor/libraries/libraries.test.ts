@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { runForTest } from '../../../../engine/components/fixture.ts'
+import { runCommandOrThrow } from '../../../../engine/components/fixture.ts'
 import { type TestEngine, testEngine } from '../../../../engine/fixture.ts'
 import type { LibraryAsset, LibraryVersion } from '../../../shared/store/index.ts'
 import { currentToast } from '../../design/index.ts'
@@ -22,7 +22,7 @@ const blue = { r: 0, g: 0, b: 1, a: 1 }
 function published() {
   const engine = testEngine()
   const create = (name: 'CREATE_VARIABLE_COLLECTION' | 'CREATE_VARIABLE' | 'CREATE_STYLE', args: object) =>
-    runForTest(engine, name, args as never)[0]!
+    runCommandOrThrow(engine, name, args as never)[0]!
   const collection = create('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
   const base = create('CREATE_VARIABLE', { collection, type: 'COLOR', name: 'base', value: blue })
   const accent = create('CREATE_VARIABLE', {
@@ -32,7 +32,11 @@ function published() {
     value: { alias: base },
   })
   const style = create('CREATE_STYLE', { type: 'FILL', name: 'Brand' })
-  runForTest(engine, 'BIND_VARIABLE', { refs: [style], target: 'fillPaints[0].color', variable: accent })
+  runCommandOrThrow(engine, 'BIND_VARIABLE', {
+    refs: [style],
+    target: 'fillPaints[0].color',
+    variable: accent,
+  })
   const keys = new Map(engine.ensureAssetKeys().map(({ id, key }) => [id, key]))
   const all = engine.encodeAssetsKiwi([...keys.values()]).assets as unknown as (LibraryAsset & {
     id: string

@@ -2,7 +2,7 @@
  * Starts to load the engine and the file named in the URL, before anything is rendered. Errors are ignored here: the
  * editor makes the same requests later and reports them.
  */
-import { prepareDocumentIndex } from '../../../../engine/index.ts'
+import { cacheDocumentIndex } from '../../../../engine/index.ts'
 import { canReplayJournal } from '../load/engine-document.ts'
 import { prepareCanvas } from '../shell/prepared-canvas.ts'
 import { openDocumentAhead } from './open-documents.ts'
@@ -16,7 +16,6 @@ if (fileKey) {
   // the document usually arrives before the engine, so use the time to index it
   void Promise.race([stage.then(() => null), openDocumentAhead(fileKey, query.get('tab'))]).then((source) => {
     const raw = source?.prepare?.('kiwi').raw
-    if (raw && canReplayJournal(raw.frames.map((message) => ({ message }))))
-      prepareDocumentIndex(raw.snapshot)
+    if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) cacheDocumentIndex(raw.snapshot)
   })
 }

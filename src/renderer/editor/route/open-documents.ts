@@ -1,4 +1,4 @@
-import { prepareDocumentIndex } from '../../../../engine/index.ts'
+import { cacheDocumentIndex } from '../../../../engine/index.ts'
 import { isStoreError } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebApp } from '../../boot/web-version.ts'
@@ -54,7 +54,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
         tabId,
         // the application also loads tabs in the background when it starts, which the user hasn't viewed
         recordViewed: document.visibilityState === 'visible',
-        onIndexed: prepareDocumentIndex,
+        onIndexed: cacheDocumentIndex,
         onError: (error) => console.warn('document source:', error),
       })
     const source = openWhenUnused(openOnce).then((document) => {

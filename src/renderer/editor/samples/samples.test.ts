@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkFields } from '../../../../engine/doc/record-values.ts'
+import { toValidFields } from '../../../../engine/doc/record-values.ts'
 import { testEngine } from '../../../../engine/fixture.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
 import { CAPTURE_VECTOR_POINTS, encodePolygon } from './capture.ts'
@@ -24,7 +24,7 @@ test('built-in documents have only fields of the schema, and all their layers ar
   for (const name of NAMES) {
     const { document } = builtInSample(name)
     for (const { phase, ...fields } of document.nodeChanges)
-      expect(() => checkFields(fields), `${name} ${fields.guid}`).not.toThrow()
+      expect(() => toValidFields(fields), `${name} ${fields.guid}`).not.toThrow()
     const engine = testEngine(document)
     const loose = [...engine.it.doc.all()].filter((node) => !node.page && node.type !== 'DOCUMENT')
     expect(

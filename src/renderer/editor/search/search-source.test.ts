@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildCards } from '../../../../engine/components/fixture.ts'
+import { createTestCards } from '../../../../engine/components/fixture.ts'
 import { newDocumentMessage } from '../../../shared/document/index.ts'
 import { testEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
@@ -83,7 +83,7 @@ test('lists the cover of a new file only after something was drawn on it', async
 
 test('a design has the same version after the file was reopened', async () => {
   const ed = await testEditor(EMPTY_DOCUMENT)
-  const { card, cards, set } = buildCards(ed.engine)
+  const { card, cards, set } = createTestCards(ed.engine)
   const again = await testEditor(EMPTY_DOCUMENT)
   again.engine.loadKiwi(ed.engine.encodeDocumentKiwi())
   for (const design of [card, cards[0]!, set]) {

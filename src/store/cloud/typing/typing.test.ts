@@ -97,7 +97,7 @@ test('whatever five people do in one text at once, all read the same in the end'
       const edit = engine.it.mode as TextEdit
       const at = below((edit.text.length || 1) - 1)
       if (below(6) === 0) edit.selectRange(at, Math.min(edit.text.length, at + below(30)))
-      if (below(12) === 0) edit.undo(below(2) === 0)
+      if (below(12) === 0) edit.undoOrRedo(below(2) === 0)
       else if (below(12) === 0) engine.setProps(['1:2'], { fontSize: 10 + below(9) })
       else engine.textInput(words[below(words.length)]!)
     })

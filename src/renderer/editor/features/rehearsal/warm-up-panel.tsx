@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { createEngine, type Engine, runWithoutCounting } from '../../../../../engine/index.ts'
+import { createEngine, type Engine, runPreservingWorkCounts } from '../../../../../engine/index.ts'
 import { encodeMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import { OverlayWindow } from '../../../design/index.ts'
 import { EditorContext, EditorController } from '../../controller/controller.ts'
@@ -70,7 +70,7 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
         await runAndSettle(act)
         await rest()
       }
-      runWithoutCounting(() => engine.prepareUndoHistory(0))
+      runPreservingWorkCounts(() => engine.prepareUndoHistory(0))
       await rest()
     }
   }
@@ -83,7 +83,7 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
 
 /** Runs a simulated event, and waits until React has processed its changes. */
 async function runAndSettle(act: SimulatedEvent) {
-  runWithoutCounting(act)
+  runPreservingWorkCounts(act)
   for (let i = 0; i < MICROTASKS_PER_EVENT; i++) await null
 }
 

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { buildCards } from '../../../../../engine/components/fixture.ts'
+import { createTestCards } from '../../../../../engine/components/fixture.ts'
 import type { CommandName } from '../../../../../engine/engine.ts'
 import { type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
 import type { LibraryUsageEvent } from '../../../../shared/library-usage/usage.ts'
@@ -15,7 +15,7 @@ const KINDS = { USER: 'edit', SYSTEM: 'edit', UNDO: 'undo', REDO: 'redo' } as co
 /** Creates a file with copies of all assets of a library: cards, buttons, a style and a variable. */
 async function fileWithKit(library = LIBRARY) {
   const kit = testEngine()
-  const cards = buildCards(kit)
+  const cards = createTestCards(kit)
   const make = (name: CommandName, args: object) => kit.runCommand(name, args as never).created[0]!
   const collection = make('CREATE_VARIABLE_COLLECTION', { name: 'Theme' })
   const accent = make('CREATE_VARIABLE', {
