@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, root } from '../scripts/setup.mjs'
-import { pngSize } from '../src/store/png-size.ts'
+import { readPngSize } from '../src/store/png-size.ts'
 import { processesUsing, waitUntil } from './application.ts'
 import { CloudProcess, createUserBrowser } from './cloud-users.ts'
 import { encodeRgbPng } from './png.ts'
@@ -277,7 +277,7 @@ test('a drawing is there again after a restart, and can be shared', async () => 
   await answerFileDialog('Save File')
   const exported = await waitUntil('the exported file', () => {
     const file = join(home, 'Downloads/Page 1.png')
-    return existsSync(file) ? pngSize(readFileSync(file)) : null
+    return existsSync(file) ? readPngSize(readFileSync(file)) : null
   })
   expect(exported.width).toBeGreaterThan(260)
 

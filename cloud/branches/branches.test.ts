@@ -24,7 +24,7 @@ async function computer() {
 
 /** Changes a layer that was drawn on another computer. */
 async function change({ api, store }: Computer, fileKey: string, name: string, fields: NodeChange) {
-  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { table } = await store.documents.snapshots.readCurrentTable(fileKey)
   const { guid } = [...table.nodes.values()].find((node) => node.name === name)!
   const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
   const message = encodeMessage({
@@ -111,8 +111,8 @@ it.each([
   joining.mockRestore()
   const { key } = here.links.record(old)!
   if (how.endsWith('build')) here.branches.replaced = null
-  await here.copies.replaceCopy(old, 'parted')
-  const fresh = here.links.localCopyOf(key)!
+  await here.copies.updateOrReplaceCopy(old, 'parted')
+  const fresh = here.links.localFileKeyOf(key)!
   expect(fresh).not.toBe(old)
   await expect.poll(async () => (await here.api.branches.get(branchFileKey)).mainFileKey).toBe(fresh)
   const { previewId } = await here.api.branches.preview(branchFileKey, 'merge')

@@ -52,7 +52,7 @@ async function change({ api }: Computer, fileKey: string, ...nodeChanges: NodeCh
 }
 
 async function layer({ store }: Computer, fileKey: string, name: string): Promise<NodeChange | undefined> {
-  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { table } = await store.documents.snapshots.readCurrentTable(fileKey)
   return [...table.nodes.values()].find((node) => node.name === name)
 }
 

@@ -28,7 +28,7 @@ async function computer(minutesOff = 0, folder?: string) {
 
 /** Waits until a new draft was uploaded. */
 const sent = ({ uploads }: Awaited<ReturnType<typeof computer>>, fileKey: string) =>
-  expect.poll(() => uploads.finish(fileKey)).toBe('done')
+  expect.poll(() => uploads.resumeUpload(fileKey)).toBe('done')
 
 it('uploads the files of a computer with their images, for all devices of their owner', async () => {
   const [here, there, ada] = [await computer(), await computer(), await newcomer(cloud)]
@@ -48,7 +48,7 @@ it('uploads the files of a computer with their images, for all devices of their 
   const copy = there.file('Work / Plan')!
   expect(there.file(`${'W'.repeat(500)} / ${'P'.repeat(9)}`)).toBeDefined()
   expect(copy.cloud).toMatchObject({ remote: true })
-  await there.drafts.ensureDocument(copy.fileKey)
+  await there.drafts.ensureDownloaded(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
   await there.images.downloads.whenIdle()
   expect(await there.api.blobs.has([sha1])).toEqual([true])
@@ -139,14 +139,14 @@ it('leaves an upload to the computer that began it, and never deletes what exist
   await here.signIn(await ada.login())
   await there.signIn(await ada.login())
   const copy = there.file('Plan')!
-  await expect(there.drafts.ensureDocument(copy.fileKey)).rejects.toMatchObject({ code: 'unavailable' })
+  await expect(there.drafts.ensureDownloaded(copy.fileKey)).rejects.toMatchObject({ code: 'unavailable' })
   expect(await here.drafts.clearCache()).toMatchObject({ files: 1, pinned: 1 })
   expect(await here.layers(fileKey)).toEqual(['Card'])
 
   here.net.refuse = /^$/
   here.links.connectionOf(fileKey)?.stop()
   await sent(here, fileKey)
-  await there.drafts.ensureDocument(copy.fileKey)
+  await there.drafts.ensureDownloaded(copy.fileKey)
   expect(await there.layers(copy.fileKey)).toEqual(['Card'])
 })
 
@@ -250,7 +250,7 @@ it('keeps a new name if the program ended while it was sending the previous one'
   await there.links.client.call('PATCH /files/:key', { params: { key }, body: { name: 'On its way' } })
   here.net.isDown = false
   // simulates that the connection for notifications was opened again
-  here.drafts.noteServiceReachable()
+  here.drafts.syncIfDue()
   const names = async () => {
     await there.drafts.sync()
     return [here, there].map((each) => each.file('Next')?.cloud?.key)
@@ -280,7 +280,7 @@ it('uploads a draft that was created offline before its folder was copied to ano
   const signingIn = there.setSession({ server: cloud.service.origin, token, userId: ada.id })
   await Promise.all([there.drafts.sync(), signingIn])
   there.net.refuse = /^$/
-  await expect.poll(() => there.uploads.finish(fileKey)).toBe('done')
+  await expect.poll(() => there.uploads.resumeUpload(fileKey)).toBe('done')
 })
 
 it('deletes local documents that are in the cloud, and downloads them again', async () => {
@@ -302,9 +302,9 @@ it('deletes local documents that are in the cloud, and downloads them again', as
     undefined,
   ])
   here.net.isDown = true
-  await expect(here.drafts.ensureDocument(old)).rejects.toThrow('“Old” isn')
+  await expect(here.drafts.ensureDownloaded(old)).rejects.toThrow('“Old” isn')
   here.net.isDown = false
-  await here.drafts.ensureDocument(old)
+  await here.drafts.ensureDownloaded(old)
   expect(await here.layers(old)).toEqual(['Card'])
 })
 

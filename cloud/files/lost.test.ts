@@ -359,7 +359,7 @@ it('downloads all files before an account is deleted, and reports those that are
   // Simulate a full cache, which is about to delete local documents.
   vi.spyOn(here.drafts.cache, 'limit').mockResolvedValue(1)
   const evict = vi.spyOn(here.drafts.cache, 'evict')
-  await here.drafts.ensureDocument(here.file('Known')!.fileKey)
+  await here.drafts.ensureDownloaded(here.file('Known')!.fileKey)
   here.links.disconnect(here.file('Known')!.fileKey)
   const photo = await make('Photo')
   const { sha1 } = await there.api.blobs.put(new Uint8Array(5000).fill(9))
@@ -417,7 +417,7 @@ it('keeps the copies of other users until the service has confirmed who signed i
     return answer
   }
   const signingIn = there.setSession({ server: cloud.service.origin, token })
-  await Promise.all([signingIn, there.access.checkDisconnectedFiles(), there.access.check(fileKey)])
+  await Promise.all([signingIn, there.access.closeInaccessibleFiles(), there.access.check(fileKey)])
   expect(there.links.record(fileKey)).toMatchObject({ uid: bob.id, role: 'editor' })
 })
 

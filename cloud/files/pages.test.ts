@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../src/shared/schema/index.ts'
-import type { Outside } from '../../src/store/cloud/cloud.ts'
+import type { CloudEnvironment } from '../../src/store/cloud/cloud.ts'
 import { openSocket } from '../../src/store/cloud/connect.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { connectPageCloud } from '../../src/store/page/cloud.ts'
@@ -23,7 +23,7 @@ afterAll(async () => {
 async function page(storage: ReturnType<typeof createMemoryStorage>, role: 'home' | 'editor') {
   const store = await StoreInPage.open({ storage, log: () => {} })
   const net = { refuse: /^$/ }
-  const client: Outside['client'] = {
+  const client: CloudEnvironment['client'] = {
     readDelays: [],
     sleep: async () => {},
     async fetch(url, init) {
@@ -99,7 +99,7 @@ it('a browser and a computer edit one draft, and the browser’s unsent changes 
     .poll(async () => {
       const copy = desk.file('Made here')
       if (!copy) await desk.drafts.sync()
-      if (copy?.cloud?.remote) await desk.drafts.ensureDocument(copy.fileKey).catch(() => {})
+      if (copy?.cloud?.remote) await desk.drafts.ensureDownloaded(copy.fileKey).catch(() => {})
       // layers without a position are in the order of their ids
       return copy ? (await desk.layers(copy.fileKey).catch(() => [])).sort() : []
     })

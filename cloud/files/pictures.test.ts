@@ -49,7 +49,7 @@ const rowOf = (one: Computer, fileKey: string) =>
   one.tracker.list().findLast((row) => row.fileKey === fileKey && !row.direction)
 
 async function erase({ api, store }: Computer, fileKey: string, layer: string) {
-  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { table } = await store.documents.snapshots.readCurrentTable(fileKey)
   const { guid } = [...table.nodes.values()].find(({ name }) => name === layer)!
   const { sessionID } = await api.files.open(fileKey, { mode: 'edit' })
   const nodeChanges = [{ guid, phase: 'REMOVED' as const }]

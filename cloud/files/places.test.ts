@@ -241,7 +241,7 @@ it('a draft can’t be deleted after it was moved to an organisation or given to
   await here.api.workspace.trash({ files: [trashed.fileKey] })
   await there.signIn(editor.token)
   const entry = (name: string) => there.file(name)!.fileKey
-  for (const name of ['Moved', 'Given', 'Trashed']) await there.drafts.ensureDocument(entry(name))
+  for (const name of ['Moved', 'Given', 'Trashed']) await there.drafts.ensureDownloaded(entry(name))
 
   await here.api.workspace.restore({ files: [trashed.fileKey] })
   for (const { fileKey } of [moved, trashed, listed]) {
@@ -320,8 +320,8 @@ it('turns changes that a merged branch refuses into a draft of their author', as
   await author.api.branches.list(authorsMain, 'active')
   await author.draw(old, 'Made offline')
 
-  await author.copies.replaceCopy(old, 'read-only')
-  const fresh = author.links.localCopyOf(branchKey!)!
+  await author.copies.updateOrReplaceCopy(old, 'read-only')
+  const fresh = author.links.localFileKeyOf(branchKey!)!
   expect(author.store.ws.getMeta(fresh)).toMatchObject({ branch: { mainFileKey: authorsMain } })
   expect(await author.api.branches.get(fresh)).toMatchObject({ branchKey })
   await expect(author.api.branches.get(old)).rejects.toMatchObject({ code: 'not-found' })

@@ -69,7 +69,7 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   await cp(data, backup, { recursive: true })
   await copyDatabase(settings.database, '', '_backup')
   service = await startService(settings)
-  for (const { links } of [ada, ben]) links.hurry()
+  for (const { links } of [ada, ben]) links.reconnectOfflineFiles()
   await soon(() => expect(ben.links.connectionOf(bens)?.connection).toBe('live'))
   const numbers = [ben.links.connectionOf(bens)!.sessionID]
   await ben.draw(bens, 'Ben’s')
@@ -94,7 +94,7 @@ it('gives clients the restored state, and keeps their later work in copies', asy
   for (const [i, who] of (['ada', 'ben'] as const).entries()) {
     const again = await at(who, folders[i], (made) => made.draw([fileKey, bens][i]!, 'Not sent'))
     await soon(async () => {
-      const fresh = again.links.localCopyOf(key)!
+      const fresh = again.links.localFileKeyOf(key)!
       expect(again.store.ws.files.get(fresh)?.name).toBe('Plan')
       expect(await again.layers(fresh)).toEqual(['Before', 'Eve’s', 'Eve’s too'])
       const own = again.file('Plan (your copy)')

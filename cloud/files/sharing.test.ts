@@ -8,7 +8,7 @@ import {
   guidKey,
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
-import { addRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
+import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
 import { newcomer } from '../testing/newcomer.ts'
@@ -100,18 +100,18 @@ it('a new copy replaces one with unsent changes only after it was downloaded, an
   await ada.multiplayer.setLinkAccess(fileKey, 'editor')
   const { fileKey: old } = await bob.multiplayer.openShared(key, undefined, undefined, {})
   bob.links.record(old)!.renamed = ['Other']
-  await bob.copies.replaceCopy(old, 'too-old')
+  await bob.copies.updateOrReplaceCopy(old, 'too-old')
   expect([[...bob.store.ws.files.keys()], bob.links.record(old)!.renamed]).toEqual([[old], ['Other']])
   delete bob.links.record(old)!.renamed
   await bob.draw(old, 'Not sent')
   await bob.copies.updateUnchangedCopy(old)
   expect(await bob.layers(old)).toEqual(['Card', 'Not sent'])
   bob.net.isDown = true
-  await bob.copies.replaceCopy(old, 'too-old')
+  await bob.copies.updateOrReplaceCopy(old, 'too-old')
   expect(bob.links.record(old)?.key).toBe(key)
   bob.net.isDown = false
-  await bob.copies.replaceCopy(old, 'too-old')
-  const fresh = bob.links.localCopyOf(key)!
+  await bob.copies.updateOrReplaceCopy(old, 'too-old')
+  const fresh = bob.links.localFileKeyOf(key)!
   expect([fresh === old, bob.links.record(old)]).toEqual([false, null])
   expect([await bob.layers(fresh), await bob.layers(old)]).toEqual([['Card'], ['Card', 'Not sent']])
   const nameOf = (copy: string) => bob.store.ws.files.get(copy)
@@ -120,7 +120,7 @@ it('a new copy replaces one with unsent changes only after it was downloaded, an
   // the user's other devices show the same name
   const drafts = async () => (await bob.links.client.call('GET /me/drafts', {})).drafts
   await expect.poll(async () => (await drafts()).map(({ name }) => name)).toEqual(['Plan (your copy)'])
-  await bob.copies.replaceCopy(fresh, 'read-only')
+  await bob.copies.updateOrReplaceCopy(fresh, 'read-only')
   expect(nameOf(fresh)).toMatchObject({ name: 'Plan (your copy 2)' })
   const kinds = [old, fresh].map((copy) => bob.store.ws.files.get(copy)?.editorType)
   expect(kinds).toEqual(['buzz', 'buzz'])
@@ -149,7 +149,7 @@ it('updates a viewer’s outdated copy without creating a second one', async () 
     query: { seq: String(ada.links.record(fileKey)!.since) },
     bytes: await ada.store.hosts.personal().headSnapshot(fileKey),
   })
-  await bob.copies.replaceCopy(copy, 'too-old')
+  await bob.copies.updateOrReplaceCopy(copy, 'too-old')
   expect([await bob.layers(copy), seen]).toEqual([['Card', 'Later'], ['remote']])
   expect([...bob.store.ws.files.keys()]).toEqual([copy])
   expect([bob.links.record(copy)?.key, await bob.links.hasUnsentChanges(copy)]).toEqual([key, false])
@@ -208,7 +208,7 @@ it('users can request to edit a file, become editors and take over its ownership
 it('opens a version of a shared file with all changes up to it', async () => {
   const ada = await person()
   const { fileKey, key } = await share(ada)
-  const files = addRoomVersions(ada.api.files, ada.versions)
+  const files = withRoomVersions(ada.api.files, ada.versions)
   const { server, token } = ada.links.client.session!
   const rename = async (...names: string[]) => {
     const disk = createClientDisk(newDocumentMessage())
@@ -294,7 +294,7 @@ it('a file whose document record was removed is complete for everybody, also a m
   link.stop()
   await expect.poll(() => ada.links.record(fileKey)!.since).toBe(ways.length)
   const documentIn = async ({ store }: typeof ada, file: string) => {
-    const { table } = await store.documents.snapshots.headTable(file)
+    const { table } = await store.documents.snapshots.readCurrentTable(file)
     const { type, parentIndex } = table.get(DOCUMENT_GUID)!
     return [type, parentIndex]
   }

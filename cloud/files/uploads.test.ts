@@ -53,7 +53,7 @@ async function computer(
         hasOwn: async () => false,
         journal: async () => 0,
         checkAccess: async () => false,
-        finishUpload: () => uploads.finish(fileKey),
+        finishUpload: () => uploads.resumeUpload(fileKey),
       }),
       filesToConnect: async () => [],
       connect: () => ({ send() {}, close() {} }),

@@ -111,7 +111,7 @@ export class TestComputer {
   async connect() {
     this.isOffline = false
     this.at.net.isDown = false
-    this.at.links.hurry()
+    this.at.links.reconnectOfflineFiles()
     await this.at.drafts.sync()
   }
 

@@ -111,7 +111,7 @@ async function playLoss(seed: number) {
     service.nodes.runsBackgroundJobs = () => false
     service.faults.ahead = ahead
     own.service = service
-    for (const { at, isOffline } of day.homes) if (!isOffline) at.links.hurry()
+    for (const { at, isOffline } of day.homes) if (!isOffline) at.links.reconnectOfflineFiles()
   }
   const day = new TeamworkTest(own)
   const play = async () => {

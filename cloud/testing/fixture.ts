@@ -14,7 +14,7 @@ const api = store.api({})
 const opened = new Map<string, { sessionID: number; batches: number; layers: number }>()
 const keyOf = ({ sessionID, localID }: GUID) => `${sessionID}:${localID}`
 const nodesOf = async (fileKey: string) => [
-  ...(await store.documents.snapshots.headTable(fileKey)).table.nodes.values(),
+  ...(await store.documents.snapshots.readCurrentTable(fileKey)).table.nodes.values(),
 ]
 type Layer = NodeChange & { guid: GUID }
 const layersOf = async (fileKey: string) =>

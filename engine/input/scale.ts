@@ -78,7 +78,12 @@ const canGrow = (node: DocNode): boolean => {
  * Returns a layer's size and transform after its surroundings were stretched. Lines are stretched from end to end.
  * Other layers keep their rotation, and their middle moves.
  */
-export function stretchLayer(size: Vector, m: Matrix, stretch: Matrix, keptSides = NONE_KEPT): SizeAndTransform {
+export function stretchLayer(
+  size: Vector,
+  m: Matrix,
+  stretch: Matrix,
+  keptSides = NONE_KEPT,
+): SizeAndTransform {
   if (isLine(size)) {
     const { transform, length } = withoutStretchAndSkew(multiply(stretch, m), size.x)
     return { size: { x: Math.max(MIN_LENGTH, length), y: 0 }, transform }
@@ -165,7 +170,11 @@ interface LayerBox {
  * These are the sides that follow text or other contents. If only one side of the group is dragged, they are also the
  * sides of layers that are rotated by an odd angle, and of nested groups in which nothing else can grow.
  */
-function layerBoxesIn(group: DocNode, originalRecords: ReadonlyMap<DocNode, Rec>, draggedSide: Vector): LayerBox[] {
+function layerBoxesIn(
+  group: DocNode,
+  originalRecords: ReadonlyMap<DocNode, Rec>,
+  draggedSide: Vector,
+): LayerBox[] {
   return group.nodes.flatMap((node) => {
     const { size, transform: m } = originalRecords.get(node) ?? node.rec
     if (!size || !m) return []
@@ -258,7 +267,12 @@ function uniformScaleMatrix(oldSize: Vector, newSize: Vector, draggedSide: Vecto
   return multiply(translation(x, y), scaling(by, by))
 }
 
-function scaleMatrixForSpans(horizontalSpans: Span[], verticalSpans: Span[], newSize: Vector, draggedSide: Vector): Matrix {
+function scaleMatrixForSpans(
+  horizontalSpans: Span[],
+  verticalSpans: Span[],
+  newSize: Vector,
+  draggedSide: Vector,
+): Matrix {
   const x = resizeSpans(horizontalSpans, newSize.x)
   const y = resizeSpans(verticalSpans, newSize.y)
   // if the left or top side is dragged, the layers must end at the opposite side, which stays in place
@@ -285,7 +299,9 @@ export function resizeRotatedLayers(
   })
   const [across, down] = [spansOf(boxes, true, draggedSide), spansOf(boxes, false, draggedSide)]
   const fits = canGrowTogether(draggedSide.x ? across : down, true)
-  const stretch = fits ? scaleMatrixForSpans(across, down, newSize, draggedSide) : uniformScaleMatrix(oldSize, newSize, draggedSide)
+  const stretch = fits
+    ? scaleMatrixForSpans(across, down, newSize, draggedSide)
+    : uniformScaleMatrix(oldSize, newSize, draggedSide)
   return layers.map((each, i) =>
     stretchLayer(each.size, each.m, stretch, fits && boxes[i]!.across ? BOTH_KEPT : NONE_KEPT),
   )

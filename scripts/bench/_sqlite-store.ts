@@ -6,7 +6,7 @@ import { Emitter, type FileChange, type OpenedFile } from '../../src/shared/stor
 import { openParentChannel } from '../../src/store/channel.ts'
 import { formatHlc } from '../../src/store/clock.ts'
 import { type ServedStore, StoreServer } from '../../src/store/server.ts'
-import { completeRepositories } from '../../src/store/unavailable.ts'
+import { fillMissingRepositories } from '../../src/store/unavailable.ts'
 import { newFileRecord } from '../../src/store/workspace/rules.ts'
 import { TABLES } from './_sqlite-tables.ts'
 
@@ -60,7 +60,12 @@ function createStore(folder: string): ServedStore {
   }
   return {
     api: () =>
-      completeRepositories({ files, workspace: {}, blobs: {}, store: { shutdown: async () => {} } } as never),
+      fillMissingRepositories({
+        files,
+        workspace: {},
+        blobs: {},
+        store: { shutdown: async () => {} },
+      } as never),
     workspaceEvents: new Emitter(),
     serviceEvents: new Emitter(),
     fileChanges,

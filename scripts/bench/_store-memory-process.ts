@@ -4,7 +4,7 @@ import { encodeMessage } from '../../src/shared/schema/index.ts'
 import {
   type CompactionInput,
   type CompactionResult,
-  compactFiles,
+  compactJournal,
 } from '../../src/store/files/compact-journal.ts'
 import { WORKER_MEMORY_LIMITS } from '../../src/store/files/compactor.ts'
 import { LocalStore } from '../../src/store/root.ts'
@@ -70,7 +70,7 @@ if (isMainThread) {
 } else {
   const before = memoryInUse()
   parentPort!.on('message', async (input: CompactionInput) => {
-    const out = await compactFiles(input)
+    const out = await compactJournal(input)
     parentPort!.postMessage({ out, grown: memoryInUse() - before })
   })
 }

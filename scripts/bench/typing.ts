@@ -3,7 +3,7 @@
 import { startTextInNode } from '../../engine/text/fixture.ts'
 import type { TextData } from '../../src/shared/schema/index.ts'
 import { Room } from '../../src/store/cloud/fixture.ts'
-import { articleOf, Typist } from '../../src/store/cloud/typing/fixture.ts'
+import { createArticleDocument, Typist } from '../../src/store/cloud/typing/fixture.ts'
 
 const LENGTH = 5000
 /** The number of characters that each person types before and during the measurement. */
@@ -32,7 +32,7 @@ const TEXTS: Record<string, TextData> = {
 /** Returns the processor time for each character and page, in ms. */
 async function costOf(count: number, text: TextData): Promise<number> {
   const room = new Room()
-  const start = articleOf(text)
+  const start = createArticleDocument(text)
   const people = Array.from(
     { length: count },
     (_, i) => new Typist(room, i + 1, start, Math.floor(((i + 0.5) * LENGTH) / count)),
@@ -43,12 +43,12 @@ async function costOf(count: number, text: TextData): Promise<number> {
     if (round === WARM_UP) before = process.cpuUsage()
     for (const person of people) {
       person.engine.textInput('abcdefghijkl'[round % 12]!)
-      await person.keepUp()
+      await person.syncPageWithJournal()
       person.tell()
     }
     for (const person of people) {
       await person.hear(Math.max(0, person.waiting - DELAY * count))
-      await person.keepUp()
+      await person.syncPageWithJournal()
     }
   }
   const { user, system } = process.cpuUsage(before)

@@ -1,7 +1,7 @@
 import type { TestEngine } from '../../engine/fixture.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { Person, SimulatedRoom } from '../../src/store/cloud/people/fixture.ts'
+import { SimulatedRoom, SimulatedUser } from '../../src/store/cloud/people/fixture.ts'
 import { describeDifferences } from './compare-records.ts'
 import { Fault, type Law } from './law.ts'
 import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './random-edits.ts'
@@ -44,16 +44,16 @@ function runStep(engine: TestEngine, { deed, refs, around, value, makes }: Step)
 
 /** Two users who edit a file at the same time. Each receives the other's changes before the next step. */
 class SharedSession {
-  readonly me: Person
-  readonly colleague: Person
+  readonly me: SimulatedUser
+  readonly colleague: SimulatedUser
   readonly #meeting: SimulatedRoom
   /** All changes that the colleague's steps made, as the colleague saw them. */
   readonly byColleague = new Set<string>()
 
   constructor(layers: readonly EngineNodeChange[]) {
     const begun = openPage(layers).encodeDocumentKiwi()!
-    this.me = new Person(50, begun)
-    this.colleague = new Person(51, begun)
+    this.me = new SimulatedUser(50, begun)
+    this.colleague = new SimulatedUser(51, begun)
     this.#meeting = new SimulatedRoom([this.me, this.colleague])
   }
 
@@ -92,7 +92,7 @@ interface Seen {
 }
 
 /** Returns each layer's position, size and appearance on the page. */
-function layersSeenBy({ engine }: Person): Map<string, Seen> {
+function layersSeenBy({ engine }: SimulatedUser): Map<string, Seen> {
   engine.it.updateDerivedState()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
   const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))

@@ -44,11 +44,15 @@ export interface JournaledChange extends FileChange {
  * Decodes a change's message and collects the ids of all images and other blobs that it refers to. Throws when the
  * bytes don't decode: in the journal, such a change would keep the file from opening.
  */
-export function decodeChange(bytes: Uint8Array, namedBlobs: readonly unknown[] = [], decoded?: Message) {
+export function decodeChangeWithBlobs(
+  bytes: Uint8Array,
+  extraBlobIds: readonly unknown[] = [],
+  decodedMessage?: Message,
+) {
   try {
-    const message = decoded ?? decodeMessage(bytes)
+    const message = decodedMessage ?? decodeMessage(bytes)
     const refs = messageImageHashes(message)
-    for (const id of namedBlobs) if (isBlobId(id)) refs.add(id)
+    for (const id of extraBlobIds) if (isBlobId(id)) refs.add(id)
     return { message, refs }
   } catch (error) {
     throw invalidInputError(`the change doesn't decode: ${(error as Error).message}`)
@@ -93,7 +97,7 @@ export class BatchLedger {
   }
 
   /** Returns the number of each session's last batch. The most recently active session comes last. */
-  lastBatches(): [sessionID: number, batchSeq: number][] {
+  lastBatchNumbers(): [sessionID: number, batchSeq: number][] {
     return [...this.#sessions].flatMap(([sessionID, { lastBatch }]) =>
       lastBatch > 0 ? [[sessionID, lastBatch]] : [],
     )

@@ -49,7 +49,7 @@ export function openParentChannel(): StoreParent {
                 const transport = createConnectionTransport(
                   new SocketChannel(socket as unknown as PlainSocket),
                 )
-                handlers.port(role, { ...transport, send: combineSocketWrites(handle, transport.send) })
+                handlers.port(role, { ...transport, send: batchSocketWrites(handle, transport.send) })
               })
             return
           }
@@ -66,7 +66,7 @@ export function openParentChannel(): StoreParent {
  * Wraps `send` so that all messages of one event loop turn leave in a single socket write. Many responses at once are
  * therefore cheap.
  */
-function combineSocketWrites(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
+function batchSocketWrites(socket: Socket, send: (message: unknown) => void): (message: unknown) => void {
   let corked = false
   return (message) => {
     if (!corked) {

@@ -76,10 +76,10 @@ export class Connection {
     const subscription = this.#subscriptions.get(fileKey)
     if (!subscription || subscription.caughtUp) return
     subscription.caughtUp = true
-    for (const change of subscription.queued.splice(0)) this.sendFileChange(change)
+    for (const change of subscription.queued.splice(0)) this.sendOrHoldChange(change)
   }
 
-  sendFileChange(change: FileChange): void {
+  sendOrHoldChange(change: FileChange): void {
     const subscription = this.#subscriptions.get(change.fileKey)
     if (!subscription) return
     if (!subscription.caughtUp) {

@@ -83,8 +83,8 @@ export function activityFromVersions(
   return [start, ...entries]
 }
 
-function versionDetail(version: VersionRecord, imported: string | null): string | null {
-  if (version.kind === 'import') return imported
+function versionDetail(version: VersionRecord, importedFileName: string | null): string | null {
+  if (version.kind === 'import') return importedFileName
   if (version.title) return version.title
   return version.kind === 'publish' && version.libraryVersion ? `v${version.libraryVersion}` : null
 }

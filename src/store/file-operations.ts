@@ -39,14 +39,14 @@ import type { Interchange } from './interchange.ts'
 import type { LibraryFiles } from './libraries/library-files.ts'
 import type { LocalLibraries } from './libraries/local-libraries.ts'
 import type { Log } from './log.ts'
-import { pngSize } from './png-size.ts'
+import { readPngSize } from './png-size.ts'
 import type { Owner } from './server.ts'
 import { highestSessionNumber } from './session-numbers.ts'
 import { refuseOrganisationFile } from './unavailable.ts'
 import { versionDateLabel } from './versions.ts'
 import type { WorkspaceDirs } from './workspace/load-from-disk.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
-import { type FileOperations, itemsToEmptyFromTrash } from './workspace/repository.ts'
+import { collectItemsInTrash, type FileOperations } from './workspace/repository.ts'
 import {
   checkNewFileName,
   cleanEditorType,
@@ -168,7 +168,7 @@ export class FileOperationsOnDisk implements FileOperations {
   }
 
   #checkFolder(folderId: string | null | undefined): string | null {
-    return folderId == null ? null : this.parts.ws.tree.requireOpenFolder(folderId).id
+    return folderId == null ? null : this.parts.ws.tree.requireUntrashedFolder(folderId).id
   }
 
   async #addToWorkspace(meta: FileMeta, sourceFileKey?: string): Promise<FileMeta> {
@@ -279,8 +279,8 @@ export class FileOperationsOnDisk implements FileOperations {
     const target = NodeTable.fromMessage(decodeInCurrentSchema(await readSnapshotFile(path, sha1)))
     // Read the document before it is saved as a version. Layers drawn in between then stay in the file, and every layer
     // that is removed is in that version.
-    const { table } = await snapshots.headTable(fileKey)
-    await snapshots.saveAutomaticVersion(fileKey)
+    const { table } = await snapshots.readCurrentTable(fileKey)
+    await snapshots.saveVersionIfEdited(fileKey)
     return encodeMessage(createRestoreMessage(table, target))
   }
 
@@ -331,7 +331,7 @@ export class FileOperationsOnDisk implements FileOperations {
     })
     const meta = newFileRecord(fileKey, prepared.name, folderId, clock.now())
     meta.importedFrom = { kind: 'fig', name: prepared.name }
-    const size = prepared.thumbnail && pngSize(prepared.thumbnail)
+    const size = prepared.thumbnail && readPngSize(prepared.thumbnail)
     if (size) {
       await atomicWrite(dirs.tmp, join(dirs.files, fileKey, 'thumbnail.png'), prepared.thumbnail!)
       meta.thumbnail = { version: 1, ...size }
@@ -414,7 +414,7 @@ export class FileOperationsOnDisk implements FileOperations {
 
   async emptyTrash(): Promise<void> {
     this.parts.refuseWhenClosed()
-    await this.deleteItems(itemsToEmptyFromTrash(this.parts.ws))
+    await this.deleteItems(collectItemsInTrash(this.parts.ws))
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {

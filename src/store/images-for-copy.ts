@@ -12,15 +12,15 @@ const IMAGE_WAIT_MS = 10_000
  */
 export async function prepareImagesForCopy(
   blobs: Pick<BlobsRepository, 'has' | 'get'>,
-  ids: readonly string[],
-  downloadsMissing = true,
+  imageIds: readonly string[],
+  shouldDownloadMissing = true,
 ): Promise<(id: string) => Promise<Uint8Array | null>> {
   const missing = async () => {
-    const here = await blobs.has([...ids])
-    return ids.filter((_, i) => !here[i])
+    const here = await blobs.has([...imageIds])
+    return imageIds.filter((_, i) => !here[i])
   }
   const arrivals = async () => (await missing()).map((id) => blobs.get(id).then(() => true))
-  if (downloadsMissing) await settleUntilStalled(await arrivals(), IMAGE_WAIT_MS)
+  if (shouldDownloadMissing) await settleUntilStalled(await arrivals(), IMAGE_WAIT_MS)
   const lacking = new Set(await missing())
   return async (id) => (lacking.has(id) ? null : readUndamagedImage((each) => blobs.get(each), id))
 }

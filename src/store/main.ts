@@ -3,7 +3,7 @@ import { hasProxy } from '../shared/cloud/proxies.ts'
 import { openParentChannel } from './channel.ts'
 import { isStoreWorkerThread, runStoreWorkerThread } from './files/compactor.ts'
 import { runStoreProcess } from './process.ts'
-import { simulateColleague } from './simulated-colleague.ts'
+import { simulateRemoteEdits } from './simulated-colleague.ts'
 
 if (isStoreWorkerThread()) {
   runStoreWorkerThread()
@@ -18,7 +18,7 @@ if (isStoreWorkerThread()) {
     // saves memory by turning off V8's baseline compiler, as in the main process; frequently used code is still
     // optimised
     setFlagsFromString('--no-sparkplug')
-    if (QUORIX_TEST === '1' && QUORIX_USER_DATA) simulateColleague(store, QUORIX_USER_DATA)
+    if (QUORIX_TEST === '1' && QUORIX_USER_DATA) simulateRemoteEdits(store, QUORIX_USER_DATA)
   })
 } else {
   console.error('The store is started by the application.')

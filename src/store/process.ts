@@ -1,7 +1,7 @@
 import { hasCatalogue, parseLocale, registerCatalogue, setLocale, t } from '../shared/i18n/index.ts'
 import type { StoreChildMessage, StoreInit, StoreRole, StoreTransport } from '../shared/store/index.ts'
 import { connectCloud } from './cloud/connect.ts'
-import { workerCompactor } from './files/compactor.ts'
+import { createWorkerCompactor } from './files/compactor.ts'
 import { interchange } from './interchange.ts'
 import { LocalStore } from './root.ts'
 import { StoreServer } from './server.ts'
@@ -37,7 +37,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
   const early: { role: Exclude<StoreRole, 'main'>; port: StoreTransport }[] = []
 
   const start = async (init: StoreInit, mainPort: StoreTransport) => {
-    const worker = workerCompactor(init.entry)
+    const worker = createWorkerCompactor(init.entry)
     const store = await LocalStore.open({
       workspaceDir: init.workspaceDir,
       userDataDir: init.userDataDir,
@@ -67,7 +67,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
   }
 
   parent.listen({
-    locale: loadLanguage,
+    locale: setLanguage,
     port(role, port) {
       if (server) server.connect(port, role)
       else early.push({ role, port })
@@ -76,7 +76,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
       if (starting) return
       starting = true
       // the name of a new workspace is in the user's language, which has to be loaded first
-      const begun = loadLanguage(init.locale).then(() => start(init, mainPort))
+      const begun = setLanguage(init.locale).then(() => start(init, mainPort))
       begun.catch((error) => {
         const code = (error as { code?: unknown } | null)?.code
         const message = error instanceof Error ? error.message : String(error)
@@ -88,7 +88,7 @@ export function runStoreProcess(parent: StoreParent, onOpened?: (store: LocalSto
 }
 
 /** Sets the language of the store's error messages, which users see. */
-async function loadLanguage(localeCode: string) {
+async function setLanguage(localeCode: string) {
   const locale = parseLocale(localeCode)
   setLocale(locale)
   if (hasCatalogue(locale)) return

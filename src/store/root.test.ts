@@ -233,7 +233,7 @@ test('unloads files that were closed long ago, and continues them when they are 
     keys.push(fileKey)
   }
   await store.documents.store.idle()
-  const loaded = store.documents.store.openFiles().map(({ fileKey }) => fileKey)
+  const loaded = store.documents.store.listLoadedFiles().map(({ fileKey }) => fileKey)
   expect(loaded).toEqual([keys[1], ...keys.slice(4)])
 
   await (await edit(files, keys[0]!)).draw('second')

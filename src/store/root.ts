@@ -7,22 +7,22 @@ import {
   type StoreInfo,
   type StoreRepositories,
 } from '../shared/store/index.ts'
-import { aiFilesOnDisk } from './ai/files.ts'
+import { createAiFileStorage } from './ai/files.ts'
 import { createAiService } from './ai/service.ts'
 import { LocalBlobs } from './blobs.ts'
-import { blobsInBranchBases, branchesOnDisk } from './branches/disk.ts'
+import { blobIdsInBranchBases, createBranchDiskHost } from './branches/disk.ts'
 import { createBranchRepository } from './branches/repository.ts'
 import { BranchService } from './branches/service.ts'
-import { brandFilesOnDisk } from './brands/files.ts'
+import { createBrandFileStorage } from './brands/files.ts'
 import { BrandsService } from './brands/service.ts'
-import { imagesInChats } from './chats/disk.ts'
+import { findChatImageIds } from './chats/disk.ts'
 import { type Clock, HlcClock, systemClock } from './clock.ts'
 import { createDurableFolder, readJsonOrNull } from './disk/atomic-files.ts'
-import { readDeviceNumber, writeDeviceFile } from './disk/device-number.ts'
+import { readOrAssignDeviceNumber, writeDeviceFile } from './disk/device-number.ts'
 import { SchemaRegistry } from './disk/schemas.ts'
-import { createServicePlace } from './disk/service-place.ts'
+import { createDiskServiceStorage } from './disk/service-place.ts'
 import { decodeInCurrentSchema, readSnapshotFile } from './disk/snapshot-file.ts'
-import { locationOf } from './disk/workspace-location.ts'
+import { readOrSaveLocation } from './disk/workspace-location.ts'
 import { lockWorkspace, type WorkspaceLock } from './disk/workspace-lock.ts'
 import { FileOperationsOnDisk } from './file-operations.ts'
 import { type Compactor, inlineCompactor } from './files/compactor.ts'
@@ -33,13 +33,13 @@ import { ServiceHosts } from './hosts/disk.ts'
 import { type Interchange, interchange as ownInterchange } from './interchange.ts'
 import { LibraryFiles } from './libraries/library-files.ts'
 import { LocalLibraries } from './libraries/local-libraries.ts'
-import { librariesWithoutCloud } from './libraries/router.ts'
+import { createLocalOnlyRouter } from './libraries/router.ts'
 import { consoleLog, type Log } from './log.ts'
-import { indexFilesOnDisk } from './search/index-storage.ts'
-import { isFindable, SearchService } from './search/service.ts'
+import { createDiskIndexFiles } from './search/index-storage.ts'
+import { isSearchable, SearchService } from './search/service.ts'
 import type { ChangesAfter, Owner, ServedStore } from './server.ts'
 import { closeServices, openServices, type Services, serviceCalls } from './services.ts'
-import { completeRepositories } from './unavailable.ts'
+import { fillMissingRepositories } from './unavailable.ts'
 import { loadWorkspace, type WorkspaceDirs, workspaceDirs } from './workspace/load-from-disk.ts'
 import type { WorkspaceModel } from './workspace/model.ts'
 import { createWorkspaceRepository } from './workspace/repository.ts'
@@ -139,7 +139,7 @@ export class LocalStore implements ServedStore {
     this.blobs = parts.blobs
     this.log = parts.log
     parts.libraries.events.on((d) => this.serviceEvents.emit({ topic: 'library', d }))
-    this.services = openServices(createServicePlace(parts.dirs, parts), (event) =>
+    this.services = openServices(createDiskServiceStorage(parts.dirs, parts), (event) =>
       this.serviceEvents.emit(event),
     )
     const getMeta = (fileKey: string) => parts.ws.files.get(fileKey) ?? null
@@ -148,7 +148,7 @@ export class LocalStore implements ServedStore {
       return () => parts.timers.clearTimeout(timer)
     }
     this.ai = createAiService({
-      files: aiFilesOnDisk(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
+      files: createAiFileStorage(join(parts.dirs.root, 'ai'), parts.dirs.tmp),
       getMeta,
       spaceOf: (fileKey) => parts.ws.spaceOf(fileKey),
       log: parts.log,
@@ -157,16 +157,16 @@ export class LocalStore implements ServedStore {
     })
     this.ai.events.on((d) => this.serviceEvents.emit({ topic: 'ai', d }))
     this.search = new SearchService({
-      files: indexFilesOnDisk(join(parts.dirs.root, 'search'), parts.dirs.tmp),
+      files: createDiskIndexFiles(join(parts.dirs.root, 'search'), parts.dirs.tmp),
       getMeta,
       allFiles: () => parts.ws.files.values(),
-      isShown: (file) => isFindable(parts.ws, file),
+      isShown: (file) => isSearchable(parts.ws, file),
       log: parts.log,
       after,
     })
     parts.ws.events.on((event) => this.search.handleWorkspaceEvent(event))
     this.brands = new BrandsService({
-      files: brandFilesOnDisk(join(parts.dirs.root, 'brands'), parts.dirs.tmp),
+      files: createBrandFileStorage(join(parts.dirs.root, 'brands'), parts.dirs.tmp),
       log: parts.log,
       now: () => parts.clock.now(),
     })
@@ -177,12 +177,12 @@ export class LocalStore implements ServedStore {
       refuseWhenClosed: () => this.#refuseWhenClosed(),
     })
     this.hosts = new ServiceHosts({ ...parts, operations: this.operations })
-    this.branches = new BranchService(branchesOnDisk({ ...parts, operations: this.operations }))
-    this.operations.otherBlobRefs.push(() => blobsInBranchBases(parts.dirs))
-    this.operations.otherBlobRefs.push(() => imagesInChats(parts.dirs.files))
+    this.branches = new BranchService(createBranchDiskHost({ ...parts, operations: this.operations }))
+    this.operations.otherBlobRefs.push(() => blobIdsInBranchBases(parts.dirs))
+    this.operations.otherBlobRefs.push(() => findChatImageIds(parts.dirs.files))
     this.branches.onEvent((d) => this.serviceEvents.emit({ topic: 'branches', d }))
-    parts.documents.store.reserveBranchSessions = (fileKey) => this.branches.nextSessionBlock(fileKey)
-    parts.documents.store.journaledChanges.on((change) => this.branches.fileChanged(change))
+    parts.documents.store.reserveBranchSessions = (fileKey) => this.branches.reserveNextSessionBlock(fileKey)
+    parts.documents.store.journaledChanges.on((change) => this.branches.handleFileChange(change))
     parts.ws.events.on((event) => this.branches.handleWorkspaceEvent(event))
     this.sessionKnown = new Promise((resolve) => {
       this.#markSessionKnown = resolve
@@ -201,13 +201,13 @@ export class LocalStore implements ServedStore {
     const lock = await lockWorkspace(dirs.root, clock.now(), log)
     try {
       await createDurableFolder(dirs.tmp)
-      await emptyFolder(dirs.tmp)
+      await deleteFolderContents(dirs.tmp)
       await createDurableFolder(dirs.trashPending)
-      void emptyFolder(dirs.trashPending)
-      const place = await locationOf(dirs.root, dirs.tmp)
+      void deleteFolderContents(dirs.trashPending)
+      const place = await readOrSaveLocation(dirs.root, dirs.tmp)
       const device =
         options.deviceOrdinal === undefined
-          ? await readDeviceNumber(options.userDataDir, place.id, clock.now())
+          ? await readOrAssignDeviceNumber(options.userDataDir, place.id, clock.now())
           : { ordinal: options.deviceOrdinal, isGiven: true }
       const deviceOrdinal = device.ordinal
       const hlc = new HlcClock(deviceOrdinal, clock)
@@ -219,7 +219,7 @@ export class LocalStore implements ServedStore {
         clock,
         log,
         teamName: options.teamName,
-        rebuildMeta: (fileKey) => restoreLostRecord(dirs, fileKey, clock),
+        rebuildMeta: (fileKey) => recoverNameAndDate(dirs, fileKey, clock),
       })
       const blobs = new LocalBlobs(dirs.blobs, dirs.tmp)
       const documents = new Documents({
@@ -239,7 +239,7 @@ export class LocalStore implements ServedStore {
       const libraries = new LocalLibraries({
         shelf,
         records: await shelf.load(log),
-        moved: await shelf.loadMoved(),
+        moved: await shelf.loadReplacements(),
         workspace: ws,
         hlc,
         log,
@@ -322,11 +322,11 @@ export class LocalStore implements ServedStore {
       files: this.operations.filesRepository(owner),
       workspace: createWorkspaceRepository(this.ws, this.operations, run),
       blobs: this.blobs,
-      libraries: librariesWithoutCloud(this.libraries),
+      libraries: createLocalOnlyRouter(this.libraries),
       ...serviceCalls(this.services),
       ai: this.ai.repository,
-      brands: this.brands.repository(),
-      search: this.search.repository(),
+      brands: this.brands.createRepository(),
+      search: this.search.createRepository(),
       branches: createBranchRepository(this.branches),
       store: {
         info: async () => this.info(),
@@ -334,7 +334,7 @@ export class LocalStore implements ServedStore {
         shutdown: () => this.shutdown(),
       },
     }
-    const api = completeRepositories(served)
+    const api = fillMissingRepositories(served)
     // Without the cloud, no other service handles `setSession`. The store still needs to know whether a user is signed
     // in.
     api.multiplayer.setSession = async (session) => this.setSession(session)
@@ -348,7 +348,7 @@ export class LocalStore implements ServedStore {
       generation: options.generation ?? 1,
       workspaceDir: dirs.root,
       files: this.ws.files.size,
-      openFiles: this.documents.store.openFiles(),
+      openFiles: this.documents.store.listLoadedFiles(),
       connections: this.connections(),
     }
   }
@@ -380,7 +380,7 @@ export class LocalStore implements ServedStore {
   }
 
   async flushAll(): Promise<void> {
-    const open = this.documents.store.openFiles()
+    const open = this.documents.store.listLoadedFiles()
     const flushed = await Promise.allSettled(open.map(({ fileKey }) => this.documents.store.flush(fileKey)))
     for (const result of flushed) if (result.status === 'rejected') throw result.reason
   }
@@ -415,7 +415,7 @@ export class LocalStore implements ServedStore {
   }
 }
 
-async function emptyFolder(dir: string) {
+async function deleteFolderContents(dir: string) {
   const names = await readdir(dir).catch(() => [] as string[])
   await Promise.all(
     names.map((name) => rm(join(dir, name), { recursive: true, force: true }).catch(() => {})),
@@ -426,7 +426,7 @@ async function emptyFolder(dir: string) {
  * Restores the name and creation time of a file whose record is lost, from its newest readable snapshot. Returns null
  * if there is none.
  */
-async function restoreLostRecord(
+async function recoverNameAndDate(
   dirs: WorkspaceDirs,
   fileKey: string,
   clock: Clock,

@@ -30,7 +30,7 @@ export class SerialQueue {
 export class SerialQueues {
   readonly #queues = new Map<string, SerialQueue>()
 
-  queueOf(key: string): SerialQueue {
+  getOrCreateQueue(key: string): SerialQueue {
     const queue = this.#queues.get(key) ?? new SerialQueue()
     this.#queues.set(key, queue)
     return queue

@@ -85,7 +85,7 @@ export class StoreServer {
       }),
       // pages decode the message themselves, so the decoded form isn't sent
       store.fileChanges.on(({ decoded: _, ...change }) => {
-        for (const connection of this.connections) connection.sendFileChange(change)
+        for (const connection of this.connections) connection.sendOrHoldChange(change)
       }),
     ]
   }

@@ -16,10 +16,10 @@ export type Services = { readonly [N in Names]: ReturnType<(typeof SERVICES)[N][
 
 const serviceList = Object.values(SERVICES) as unknown as Service<Names, unknown>[]
 
-export function openServices(place: ServiceStorage, tell: (event: ServiceEvent) => void): Services {
+export function openServices(storage: ServiceStorage, emitEvent: (event: ServiceEvent) => void): Services {
   const opened = serviceList.map(({ name, open }) => {
     const topic = topicOf(name)
-    return [name, open(place, (d) => tell({ topic, d } as ServiceEvent))]
+    return [name, open(storage, (d) => emitEvent({ topic, d } as ServiceEvent))]
   })
   return Object.fromEntries(opened)
 }

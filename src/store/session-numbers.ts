@@ -19,14 +19,14 @@ const RANDOM_BLOCK_SIZE = 200
 export function highestSessionNumber(
   document: NodeTable | Message,
   deviceOrdinal: number,
-  limit = FIRST_RANDOM,
+  exclusiveLimit = FIRST_RANDOM,
 ): number {
   const nodes = 'nodes' in document ? document.nodes.values() : (document.nodeChanges ?? [])
   let highest = 0
   for (const { guid } of nodes) {
     if (!guid) continue
     const session = splitSessionId(guid.sessionID)
-    if (session.deviceOrdinal === deviceOrdinal && session.n > highest && session.n < limit)
+    if (session.deviceOrdinal === deviceOrdinal && session.n > highest && session.n < exclusiveLimit)
       highest = session.n
   }
   return highest
@@ -48,7 +48,7 @@ export function skipUsedSessions(block: SessionBlock | undefined, document: Node
  * Returns a block of random session numbers. Their device number belongs to no device, so they collide with other sessions
  * only by an unlikely chance. The block is small, so that the service is soon asked for a proper one.
  */
-export function randomSessionBlock(): SessionBlock {
+export function createRandomSessionBlock(): SessionBlock {
   const [a, b] = crypto.getRandomValues(new Uint32Array(2))
   const ordinal = ORDINALS.lastDevice + 1 + (a! % (ORDINALS.lastInFamily - ORDINALS.lastDevice))
   const next = FIRST_RANDOM + (b! % (RESERVED_SESSION_LIMIT - FIRST_RANDOM - RANDOM_BLOCK_SIZE))
@@ -56,7 +56,7 @@ export function randomSessionBlock(): SessionBlock {
 }
 
 export function randomSessionId(): number {
-  const { ordinal, next } = randomSessionBlock()
+  const { ordinal, next } = createRandomSessionBlock()
   return composeSessionId(ordinal, next)
 }
 

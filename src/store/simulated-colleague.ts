@@ -6,7 +6,7 @@ import type { LocalStore } from './root.ts'
  * Lets tests simulate another user's edits. Files named `NAME.FILEKEY` in the folder `colleague` are added to the
  * journal of that document, in the order of their names.
  */
-export function simulateColleague(store: LocalStore, userDataDir: string): void {
+export function simulateRemoteEdits(store: LocalStore, userDataDir: string): void {
   const folder = join(userDataDir, 'colleague')
   mkdirSync(folder, { recursive: true })
   let working = Promise.resolve()

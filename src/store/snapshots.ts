@@ -9,7 +9,7 @@ import { invalidInputError } from './workspace/rules.ts'
  */
 export function checkEngineSnapshot(
   { message: bytes, refused = [] }: Pick<SnapshotSave, 'message' | 'refused'>,
-  head: NodeTable,
+  storedDocument: NodeTable,
 ): { message: Message; losses: SnapshotAnswer['losses'] | null } {
   let message: Message
   try {
@@ -25,7 +25,7 @@ export function checkEngineSnapshot(
   if (changes.some((change) => change.phase !== 'CREATED'))
     throw invalidInputError('a snapshot holds CREATED nodes only')
   const { total, missingNodes, droppedFields, examples } = findSnapshotLosses(
-    head,
+    storedDocument,
     NodeTable.fromMessage(message),
     new Map(refused.map(([node, fields]) => [node as GuidText, new Set(fields)])),
   )

@@ -10,9 +10,9 @@ import {
 import { decodeMessage, encodeMessage, type GuidText, guidKey, type Message } from '../shared/schema/index.ts'
 import type { BatchKind } from '../shared/store/index.ts'
 import { correctSimultaneousChanges } from './live/correct-tree.ts'
-import { restoreMovedOut } from './live/moved-out-layers.ts'
+import { createRestoringMessage } from './live/moved-out-layers.ts'
 import { buildTree } from './live/room-tree.ts'
-import { ownPositionsIn, positionsIn } from './live/unacknowledged-changes.ts'
+import { extractPositions, ownPositionsIn } from './live/unacknowledged-changes.ts'
 
 /** An older state of a document and all changes since then, still encoded. */
 export interface KeptHistory {
@@ -114,7 +114,7 @@ export class TreeRepairer {
     const past = [start, ...changes]
     const mending = broken ? createRepairs(past, message, broken) : []
     if (broken) this.#outline.applyRepairs(broken, mending)
-    const back = isTaken ? restoreMovedOutLayers(start, changes, message, unseen) : null
+    const back = isTaken ? createMovedOutRestoration(start, changes, message, unseen) : null
     // a restored instance may lack its main component
     const lacking = back && this.#outline.follow(back)
     const more = lacking ? createRepairs([...past, message, ...mending], back, lacking) : []
@@ -148,17 +148,17 @@ export class TreeRepairer {
  * files.
  */
 function createRepairs(
-  before: readonly Message[],
+  earlierChanges: readonly Message[],
   message: Message,
   { isOfTree, mains }: OutlineDamage,
 ): Message[] {
-  const places = positionsIn(message)
+  const places = extractPositions(message)
   const mending: Message[] = []
   if (isOfTree && places) {
-    const met = firstUnknownChange(before, places)
+    const met = findFirstUnknownChange(earlierChanges, places)
     const { messages, reasserts } = correctSimultaneousChanges({
-      room: buildTree(before.slice(0, met)),
-      theirs: before.slice(met),
+      room: buildTree(earlierChanges.slice(0, met)),
+      theirs: earlierChanges.slice(met),
       frame: 1,
       mine: [places],
       places: ownPositionsIn([{ places }]),
@@ -166,7 +166,8 @@ function createRepairs(
     const nodeChanges = [...messages.flatMap((each) => each.nodeChanges), ...reasserts]
     if (nodeChanges.length > 0) mending.push({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   }
-  const kept = mains.size > 0 ? createComponentRestoreMessage([...before, message, ...mending], mains) : null
+  const kept =
+    mains.size > 0 ? createComponentRestoreMessage([...earlierChanges, message, ...mending], mains) : null
   return kept ? [...mending, kept] : mending
 }
 
@@ -174,23 +175,23 @@ function createRepairs(
  * Returns a change that restores layers which one editor had moved out of a frame before another deleted that frame.
  * Null if there are none.
  */
-function restoreMovedOutLayers(
-  start: Message,
+function createMovedOutRestoration(
+  startDocument: Message,
   changes: readonly Message[],
   message: Message,
-  unseen: number,
+  unseenCount: number,
 ) {
   const moved = new Set(movedLayerKeys(message))
   const deletion = changes.findLastIndex(({ nodeChanges = [] }) =>
     nodeChanges.some(({ guid, phase }) => phase === 'REMOVED' && guid && moved.has(guidKey(guid))),
   )
   // an editor that moves a deleted layer can't have received the deletion yet
-  const first = Math.min(changes.length - unseen, deletion < 0 ? changes.length : deletion)
+  const first = Math.min(changes.length - unseenCount, deletion < 0 ? changes.length : deletion)
   const isOwn = ({ sessionID }: Message) => !!sessionID && sessionID === message.sessionID
   const missed = changes.slice(Math.max(0, first))
   const known = [...changes.slice(0, Math.max(0, first)), ...missed.filter(isOwn)]
-  return restoreMovedOut(
-    [start, ...known],
+  return createRestoringMessage(
+    [startDocument, ...known],
     missed.filter((each) => !isOwn(each)),
     [message],
   )
@@ -200,13 +201,14 @@ function restoreMovedOutLayers(
  * Returns the index of the first change that the author of `places` can't have known. This matters if two editors moved
  * layers into each other.
  */
-function firstUnknownChange(before: readonly Message[], places: Message): number {
-  const tree = [...before, places].reduce(applyMessageToTree, new Map() as LayerTree)
-  const own = new Set(movedLayerKeys(places))
+function findFirstUnknownChange(earlierChanges: readonly Message[], positionChange: Message): number {
+  const tree = [...earlierChanges, positionChange].reduce(applyMessageToTree, new Map() as LayerTree)
+  const own = new Set(movedLayerKeys(positionChange))
   const circle = new Set([...own].flatMap((key) => findCycleFrom(tree, key) ?? []))
   const isOther = (key: GuidText) => circle.has(key) && !own.has(key)
-  const met = circle.size > 0 ? before.findLastIndex((each) => movedLayerKeys(each).some(isOther)) : -1
-  return met > 0 ? met : before.length
+  const met =
+    circle.size > 0 ? earlierChanges.findLastIndex((each) => movedLayerKeys(each).some(isOther)) : -1
+  return met > 0 ? met : earlierChanges.length
 }
 
 const movedLayerKeys = ({ nodeChanges = [] }: Message): GuidText[] =>

@@ -34,7 +34,7 @@ export function refuseOrganisationFile(org: unknown): void {
  * Creates a substitute for a service that this store doesn't run. All its methods fail with the code "unavailable", so
  * callers can tell a missing service from a failed request.
  */
-export function unavailableRepository(name: RepositoryName): Repository {
+export function createUnavailableRepository(name: RepositoryName): Repository {
   const refuse = async () => {
     throw unavailableError()
   }
@@ -42,9 +42,9 @@ export function unavailableRepository(name: RepositoryName): Repository {
 }
 
 /** Completes the interface of a store: services that it doesn't run are replaced by ones that always fail. */
-export function completeRepositories(
+export function fillMissingRepositories(
   served: Pick<StoreRepositories, 'files' | 'workspace' | 'blobs'> & Partial<StoreRepositories>,
 ): StoreRepositories {
-  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, unavailableRepository(name)]))
+  const missing = Object.fromEntries(FAMILY_NAMES.map((name) => [name, createUnavailableRepository(name)]))
   return { ...missing, cloud: localOnlyCloud, ...served } as StoreRepositories
 }

@@ -28,13 +28,13 @@ const cleanText = (value: unknown): string | null => (typeof value === 'string' 
 /**
  * Checks the input for a version that the user creates. `exists` returns whether the file has a version with that id.
  */
-export function checkVersionInput(input: VersionInput, exists: (id: string) => boolean): NewVersion {
+export function checkVersionInput(input: VersionInput, versionExists: (id: string) => boolean): NewVersion {
   const kind = input?.kind ?? 'named'
   if (kind !== 'named' && kind !== 'restore') throw invalidInputError(`bad version kind ${kind}`)
   const restoredFrom = kind === 'restore' ? (input.restoredFrom ?? null) : null
   if (kind === 'restore') {
     if (!restoredFrom) throw invalidInputError('a restore version names the version it restored')
-    if (!exists(restoredFrom)) throw missingVersionError(restoredFrom)
+    if (!versionExists(restoredFrom)) throw missingVersionError(restoredFrom)
   }
   return { kind, title: cleanText(input.title), description: cleanText(input.description), restoredFrom }
 }
@@ -43,27 +43,33 @@ export const missingVersionError = (id: string) => new StoreError('not-found', `
 
 export function createVersionRecord(
   input: NewVersion,
-  head: { now: number; seq: number; sizeBytes: number; blobRefs: string[]; derivedDataVersion?: number },
+  snapshotInfo: {
+    now: number
+    seq: number
+    sizeBytes: number
+    blobRefs: string[]
+    derivedDataVersion?: number
+  },
 ): VersionRecord {
   const record: VersionRecord = {
     id: newVersionId(),
     kind: input.kind,
     title: input.title ?? null,
     description: input.description ?? null,
-    createdAt: head.now,
-    seq: head.seq,
-    sizeBytes: head.sizeBytes,
-    blobRefs: [...head.blobRefs],
+    createdAt: snapshotInfo.now,
+    seq: snapshotInfo.seq,
+    sizeBytes: snapshotInfo.sizeBytes,
+    blobRefs: [...snapshotInfo.blobRefs],
     restoredFrom: input.restoredFrom ?? null,
     libraryVersion: input.libraryVersion ?? null,
   }
-  if (head.derivedDataVersion) record.derivedDataVersion = head.derivedDataVersion
+  if (snapshotInfo.derivedDataVersion) record.derivedDataVersion = snapshotInfo.derivedDataVersion
   if (input.editors) record.editors = input.editors
   return record
 }
 
 /** Returns the record with a new title and description. An autosave that gets a title becomes a named version. */
-export function withVersionTexts(
+export function withPatchedTexts(
   record: VersionRecord,
   patch: { title?: string | null; description?: string | null },
 ): VersionRecord {

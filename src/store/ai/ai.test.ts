@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { SendResult } from '../analytics/queue.ts'
-import { aiFilesOnDisk } from './files.ts'
+import { createAiFileStorage } from './files.ts'
 import type { ReportRow } from './reports.ts'
 import { createAiService } from './service.ts'
 
@@ -25,7 +25,7 @@ async function world() {
   }
   const open = () => {
     const service = createAiService({
-      files: aiFilesOnDisk(join(root, 'ai'), root),
+      files: createAiFileStorage(join(root, 'ai'), root),
       getMeta: () => ({ editorType: 'design' }),
       spaceOf: (fileKey) => (fileKey === 'shared' ? { orgId: 'org' } : null),
       log: () => {},

@@ -15,7 +15,7 @@ export interface AiFiles {
   setAside(name: string): Promise<void>
 }
 
-export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
+export function createAiFileStorage(root: string, tmpDir: string): AiFiles {
   return {
     read: (name) => readFile(join(root, name), 'utf8').catch(fallbackIfMissing(null)),
     async write(name, text) {
@@ -23,7 +23,7 @@ export function aiFilesOnDisk(root: string, tmp: string): AiFiles {
       await createDurableFolder(dirname(path))
       // other users of this device mustn't read skills and usage
       await chmod(root, 0o700)
-      await atomicWrite(tmp, path, text)
+      await atomicWrite(tmpDir, path, text)
     },
     list: (folder) => readdir(join(root, folder)).catch(fallbackIfMissing<string[]>([])),
     remove: (name) => rm(join(root, name), { force: true }),

@@ -31,7 +31,7 @@ export function monthOf(time: number): string {
 const truncatedText = (value: unknown, maxLength: number): string | null =>
   typeof value === 'string' && value ? value.slice(0, maxLength) : null
 
-export function checkUsageEntry(given: unknown): AiUsageEntry {
+export function parseUsageEntry(given: unknown): AiUsageEntry {
   if (!isObject(given)) throw invalidInputError('ai.record: expected an entry')
   const { action, local, ok } = given
   if (!AI_ACTION_LIST.includes(action as AiAction))
@@ -137,8 +137,8 @@ export class AiUsageLedger {
   }
 }
 
-export function checkHistoryQuery(given: unknown): AiHistoryQuery {
-  const query = (isObject(given) ? given : {}) as AiHistoryQuery
+export function parseHistoryQuery(value: unknown): AiHistoryQuery {
+  const query = (isObject(value) ? value : {}) as AiHistoryQuery
   if (query.month != null && !MONTH.test(query.month)) throw invalidInputError('ai.history: month is YYYY-MM')
   if (query.cursor != null && !/^\d{4}-(?:0[1-9]|1[0-2]):\d{1,9}$/.test(query.cursor))
     throw invalidInputError('ai.history: bad cursor')

@@ -5,9 +5,9 @@ import type { Log } from '../log.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import { newId } from '../workspace/rules.ts'
 import type { AiFiles } from './files.ts'
-import { AiUsageLedger, checkHistoryQuery, checkUsageEntry } from './ledger.ts'
+import { AiUsageLedger, parseHistoryQuery, parseUsageEntry } from './ledger.ts'
 import { AiReports } from './reports.ts'
-import { checkSkill, checkSkillId, checkSkillName, SkillStore } from './skills.ts'
+import { checkSkillId, checkSkillName, parseSkillInput, SkillStore } from './skills.ts'
 
 export interface AiServiceHost {
   files: AiFiles
@@ -43,7 +43,7 @@ export function createAiService(host: AiServiceHost): {
   }
   const repository: AiRepository = {
     async record(given) {
-      const entry = checkUsageEntry(given)
+      const entry = parseUsageEntry(given)
       return inTurn(async () => {
         const { fileKey } = entry
         const orgId = entry.orgId ?? (fileKey ? host.spaceOf(fileKey)?.orgId : null) ?? null
@@ -62,12 +62,12 @@ export function createAiService(host: AiServiceHost): {
     balance: async (allowance, at) =>
       inTurn(() => ledger.balance(allowance, Number.isFinite(at) ? at! : now())),
     async history(given) {
-      const query = checkHistoryQuery(given)
+      const query = parseHistoryQuery(given)
       return inTurn(() => ledger.history(query, now()))
     },
     skills: () => inTurn(() => skills.list()),
     async saveSkill(given) {
-      const skill = checkSkill(given)
+      const skill = parseSkillInput(given)
       return changeSkills(() => skills.save(skill, now()))
     },
     async removeSkill(given) {

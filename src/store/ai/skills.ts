@@ -36,13 +36,13 @@ export interface CleanSkill {
   enabled?: boolean
 }
 
-export function checkSkill(given: unknown): CleanSkill {
-  if (!isObject(given)) throw invalidInputError('ai.saveSkill: expected a skill')
-  const { id, enabled } = given
+export function parseSkillInput(value: unknown): CleanSkill {
+  if (!isObject(value)) throw invalidInputError('ai.saveSkill: expected a skill')
+  const { id, enabled } = value
   const draft = {
-    name: trimmedText(given.name),
-    description: trimmedText(given.description),
-    instructions: trimmedText(given.instructions),
+    name: trimmedText(value.name),
+    description: trimmedText(value.description),
+    instructions: trimmedText(value.instructions),
   }
   const problem = findSkillProblem(draft)
   if (problem) throw invalidInputError(problem)
@@ -128,10 +128,10 @@ export class SkillStore {
     return (await this.#index()).defaultsOff
   }
 
-  async setDefaultSkillOn(name: string, isOn: boolean): Promise<string[]> {
+  async setDefaultSkillOn(name: string, isEnabled: boolean): Promise<string[]> {
     const index = await this.#changeIndex((index) => {
       const others = index.defaultsOff.filter((one) => one !== name)
-      index.defaultsOff = isOn ? others : [...others, name].sort()
+      index.defaultsOff = isEnabled ? others : [...others, name].sort()
     })
     return index.defaultsOff
   }

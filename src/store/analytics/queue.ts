@@ -73,11 +73,11 @@ export class LibraryUsageQueue {
 
   constructor(private readonly host: QueueHost) {}
 
-  start(): void {
+  scheduleSending(): void {
     if (this.#closed) return
     this.#endSend = this.host.time.after(
       SEND_INTERVAL_MS,
-      () => void this.flush().finally(() => this.start()),
+      () => void this.flush().finally(() => this.scheduleSending()),
     )
   }
 
@@ -90,7 +90,7 @@ export class LibraryUsageQueue {
     this.#unsavedRowsUserId = uid
     const rows = events.flatMap((event) => this.#rowOf(event) ?? [])
     if (rows.length === 0) return
-    addRows(this.#unsavedRows, rows)
+    addUsageCounts(this.#unsavedRows, rows)
     if (!this.#closed)
       this.#endSave ??= host.time.after(SAVE_DELAY_MS, () => {
         this.#endSave = null
@@ -141,13 +141,13 @@ export class LibraryUsageQueue {
         adding = this.#unsavedRows
         this.#unsavedRows = new Map()
       }
-      kept.rows = mergeRows(kept.rows, adding.values())
+      kept.rows = mergeUsageCounts(kept.rows, adding.values())
       change(kept)
       return kept
     })
     await changing.catch((error) => {
       // these counts are saved together with the next ones
-      if (uid === this.#unsavedRowsUserId) addRows(this.#unsavedRows, adding.values())
+      if (uid === this.#unsavedRowsUserId) addUsageCounts(this.#unsavedRows, adding.values())
       throw error
     })
   }
@@ -217,7 +217,7 @@ export class LibraryUsageQueue {
 /** Whether a value is a time in ms that JavaScript's dates can represent. */
 const isValidTime = (at: unknown): at is number => typeof at === 'number' && Math.abs(at) <= 8.64e15
 
-function addRows(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
+function addUsageCounts(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
   for (const row of added) {
     const key = usageRowKey(row)
     const count = Math.min((rows.get(key)?.count ?? 0) + row.count, MAX_ROW_COUNT)
@@ -225,9 +225,9 @@ function addRows(rows: Map<string, UsageRow>, added: Iterable<UsageRow>) {
   }
 }
 
-function mergeRows(rows: readonly UsageRow[], added: Iterable<UsageRow>): UsageRow[] {
+function mergeUsageCounts(rows: readonly UsageRow[], added: Iterable<UsageRow>): UsageRow[] {
   const all = new Map(rows.map((row) => [usageRowKey(row), row]))
-  addRows(all, added)
+  addUsageCounts(all, added)
   return [...all.values()]
 }
 

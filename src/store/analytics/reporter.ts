@@ -53,14 +53,14 @@ export class UsageReporter {
     return meta?.space && countsLibraryUsage(meta) ? meta.space.key : null
   }
 
-  fileChanged(fileKey: string): void {
+  reportWhenIdle(fileKey: string): void {
     if (this.#closed || !this.#reportKeyOf(fileKey)) return
     this.#idle.get(fileKey)?.()
-    const end = this.host.time.after(IDLE_MS, () => void this.fileClosed(fileKey))
+    const end = this.host.time.after(IDLE_MS, () => void this.reportNow(fileKey))
     this.#idle.set(fileKey, end)
   }
 
-  async fileClosed(fileKey: string): Promise<void> {
+  async reportNow(fileKey: string): Promise<void> {
     this.#idle.get(fileKey)?.()
     this.#idle.delete(fileKey)
     if (!this.#closed) await this.run(fileKey)

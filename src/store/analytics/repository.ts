@@ -13,14 +13,14 @@ function checkUrlSegment(value: unknown, what: string): string {
   return value
 }
 
-function checkPeriod({ type, range }: Partial<FiguresQuery> = {}) {
+function parseTypeAndRange({ type, range }: Partial<FiguresQuery> = {}) {
   if (!isAssetType(type)) throw invalidInputError('bad type')
   if (!RANGES.includes(Number(range) as Range)) throw invalidInputError('bad range')
   return { type, range: String(range) }
 }
 
 /** Creates the interface through which pages use the analytics of libraries. */
-export function analyticsRepository(
+export function createAnalyticsRepository(
   client: Pick<CloudClient, 'call' | 'bytes'>,
   queue: Pick<LibraryUsageQueue, 'record'>,
 ): AnalyticsRepository {
@@ -45,7 +45,7 @@ export function analyticsRepository(
       return client.call('GET /libraries/:key/analytics/actions', {
         params: library(key),
         query: {
-          ...checkPeriod(query),
+          ...parseTypeAndRange(query),
           ...(compareWith && { compare: checkUrlSegment(compareWith, 'library key') }),
         },
       })
@@ -64,7 +64,7 @@ export function analyticsRepository(
     async csv(key, query) {
       const { bytes } = await client.bytes('GET /libraries/:key/analytics/csv', {
         params: library(key),
-        query: checkPeriod(query),
+        query: parseTypeAndRange(query),
       })
       return new TextDecoder().decode(bytes)
     },

@@ -4,7 +4,7 @@ import type { CloudLinks } from '../cloud/links.ts'
 import { sendUsageData } from '../cloud/send-usage.ts'
 import { LibraryUsageQueue } from './queue.ts'
 import { UsageReporter } from './reporter.ts'
-import { analyticsRepository } from './repository.ts'
+import { createAnalyticsRepository } from './repository.ts'
 
 interface AnalyticsParts {
   place: CloudHost
@@ -43,12 +43,12 @@ export function createAnalyticsService({ place, links, newId, time }: AnalyticsP
       await client.call('PUT /files/:key/library-usage', { params: { key }, body })
     },
   })
-  queue.start()
-  const end = journals.changes.on(({ fileKey }) => reporter.fileChanged(fileKey))
+  queue.scheduleSending()
+  const end = journals.changes.on(({ fileKey }) => reporter.reportWhenIdle(fileKey))
 
   return {
-    repository: analyticsRepository(client, queue),
-    closedFile: (fileKey: string) => void reporter.fileClosed(fileKey),
+    repository: createAnalyticsRepository(client, queue),
+    closedFile: (fileKey: string) => void reporter.reportNow(fileKey),
     async close() {
       end()
       reporter.close()

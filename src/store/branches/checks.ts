@@ -17,7 +17,7 @@ export const checkDirection = checkOneOf<MergeDirection>('direction', ['merge', 
 export const checkSide = checkOneOf<PreviewSide>('side', ['base', 'main', 'branch', 'merged'])
 
 /** Checks which side the user chose for each merge conflict. Ids of unknown conflicts are harmless. */
-export function checkResolutions(value: unknown): MergeResolutions {
+export function parseResolutions(value: unknown): MergeResolutions {
   if (value == null) return {}
   if (typeof value !== 'object' || Array.isArray(value))
     throw invalidInputError('Resolutions are a map of conflict ids to sides')

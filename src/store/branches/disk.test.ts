@@ -22,7 +22,7 @@ const edit = (store: LocalStore, fileKey: string, ...nodeChanges: NodeChange[]) 
     { kind: 'remote' },
   )
 const nameIn = async (store: LocalStore, fileKey: string) =>
-  (await store.documents.snapshots.headTable(fileKey)).table.get('5:1')?.name
+  (await store.documents.snapshots.readCurrentTable(fileKey)).table.get('5:1')?.name
 
 /** Creates a main file with a frame, and a branch in which the frame has another name. */
 async function parted(name: string) {
@@ -105,7 +105,7 @@ it('loses nothing when updating or creating a branch is interrupted', async () =
     const next = await again.branches.preview(branch, 'merge')
     expect(next.conflicts, `step ${step}`).toEqual([])
     await again.branches.merge(branch, { previewId: next.previewId })
-    const { table } = await again.documents.snapshots.headTable(main)
+    const { table } = await again.documents.snapshots.readCurrentTable(main)
     expect(table.get('5:1')).toMatchObject({ name: 'New', opacity: 0.5 })
     await again.shutdown()
   }
@@ -169,7 +169,7 @@ it('leaves nothing behind when a branch can’t be created', async () => {
 async function restored(store: LocalStore, fileKey: string, versionId: string) {
   const { files } = store.api({})
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
-  const table = () => store.documents.snapshots.headTable(fileKey).then((head) => head.table)
+  const table = () => store.documents.snapshots.readCurrentTable(fileKey).then((head) => head.table)
   let batchSeq = 0
   const write = async (kind: 'restore' | 'undo' | 'redo', message: Uint8Array) => {
     await files.append(fileKey, { sessionID, batchSeq: ++batchSeq, kind, message, wallClock: 0 })
@@ -192,7 +192,7 @@ const added = (guid: GuidText): NodeChange => ({
   parentIndex: { guid: parseGuid('0:1'), position: guid },
 })
 const holdsOf = async (store: LocalStore, fileKey: string) =>
-  [...(await store.documents.snapshots.headTable(fileKey)).table.nodes.keys()]
+  [...(await store.documents.snapshots.readCurrentTable(fileKey)).table.nodes.keys()]
     .filter((key) => key[0] !== '0')
     .sort()
 const merge = async (store: LocalStore, branch: string) => {

@@ -44,7 +44,7 @@ const baseName = (mainSeq?: number) => (mainSeq === undefined ? 'base.kiwi' : `b
  * Returns the images in the base versions of all branches. They must be kept for later merges, even if no document
  * shows them any more.
  */
-export async function blobsInBranchBases(dirs: WorkspaceDirs): Promise<Set<string>> {
+export async function blobIdsInBranchBases(dirs: WorkspaceDirs): Promise<Set<string>> {
   const refs = new Set<string>()
   for (const fileKey of (await readdir(dirs.files)).filter(isFileKey)) {
     const folder = join(dirs.files, fileKey, 'branch')
@@ -61,7 +61,7 @@ export async function blobsInBranchBases(dirs: WorkspaceDirs): Promise<Set<strin
  * Connects the branch service with the workspace folder. A branch's record and base versions are in the folder `branch`
  * next to its document.
  */
-export function branchesOnDisk(parts: BranchParts): BranchHost {
+export function createBranchDiskHost(parts: BranchParts): BranchHost {
   const { dirs, ws, documents, libraries, shelf, operations, clock, log, timers } = parts
   const { store, versions, snapshots, journal } = documents
   const place = (fileKey: string, name = '') => join(dirs.files, fileKey, 'branch', name)
@@ -113,7 +113,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
       await newFiles?.created(fileKey)
     },
     flush: (fileKey) => store.flush(fileKey),
-    headTable: (fileKey) => snapshots.headTable(fileKey),
+    headTable: (fileKey) => snapshots.readCurrentTable(fileKey),
     headSeq: (fileKey) => store.lastSeqOf(fileKey),
     addVersion: (fileKey, version) => versions.add(fileKey, version),
     dropVersion: (fileKey, id) => versions.deleteVersion(fileKey, id),
@@ -122,7 +122,7 @@ export function branchesOnDisk(parts: BranchParts): BranchHost {
       const { changes } = await store.changesAfter(fileKey, seq - 1)
       return changes.find((change) => change.seq === seq)?.kind ?? null
     },
-    reserveSessionBlock: (fileKey, size) => store.reserveSessions(fileKey, size),
+    reserveSessionBlock: (fileKey, size) => store.reserveSessionNumbers(fileKey, size),
     createBranchFile,
     deleteBranchFile: (fileKey) => operations.deleteItems({ files: [fileKey], folders: [] }),
     loadRecord: (fileKey) => readJsonOrNull<StoredBranch>(place(fileKey, RECORD)),

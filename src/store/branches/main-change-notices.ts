@@ -12,7 +12,7 @@ interface Notice {
  * Notifies branches when their main file has changed: at once, then at most once per second with the latest change
  * number.
  */
-export class MainNotices {
+export class MainChangeNotices {
   readonly #notices = new Map<string, Notice>()
 
   constructor(

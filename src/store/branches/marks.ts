@@ -16,21 +16,21 @@ import type { BranchRecord, FileChange } from '../../shared/store/index.ts'
 const OWNER = 'mirelo.branches'
 const ROOT = '0:0'
 
-export type Marks = ReadonlyMap<string, string>
+export type BranchMarkers = ReadonlyMap<string, string>
 
 /** Key of the mark in a branch that names its latest update from the main file. */
 const UPDATE = 'update'
 const branchIdOf = ({ branchKey, branchFileKey }: BranchRecord) => branchKey ?? branchFileKey
 
 /** Returns the mark for a branch that now contains the main file's changes up to `mainSeq`. */
-export const updateMarks = (record: BranchRecord, mainSeq: number): Marks =>
+export const createUpdateMarker = (record: BranchRecord, mainSeq: number): BranchMarkers =>
   new Map([[UPDATE, `${branchIdOf(record)} ${mainSeq}`]])
 
 /**
  * Returns up to which change of the main file a branch was updated, or null if it never was. A mark that was copied
  * from another branch is ignored.
  */
-export function lastUpdateIn(record: BranchRecord, marks: Marks): number | null {
+export function lastUpdateIn(record: BranchRecord, marks: BranchMarkers): number | null {
   const [id, mainSeq] = marks.get(UPDATE)?.split(' ') ?? []
   return id === branchIdOf(record) && Number.isInteger(Number(mainSeq)) ? Number(mainSeq) : null
 }
@@ -43,7 +43,7 @@ export const mergeMarkKey = ({ branchFileKey }: BranchRecord) => `merge ${branch
 
 const isMark = ({ pluginID }: PluginData) => pluginID === OWNER
 
-export const marksOf = (table: NodeTable): Marks =>
+export const readBranchMarkers = (table: NodeTable): BranchMarkers =>
   new Map(
     (table.get(ROOT)?.pluginData ?? []).flatMap((data) =>
       isMark(data) && data.key ? [[data.key, data.value ?? '']] : [],
@@ -51,8 +51,8 @@ export const marksOf = (table: NodeTable): Marks =>
   )
 
 /** Removes the marks from a document and returns them. A merge must not show them as changes. */
-export function removeMarks(table: NodeTable): Marks {
-  const marks = marksOf(table)
+export function extractBranchMarkers(table: NodeTable): BranchMarkers {
+  const marks = readBranchMarkers(table)
   const root = table.get(ROOT)
   if (!root || marks.size === 0) return marks
   const { pluginData, ...rest } = root
@@ -62,7 +62,7 @@ export function removeMarks(table: NodeTable): Marks {
 }
 
 /** Adds marks to `batch`, the change that turns a document into the merged one. */
-export function addMarks(batch: Message, merged: MergedDocument, marks: Marks): Message {
+export function addBranchMarkers(batch: Message, merged: MergedDocument, marks: BranchMarkers): Message {
   const root = merged.get(ROOT)
   if (!root) return batch
   const own = [...marks].map(([key, value]) => ({ pluginID: OWNER, key, value }))
@@ -78,7 +78,7 @@ export function addMarks(batch: Message, merged: MergedDocument, marks: Marks): 
 /** Only these kinds of changes can bring back an earlier or later state of a document, with other marks. */
 const MARK_CHANGING_KINDS: readonly FileChange['kind'][] = ['restore', 'undo', 'redo', 'remote']
 
-export const mayChangeMarks = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>
+export const mayChangeBranchMarkers = ({ kind, message }: Pick<FileChange, 'kind' | 'message'>): boolean =>
   MARK_CHANGING_KINDS.includes(kind) &&
   (decodeMessage(message).nodeChanges ?? []).some(
     ({ guid, pluginData, clearedFields = [] }) =>

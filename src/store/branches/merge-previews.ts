@@ -10,8 +10,13 @@ import { type MergePreview, type OpenedFile, StoreError } from '../../shared/sto
 import { newFileKey } from '../workspace/rules.ts'
 import { checkSide } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { type Marks, removeMarks } from './marks.ts'
-import { documentAsOpenedFile, encodeTable, type PreviewedHeads, previewForPages } from './preview-format.ts'
+import { type BranchMarkers, extractBranchMarkers } from './marks.ts'
+import {
+  createMergePreview,
+  documentAsOpenedFile,
+  encodeTable,
+  type PreviewedHeads,
+} from './preview-format.ts'
 import { currentBaseOf } from './records.ts'
 
 /** Maximum number of previews in memory. Each one contains three whole documents. */
@@ -21,7 +26,7 @@ const MAX_PREVIEW_AGE_MS = 30 * 60_000
 export interface CachedPreview extends PreviewedHeads {
   /** The branch's record, with the base that the branch's current document belongs to. */
   branch: StoredBranch
-  mainMarks: Marks
+  mainMarks: BranchMarkers
   tables: { base: NodeTable; main: NodeTable; branch: NodeTable }
   /** Version numbers of library components, by library, component and content hash. Null if the version is unknown. */
   versions: Map<string, number | null>
@@ -50,14 +55,14 @@ export class MergePreviews {
     const { branchFileKey, mainFileKey } = record
     await Promise.all([host.flush(mainFileKey), host.flush(branchFileKey)])
     const [main, own] = await Promise.all([host.headTable(mainFileKey), host.headTable(branchFileKey)])
-    const mainMarks = removeMarks(main.table)
-    const { base: point, key } = currentBaseOf(record, removeMarks(own.table))
+    const mainMarks = extractBranchMarkers(main.table)
+    const { base: point, key } = currentBaseOf(record, extractBranchMarkers(own.table))
     const base = await host.readBase(branchFileKey, key).catch(async (error) => {
       if (key === undefined || !fetchBase) throw error
       await fetchBase(key)
       return host.readBase(branchFileKey, key)
     })
-    removeMarks(base)
+    extractBranchMarkers(base)
     this.deletePreviewsOf(branchFileKey, direction)
     const cached: CachedPreview = {
       previewId: newFileKey(),
@@ -74,7 +79,7 @@ export class MergePreviews {
     const { result } = this.#run(cached, resolutions)
     this.#cached.set(cached.previewId, cached)
     this.#deleteOldPreviews()
-    return previewForPages(cached, result)
+    return createMergePreview(cached, result)
   }
 
   #run({ tables, direction, versions }: CachedPreview, resolutions: MergeResolutions) {
@@ -113,12 +118,13 @@ export class MergePreviews {
   }
 
   /** Opens one of the documents of a preview for viewing: base, main file, branch or merged result. */
-  openSide(previewId: string, given: unknown, picks?: MergeResolutions): OpenedFile {
+  openSide(previewId: string, requestedSide: unknown, pickedResolutions?: MergeResolutions): OpenedFile {
     const cached = this.#get(previewId)
-    const side = checkSide(given)
+    const side = checkSide(requestedSide)
     const { tables, branch, direction, mainHeadSeq, branchHeadSeq, resolutions } = cached
     const isOfBranch = side === 'branch' || (side === 'merged' && direction === 'update')
-    const table = side === 'merged' ? this.#run(cached, picks ?? resolutions).merged.toTable() : tables[side]
+    const table =
+      side === 'merged' ? this.#run(cached, pickedResolutions ?? resolutions).merged.toTable() : tables[side]
     const own = this.host.getMeta(branch.branchFileKey)
     const meta = isOfBranch ? own : (this.host.getMeta(branch.mainFileKey) ?? own)
     if (!meta) throw filesChangedError()

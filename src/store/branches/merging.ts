@@ -8,19 +8,19 @@ import {
   type VersionRecord,
 } from '../../shared/store/index.ts'
 import { type BranchRecords, withoutInternalFields } from './branch-records.ts'
-import { checkResolutions } from './checks.ts'
+import { parseResolutions } from './checks.ts'
 import type { BranchHost, MergeUnderWay, StoredBranch, UpdateUnderWay } from './host.ts'
-import { addMarks, marksOf, mergeMarkKey, updateMarks } from './marks.ts'
+import { addBranchMarkers, createUpdateMarker, mergeMarkKey, readBranchMarkers } from './marks.ts'
 import type { MergePreviews } from './merge-previews.ts'
 import { encodeTable } from './preview-format.ts'
 import {
-  afterMerge,
-  afterUndoneMerge,
-  afterUpdate,
+  asMerged,
   isMergeIn,
   requireActive,
   versionTexts,
   wasUndoneWith,
+  withMergeUndone,
+  withUpdatedBase,
 } from './records.ts'
 import type { SharedBranches } from './shared.ts'
 
@@ -49,7 +49,7 @@ export class BranchMerger {
 
   /** Merges the main file's changes into the branch. */
   async update(branchFileKey: string, { previewId, resolutions }: MergeRequest): Promise<BranchRecord> {
-    const picks = checkResolutions(resolutions)
+    const picks = parseResolutions(resolutions)
     const { host, shelf } = this
     return shelf.runOnBranch(branchFileKey, async (record) => {
       requireActive(record)
@@ -71,7 +71,7 @@ export class BranchMerger {
       else await host.writeBase(branchFileKey, encodeTable(tables.main), mainSeq)
       const base = { mainSeq, mainVersionId: null, at: host.now() }
       const updating: UpdateUnderWay = { expectSeq, base }
-      const batch = addMarks(result.batch, merged, updateMarks(record, mainSeq))
+      const batch = addBranchMarkers(result.batch, merged, createUpdateMarker(record, mainSeq))
       const options = { kind: 'update', label: 'Updated from main', expectSeq } as const
       const begun = { ...record, updating }
       await this.#append(branchFileKey, begun, batch, options)
@@ -83,7 +83,7 @@ export class BranchMerger {
 
   async #finishUpdate({ updating: _, ...record }: StoredBranch, { base }: UpdateUnderWay) {
     await this.host.addVersion(record.branchFileKey, { kind: 'update' })
-    const branch = await this.shelf.save(afterUpdate(record, base))
+    const branch = await this.shelf.save(withUpdatedBase(record, base))
     this.shelf.events.emit({ type: 'branch.updated', branch })
     return branch
   }
@@ -110,7 +110,7 @@ export class BranchMerger {
     branchFileKey: string,
     input: MergeRequest,
   ): Promise<{ branch: BranchRecord; version: VersionRecord }> {
-    const picks = checkResolutions(input.resolutions)
+    const picks = parseResolutions(input.resolutions)
     const { host, shelf } = this
     const { mainFileKey } = await shelf.get(branchFileKey)
     const task = async (record: StoredBranch) => {
@@ -138,7 +138,7 @@ export class BranchMerger {
         at: host.now(),
       }
       const marks = new Map([...mainMarks, [mergeMarkKey(record), String(expectSeq + 1)]])
-      const batch = addMarks(final.result.batch, final.merged, marks)
+      const batch = addBranchMarkers(final.result.batch, final.merged, marks)
       const options = { kind: 'merge', label: `Merged ${record.name}`, expectSeq } as const
       const begun = { ...record, merging }
       shelf.events.emit({ type: 'branch.merging', branch: withoutInternalFields(record) })
@@ -157,7 +157,7 @@ export class BranchMerger {
     const version = await host.addVersion(record.mainFileKey, input)
     await host.addVersion(record.branchFileKey, input)
     const versions = { mergeVersionId: version.id, preMergeVersionId, seq: expectSeq + 1 }
-    const branch = await shelf.save(afterMerge(record, versions, by, at))
+    const branch = await shelf.save(asMerged(record, versions, by, at))
     shelf.events.emit({ type: 'branch.merged', branch })
     return { branch, version }
   }
@@ -184,9 +184,9 @@ export class BranchMerger {
    * Notes that the main file is about to be restored to its state before the merge. If the process is killed in
    * between, `finishInterruptedUndos` finishes the work.
    */
-  beginUndo(branchFileKey: string): Promise<BranchRecord> {
+  beginMergeUndo(branchFileKey: string): Promise<BranchRecord> {
     return this.shelf.change(branchFileKey, (record) => {
-      const { merge } = afterUndoneMerge(record)
+      const { merge } = withMergeUndone(record)
       return merge ? { ...record, merge: { seq: merge.seq, undoing: true } } : record
     })
   }
@@ -195,13 +195,13 @@ export class BranchMerger {
    * Marks a branch as not merged, after the main file was restored to its state before the merge. This also concerns
    * branches that were merged later.
    */
-  async finishUndo(branchFileKey: string): Promise<BranchRecord> {
+  async finishMergeUndo(branchFileKey: string): Promise<BranchRecord> {
     const { host, shelf } = this
     const first = await shelf.get(branchFileKey)
-    const main = marksOf((await host.headTable(first.mainFileKey)).table)
+    const main = readBranchMarkers((await host.headTable(first.mainFileKey)).table)
     for (const other of shelf.branchesOf(first.mainFileKey))
-      if (wasUndoneWith(other, first, main)) await shelf.change(other.branchFileKey, afterUndoneMerge)
-    return shelf.change(branchFileKey, afterUndoneMerge)
+      if (wasUndoneWith(other, first, main)) await shelf.change(other.branchFileKey, withMergeUndone)
+    return shelf.change(branchFileKey, withMergeUndone)
   }
 
   /** Finishes undoing merges that a kill interrupted, or cancels it if the main file still contains the merge. */
@@ -210,8 +210,8 @@ export class BranchMerger {
     for (const record of shelf.all()) {
       const { branchFileKey, mainFileKey, merge } = record
       if (!merge?.undoing) continue
-      const main = marksOf((await host.headTable(mainFileKey)).table)
-      if (!isMergeIn(main, record)) await this.finishUndo(branchFileKey)
+      const main = readBranchMarkers((await host.headTable(mainFileKey)).table)
+      if (!isMergeIn(main, record)) await this.finishMergeUndo(branchFileKey)
       else await shelf.change(branchFileKey, (now) => ({ ...now, merge: { seq: merge.seq } }))
     }
   }

@@ -18,7 +18,7 @@ import { versionAsOpenedFile } from '../versions.ts'
 const toConflictValue = (value: unknown): ConflictValue =>
   value === MISSING_VALUE || value === undefined ? null : { value }
 
-const conflictForPages = (conflict: MergeConflict): PreviewConflict => ({
+const toPreviewConflict = (conflict: MergeConflict): PreviewConflict => ({
   ...conflict,
   base: toConflictValue(conflict.base),
   main: toConflictValue(conflict.main),
@@ -33,12 +33,12 @@ export interface PreviewedHeads {
 }
 
 /** Returns a merge's result in the form in which pages show it. */
-export function previewForPages(
+export function createMergePreview(
   { previewId, direction, mainHeadSeq, branchHeadSeq }: PreviewedHeads,
   { chunks, conflicts, unresolved, stats }: MergeResult,
 ): MergePreview {
   const heads = { previewId, direction, mainHeadSeq, branchHeadSeq }
-  return { ...heads, chunks, conflicts: conflicts.map(conflictForPages), unresolved, stats }
+  return { ...heads, chunks, conflicts: conflicts.map(toPreviewConflict), unresolved, stats }
 }
 
 /** Returns a document in the form of an opened file that can only be viewed. */

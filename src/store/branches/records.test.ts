@@ -1,20 +1,20 @@
 import { describe, expect, it } from 'vitest'
 import { closed, recordVerdict, requested, withdrawVerdict } from '../../shared/branches/reviews.ts'
 import type { BranchReview } from '../../shared/store/index.ts'
-import { checkResolutions } from './checks.ts'
+import { parseResolutions } from './checks.ts'
 import {
-  afterMerge,
-  afterUndoneMerge,
-  afterUpdate,
   asArchived,
+  asMerged,
   asRestored,
   branchesForTab,
-  newBranch,
+  createBranchRecord,
   versionTexts,
+  withMergeUndone,
+  withUpdatedBase,
 } from './records.ts'
 
 const user = { id: 'me', name: 'Me' }
-const branch = newBranch({
+const branch = createBranchRecord({
   branchFileKey: 'b',
   mainFileKey: 'm',
   name: 'Try',
@@ -31,27 +31,27 @@ describe('a branch', () => {
   it('can be merged, and is active again when the merge is undone', () => {
     const review = asks(null, ['a'])
     const versions = { mergeVersionId: 'after', preMergeVersionId: 'before', seq: 7 }
-    const done = afterMerge({ ...branch, review }, versions, user, 50)
+    const done = asMerged({ ...branch, review }, versions, user, 50)
     expect(done).toMatchObject({
       status: 'merged',
       archivedAt: 50,
       mergedBy: 'me',
       review: { state: 'closed' },
     })
-    expect(afterMerge(asArchived(branch, 40), versions, user, 50).archivedAt).toBe(40)
+    expect(asMerged(asArchived(branch, 40), versions, user, 50).archivedAt).toBe(40)
     expect(() => asRestored(done)).toThrow('Duplicate it instead')
-    expect(afterUndoneMerge(done)).toMatchObject({
+    expect(withMergeUndone(done)).toMatchObject({
       status: 'active',
       archivedAt: null,
       base: branch.base,
       mergeVersionId: null,
     })
-    expect(() => afterUndoneMerge(branch)).toThrow("wasn't merged")
-    expect(() => afterUndoneMerge({ ...done, branchKey: 'room' })).toThrow("can't be undone")
+    expect(() => withMergeUndone(branch)).toThrow("wasn't merged")
+    expect(() => withMergeUndone({ ...done, branchKey: 'room' })).toThrow("can't be undone")
   })
 
   it('gets a new base with an update, and names untitled versions after itself', () => {
-    expect(afterUpdate(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
+    expect(withUpdatedBase(branch, { mainSeq: 9, mainVersionId: null, at: 60 })).toMatchObject({
       base: { mainSeq: 9, mainVersionId: null },
       mainSeenSeq: 9,
     })
@@ -117,8 +117,8 @@ describe('a review', () => {
 })
 
 it('accepts resolutions as a map from conflicts to sides', () => {
-  expect(checkResolutions(null)).toEqual({})
-  expect(checkResolutions({ a: 'main', other: 'branch' })).toEqual({ a: 'main', other: 'branch' })
-  expect(() => checkResolutions([])).toThrow('a map of conflict ids')
-  expect(() => checkResolutions({ a: 'both' })).toThrow('bad side for a')
+  expect(parseResolutions(null)).toEqual({})
+  expect(parseResolutions({ a: 'main', other: 'branch' })).toEqual({ a: 'main', other: 'branch' })
+  expect(() => parseResolutions([])).toThrow('a map of conflict ids')
+  expect(() => parseResolutions({ a: 'both' })).toThrow('bad side for a')
 })

@@ -4,7 +4,7 @@ import { type BranchRecord, type BranchTab, StoreError } from '../../shared/stor
 import { invalidInputError } from '../workspace/rules.ts'
 import { cleanText } from './checks.ts'
 import type { BranchBase, StoredBranch } from './host.ts'
-import { lastUpdateIn, type Marks, mergeMarkKey } from './marks.ts'
+import { type BranchMarkers, lastUpdateIn, mergeMarkKey } from './marks.ts'
 
 interface BranchPoint {
   branchFileKey: string
@@ -16,7 +16,7 @@ interface BranchPoint {
   version: { id: string; seq: number }
 }
 
-export function newBranch({
+export function createBranchRecord({
   branchFileKey,
   mainFileKey,
   name,
@@ -63,7 +63,7 @@ export function asRestored(record: StoredBranch): StoredBranch {
  */
 export function currentBaseOf(
   record: StoredBranch,
-  marks: Marks,
+  marks: BranchMarkers,
 ): { base: BranchBase; key: number | undefined } {
   const mainSeq = lastUpdateIn(record, marks)
   if (mainSeq === null) return { base: record.point ?? record.base, key: undefined }
@@ -72,7 +72,7 @@ export function currentBaseOf(
 }
 
 /** Returns a branch's record after an update. The branch now contains all of the main file's changes up to `base`. */
-export const afterUpdate = (record: StoredBranch, base: BranchBase): StoredBranch => ({
+export const withUpdatedBase = (record: StoredBranch, base: BranchBase): StoredBranch => ({
   ...record,
   point: record.point ?? record.base,
   base,
@@ -84,7 +84,7 @@ export interface MergeVersions {
   preMergeVersionId: string
 }
 
-export const afterMerge = (
+export const asMerged = (
   record: StoredBranch,
   { seq, ...versions }: MergeVersions & { seq: number },
   user: Person,
@@ -104,7 +104,7 @@ export const afterMerge = (
  * Returns a branch's record after its merge was undone. The branch is active, so it can be edited and merged again. The
  * main file has to be restored separately.
  */
-export function afterUndoneMerge(record: StoredBranch): StoredBranch {
+export function withMergeUndone(record: StoredBranch): StoredBranch {
   if (record.status !== 'merged') throw invalidInputError(t("This branch wasn't merged"))
   if (record.branchKey !== null || !record.preMergeVersionId)
     throw invalidInputError(t("This merge can't be undone"))
@@ -126,26 +126,35 @@ const isUnmergeable = ({ status, branchKey, preMergeVersionId }: BranchRecord) =
   status === 'merged' && branchKey === null && Boolean(preMergeVersionId)
 
 /** Whether undoing the merge of `first` also removed this branch's later merge from the main file. */
-export const wasUndoneWith = (record: StoredBranch, first: StoredBranch, main: Marks): boolean =>
+export const wasUndoneWith = (
+  record: StoredBranch,
+  undoneBranch: StoredBranch,
+  mainMarkers: BranchMarkers,
+): boolean =>
   isUnmergeable(record) &&
   record.merge !== undefined &&
-  record.merge.seq > (first.merge?.seq ?? Number.POSITIVE_INFINITY) &&
-  !isMergeIn(main, record)
+  record.merge.seq > (undoneBranch.merge?.seq ?? Number.POSITIVE_INFINITY) &&
+  !isMergeIn(mainMarkers, record)
 
 /** Whether the main file contains the branch's latest merge. */
-export const isMergeIn = (main: Marks, record: StoredBranch) =>
+export const isMergeIn = (main: BranchMarkers, record: StoredBranch) =>
   record.merge !== undefined && main.get(mergeMarkKey(record)) === String(record.merge.seq)
 
 /**
  * Adapts a branch's record to the main file: merged if the file contains the undone merge again, active if the merge is
  * missing and `mayReactivate` is true.
  */
-export function withStatusFromMain(record: StoredBranch, main: Marks, mayReactivate: boolean): StoredBranch {
+export function withStatusFromMain(
+  record: StoredBranch,
+  mainMarkers: BranchMarkers,
+  mayReactivate: boolean,
+): StoredBranch {
   const undone = record.merge?.undone
   if (!undone) return record
-  if (record.status === 'active' && isMergeIn(main, record)) return { ...record, ...undone, status: 'merged' }
-  return mayReactivate && isUnmergeable(record) && !isMergeIn(main, record)
-    ? afterUndoneMerge(record)
+  if (record.status === 'active' && isMergeIn(mainMarkers, record))
+    return { ...record, ...undone, status: 'merged' }
+  return mayReactivate && isUnmergeable(record) && !isMergeIn(mainMarkers, record)
+    ? withMergeUndone(record)
     : record
 }
 

@@ -7,7 +7,7 @@ import {
   id,
 } from '../../shared/merge/test-documents.ts'
 import type { BranchEvent } from '../../shared/store/index.ts'
-import { removeMarks } from './marks.ts'
+import { extractBranchMarkers } from './marks.ts'
 import { MemoryBranchHost } from './memory-host.ts'
 import { findPublishedVersion } from './published-version.ts'
 import { createBranchRepository } from './repository.ts'
@@ -98,7 +98,7 @@ it('updates a branch from the main file, which later merges are compared with', 
   expect(next.conflicts).toEqual([])
   await service.merge(key, { previewId: next.previewId })
   const [main, branch] = [mainKey, key].map((fileKey) => host.file(fileKey).table.clone())
-  for (const table of [main, branch]) removeMarks(table)
+  for (const table of [main, branch]) extractBranchMarkers(table)
   expect(compareDocuments(main, branch).deltas.size).toBe(0)
 })
 
@@ -153,7 +153,7 @@ it('creates no branch of a branch or of a file in Trash', async () => {
   host.file(mainKey).meta.trashedAt = 1
   await expect(service.create(mainKey, 'x')).rejects.toMatchObject({ code: 'trashed' })
   await expect(service.list(mainKey, 'all')).rejects.toThrow('bad tab all')
-  expect(await service.nextSessionBlock(key)).toEqual({ start: 257, end: 513 })
+  expect(await service.reserveNextSessionBlock(key)).toEqual({ start: 257, end: 513 })
 })
 
 it('turns branches into separate files when their main file is deleted', async () => {
@@ -175,7 +175,7 @@ it('reports changes to the main file at once, then once per second with the late
   const { host, service, mainKey, events } = await parted()
   const notices = () => events.flatMap((event) => ('mainHeadSeq' in event ? [event.mainHeadSeq] : []))
   const change = { fileKey: mainKey, kind: 'edit', message: new Uint8Array() } as const
-  for (let seq = 5; seq < 15; seq++) service.fileChanged({ ...change, seq })
+  for (let seq = 5; seq < 15; seq++) service.handleFileChange({ ...change, seq })
   expect([notices(), host.timers.map(({ at }) => at)]).toEqual([[5], [host.time + 1000]])
   host.time += 1000
   host.timers[0].run()

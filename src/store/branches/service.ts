@@ -14,18 +14,18 @@ import {
 } from '../../shared/store/index.ts'
 import { checkName, invalidInputError, newId } from '../workspace/rules.ts'
 import { BranchRecords, withoutInternalFields } from './branch-records.ts'
-import { checkDirection, checkResolutions, checkTab } from './checks.ts'
+import { checkDirection, checkTab, parseResolutions } from './checks.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { MainNotices } from './main-change-notices.ts'
-import { marksOf, mayChangeMarks } from './marks.ts'
+import { MainChangeNotices } from './main-change-notices.ts'
+import { mayChangeBranchMarkers, readBranchMarkers } from './marks.ts'
 import { MergePreviews } from './merge-previews.ts'
 import { BranchMerger, type MergeRequest } from './merging.ts'
 import {
   asArchived,
   asRestored,
   branchesForTab,
+  createBranchRecord,
   currentBaseOf,
-  newBranch,
   requireActive,
   withStatusFromMain,
 } from './records.ts'
@@ -41,7 +41,7 @@ export const SESSION_BLOCK = 256
 /** Creates, updates, merges and reviews the branches of files on this device. */
 export class BranchService {
   readonly #records: BranchRecords
-  readonly #notices: MainNotices
+  readonly #notices: MainChangeNotices
   readonly #previews: MergePreviews
   readonly #merging: BranchMerger
   #shared: SharedBranches | null = null
@@ -51,7 +51,7 @@ export class BranchService {
     this.#records = new BranchRecords(host)
     this.#previews = new MergePreviews(host)
     this.#merging = new BranchMerger(host, this.#records, this.#previews)
-    this.#notices = new MainNotices(host, (branchFileKey, mainHeadSeq) =>
+    this.#notices = new MainChangeNotices(host, (branchFileKey, mainHeadSeq) =>
       this.#records.events.emit({ type: 'branch.main-changed', branchFileKey, mainHeadSeq }),
     )
   }
@@ -134,8 +134,8 @@ export class BranchService {
     shared?.refresh(record!).catch((error) => this.host.log('info', `branch ${fileKey}: no news`, error))
   }
 
-  async create(mainFileKey: string, given: unknown): Promise<BranchRecord> {
-    const name = checkName(given, 'branch')
+  async create(mainFileKey: string, requestedName: unknown): Promise<BranchRecord> {
+    const name = checkName(requestedName, 'branch')
     await this.load()
     const { host } = this
     const main = this.#mainMeta(mainFileKey)
@@ -162,7 +162,7 @@ export class BranchService {
         const branch =
           shared && made
             ? await shared.create(main, branchFileKey, name, made.seq)
-            : await this.#records.save(newBranch(point))
+            : await this.#records.save(createBranchRecord(point))
         await host.addVersion(branchFileKey, { kind: 'branch' })
         // the service has saved its own version of the main file, so the local one isn't needed
         if (shared) await host.dropVersion(mainFileKey, version.id)
@@ -243,7 +243,7 @@ export class BranchService {
    * Reserves more session numbers for a branch that has used all of its own. The file store calls this while it blocks
    * other work on the branch, so the branch's file must not be used here.
    */
-  async nextSessionBlock(fileKey: string): Promise<{ start: number; end: number } | null> {
+  async reserveNextSessionBlock(fileKey: string): Promise<{ start: number; end: number } | null> {
     const mainFileKey = this.host.getMeta(fileKey)?.branch?.mainFileKey
     if (!mainFileKey || !this.host.getMeta(mainFileKey)) return null
     const start = await this.host.reserveSessionBlock(mainFileKey, SESSION_BLOCK)
@@ -294,9 +294,13 @@ export class BranchService {
     return this.#review(branchFileKey, own, (remote, record) => remote.closeReview(record))
   }
 
-  async preview(branchFileKey: string, given: unknown, picks?: unknown): Promise<MergePreview> {
-    const direction = checkDirection(given)
-    const resolutions = checkResolutions(picks)
+  async preview(
+    branchFileKey: string,
+    requestedDirection: unknown,
+    requestedResolutions?: unknown,
+  ): Promise<MergePreview> {
+    const direction = checkDirection(requestedDirection)
+    const resolutions = parseResolutions(requestedResolutions)
     return this.#records.runOnBranch(branchFileKey, async (record) => {
       requireActive(record)
       const shared = this.#sharedOf(record)
@@ -307,7 +311,7 @@ export class BranchService {
   }
 
   async openSide(previewId: string, side: unknown, picks?: unknown): Promise<OpenedFile> {
-    return this.#previews.openSide(previewId, side, picks === undefined ? undefined : checkResolutions(picks))
+    return this.#previews.openSide(previewId, side, picks === undefined ? undefined : parseResolutions(picks))
   }
 
   applyUpdate(branchFileKey: string, input: MergeRequest): Promise<BranchRecord> {
@@ -319,21 +323,23 @@ export class BranchService {
   }
 
   undoMerge(branchFileKey: string, step?: unknown): Promise<BranchRecord> {
-    return step === 'begin' ? this.#merging.beginUndo(branchFileKey) : this.#merging.finishUndo(branchFileKey)
+    return step === 'begin'
+      ? this.#merging.beginMergeUndo(branchFileKey)
+      : this.#merging.finishMergeUndo(branchFileKey)
   }
 
   /**
    * Handles a change to any file: notifies the file's branches, and updates records if the change was an undo, a redo
    * or a restored version.
    */
-  fileChanged(change: Pick<FileChange, 'fileKey' | 'seq' | 'kind' | 'message'>) {
+  handleFileChange(change: Pick<FileChange, 'fileKey' | 'seq' | 'kind' | 'message'>) {
     const { fileKey, seq } = change
     const own = this.#records.findBranch(fileKey)
     const branches = this.#records.branchesOf(fileKey)
     for (const { branchFileKey, status } of branches)
       if (status === 'active') this.#notices.changed(branchFileKey, seq)
     const isTurnable = own?.point !== undefined || branches.some(({ merge }) => merge?.undone)
-    if (!isTurnable || !mayChangeMarks(change)) return
+    if (!isTurnable || !mayChangeBranchMarkers(change)) return
     this.#track(this.#follow(change), `what ${fileKey} holds wasn't noted`)
   }
 
@@ -347,7 +353,7 @@ export class BranchService {
    * contains.
    */
   async #follow({ fileKey, kind }: Pick<FileChange, 'fileKey' | 'kind'>) {
-    const marks = marksOf((await this.host.headTable(fileKey)).table)
+    const marks = readBranchMarkers((await this.host.headTable(fileKey)).table)
     if (this.#records.findBranch(fileKey))
       await this.#records.change(fileKey, (record) => {
         const { base } = currentBaseOf(record, marks)

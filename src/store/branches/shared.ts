@@ -10,10 +10,10 @@ import {
 } from '../../shared/store/index.ts'
 import { type BranchRecords, withoutInternalFields } from './branch-records.ts'
 import type { BranchHost, StoredBranch } from './host.ts'
-import { addMarks, updateMarks } from './marks.ts'
+import { addBranchMarkers, createUpdateMarker } from './marks.ts'
 import type { MergePreviews } from './merge-previews.ts'
 import { encodeTable } from './preview-format.ts'
-import { afterUpdate, versionTexts } from './records.ts'
+import { versionTexts, withUpdatedBase } from './records.ts'
 import { type JoinedBranch, type RemoteBranches, toBranchRecord } from './remote.ts'
 
 /** How long a preview waits for other users' latest changes, in ms. After that, it shows the state on this device. */
@@ -207,11 +207,11 @@ export class SharedBranches {
     const seqs = await this.#checkServiceSeqs(record, final)
     const { mainSeq } = seqs
     const base = encodeTable(final.cached.tables.main)
-    const batch = addMarks(final.result.batch, final.merged, updateMarks(record, mainSeq))
+    const batch = addBranchMarkers(final.result.batch, final.merged, createUpdateMarker(record, mainSeq))
     const said = await remote.update(record, seqs, base, encodeMessage(batch))
     await host.writeBase(record.branchFileKey, base, mainSeq)
     const branch = await shelf.save(
-      afterUpdate(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
+      withUpdatedBase(this.#withServiceData(record, said), { mainSeq, mainVersionId: null, at: host.now() }),
     )
     shelf.events.emit({ type: 'branch.updated', branch })
     return branch

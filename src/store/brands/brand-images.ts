@@ -2,7 +2,7 @@ import { isPictureType, MAX_BRAND_IMAGE_BYTES, type PictureType } from '../../sh
 import { sniffMime } from '../../shared/export/images.ts'
 import { t } from '../../shared/i18n/index.ts'
 import { base64ToBytes } from '../../shared/schema/index.ts'
-import { pngSize } from '../png-size.ts'
+import { readPngSize } from '../png-size.ts'
 import { invalidInputError } from '../workspace/rules.ts'
 
 interface Size {
@@ -16,7 +16,7 @@ interface Size {
  */
 const MAX_BASE64_LENGTH = Math.ceil(MAX_BRAND_IMAGE_BYTES * 1.4)
 
-export function decodeImage(data: unknown): Uint8Array {
+export function decodeBase64Image(data: unknown): Uint8Array {
   if (typeof data !== 'string') throw invalidInputError(t("The picture isn't base64"))
   if (data.length > MAX_BASE64_LENGTH) throw invalidInputError(t('Pictures are at most 20 MB'))
   const text = data
@@ -38,7 +38,7 @@ export function decodeImage(data: unknown): Uint8Array {
 export function readImageInfo(bytes: Uint8Array): (Size & { mime: PictureType }) | null {
   const mime = sniffMime(bytes)
   if (!isPictureType(mime)) return null
-  const size = { 'image/png': pngSize, 'image/jpeg': jpegSize, 'image/webp': webpSize }[mime](bytes)
+  const size = { 'image/png': readPngSize, 'image/jpeg': jpegSize, 'image/webp': webpSize }[mime](bytes)
   return size?.width && size.height ? { ...size, mime } : null
 }
 

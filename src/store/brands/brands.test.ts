@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { BrandsRepository } from '../../shared/store/index.ts'
-import { brandFilesOnDisk } from './files.ts'
+import { createBrandFileStorage } from './files.ts'
 import { BrandsService } from './service.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -13,13 +13,13 @@ let brands: BrandsRepository
 let told: string[]
 function open() {
   const service = new BrandsService({
-    files: brandFilesOnDisk(join(root, 'brands'), root),
+    files: createBrandFileStorage(join(root, 'brands'), root),
     log: () => {},
     now: Date.now,
   })
   told = []
   service.events.on((id) => told.push(id))
-  brands = service.repository()
+  brands = service.createRepository()
 }
 beforeEach(async () => {
   root = await mkdtemp(join(tmpdir(), 'brands-'))

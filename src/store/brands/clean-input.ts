@@ -47,9 +47,9 @@ export const cleanFormats = (value: unknown): BrandFormat[] =>
     }
   })
 
-export function newUnusedId(taken: (id: string) => boolean): string {
+export function newUnusedId(isTaken: (id: string) => boolean): string {
   let id = newId()
-  while (taken(id)) id = newId()
+  while (isTaken(id)) id = newId()
   return id
 }
 
@@ -70,9 +70,9 @@ export function cleanLabels(value: readonly unknown[]): ProductLabel[] {
  * Returns the name of a product series, or null for an empty text. Products of one series use the spelling of the
  * first.
  */
-export function cleanSeries(value: unknown, others: readonly Product[]): string | null {
+export function cleanSeries(value: unknown, otherProducts: readonly Product[]): string | null {
   const series = truncatedText(typeof value === 'string' ? value.replace(/\s+/g, ' ') : value, 80)
   if (!series) return null
   const key = seriesKey({ series })
-  return others.find((other) => seriesKey(other) === key)?.series ?? series
+  return otherProducts.find((other) => seriesKey(other) === key)?.series ?? series
 }

@@ -20,7 +20,7 @@ export interface BrandFiles {
   removePicture(brandId: string, name: string): Promise<void>
 }
 
-export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
+export function createBrandFileStorage(root: string, tmpDir: string): BrandFiles {
   const path = (brandId: string, name = 'brand.json') => join(root, brandId, name)
   return {
     async folders() {
@@ -30,13 +30,13 @@ export function brandFilesOnDisk(root: string, tmp: string): BrandFiles {
     load: async (brandId, isSound) => (await readJsonWithBackup(path(brandId), isSound))?.value ?? null,
     async save(brandId, record) {
       await createDurableFolder(join(root, brandId))
-      await writeJsonWithBackup(tmp, path(brandId), record)
+      await writeJsonWithBackup(tmpDir, path(brandId), record)
     },
     removeBrand: (brandId) => rm(join(root, brandId), { recursive: true, force: true }),
     picture: (brandId, name) => readFile(path(brandId, name)).catch(fallbackIfMissing(null)),
     async savePicture(brandId, name, bytes) {
       await createDurableFolder(join(root, brandId))
-      await atomicWrite(tmp, path(brandId, name), bytes)
+      await atomicWrite(tmpDir, path(brandId, name), bytes)
     },
     removePicture: (brandId, name) => rm(path(brandId, name), { force: true }),
   }

@@ -20,7 +20,7 @@ import { type BrandsRepository, StoreError } from '../../shared/store/index.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { decodeImage, readImageInfo } from './brand-images.ts'
+import { decodeBase64Image, readImageInfo } from './brand-images.ts'
 import {
   cleanColors,
   cleanFonts,
@@ -188,7 +188,7 @@ export class BrandsService {
       )
     if (!ofProduct && product)
       throw invalidInputError(`A ${role} picture belongs to the brand, not to a product`)
-    const bytes = decodeImage(input.data)
+    const bytes = decodeBase64Image(input.data)
     const picture = readImageInfo(bytes)
     if (!picture) throw invalidInputError(t('Only PNG, JPEG and WebP pictures can be added'))
     const list = product?.images ?? brand.logos
@@ -217,7 +217,7 @@ export class BrandsService {
     this.events.emit(brandId)
   }
 
-  repository(): BrandsRepository {
+  createRepository(): BrandsRepository {
     const inTurn = <T>(task: () => Promise<T>) => this.#queue.run(task)
     const listed = async () => structuredClone([...(await this.#brands()).values()]).sort(compareByName)
     return {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { AgentChat } from '../../shared/agents/chats.ts'
-import { chatsOnDisk } from './disk.ts'
+import { createChatFileStorage } from './disk.ts'
 import { createChatsService } from './service.ts'
 
 const folders: string[] = []
@@ -17,7 +17,7 @@ async function service() {
   const checkFile = (fileKey: string) => {
     if (fileKey !== 'file') throw new Error('No such file')
   }
-  const chats = createChatsService({ texts: chatsOnDisk(root, root), checkFile, log: () => {} })
+  const chats = createChatsService({ texts: createChatFileStorage(root, root), checkFile, log: () => {} })
   return { chats, folder: join(root, 'file', 'chats') }
 }
 const chat = (id: string, updatedAt: number): AgentChat => ({

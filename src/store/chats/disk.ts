@@ -11,8 +11,8 @@ import type { ChatTexts } from './service.ts'
  */
 export const CHATS_FOLDER = 'chats'
 
-export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
-  const folder = (fileKey: string) => join(files, fileKey, CHATS_FOLDER)
+export function createChatFileStorage(filesDir: string, tmpDir: string): ChatTexts {
+  const folder = (fileKey: string) => join(filesDir, fileKey, CHATS_FOLDER)
   const path = (fileKey: string, id: string) => join(folder(fileKey), `${id}.json`)
   return {
     async listIds(fileKey) {
@@ -25,7 +25,7 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
       await atomicWrite(tmpDir, path(fileKey, id), text)
     },
     async *readFromAllFiles(ids) {
-      const entries = await readdir(files, { withFileTypes: true }).catch(fallbackIfMissing<Dirent[]>([]))
+      const entries = await readdir(filesDir, { withFileTypes: true }).catch(fallbackIfMissing<Dirent[]>([]))
       for (const { name: fileKey } of entries.filter((entry) => entry.isDirectory()))
         for (const name of await readdir(folder(fileKey)).catch(fallbackIfMissing<string[]>([]))) {
           const id = name.split('.')[0]!
@@ -45,10 +45,10 @@ export function chatsOnDisk(files: string, tmpDir: string): ChatTexts {
  * Returns images that only chats use so far: they belong to social media posts that haven't been added to a document
  * yet.
  */
-export async function imagesInChats(files: string): Promise<string[]> {
+export async function findChatImageIds(filesDir: string): Promise<string[]> {
   const blobs: string[] = []
-  for (const fileKey of (await readdir(files)).filter(isFileKey)) {
-    const texts = chatsOnDisk(files, '')
+  for (const fileKey of (await readdir(filesDir)).filter(isFileKey)) {
+    const texts = createChatFileStorage(filesDir, '')
     for (const id of await texts.listIds(fileKey)) {
       const text = (await texts.read(fileKey, id)) ?? ''
       // this matches fields only: within a message's text, quotes have a backslash before them

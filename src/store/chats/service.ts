@@ -31,10 +31,10 @@ function checkChatId(value: unknown): string {
   return value
 }
 
-function parseChat(text: string, id: string): AgentChat | null {
+function parseChat(text: string, expectedId: string): AgentChat | null {
   try {
     const chat = JSON.parse(text) as AgentChat
-    return isObject(chat) && chat.id === id && Array.isArray(chat.messages) ? chat : null
+    return isObject(chat) && chat.id === expectedId && Array.isArray(chat.messages) ? chat : null
   } catch {
     return null
   }

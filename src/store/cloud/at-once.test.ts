@@ -5,7 +5,7 @@ import { documentOf, layer, random, type TestEngine, testEngine } from '../../..
 import { MoveLayers } from '../../../engine/input/gestures/move.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
-import { Person, SimulatedRoom } from './people/fixture.ts'
+import { SimulatedRoom, SimulatedUser } from './people/fixture.ts'
 
 // If two actions give the same document whichever comes first, they must also give it when two people do them at the
 // same moment. What only auto layout moves or resizes must not get in the way of what a person moved.
@@ -212,7 +212,7 @@ function oneAfterAnother(...acts: Act[]): string {
  * exchanged. The first person's change reaches the service first.
  */
 async function atOnce(acts: readonly Act[], messages?: number): Promise<string[]> {
-  const people = acts.map((_, i) => new Person(50 + i, start))
+  const people = acts.map((_, i) => new SimulatedUser(50 + i, start))
   for (const [i, act] of acts.entries()) act.run(people[i]!.engine)
   for (const person of people) await person.save()
   await new SimulatedRoom(people).end(messages)
@@ -273,7 +273,7 @@ test.each([
   [drag(-30, 10, '1:50'), drag(-8, 15, '1:51')],
 ])('a change stays although a colleague undoes another one next to it', async (undone, done) => {
   for (const isFirst of [true, false]) {
-    const [ada, ben] = [new Person(50, start), new Person(51, start)]
+    const [ada, ben] = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
     const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     undone.run(ada.engine)
     await ada.save()
@@ -299,7 +299,7 @@ test.each([
   [command('DELETE', '1:53'), drag(-25, -27, '1:55')],
   [drag(-29, -20, '1:5'), drag(2, 12, '1:50', '1:52')],
 ])('of two simultaneous changes in a group, each can be undone separately', async (undone, stays) => {
-  const [ada, ben] = [new Person(50, start), new Person(51, start)]
+  const [ada, ben] = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
   const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
     for (const person of meeting.people) await person.save()
@@ -429,9 +429,11 @@ test('simultaneous overrides of an instance are stored in the same order, and un
     5,
   )
   const [instance] = runCommandOrThrow(file, 'INSERT_INSTANCE', { main: '1:1', x: 0, y: 0 })
-  const meeting = new SimulatedRoom([11, 12].map((session) => new Person(session, file.encodeDocumentKiwi())))
-  const [ada, ben] = meeting.people as [Person, Person]
-  const fade = ({ engine }: Person, name: string) =>
+  const meeting = new SimulatedRoom(
+    [11, 12].map((session) => new SimulatedUser(session, file.encodeDocumentKiwi())),
+  )
+  const [ada, ben] = meeting.people as [SimulatedUser, SimulatedUser]
+  const fade = ({ engine }: SimulatedUser, name: string) =>
     engine.setProps([requireLayerByName(engine, instance!, name).guid], { opacity: 0.5 })
   const meet = async () => {
     for (const person of meeting.people) await person.save()

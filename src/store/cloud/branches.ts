@@ -52,7 +52,7 @@ const rethrowAsStale = (error: unknown): never => {
   throw new StoreError('stale', t('The files changed since the preview. Review the changes again.'))
 }
 
-export function remoteBranches(parts: BranchParts): RemoteBranches {
+export function createRemoteBranches(parts: BranchParts): RemoteBranches {
   const { links, visits, uploads, time } = parts
   const { client } = links
 
@@ -97,12 +97,12 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
       const role = links.record(mainFileKey)?.role ?? 'owner'
       if (branchKey !== null) await parts.linkAgain(branchFileKey, branchKey, role)
     },
-    localCopyOf: (roomKey) => links.localCopyOf(roomKey),
+    localCopyOf: (roomKey) => links.localFileKeyOf(roomKey),
     roomSeq: (fileKey) => requireLink(fileKey).since,
     isCaughtUp,
     async catchUp(fileKey, timeoutMs) {
       requireLink(fileKey)
-      const leave = visits.begin(fileKey)
+      const leave = visits.connect(fileKey)
       const end = time.now() + timeoutMs
       // a busy service may need the whole timeout, but if it doesn't respond at all, give up early
       let isThere = true
@@ -151,7 +151,10 @@ export function remoteBranches(parts: BranchParts): RemoteBranches {
     async list(mainFileKey, tab) {
       const params = { key: keyOf(mainFileKey) ?? requireLink(mainFileKey).key }
       const { branches } = await client.call('GET /files/:key/branches', { params, query: { tab } })
-      return branches.map((branch) => ({ branch, branchFileKey: links.localCopyOf(branch.branchKey) ?? '' }))
+      return branches.map((branch) => ({
+        branch,
+        branchFileKey: links.localFileKeyOf(branch.branchKey) ?? '',
+      }))
     },
     get: async (key) => (await client.call('GET /branches/:key', { params: { key } })).branch,
     patch: async (key, body) => (await client.call('PATCH /branches/:key', { params: { key }, body })).branch,

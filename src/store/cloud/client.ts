@@ -147,7 +147,7 @@ export class CloudClient {
   call<R extends RouteName>(route: R, sent: Sent<R>): Promise<Answer<R>> {
     return this.#runAbortable(async (way) => {
       const answer = await this.#ask(way, route, sent)
-      return ((await parseResponseBody(answer).catch(throwUnreachable)) ?? {}) as Answer<R>
+      return ((await parseResponseBody(answer).catch(throwAbortOrUnreachable)) ?? {}) as Answer<R>
     })
   }
 
@@ -162,7 +162,7 @@ export class CloudClient {
       const answer = await this.#ask(way, route, sent)
       const total = Number(answer.headers.get('content-length')) || null
       const bytes = await readWithProgress(answer, (received) => onReceived(received, total)).catch(
-        throwUnreachable,
+        throwAbortOrUnreachable,
       )
       return { bytes, headers: answer.headers }
     })
@@ -208,7 +208,7 @@ export class CloudClient {
       way.send(fetchThrough, address, request, isTrial ? FIRST_ATTEMPT_TIMEOUT : undefined)
     const answer = await fetchWithRetry(method, readDelays, send, sleep).catch((error) => {
       this.#isServiceUnreachable ||= !isAbortError(error)
-      return throwUnreachable(error)
+      return throwAbortOrUnreachable(error)
     })
     if (answer.ok) {
       if (isHtmlResponse(answer)) throw unreachableError()
@@ -271,7 +271,7 @@ export class CloudClient {
   }
 }
 
-function throwUnreachable(error: unknown): never {
+function throwAbortOrUnreachable(error: unknown): never {
   // if the caller aborted the request or its time limit passed, the connection isn't to blame
   if (isAbortError(error)) throw error
   throw unreachableError()

@@ -7,7 +7,7 @@ import { createAnalyticsService } from '../analytics/service.ts'
 import { createPreviewService } from '../previews/service.ts'
 import { highestSessionNumber } from '../session-numbers.ts'
 import { newFileKey } from '../workspace/rules.ts'
-import { OpenedBranches, remoteBranches } from './branches.ts'
+import { createRemoteBranches, OpenedBranches } from './branches.ts'
 import { connectCommentsAndNotifications } from './calls/comments-and-notifications.ts'
 import { AccessCalls } from './calls/file-calls.ts'
 import { RoomVersions } from './calls/room-versions.ts'
@@ -16,7 +16,7 @@ import type { CloudHost } from './cloud-host.ts'
 import { Access } from './copies/access.ts'
 import { LocalCopies } from './copies/copies.ts'
 import { UsedFiles } from './copies/files-in-use.ts'
-import { markAsSeparateCopy } from './copies/mark-separate-copy.ts'
+import { markAndRenameCopy } from './copies/mark-separate-copy.ts'
 import { SessionNumbers } from './copies/session-numbers.ts'
 import { TemporaryConnections } from './copies/temporary-connections.ts'
 import { draftStateOf, isLostOrgCopy } from './drafts/draft-state.ts'
@@ -24,8 +24,8 @@ import { PersonalDrafts } from './drafts/drafts.ts'
 import { FileLabels } from './file-labels.ts'
 import {
   documentWithoutOwnChanges,
-  journalAfter,
-  lastCommonEntry,
+  findLastCommonSeq,
+  readJournalTail,
   replaceOpenDocument,
 } from './journal-queries.ts'
 import { SavedLinks } from './kept-links.ts'
@@ -38,7 +38,7 @@ import { sendUsageData } from './send-usage.ts'
 import { SignedInAccount } from './signed-in-account.ts'
 import { createTransfers } from './transfers.ts'
 
-export interface Outside {
+export interface CloudEnvironment {
   time: TimeSource
   connect: LinkHost['connect']
   client?: Pick<CloudClientParts, 'fetch' | 'readDelays' | 'sleep'>
@@ -54,9 +54,9 @@ export type Cloud = ReturnType<typeof createCloud>
  * Creates everything that works with the cloud service, for one open workspace. Events are emitted on the store's
  * topics.
  */
-export function createCloud(place: CloudHost, outside: Outside) {
+export function createCloud(place: CloudHost, environment: CloudEnvironment) {
   const { ws, journals, blobs, personal, log, sharing } = place
-  const { time, patience = CACHE_FALLBACK_DELAY } = outside
+  const { time, patience = CACHE_FALLBACK_DELAY } = environment
   const random = (length: number) => randomLettersAndDigits(length, (bytes) => crypto.getRandomValues(bytes))
   const emitFileEvent = (d: MultiplayerEvent) => place.serviceEvents.emit({ topic: 'multiplayer', d })
   const name = (fileKey: string) => ws.files.get(fileKey)?.name ?? null
@@ -87,7 +87,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
       randomText: random,
       setDeviceOrdinal: (ordinal) => place.setDeviceOrdinal(ordinal),
       file: (fileKey) => ({
-        kept: (after) => journalAfter(journals, fileKey, after),
+        kept: (after) => readJournalTail(journals, fileKey, after),
         hasOwn: (after) => journals.hasOwnChangesAfter(fileKey, after),
         async hasImage(ids, isShown) {
           const here = await blobs.has(ids)
@@ -96,9 +96,9 @@ export function createCloud(place: CloudHost, outside: Outside) {
           return ids.some((id, i) => here[i] && shown.has(id))
         },
         journal: (make) => journals.merge(fileKey, make),
-        finishUpload: () => alone(fileKey, () => uploads.finish(fileKey)),
-        sendImages: (ids) => owed.send(fileKey, ids),
-        fetchImages: (ids) => images.downloadForChange(fileKey, ids),
+        finishUpload: () => alone(fileKey, () => uploads.resumeUpload(fileKey)),
+        sendImages: (ids) => owed.uploadChangeImages(fileKey, ids),
+        fetchImages: (ids) => images.downloadChangeImages(fileKey, ids),
         sendSnapshot: (seq, isAsInRoom) => upkeep.uploadSnapshot(fileKey, seq, isAsInRoom),
         async savepoint(always) {
           const key = links.record(fileKey)?.key
@@ -110,7 +110,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
       }),
       ...(sharing && { isMine: (fileKey) => sharing.isMine(fileKey) }),
       filesToConnect: (fileKeys) => used.filesToConnect(fileKeys),
-      connect: outside.connect,
+      connect: environment.connect,
       time,
       log,
       changed(fileKey, state, isPresence) {
@@ -122,7 +122,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
       },
       onMessage(fileKey, message) {
         if (message.t === 'image') {
-          void images.noteUploaded(fileKey, message.sha1)
+          void images.queueUploadedImage(fileKey, message.sha1)
           void owed.noteUploaded(fileKey, message.sha1)
           return
         }
@@ -146,14 +146,14 @@ export function createCloud(place: CloudHost, outside: Outside) {
       isHere: (uid) => ws.isAccessibleOwner(uid),
       async keep(fileKey, record, leave) {
         const { key, role, uid } = record
-        if (role !== 'owner') await markAsSeparateCopy(ws, fileKey, key)
+        if (role !== 'owner') await markAndRenameCopy(ws, fileKey, key)
         await drafts.keepAsDraft(fileKey, uid, leave, record)
       },
       onSessionEnd: (reason) => place.serviceEvents.emit({ topic: 'session', d: { reason } }),
       serviceBack: () => notifications.retryNow(),
       refused: (refusal) => orgs.refused(refusal),
     },
-    { fetch: place.fetch, streams: place.streams, ...outside.client },
+    { fetch: place.fetch, streams: place.streams, ...environment.client },
   )
 
   const labels = new FileLabels(personal, links)
@@ -166,7 +166,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
     alone,
     left: (fileKey, uid) => drafts.left(fileKey, uid),
     time,
-    sleep: outside.client?.sleep,
+    sleep: environment.client?.sleep,
   })
   const { tracker, upkeep, thumbnails, uploads, images, owed } = transfers
   const seat = new SignedInAccount(ws, time, () => transfers.forgetForeign())
@@ -213,9 +213,9 @@ export function createCloud(place: CloudHost, outside: Outside) {
     headSeq: (fileKey) => personal.lastChangeSeq(fileKey),
     documentWithoutOwnChanges: (fileKey, after) =>
       documentWithoutOwnChanges(journals, fileKey, after).catch(() => null),
-    lastCommonEntry: (fileKey, drawn) => lastCommonEntry(journals, fileKey, drawn),
+    lastCommonEntry: (fileKey, drawn) => findLastCommonSeq(journals, fileKey, drawn),
     ownChangesAfter: (fileKey, after) =>
-      journalAfter(journals, fileKey, after).then(
+      readJournalTail(journals, fileKey, after).then(
         ({ own }) => own.map(({ message }) => message),
         () => null,
       ),
@@ -230,7 +230,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
     async keepOldCopyAsDraft(fileKey, to, link) {
       const { key, uid } = links.record(fileKey)!
       // rename the copy first, because it is registered as a draft under its current name
-      await markAsSeparateCopy(ws, fileKey, key)
+      await markAndRenameCopy(ws, fileKey, key)
       const cloud = ws.files.get(fileKey)?.cloud
       await drafts.keepAsDraft(fileKey, uid, link)
       if (cloud) await personal.patchMeta(to, { cloud })
@@ -277,7 +277,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
     sharing,
   })
 
-  const branches = remoteBranches({
+  const branches = createRemoteBranches({
     links,
     visits,
     uploads,
@@ -292,7 +292,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
         uid: personal.ownerOf(fileKey) ?? undefined,
         wasShared: true,
       }),
-    sendImages: (fileKey, ids) => owed.send(fileKey, ids),
+    sendImages: (fileKey, ids) => owed.uploadChangeImages(fileKey, ids),
     content,
     pack: (message) => place.pack(message),
     unpack: (bytes) => place.unpack(bytes),
@@ -306,16 +306,16 @@ export function createCloud(place: CloudHost, outside: Outside) {
     log,
   })
 
-  const talk = connectCommentsAndNotifications(place, links, calls, outside)
+  const talk = connectCommentsAndNotifications(place, links, calls, environment)
   const { notifications } = talk
   notifications.onOpenRequested((roomKey) => {
-    const fileKey = links.localCopyOf(roomKey)
+    const fileKey = links.localFileKeyOf(roomKey)
     if (fileKey) emitFileEvent({ fileKey, state: links.state(fileKey), restWanted: true })
   })
   notifications.onChange(({ item }) => {
     // a notification about a file may mean that the user has access to it again
-    const fileKey = item?.fileKey ? links.localCopyOf(item.fileKey) : null
-    if (fileKey) links.retryClosed((each) => each === fileKey)
+    const fileKey = item?.fileKey ? links.localFileKeyOf(item.fileKey) : null
+    if (fileKey) links.retryClosedFiles((each) => each === fileKey)
   })
   const orgs = createOrgServices({
     place,
@@ -367,17 +367,17 @@ export function createCloud(place: CloudHost, outside: Outside) {
     })
   if (previews) place.previews?.keep(previews.blobRefs, previews.repository.list)
 
-  journals.sentUpTo = (fileKey) => kept.sentUpTo(fileKey)
+  journals.sentUpTo = (fileKey) => kept.lastSentSeq(fileKey)
   ws.events.on((event) => event.type === 'file.created' && created.add(event.file.fileKey))
   journals.isSessionCountCurrent = (fileKey) => created.has(fileKey) || links.wasSynchronised(fileKey)
-  journals.whenShort = (fileKey, lastSeq) => links.noteShortenedJournal(fileKey, lastSeq)
+  journals.whenShort = (fileKey, lastSeq) => links.markJournalShortened(fileKey, lastSeq)
   // The way from the journal to the cloud: `JournalAppender` in src/store/files/journal-appender.ts emits
   // `journaledChanges` for each new journal entry, and the file's link sends local ones to its room. This runs inside
   // the file's queue, so no change from others can be added in between.
   journals.changes.on(({ fileKey, seq, kind, message, decoded, sessionID }) => {
     if (kind === 'remote') return
     const link = links.connectionOf(fileKey)
-    if (link) link.noteLocalChange(seq, message, decoded, sessionID !== 0)
+    if (link) link.queueLocalChange(seq, message, decoded, sessionID !== 0)
     // the page made this change before it learned that the user has lost access to the file
     else if (links.hasLostAccess(fileKey))
       void links.handleLostAccess(fileKey).catch((error) => log('error', 'a lost copy', error))
@@ -396,14 +396,14 @@ export function createCloud(place: CloudHost, outside: Outside) {
     ({ what }) => {
       // the files of a deleted organisation return to their owners' drafts
       if (what === 'orgs') void drafts.sync(true)
-      if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.checkDisconnectedFilesSoon()
+      if (/^(orgs?|teams?|projects)\b/.test(String(what))) access.scheduleAccessCheck()
       // an open file may have been moved to a folder that the user has access to, so try to connect it again
-      else if (what === 'files') links.retryClosed((fileKey) => personal.isOpen(fileKey))
+      else if (what === 'files') links.retryClosedFiles((fileKey) => personal.isOpen(fileKey))
     },
     () => {
       links.noteServiceReachable()
-      access.checkDisconnectedFilesSoon()
-      drafts.noteServiceReachable()
+      access.scheduleAccessCheck()
+      drafts.syncIfDue()
     },
   )
 
@@ -444,8 +444,8 @@ export function createCloud(place: CloudHost, outside: Outside) {
       for (const [key, pass] of Object.entries(passes)) {
         if (links.client.passes.get(key) === pass) continue
         links.client.passes.set(key, pass)
-        const fileKey = links.localCopyOf(key)
-        if (fileKey !== null && links.record(fileKey)?.locked) links.openWithPassword(fileKey)
+        const fileKey = links.localFileKeyOf(key)
+        if (fileKey !== null && links.record(fileKey)?.locked) links.reconnectAfterUnlock(fileKey)
       }
     },
     onPass(listener: () => void) {
@@ -459,7 +459,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
       links.client.formerGuest = guest
     },
     opened(fileKey: string) {
-      used.noteOpened(fileKey)
+      used.markOpenedAndConnect(fileKey)
       // the page that created the file may have closed before it registered the file at the service
       if (sharing && !links.record(fileKey)) void drafts.sync()
     },
@@ -473,7 +473,7 @@ export function createCloud(place: CloudHost, outside: Outside) {
       // the right account
       const isPerson = session !== null && !session.isGuest
       seat.take(links.userId, isPerson ? null : absent)
-      drafts.accountChanged()
+      drafts.handleAccountChange()
       const status = await taking
       // the service may have named the session's account only now
       if (session && links.client.session === session)
@@ -491,8 +491,8 @@ export function createCloud(place: CloudHost, outside: Outside) {
      * device has switched networks or slept. Otherwise a network has become available.
      */
     networkChanged(isLost = false) {
-      if (isLost) links.replaceConnections()
-      else links.hurry()
+      if (isLost) links.reconnectAll()
+      else links.reconnectOfflineFiles()
       notifications.networkChanged(isLost)
     },
     async close() {

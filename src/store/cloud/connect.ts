@@ -1,12 +1,12 @@
 import { WebSocket } from 'ws'
 import { proxyFor } from '../../shared/cloud/proxies.ts'
 import type { LocalStore } from '../root.ts'
-import { type Cloud, createCloud, type Outside } from './cloud.ts'
+import { type Cloud, type CloudEnvironment, createCloud } from './cloud.ts'
 import { createDiskHost } from './disk-host.ts'
 import type { Socket, SocketEvents, TimeSource } from './link-host.ts'
 import { noteUsedAddress, watchNetwork } from './network.ts'
 import { createProxyAgent } from './proxy-agent.ts'
-import { addCloudToCalls } from './store-calls.ts'
+import { withCloudCalls } from './store-calls.ts'
 
 /** A clock whose timers don't keep the process running. */
 const time: TimeSource = {
@@ -52,12 +52,15 @@ export function openSocket(address: string, events: SocketEvents): Socket {
  * Adds the cloud's features to an open workspace, before the first page uses it. No data leaves the device until an
  * account signs in.
  */
-export async function connectCloud(store: LocalStore, outside: Partial<Outside> = {}): Promise<Cloud> {
-  const cloud = createCloud(createDiskHost(store), { time, connect: openSocket, ...outside })
+export async function connectCloud(
+  store: LocalStore,
+  environment: Partial<CloudEnvironment> = {},
+): Promise<Cloud> {
+  const cloud = createCloud(createDiskHost(store), { time, connect: openSocket, ...environment })
   // Load the links of shared files before any journal is shortened: they tell which changes the service doesn't have
   // yet.
   await cloud.links.records()
-  await cloud.drafts.restoreLinks()
+  await cloud.drafts.restoreMissingLinks()
   store.ws.seat(null)
   store.branches.connect(cloud.branches)
   store.serviceEvents.on(({ topic, d }) => {
@@ -68,8 +71,8 @@ export async function connectCloud(store: LocalStore, outside: Partial<Outside> 
   })
   const unwatch = watchNetwork((isLost) => cloud.networkChanged(isLost))
   store.extension = {
-    serve: (api, owner) => addCloudToCalls(api, cloud, store.ws, owner),
-    left: (owner) => cloud.renderers.releaseRenderersOf(owner),
+    serve: (api, owner) => withCloudCalls(api, cloud, store.ws, owner),
+    left: (owner) => cloud.renderers.removeEditorsOfPage(owner),
     filesClosed: () => cloud.used.notifyOfClosedFiles(),
     close() {
       unwatch()

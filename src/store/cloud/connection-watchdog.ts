@@ -86,20 +86,20 @@ export class ConnectionWatchdog {
    * silence in ms. Without it, silence only counts if the service has replied to a heartbeat before, because some
    * versions never do.
    */
-  startHeartbeat(send: (text: string) => void, longest?: number): void {
+  startHeartbeat(send: (text: string) => void, maxSilenceMs?: number): void {
     this.#cancelBeat()
     this.#cancelBeat = this.time.after(ROOM_TIMES.heartbeat, () => {
-      const most = longest ?? (this.#hasHeartbeatReply ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
+      const most = maxSilenceMs ?? (this.#hasHeartbeatReply ? ROOM_TIMES.deadAfter : Number.POSITIVE_INFINITY)
       const goOn = () => {
         send(HEARTBEAT_TEXT)
-        this.startHeartbeat(send, longest)
+        this.startHeartbeat(send, maxSilenceMs)
       }
       if (this.time.now() - this.#lastReceivedAt <= most) goOn()
       else this.#cancelBeat = this.#runIfStillSilent(() => this.giveUp('no pong'), goOn)
     })
   }
 
-  noteSent(seq: number, bytes: number, room: Socket): void {
+  recordSent(seq: number, bytes: number, socket: Socket): void {
     this.#unacknowledgedBytes += bytes
     // all data sent earlier has to arrive first, so a large amount gets more time
     const patience = ROOM_TIMES.ack + ROOM_TIMES.ackPerMb * Math.floor(this.#unacknowledgedBytes / MB)
@@ -107,8 +107,8 @@ export class ConnectionWatchdog {
     if (this.#deadlines.size === 1) this.#watch()
     if (this.#isAsking) return
     // find out whether the service replies to heartbeats at all, before its silence means anything
-    if (!this.#hasHeartbeatReply) room.send(HEARTBEAT_TEXT)
-    this.#ask(room)
+    if (!this.#hasHeartbeatReply) socket.send(HEARTBEAT_TEXT)
+    this.#ask(socket)
   }
 
   /**
@@ -148,9 +148,9 @@ export class ConnectionWatchdog {
     this.#isAsking = false
   }
 
-  noteAcknowledged(seq: number, bytes: number, isWhole: boolean): void {
+  recordAcknowledged(seq: number, bytes: number, isLastPart: boolean): void {
     this.#unacknowledgedBytes = Math.max(0, this.#unacknowledgedBytes - bytes)
-    if (isWhole && this.#deadlines.delete(seq)) this.#watch()
+    if (isLastPart && this.#deadlines.delete(seq)) this.#watch()
     if (this.#deadlines.size === 0) this.#stopProbing()
   }
 

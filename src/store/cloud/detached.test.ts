@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { runCommandOrThrow } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, testEngine } from '../../../engine/fixture.ts'
-import { Person, SimulatedRoom } from './people/fixture.ts'
+import { SimulatedRoom, SimulatedUser } from './people/fixture.ts'
 
 // One person detaches an instance while another, who hasn't received that change yet, still edits the instance's
 // layers.
@@ -62,7 +62,10 @@ const WAYS = [
 test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as const)))(
   '%s comes first, the other %s lacks it: changes in %s are kept when it is detached',
   async (first, late, _, detached, inside, top) => {
-    const [ada, ben] = [50, 60].map((session) => new Person(session, START)) as [Person, Person]
+    const [ada, ben] = [50, 60].map((session) => new SimulatedUser(session, START)) as [
+      SimulatedUser,
+      SimulatedUser,
+    ]
     const people = first === 'detaching' ? [ada, ben] : [ben, ada]
     const meeting = new SimulatedRoom(people)
     runCommandOrThrow(ada.engine, 'DETACH_INSTANCE', { refs: [detached] })
@@ -76,7 +79,7 @@ test.each(ORDERS.flatMap((order) => WAYS.map((way) => [...order, ...way] as cons
       if (late === 'page') meeting.sendChangesOf(person)
     }
     await meeting.end()
-    const shown = ({ engine }: Person) => {
+    const shown = ({ engine }: SimulatedUser) => {
       const layers = engine.readNodes([top], { subtree: true })
       const named = (name: string) => layers.find((each) => each.name === name)
       return [

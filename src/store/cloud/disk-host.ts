@@ -112,7 +112,7 @@ export function createDiskHost(store: LocalStore): CloudHost {
       return { bytes: addEditSessions(await readFile(path), lastBatchSeq), seq, images: blobRefs }
     },
     imagesOf: (fileKey) => documents.extras.blobRefs(fileKey),
-    headTable: async (fileKey) => (await documents.snapshots.headTable(fileKey)).table,
+    headTable: async (fileKey) => (await documents.snapshots.readCurrentTable(fileKey)).table,
     hasDocument: (fileKey) => documents.extras.hasDocument(fileKey),
     thumbnail: (fileKey) =>
       readFile(join(dirs.files, fileKey, 'thumbnail.png')).then(

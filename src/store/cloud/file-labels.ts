@@ -35,7 +35,7 @@ export class FileLabels {
   /** Applies a file's name and trash state to the local file, as received from the service. */
   follow(fileKey: string, label: FileLabel): Promise<void> {
     const told = this.#told.get(fileKey)
-    return this.#following.queueOf(fileKey).run(() => this.#follow(fileKey, label, told))
+    return this.#following.getOrCreateQueue(fileKey).run(() => this.#follow(fileKey, label, told))
   }
 
   /**
@@ -45,7 +45,7 @@ export class FileLabels {
   async #follow(fileKey: string, label: FileLabel, told: number | undefined): Promise<void> {
     const { host, links } = this
     // the label may be older than a name that is just being sent, so wait until the service has that
-    await this.#sendQueues.queueOf(fileKey).idle()
+    await this.#sendQueues.getOrCreateQueue(fileKey).idle()
     const known = host.getMeta(fileKey)
     if (!known) return
     if (label.name !== known.name && this.#unconfirmedNames(known) && (await this.#isRenamedSince(known)))
@@ -73,7 +73,7 @@ export class FileLabels {
       if (trashedAt === null && isInTrashedFolder) patch.folderId = null
     }
     if (Object.keys(patch).length > 0) await host.patchMeta(fileKey, patch)
-    links.noteTrashed(fileKey, { trashed: trashedAt !== null, mainTrashed: mainTrashedAt !== null })
+    links.setTrashState(fileKey, { trashed: trashedAt !== null, mainTrashed: mainTrashedAt !== null })
   }
 
   /**
@@ -83,7 +83,7 @@ export class FileLabels {
   async applyListedLabels(files: readonly ({ key: string } & FileLabel)[]): Promise<void> {
     const { links, host } = this
     for (const file of files) {
-      const fileKey = links.localCopyOf(file.key)
+      const fileKey = links.localFileKeyOf(file.key)
       if (fileKey === null || links.connectionOf(fileKey)?.connection === 'live') continue
       await this.follow(fileKey, file).catch((error) =>
         host.log('warn', `${fileKey}: its new name isn't kept`, error),
@@ -93,7 +93,7 @@ export class FileLabels {
 
   /** Returns a shared file's local name if the service doesn't have it yet, else null. */
   unsentName(fileKey: string): string | null {
-    const isUnsent = this.#sendQueues.queueOf(fileKey).busy || this.links.record(fileKey)?.renamed
+    const isUnsent = this.#sendQueues.getOrCreateQueue(fileKey).busy || this.links.record(fileKey)?.renamed
     return isUnsent ? (this.host.getMeta(fileKey)?.name ?? null) : null
   }
 
@@ -102,7 +102,7 @@ export class FileLabels {
    * from the service is applied.
    */
   send(fileKey: string): Promise<void> {
-    return this.#sendQueues.queueOf(fileKey).run(() => this.#send(fileKey))
+    return this.#sendQueues.getOrCreateQueue(fileKey).run(() => this.#send(fileKey))
   }
 
   async #send(fileKey: string): Promise<void> {

@@ -40,14 +40,14 @@ export const newDisk = (key: string, copy: string): Disk => ({
 type Outside = Pick<LinkHost, 'address' | 'connect' | 'time'> & Partial<LinkHost>
 
 /** Opens a shared file on a simulated device, with the file's journal in memory. */
-export function openSharedFile(disk: Disk, outside: Outside) {
+export function openSharedFile(disk: Disk, hostOptions: Outside) {
   const line = new SerialQueue()
   const ends: LinkEnd[] = []
   const add = (isOwn: boolean, message: Uint8Array, batchSeq = 0, sessionID = 0, label = '') => {
     const seq = disk.journal.length + 1
     disk.journal.push({ seq, isOwn, message, batchSeq, sessionID, label })
     disk.table.apply(decodeMessage(message))
-    if (isOwn) link.noteLocalChange(seq, message, undefined, sessionID !== 0)
+    if (isOwn) link.queueLocalChange(seq, message, undefined, sessionID !== 0)
   }
   const readRoom: ReadDocumentWithout = async (without) =>
     messagesOf(encodeMessage(newDocumentMessage()), disk.journal, without)
@@ -78,7 +78,7 @@ export function openSharedFile(disk: Disk, outside: Outside) {
     changed() {},
     onMessage() {},
     onEnd: (end) => ends.push(end),
-    ...outside,
+    ...hostOptions,
   })
   const edit = (...changes: (Message | (() => Message))[]) =>
     line.run(() => {
@@ -115,20 +115,26 @@ export class Room {
   readonly roads = new Set<QueuedConnection>()
   #sessions = 0
 
-  hear(road: QueuedConnection, data: string | Uint8Array) {
+  hear(connection: QueuedConnection, data: string | Uint8Array) {
     if (typeof data !== 'string') {
       const { batch, message } = decodeClientChange(data)!
-      const { sessionID } = road
+      const { sessionID } = connection
       const frame = { seq: this.frames.length + 1, sessionID, batch, message: message.slice() }
       this.frames.push(frame)
       for (const { down } of this.roads) down.push(encodeServerChange(frame))
     } else if (data !== 'ping') {
       const { since } = JSON.parse(data) as ToRoom & { t: 'hello' }
-      road.sessionID = ++this.#sessions
-      const welcome = { t: 'welcome', sessionID: road.sessionID, role: 'editor', peers: [], snapshotSeq: 0 }
+      connection.sessionID = ++this.#sessions
+      const welcome = {
+        t: 'welcome',
+        sessionID: connection.sessionID,
+        role: 'editor',
+        peers: [],
+        snapshotSeq: 0,
+      }
       const missed = this.frames.filter(({ seq }) => seq > since).map(encodeServerChange)
-      road.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
-      this.roads.add(road)
+      connection.down.push(JSON.stringify(welcome), ...missed, JSON.stringify({ t: 'ready' }))
+      this.roads.add(connection)
     }
   }
 }

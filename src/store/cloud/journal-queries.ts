@@ -9,10 +9,14 @@ import type { JournalTail } from './link-host.ts'
  * Returns what a shared file's journal contains after the entry `after`: the changes made on this device, and the
  * number of the last change that came from the service.
  */
-export async function journalAfter(journals: Journals, fileKey: string, after: number): Promise<JournalTail> {
-  const { changes, complete } = await journals.changesAfter(fileKey, after)
+export async function readJournalTail(
+  journals: Journals,
+  fileKey: string,
+  afterSeq: number,
+): Promise<JournalTail> {
+  const { changes, complete } = await journals.changesAfter(fileKey, afterSeq)
   // a shortened journal can't show which changes are still unsent, and unsent work must never count as sent
-  if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${after}`)
+  if (!complete) throw new StoreError('stale', `${fileKey}: the journal begins after ${afterSeq}`)
   const last = changes.findLast(({ sessionID, batchSeq }) => sessionID === 0 && batchSeq > 0)
   return {
     own: changes.filter(({ kind }) => kind !== 'remote'),
@@ -28,13 +32,13 @@ export async function journalAfter(journals: Journals, fileKey: string, after: n
 export async function documentWithoutOwnChanges(
   journals: Journals,
   fileKey: string,
-  after: number,
+  afterSeq: number,
 ): Promise<NodeTable | null> {
-  const { own } = await journalAfter(journals, fileKey, after)
+  const { own } = await readJournalTail(journals, fileKey, afterSeq)
   let table: NodeTable | null = null
   await journals.merge(fileKey, async (readRoom) => {
     const messages = await readRoom(own.map(({ seq }) => seq))
-    table = messages && tableOf(messages)
+    table = messages && buildTable(messages)
     return []
   })
   return table
@@ -44,21 +48,22 @@ export async function documentWithoutOwnChanges(
  * Finds the last journal entry that is part of another copy of the document. Of that copy only `editSessionsOf` is
  * known: the last change of each edit session. Returns null if the journal doesn't tell.
  */
-export async function lastCommonEntry(
+export async function findLastCommonSeq(
   journals: Journals,
   fileKey: string,
-  drawn: EditSessions,
+  otherSessions: EditSessions,
 ): Promise<number | null> {
   const { changes, headSeq } = await journals.changesAfter(fileKey, 0)
-  const isIn = ({ sessionID, batchSeq }: FileChange) => sessionID !== 0 && (drawn[sessionID] ?? 0) >= batchSeq
+  const isIn = ({ sessionID, batchSeq }: FileChange) =>
+    sessionID !== 0 && (otherSessions[sessionID] ?? 0) >= batchSeq
   const last = changes.findLast(isIn)
   if (last) return last.seq
   const before = await journals.editSessionsOf(fileKey)
   for (const { sessionID, batchSeq } of changes.toReversed()) if (sessionID) before[sessionID] = batchSeq - 1
-  return containsChangesOf(drawn, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
+  return containsChangesOf(otherSessions, before) ? (changes[0]?.seq ?? headSeq + 1) - 1 : null
 }
 
-function tableOf(messages: Iterable<Message>): NodeTable {
+function buildTable(messages: Iterable<Message>): NodeTable {
   const table = new NodeTable()
   for (const each of messages) table.apply(each)
   return table
@@ -74,14 +79,14 @@ export async function replaceOpenDocument(
   fileKey: string,
   document: Message,
   batchSeq: number,
-  after = Number.POSITIVE_INFINITY,
+  reapplyAfterSeq = Number.POSITIVE_INFINITY,
 ): Promise<number> {
   const readOwn = async () =>
-    Number.isFinite(after) ? (await journalAfter(journals, fileKey, after)).own : []
+    Number.isFinite(reapplyAfterSeq) ? (await readJournalTail(journals, fileKey, reapplyAfterSeq)).own : []
   const again = (own: JournalTail['own']) => own.map(({ message }) => ({ kind: 'merge' as const, message }))
   const own = await readOwn()
   const last = await journals.merge(fileKey, async (readRoom) => {
-    const change = diffTables(tableOf((await readRoom([])) ?? []), NodeTable.fromMessage(document))
+    const change = diffTables(buildTable((await readRoom([])) ?? []), NodeTable.fromMessage(document))
     return [{ kind: 'remote', message: encodeMessage(change), batchSeq }, ...again(own)]
   })
   const turned = last - own.length

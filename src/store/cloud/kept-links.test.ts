@@ -83,7 +83,7 @@ it('keeps the account of a folder that was copied by hand, but not its room', as
   await store.shutdown()
   await cp(join(folder, 'files', fileKey), join(folder, 'files', copy), { recursive: true })
   await start()
-  expect(cloud.links.localCopyOf('room')).toBe(fileKey)
+  expect(cloud.links.localFileKeyOf('room')).toBe(fileKey)
   expect(cloud.links.record(copy)).toBeNull()
   expect(store.ws.getMeta(copy).cloud).toEqual({ uid: 'ada', key: null, pendingCreate: true })
 })

@@ -174,7 +174,7 @@ export class SavedLinks {
    * Returns the last entry of a file's journal up to which the service certainly has all changes. Returns null for a
    * file that isn't shared.
    */
-  sentUpTo(fileKey: string): number | null {
+  lastSentSeq(fileKey: string): number | null {
     const linked = this.links().record(fileKey)?.acked
     const kept = this.#onDisk[fileKey]?.acked
     if (linked === undefined) return kept ?? null

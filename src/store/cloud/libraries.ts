@@ -47,7 +47,7 @@ export function createOrgLibraries({
         return (main ?? file)?.space ?? null
       },
       localCopyOf(key) {
-        const fileKey = links.localCopyOf(key)
+        const fileKey = links.localFileKeyOf(key)
         return fileKey === null ? null : getMeta(fileKey)
       },
       patchFile: (fileKey, patch) => ws.queue.run(() => ws.patchFile(fileKey, patch)),
@@ -63,7 +63,7 @@ export function createOrgLibraries({
   libraries.events.on((d) => serviceEvents.emit({ topic: 'library', d }))
   notifications.onLibrary(
     (notice) => void libraries.notice(notice),
-    () => void libraries.handleMissedNotices(),
+    () => void libraries.refreshAfterMissedNotices(),
   )
   return libraries
 }

@@ -106,13 +106,13 @@ const COPY_ID = /^[\w-]{24}$/
  * Reads a saved record, checking each field. Returns null if it has no key. `newCopy` creates a random id if the record
  * has none.
  */
-export function readLinkRecord(value: unknown, newCopy: () => string): LinkRecord | null {
+export function parseLinkRecord(value: unknown, createCopyId: () => string): LinkRecord | null {
   const saved = (typeof value === 'object' && value ? value : {}) as Record<string, unknown>
   if (typeof saved.key !== 'string') return null
   const { key, copy, since, acked, role, uid } = saved
   const record: LinkRecord = {
     key,
-    copy: typeof copy === 'string' && COPY_ID.test(copy) ? copy : newCopy(),
+    copy: typeof copy === 'string' && COPY_ID.test(copy) ? copy : createCopyId(),
     since: integerOrZero(since),
     acked: integerOrZero(acked),
     role: role === 'owner' || role === 'viewer' ? role : 'editor',

@@ -190,7 +190,7 @@ test('a user who loses the right to edit can go on typing until the changes are 
   const { line } = there.rooms[0]!
   const role = () => there.links.state('plan').role
   const typed = encodeMessage({ type: 'NODE_CHANGES', sessionID: 1, ackID: 0, nodeChanges: [] })
-  there.links.connectionOf('plan')!.noteLocalChange(3, typed)
+  there.links.connectionOf('plan')!.queueLocalChange(3, typed)
   line.respond(welcome(5, 'viewer'))
   await nextTurn()
   expect(role()).toBe('editor')
@@ -251,9 +251,9 @@ test('reconnects after a change of network although the old connection looks ope
   line.events.open()
   for (const message of [welcome(5, 'editor'), { t: 'ready' }]) line.respond(message)
   await vi.waitFor(() => expect(links.connectionOf('plan')?.connection).toBe('live'))
-  links.hurry()
+  links.reconnectOfflineFiles()
   expect(links.connectionOf('plan')?.connection).toBe('live')
-  links.replaceConnections()
+  links.reconnectAll()
   await joined(2)
 })
 
@@ -261,10 +261,10 @@ test('keeps a temporary connection for a while after its last use', async () => 
   const saved = { installationId: 'i'.repeat(20), links: { old: { ...RECORD, copy: 'c'.repeat(24) } } }
   const { links, time, rooms, joined } = start(saved, SERVICE)
   const visits = new TemporaryConnections(links, { time, isWanted: () => false })
-  visits.begin('old')()
+  visits.connect('old')()
   await links.setSession(SESSION)
   expect(rooms).toHaveLength(0)
-  const [one, two] = [visits.begin('old'), visits.begin('old')]
+  const [one, two] = [visits.connect('old'), visits.connect('old')]
   await joined(1)
   one()
   one()
@@ -272,7 +272,7 @@ test('keeps a temporary connection for a while after its last use', async () => 
   expect(links.connectionOf('old')).not.toBe(null)
   two()
   await time.pass(20_000)
-  const three = visits.begin('old')
+  const three = visits.connect('old')
   await time.pass(20_000)
   expect(links.connectionOf('old')).not.toBe(null)
   three()
@@ -286,11 +286,11 @@ test('copying several files waits only once for an unreachable service, and tell
   const { links, time, joined } = start({ installationId: 'i'.repeat(20), links: saved }, SERVICE)
   await links.setSession(SESSION)
   const visits = new TemporaryConnections(links, { time, isWanted: () => false })
-  const first = visits.updateBeforeCopying('old')
+  const first = visits.waitUntilUpToDate('old')
   await joined(2)
   await time.pass(5000)
   expect(await first).toEqual({ seenAt: 1000 })
-  expect(await visits.updateBeforeCopying('older')).toEqual({ seenAt: null })
+  expect(await visits.waitUntilUpToDate('older')).toEqual({ seenAt: null })
 })
 
 test('offline, an account connects only its own files', async () => {
@@ -318,7 +318,7 @@ test('tries a refused upload again only when its file is next opened', async () 
   const there = start({ installationId: 'installation-1234', links }, SERVICE)
   await there.links.setSession(SESSION)
   await vi.waitFor(() => expect(there.links.connectionOf('plan')?.refused).toBe(true))
-  there.links.hurry()
+  there.links.reconnectOfflineFiles()
   expect(there.disk.uploads).toBe(1)
   there.links.join('plan')
   expect(there.disk.uploads).toBe(2)
@@ -328,13 +328,13 @@ test("a page shows a file's state as another page of the browser received it, bu
   let isMine = false
   const there = start({ links: { plan: RECORD } }, SERVICE, () => isMine)
   await there.links.setSession(SESSION)
-  there.links.noteLinkOfOtherPage('plan', { ...RECORD, since: 9, locked: true })
+  there.links.storeLinkOfOtherPage('plan', { ...RECORD, since: 9, locked: true })
   expect([there.links.state('plan').locked, there.links.isClosed('plan')]).toEqual([true, true])
-  there.links.openWithPassword('plan')
+  there.links.reconnectAfterUnlock('plan')
   expect(there.links.state('plan').locked).toBe(true)
-  there.links.noteLinkOfOtherPage('plan', { ...RECORD, since: 9 })
+  there.links.storeLinkOfOtherPage('plan', { ...RECORD, since: 9 })
   expect(there.links.state('plan').locked).toBe(false)
-  there.links.noteLinkOfOtherPage('plan', null)
+  there.links.storeLinkOfOtherPage('plan', null)
   expect(there.links.state('plan').shared).toBe(false)
   // what the page then receives itself is newer than what the other page saved
   isMine = true

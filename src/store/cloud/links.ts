@@ -5,7 +5,7 @@ import { type AccessRejection, isStoreError, type SharedFileState } from '../../
 import type { Log } from '../log.ts'
 import { CloudClient, type CloudClientParts, type CloudSession, type SessionEnd } from './client.ts'
 import type { LinkEnd, LinkHost, TimeSource } from './link-host.ts'
-import { type LinkRecord, readLinkRecord } from './link-record.ts'
+import { type LinkRecord, parseLinkRecord } from './link-record.ts'
 import { RoomLink } from './room-link.ts'
 import { Schemas } from './schemas.ts'
 
@@ -172,7 +172,7 @@ export class CloudLinks {
         host.onSessionEnd(reason)
       },
       onClosed: ({ code, gate, roomKey }) =>
-        host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.localCopyOf(roomKey) }),
+        host.refused?.({ code, gate, fileKey: roomKey === undefined ? null : this.localFileKeyOf(roomKey) }),
       onBack: () => {
         this.noteServiceReachable()
         host.serviceBack?.()
@@ -263,7 +263,7 @@ export class CloudLinks {
     const { host } = this
     const saved = ((await host.load()) ?? {}) as Partial<Record<keyof CloudState, unknown>>
     const links = Object.entries(saved.links ?? {}).flatMap(([fileKey, value]) => {
-      const record = readLinkRecord(value, () => host.randomText(24))
+      const record = parseLinkRecord(value, () => host.randomText(24))
       return record ? [[fileKey, record] as const] : []
     })
     this.#links = Object.fromEntries(links)
@@ -334,7 +334,7 @@ export class CloudLinks {
   }
 
   /** Returns the keys at the service of all shared files that still lack an image. */
-  async filesLackingImage(sha1: string): Promise<string[]> {
+  async roomsLackingImage(sha1: string): Promise<string[]> {
     const { links } = await this.#load()
     // other pages of this browser save links, too
     const saved = this.host.isMine ? ((await this.host.load()) as CloudState | null)?.links : null
@@ -348,7 +348,7 @@ export class CloudLinks {
    * from a backup. The service has everything that is left of it. New changes will reuse the lost numbers and must not
    * count as sent.
    */
-  noteShortenedJournal(fileKey: string, lastSeq: number): void {
+  markJournalShortened(fileKey: string, lastSeq: number): void {
     const record = this.record(fileKey)
     if (record) Object.assign(record, { acked: lastSeq, isShort: true })
     this.saveLinksSoon()
@@ -365,10 +365,10 @@ export class CloudLinks {
    * Whether a file has changes or images that the service doesn't have yet. With `withPast`, this includes images that
    * only older versions of the file use.
    */
-  async hasUnsentWork(fileKey: string, withPast = false): Promise<boolean> {
+  async hasUnsentChangesOrImages(fileKey: string, includePastImages = false): Promise<boolean> {
     if (await this.hasUnsentChanges(fileKey)) return true
     const owed = this.record(fileKey)?.owed
-    return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed, !withPast)) === true
+    return owed !== undefined && (await this.host.file(fileKey).hasImage?.(owed, !includePastImages)) === true
   }
 
   /**
@@ -382,7 +382,7 @@ export class CloudLinks {
   }
 
   /** Returns the signed-in user's local copy of a shared file, or null. `roomKey` is the file's key at the service. */
-  localCopyOf(roomKey: string): string | null {
+  localFileKeyOf(roomKey: string): string | null {
     const copies = Object.entries(this.#links).filter(
       ([, record]) => record.key === roomKey && this.belongsToUser(record),
     )
@@ -397,7 +397,7 @@ export class CloudLinks {
     const own = this.#links[fileKey]
     if (own && !own.pendingUpload) return
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
-    const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
+    const record = saved && parseLinkRecord(saved, () => this.host.randomText(24))
     if (!record) return
     if (!own) this.#links[fileKey] = record
     else if (own.key === record.key) {
@@ -413,12 +413,12 @@ export class CloudLinks {
    * Called when another page of this browser has saved a file's link. If the service has changed the user's access,
    * this page then shows it, too.
    */
-  noteLinkOfOtherPage(fileKey: string, saved: unknown): void {
+  storeLinkOfOtherPage(fileKey: string, savedLink: unknown): void {
     if (this.ownsLink(fileKey)) return
     const before = JSON.stringify(this.state(fileKey))
     this.#elsewhere.set(
       fileKey,
-      readLinkRecord(saved, () => ''),
+      parseLinkRecord(savedLink, () => ''),
     )
     if (JSON.stringify(this.state(fileKey)) !== before) this.notifyPages(fileKey)
   }
@@ -433,10 +433,10 @@ export class CloudLinks {
    * Connects a file that another page of this browser kept connected until now. Continues with the link that the other
    * page saved.
    */
-  async takeOverFromPage(fileKey: string): Promise<void> {
+  async takeOverConnection(fileKey: string): Promise<void> {
     await this.#load()
     const saved = ((await this.host.load()) as CloudState | null)?.links?.[fileKey]
-    const record = saved && readLinkRecord(saved, () => this.host.randomText(24))
+    const record = saved && parseLinkRecord(saved, () => this.host.randomText(24))
     if (record && !this.#connections.has(fileKey)) this.#links[fileKey] = record
     this.join(fileKey)
   }
@@ -451,10 +451,14 @@ export class CloudLinks {
    * Links a local file with a shared file at the service, and connects it. `replaces` is the local copy that it takes
    * over from, which loses its link.
    */
-  async link(fileKey: string, record: Omit<LinkRecord, 'copy' | 'texts'>, replaces?: string): Promise<void> {
+  async link(
+    fileKey: string,
+    record: Omit<LinkRecord, 'copy' | 'texts'>,
+    replacedFileKey?: string,
+  ): Promise<void> {
     await this.#load()
     this.#dropConnection(fileKey)
-    const before = this.#links[replaces ?? fileKey]
+    const before = this.#links[replacedFileKey ?? fileKey]
     // keep the list of images that the service still lacks, since they may exist only on this device
     const owed = before?.key === record.key ? before.owed : undefined
     this.#links[fileKey] = {
@@ -464,12 +468,12 @@ export class CloudLinks {
       texts: {},
       ...(owed && { owed }),
     }
-    if (replaces !== undefined) {
-      this.#dropConnection(replaces)
-      delete this.#links[replaces]
+    if (replacedFileKey !== undefined) {
+      this.#dropConnection(replacedFileKey)
+      delete this.#links[replacedFileKey]
     }
     await this.#save()
-    if (replaces !== undefined) this.notifyPages(replaces)
+    if (replacedFileKey !== undefined) this.notifyPages(replacedFileKey)
     // the file is connected after its first content was uploaded
     if (record.pendingUpload) return
     // the document was just downloaded, so it has all changes
@@ -518,7 +522,7 @@ export class CloudLinks {
 
   async #closeOrKeepCopy(fileKey: string, closed: AccessRejection | null): Promise<void> {
     const record = this.record(fileKey)!
-    const holdsWork = () => this.hasUnsentWork(fileKey).catch(() => true)
+    const holdsWork = () => this.hasUnsentChangesOrImages(fileKey).catch(() => true)
     // the owner didn't allow copies; the user's own files always stay
     const isKeptByOthers =
       record.role !== 'owner' && (record.viewersCanCopy === false || isExportForbidden(this.state(fileKey)))
@@ -569,7 +573,7 @@ export class CloudLinks {
     this.#saveClosedState(fileKey, { locked: true })
   }
 
-  openWithPassword(fileKey: string): void {
+  reconnectAfterUnlock(fileKey: string): void {
     // another page keeps the file connected and also receives the password
     if (!this.ownsLink(fileKey)) return
     this.#closed.delete(fileKey)
@@ -586,7 +590,7 @@ export class CloudLinks {
   #retryLater(): void {
     this.#cancelRetry ??= this.host.time.after(CLOSED_RETRY, () => {
       this.#cancelRetry = null
-      this.retryClosed()
+      this.retryClosedFiles()
     })
   }
 
@@ -600,14 +604,14 @@ export class CloudLinks {
     this.notifyPages(fileKey)
   }
 
-  noteTrashed(fileKey: string, said: { trashed: boolean; mainTrashed: boolean }): void {
+  setTrashState(fileKey: string, trashState: { trashed: boolean; mainTrashed: boolean }): void {
     const record = this.record(fileKey)
     const changed = (['trashed', 'mainTrashed'] as const).filter(
-      (which) => said[which] !== (record?.[which] === true),
+      (which) => trashState[which] !== (record?.[which] === true),
     )
     if (!record || changed.length === 0) return
     for (const which of changed)
-      if (said[which]) record[which] = true
+      if (trashState[which]) record[which] = true
       else delete record[which]
     this.saveLinksSoon()
     this.notifyPages(fileKey)
@@ -620,11 +624,11 @@ export class CloudLinks {
   }
 
   /** Closes a file without unlinking it, for example because of an organisation's rule. */
-  closeForReason(fileKey: string, closed: AccessRejection): void {
-    this.#close(fileKey, closed)
+  closeForReason(fileKey: string, rejection: AccessRejection): void {
+    this.#close(fileKey, rejection)
     // don't save this reason: on another network or after a logout, the file opens again
-    if (closed.code === 'network_restricted') this.notifyPages(fileKey)
-    else this.#saveClosedState(fileKey, { closed })
+    if (rejection.code === 'network_restricted') this.notifyPages(fileKey)
+    else this.#saveClosedState(fileKey, { closed: rejection })
   }
 
   /** Connects a shared file with the service, unless it is connected already or can't be. */
@@ -685,7 +689,7 @@ export class CloudLinks {
   }
 
   /** Connects all disconnected files at once, because the network is available again. */
-  hurry(): void {
+  reconnectOfflineFiles(): void {
     for (const [fileKey, link] of [...this.#connections]) {
       if (link.connection === 'live') continue
       // an upload that is in progress or was refused would only start from the beginning
@@ -698,10 +702,10 @@ export class CloudLinks {
    * Replaces all connections, because the device has changed its network. The old ones are dead, although they look
    * open.
    */
-  replaceConnections(): void {
+  reconnectAll(): void {
     this.client.abortRequests()
     const live = [...this.#connections.values()].filter(({ connection }) => connection === 'live')
-    this.hurry()
+    this.reconnectOfflineFiles()
     for (const link of live) link.reconnect()
   }
 
@@ -764,7 +768,7 @@ export class CloudLinks {
    * Tries to connect closed files again, because the user may have got access. They still count as closed until the
    * service accepts the connection.
    */
-  retryClosed(isWanted: (fileKey: string) => boolean = () => true): void {
+  retryClosedFiles(isWanted: (fileKey: string) => boolean = () => true): void {
     const wanted = [...this.#closed.keys()].filter(isWanted)
     const later = new Set(wanted.filter((fileKey) => this.hasLostAccess(fileKey)).slice(MAX_LOST_RETRIES))
     for (const fileKey of wanted.filter((fileKey) => !later.has(fileKey))) {
@@ -787,9 +791,9 @@ export class CloudLinks {
     this.notifyPages(fileKey)
   }
 
-  setUploadingImages(fileKey: string, sends: boolean): void {
-    if (this.#sendingImages.has(fileKey) === sends) return
-    if (sends) this.#sendingImages.add(fileKey)
+  setUploadingImages(fileKey: string, isUploading: boolean): void {
+    if (this.#sendingImages.has(fileKey) === isUploading) return
+    if (isUploading) this.#sendingImages.add(fileKey)
     else this.#sendingImages.delete(fileKey)
     this.notifyPages(fileKey)
   }

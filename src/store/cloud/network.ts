@@ -28,7 +28,7 @@ export const noteUsedAddress = (address: string | undefined): void =>
  * Calls `changed` when the device's network has changed. `isLost` means that open connections are dead. Returns a
  * function that ends the checks.
  */
-export function watchNetwork(changed: (isLost: boolean) => void): () => void {
+export function watchNetwork(onChange: (isLost: boolean) => void): () => void {
   let known = localAddresses()
   let last = Date.now()
   const timer = setInterval(() => {
@@ -37,7 +37,7 @@ export function watchNetwork(changed: (isLost: boolean) => void): () => void {
     last = Date.now()
     const gone = before.filter((address) => !known.includes(address) && usedAddresses.delete(address))
     const isLost = slept || gone.length > 0
-    if (isLost || known.some((address) => !before.includes(address))) changed(isLost)
+    if (isLost || known.some((address) => !before.includes(address))) onChange(isLost)
   }, CHECK_INTERVAL)
   timer.unref()
   return () => clearInterval(timer)

@@ -13,7 +13,7 @@ import { createRefusalReporter, type Refusal } from '../orgs/access-refusals.ts'
 import { createAdminRepository } from '../orgs/admin.ts'
 import { createGovernanceRepository, createIdentityRepository } from '../orgs/governance.ts'
 import type { OrgCloud, OrgHost } from '../orgs/host.ts'
-import { checkImportPlace, importIntoOrg, listEntryOfNewFile } from '../orgs/new-files.ts'
+import { createListEntry, importIntoOrg, parseImportFolder } from '../orgs/new-files.ts'
 import { createOrgsRepository } from '../orgs/orgs.ts'
 import { createProjectsRepository } from '../orgs/projects.ts'
 import { OrgService } from '../orgs/service.ts'
@@ -21,7 +21,7 @@ import { createTeamsRepository } from '../orgs/teams.ts'
 import { updateFileLists } from '../orgs/update-file-lists.ts'
 import { OrgPlugins } from '../plugins/organisation.ts'
 import { createOrgPluginsRepository } from '../plugins/organisation-repository.ts'
-import { twoFactorRepository } from './calls/two-factor.ts'
+import { createTwoFactorRepository } from './calls/two-factor.ts'
 import type { CloudHost } from './cloud-host.ts'
 import { draftStateOf, type OrgDestination } from './drafts/draft-state.ts'
 import type { FileLabels } from './file-labels.ts'
@@ -64,7 +64,7 @@ export function createOrgServices({
       const own = records.filter(([fileKey, record]) => links.belongsToUser(record) && ws.files.has(fileKey))
       return new Map(own.map(([fileKey, { key }]) => [key, fileKey]))
     },
-    localCopyOf: (key) => links.localCopyOf(key),
+    localCopyOf: (key) => links.localFileKeyOf(key),
     unsentName: (fileKey) => labels.unsentName(fileKey),
     updateFileNames: (files) => labels.applyListedLabels(files),
     async keyAfterUpload(fileKey) {
@@ -127,7 +127,7 @@ export function createOrgServices({
     retry(orgId: string | null) {
       gates.met(orgId)
       // for some files it isn't known which organisation refused them, so try these, too
-      links.retryClosed((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
+      links.retryClosedFiles((fileKey) => orgId === null || (ws.spaceOf(fileKey)?.orgId ?? orgId) === orgId)
     },
   }
   const pluginsChanged = (d: PluginsEvent) => place.serviceEvents.emit({ topic: 'plugins', d })
@@ -159,7 +159,7 @@ export function createOrgServices({
       () => hooks.retry(null),
     ),
   )
-  const twoFactor = twoFactorRepository(links.client)
+  const twoFactor = createTwoFactorRepository(links.client)
   const repositories: Pick<
     StoreRepositories,
     'orgs' | 'teams' | 'projects' | 'admin' | 'identity' | 'governance'
@@ -188,7 +188,7 @@ export function createOrgServices({
   return {
     ...repositories,
     plugins: createOrgPluginsRepository(plugins),
-    sessionChanged: () => service.sessionChanged(),
+    sessionChanged: () => service.handleSessionChange(),
     renamed({ space }: FileMeta): void {
       if (space) service.emit({ type: 'files.changed', orgId: space.orgId, projectId: space.projectId })
     },
@@ -199,7 +199,7 @@ export function createOrgServices({
     async placed(fileKey: string, { orgId, projectId }: OrgDestination): Promise<void> {
       const meta = ws.files.get(fileKey)
       if (meta?.space)
-        await updateFileLists(service, [], { added: listEntryOfNewFile(meta, meta.space, cloud.userId) })
+        await updateFileLists(service, [], { added: createListEntry(meta, meta.space, cloud.userId) })
       else service.emit({ type: 'files.changed', orgId, projectId })
     },
     /**
@@ -231,7 +231,7 @@ export function createOrgServices({
      * folder.
      */
     importFig(bytes: Uint8Array, name: string, given: unknown): Promise<FileMeta> | null {
-      const cleaned = checkImportPlace(given)
+      const cleaned = parseImportFolder(given)
       return (
         cleaned && importIntoOrg(service, cleaned, (space: FileSpace) => place.importFig(bytes, name, space))
       )

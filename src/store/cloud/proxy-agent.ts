@@ -7,16 +7,16 @@ import { connect as secured } from 'node:tls'
  * Returns an agent that opens a WebSocket through a proxy. The proxy learns the host, but can't read an encrypted
  * connection.
  */
-export function createProxyAgent(proxy: URL, address: URL): Agent {
-  const isSecure = address.protocol === 'wss:'
-  const port = Number(address.port) || (isSecure ? 443 : 80)
+export function createProxyAgent(proxy: URL, targetUrl: URL): Agent {
+  const isSecure = targetUrl.protocol === 'wss:'
+  const port = Number(targetUrl.port) || (isSecure ? 443 : 80)
   const name = [proxy.username, proxy.password].map(decodeURIComponent).join(':')
   const createConnection = (_: unknown, done: (error: Error | null, socket?: Socket) => void) => {
     const asked = (proxy.protocol === 'https:' ? securedRequest : request)({
       host: proxy.hostname,
       port: proxy.port || (proxy.protocol === 'https:' ? 443 : 80),
       method: 'CONNECT',
-      path: `${address.hostname}:${port}`,
+      path: `${targetUrl.hostname}:${port}`,
       agent: false,
       ...(proxy.username && {
         headers: { 'proxy-authorization': `Basic ${Buffer.from(name).toString('base64')}` },
@@ -28,7 +28,7 @@ export function createProxyAgent(proxy: URL, address: URL): Agent {
         socket.destroy()
         return done(new Error(`the proxy answered ${statusCode}`))
       }
-      done(null, isSecure ? secured({ socket, servername: address.hostname }) : socket)
+      done(null, isSecure ? secured({ socket, servername: targetUrl.hostname }) : socket)
     })
     asked.end()
   }

@@ -1,6 +1,6 @@
 import { t, tp } from '../../shared/i18n/index.ts'
 import { isStoreError, StoreError, type StoreErrorCode } from '../../shared/store/index.ts'
-import { isErrorPage, parseJsonObject, serverBusyError } from './retry.ts'
+import { createServerBusyError, isErrorPage, parseJsonObject } from './retry.ts'
 
 /** Error codes with which an organisation's rules refuse a request. */
 const ORG_RULE_CODES: ReadonlySet<unknown> = new Set([
@@ -43,7 +43,7 @@ export async function errorFromResponse(answer: Response): Promise<StoreError> {
   const { status } = answer
   const text = await answer.text().catch(() => '')
   const body = parseJsonObject(text)
-  if (!body && isErrorPage(text)) return serverBusyError(status, text)
+  if (!body && isErrorPage(text)) return createServerBusyError(status, text)
   const { error, ...rest } = body ?? {}
   const detail = typeof rest.code === 'string' ? rest : undefined
   const code = detail?.code
@@ -81,7 +81,7 @@ export async function errorFromResponse(answer: Response): Promise<StoreError> {
     )
   // such failures are temporary, so the same request may succeed later
   if (status >= 500 || status === 429 || status === 408)
-    return serverBusyError(status, null, code as string | undefined)
+    return createServerBusyError(status, null, code as string | undefined)
   return fail('invalid', message || t('The server said {status}', { status }))
 }
 
@@ -112,7 +112,7 @@ function ownerQuotaMessage(kind: string, limit: number): string | undefined {
  * Returns the message if the user's account has reached a limit. `left` is how much of it remains today. Undefined for
  * unknown kinds of limits.
  */
-export function quotaMessage(kind: string, limit: number, left = 0): string | undefined {
+export function quotaMessage(kind: string, limit: number, remainingToday = 0): string | undefined {
   switch (kind) {
     case 'shared_files':
       return t(
@@ -130,9 +130,9 @@ export function quotaMessage(kind: string, limit: number, left = 0): string | un
     case 'orgs_created':
       return t('You can create at most {limit} organizations.', { limit })
     case 'invitations_per_day':
-      if (left > 0)
+      if (remainingToday > 0)
         return tp(
-          left,
+          remainingToday,
           'You can invite {n} more person today. Nobody was invited yet.',
           'You can invite {n} more people today. Nobody was invited yet.',
         )

@@ -43,7 +43,7 @@ test('a request goes to the editor that the user looks at, and its response to t
   renderers.setEditorAvailable('plan', true, {}, undefined, page)
   ask()
   // the page of the first editor closes without notice
-  renderers.releaseRenderersOf(page)
+  renderers.removeEditorsOfPage(page)
   ask()
   expect([asked, hellos]).toEqual([['r_2 7', 'r_1 7'], 3])
 
@@ -67,7 +67,7 @@ test('a request goes to the editor that the user looks at, and its response to t
   const answer = { parts: [{ name: 'json', ...part }] }
   const ahead = (id: string) => renderers.sendResponse('plan', id, { ...answer, isAhead: true })
   const write = (by = helper, saved: Promise<unknown> = Promise.resolve()) =>
-    renderers.noteChangeOfPage('plan', by, saved)
+    renderers.trackRequestedChange('plan', by, saved)
   const ends: Record<string, [string, (id: string) => unknown]> = {
     answered: ['rest-job-done', (id) => renderers.sendResponse('plan', id, answer)],
     made: ['rest-job-done', async (id) => (await ahead(id), write())],
@@ -80,7 +80,7 @@ test('a request goes to the editor that the user looks at, and its response to t
     renderers.assignRequest('plan', id, change)
     await happens(id)
     steps.length = 0
-    renderers.releaseRenderersOf(helper)
+    renderers.removeEditorsOfPage(helper)
     await expect.poll(() => said.splice(0)).toMatchObject([{ t, id }])
     // success is only reported after the change was saved
     if (id === 'made') expect(steps).toEqual(['flush', 'json', 'sent'])

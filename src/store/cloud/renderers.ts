@@ -89,18 +89,27 @@ export class RequestEditors {
   }
 
   /** Removes the editors of a page that has closed without notice. */
-  releaseRenderersOf(owner: object): void {
+  removeEditorsOfPage(pageConnection: object): void {
     for (const fileKey of [...this.#files.keys()])
       this.#updateEditors(fileKey, (renderers) => {
-        for (const [token, renderer] of renderers) if (renderer.owner === owner) renderers.delete(token)
+        for (const [token, renderer] of renderers)
+          if (renderer.owner === pageConnection) renderers.delete(token)
       })
   }
 
   /** Called when a page saves a change. `saved` resolves when the change is in the file. */
-  noteChangeOfPage(fileKey: string, owner: object | undefined, saved: Promise<unknown>): void {
+  trackRequestedChange(
+    fileKey: string,
+    pageConnection: object | undefined,
+    savePromise: Promise<unknown>,
+  ): void {
     for (const job of this.#changes.values())
-      if (job.fileKey === fileKey && job.ahead && this.#files.get(fileKey)?.get(job.to)?.owner === owner)
-        job.made ??= saved.then(
+      if (
+        job.fileKey === fileKey &&
+        job.ahead &&
+        this.#files.get(fileKey)?.get(job.to)?.owner === pageConnection
+      )
+        job.made ??= savePromise.then(
           () => true,
           () => false,
         )
@@ -146,39 +155,41 @@ export class RequestEditors {
    * Passes a request on to one of the file's editors. An editor that the user looks at is preferred to a hidden one,
    * and the first to an additional one.
    */
-  assignRequest(fileKey: string, id: string, job: RestJob): void {
+  assignRequest(fileKey: string, requestId: string, job: RestJob): void {
     const renderers = [...(this.#files.get(fileKey) ?? [])]
     const to = (renderers.find(([, { helper }]) => !helper) ?? renderers[0])?.[0]
     const record = this.links.record(fileKey)
     if (!to || !record)
-      return this.links.connectionOf(fileKey)?.sendMessage({ t: 'rest-job-failed', id, err: NO_EDITOR_ERROR })
-    if (job.kind === 'variables_post') this.#changes.set(id, { fileKey, to, ahead: null })
+      return this.links
+        .connectionOf(fileKey)
+        ?.sendIfConnected({ t: 'rest-job-failed', id: requestId, err: NO_EDITOR_ERROR })
+    if (job.kind === 'variables_post') this.#changes.set(requestId, { fileKey, to, ahead: null })
     const { name = t('Untitled'), updatedAt = Date.now() } = this.host.file(fileKey) ?? {}
-    this.host.publish(fileKey, { id, job, to, seq: record.since, name, lastModified: updatedAt })
+    this.host.publish(fileKey, { id: requestId, job, to, seq: record.since, name, lastModified: updatedAt })
   }
 
   /** Sends an editor's response to the service. `given` comes from a page and is checked first. */
-  async sendResponse(fileKey: string, id: string, given: unknown): Promise<void> {
-    const answer = checkResponse(given)
-    if (isObject(given) && given.isAhead === true) {
-      const job = this.#changes.get(id)
+  async sendResponse(fileKey: string, requestId: string, rawResponse: unknown): Promise<void> {
+    const answer = parseResponse(rawResponse)
+    if (isObject(rawResponse) && rawResponse.isAhead === true) {
+      const job = this.#changes.get(requestId)
       if (job) job.ahead = answer
       return
     }
-    this.#changes.delete(id)
+    this.#changes.delete(requestId)
     const record = this.links.record(fileKey)
     const link = this.links.connectionOf(fileKey)
     if (!record || !link) throw new StoreError('invalid', t("This file isn't shared"))
     const fail = async (err: string) => {
-      await link.whenSent()
-      link.sendMessage({ t: 'rest-job-failed', id, err: err.slice(0, MAX_ERROR_LENGTH) })
+      await link.waitUntilSent()
+      link.sendIfConnected({ t: 'rest-job-failed', id: requestId, err: err.slice(0, MAX_ERROR_LENGTH) })
     }
     if ('err' in answer) return fail(answer.err)
     const parts: RestPart[] = []
     try {
       for (const { name, bytes, contentType } of answer.parts) {
         await this.links.client.call('PUT /files/:key/rest-jobs/:id/parts/:name', {
-          params: { key: record.key, id, name },
+          params: { key: record.key, id: requestId, name },
           bytes,
         })
         parts.push({ name, sha1: await sha1(bytes), size: bytes.length, contentType })
@@ -188,8 +199,8 @@ export class RequestEditors {
       return fail(`The render's upload failed: ${(error as Error).message}`)
     }
     // the changes of the request must reach the service before the message that it is done
-    await link.whenSent()
-    link.sendMessage({ t: 'rest-job-done', id, parts })
+    await link.waitUntilSent()
+    link.sendIfConnected({ t: 'rest-job-done', id: requestId, parts })
   }
 }
 
@@ -198,8 +209,8 @@ async function sha1(bytes: Uint8Array): Promise<string> {
   return [...hash].map((byte) => byte.toString(16).padStart(2, '0')).join('')
 }
 
-function checkResponse(given: unknown): RestAnswer {
-  const { err, parts } = isObject(given) ? given : {}
+function parseResponse(rawResponse: unknown): RestAnswer {
+  const { err, parts } = isObject(rawResponse) ? rawResponse : {}
   if (typeof err === 'string') return { err }
   if (!Array.isArray(parts)) throw new StoreError('invalid', 'restAnswer needs the parts or an error')
   return {

@@ -28,7 +28,7 @@ import {
   SlowTime,
   seeded,
 } from './fixture.ts'
-import { type LinkRecord, readLinkRecord } from './link-record.ts'
+import { type LinkRecord, parseLinkRecord } from './link-record.ts'
 
 // Several people type in the same text while their programs crash, connections break and devices lose power. Afterwards
 // all must have the same text.
@@ -346,7 +346,7 @@ test('a layer that was wrapped in a frame is where a colleague moved it, even af
   theirs(1, { ackID: MOVES_NOTHING_ON_PAGE, nodeChanges: [{ guid: FRAME, phase: 'REMOVED' }, taken] })
   await pass(false)
   copy.link.stop()
-  disk = { ...disk, record: readLinkRecord(JSON.parse(JSON.stringify(disk.record)), String)! }
+  disk = { ...disk, record: parseLinkRecord(JSON.parse(JSON.stringify(disk.record)), String)! }
   open()
   theirs(2, { nodeChanges: [{ guid: SHAPE, ...place(832, -40) }] })
   await pass()

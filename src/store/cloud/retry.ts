@@ -67,16 +67,20 @@ export function parseJsonObject(text: string): Record<string, unknown> | null {
 }
 
 /** Returns the error code that a proxy's error page contains, or null. */
-export function proxyErrorCode(page: string): number | null {
-  const text = page.replace(/<[^>]*>/g, ' ')
+export function proxyErrorCode(pageHtml: string): number | null {
+  const text = pageHtml.replace(/<[^>]*>/g, ' ')
   const match = /error code:?\s*(\d{4})/i.exec(text) ?? /error\s+(1\d{3})/i.exec(text)
   return match && Number(match[1])
 }
 
 const CLOUDFLARE_RATE_LIMIT = 1015
 
-export function serverBusyError(status: number, page: string | null, serverCode?: string): StoreError {
-  const cloudflare = page === null ? null : proxyErrorCode(page)
+export function createServerBusyError(
+  status: number,
+  errorPage: string | null,
+  serverCode?: string,
+): StoreError {
+  const cloudflare = errorPage === null ? null : proxyErrorCode(errorPage)
   const isLimited = status === 429 || cloudflare === CLOUDFLARE_RATE_LIMIT
   const message = isLimited
     ? t('Too many requests were sent. Try again in a moment.')

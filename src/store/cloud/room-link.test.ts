@@ -27,7 +27,7 @@ import {
 } from '../../shared/schema/index.ts'
 import { type Disk, newDisk, nextTurn, openSharedFile, RecordedConnection, SlowTime } from './fixture.ts'
 import type { LinkHost } from './link-host.ts'
-import { serverBusyError } from './retry.ts'
+import { createServerBusyError } from './retry.ts'
 
 const rename = (name: string): Message => ({
   type: 'NODE_CHANGES',
@@ -459,7 +459,7 @@ test.each([
   const tries = copy.lines.length
   const move = async (until: number) => {
     for (let at = 0; at < until; at += 100) {
-      copy.link.sendMessage({ t: 'presence', data: { at } })
+      copy.link.sendIfConnected({ t: 'presence', data: { at } })
       await copy.time.pass(100)
     }
   }
@@ -750,7 +750,7 @@ test('offline changes wait until the service has saved what they replace, but no
     let isBusy = true
     const copy = start(undefined, {
       async savepoint() {
-        if (isBusy) throw serverBusyError(503, null)
+        if (isBusy) throw createServerBusyError(503, null)
       },
     })
     await copy.edit({ nodeChanges: [{ guid: FIRST_PAGE_GUID, opacity: 0.5 }] })

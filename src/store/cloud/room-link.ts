@@ -18,7 +18,7 @@ import { decodeMessage, type Message } from '../../shared/schema/index.ts'
 import { isStoreError } from '../../shared/store/index.ts'
 import { LostLayers } from '../live/lost-layers.ts'
 import { ChangeMerger, type MergeEntry, type MissedEntry, type ReadDocumentWithout } from '../live/merge.ts'
-import { overwritesChange } from '../live/overwritten-changes.ts'
+import { isHiddenByOwnChanges } from '../live/overwritten-changes.ts'
 import { splitChange } from '../live/split-change.ts'
 import { affectsPositions, type ChangePart, UnacknowledgedChanges } from '../live/unacknowledged-changes.ts'
 import { SerialQueue } from '../serial-queue.ts'
@@ -257,12 +257,17 @@ export class RoomLink {
    * Called for each change of this device that was just added to the journal, within the file's queue. `isOfPage` is
    * false if the store made the change itself. The change is sent when the file is connected.
    */
-  noteLocalChange(seq: number, message: Uint8Array, decoded?: Message, isOfPage = true): void {
-    if (!isOfPage) this.#noteMoves(seq, decoded ?? decodeMessage(message))
-    if (!isOfPage && this.connection !== 'live') this.#automaticEntries.add(seq)
+  queueLocalChange(seq: number, message: Uint8Array, decodedMessage?: Message, isFromPage = true): void {
+    if (!isFromPage) this.#noteMoves(seq, decodedMessage ?? decodeMessage(message))
+    if (!isFromPage && this.connection !== 'live') this.#automaticEntries.add(seq)
     const { acked, pendingUpload } = this.host.record
     // the first content, which isn't uploaded yet, contains the change, or the journal is read again afterwards
-    if (this.#stopped || pendingUpload || seq <= acked || !this.#addUnacknowledged(seq, message, decoded))
+    if (
+      this.#stopped ||
+      pendingUpload ||
+      seq <= acked ||
+      !this.#addUnacknowledged(seq, message, decodedMessage)
+    )
       return
     // a page may send one more change before it learns that its user can only view the file now
     if (this.connection === 'live' && this.host.record.role === 'viewer') this.#end({ why: 'read-only' })
@@ -300,7 +305,7 @@ export class RoomLink {
   }
 
   /** Sends a message to the service. If the file isn't connected, the message is dropped. */
-  sendMessage(message: Exclude<ToRoom, { t: 'hello' }>): void {
+  sendIfConnected(message: Exclude<ToRoom, { t: 'hello' }>): void {
     if (this.connection === 'live') this.#socket?.send(JSON.stringify(message))
     else if (message.t === 'presence' && this.#isRetryDueIn(MAX_RETRY_DELAY_AT_WORK))
       // a random time, so that not all clients reconnect at the same moment
@@ -320,7 +325,7 @@ export class RoomLink {
    * Resolves when all current changes were sent, but after 15 s at the latest. If the connection breaks, waits for the
    * next one.
    */
-  async whenSent(): Promise<void> {
+  async waitUntilSent(): Promise<void> {
     const { time } = this.host
     const end = time.now() + SEND_TIMEOUT
     while ((this.#sending || this.connection !== 'live') && !this.#stopped && time.now() < end)
@@ -619,7 +624,7 @@ export class RoomLink {
     if (arrived[0]!.change.seq <= this.#heard.heard) return
     const others = arrived.filter(({ change }) => !this.#ownSessionIDs.has(change.sessionID))
     const frames = others.flatMap((each) => this.#decodeOnce(each)?.decoded ?? [])
-    const places = this.#merge.unknownTexts(frames, LEARN_TEXTS_FROM)
+    const places = this.#merge.findOftenEditedTexts(frames, LEARN_TEXTS_FROM)
     if (places.length === 0) return
     await host.journal(async (readRoom) => {
       await this.#merge.learnTexts(places, readRoom)
@@ -641,7 +646,7 @@ export class RoomLink {
     const { host } = this
     const isTyped = (each: ReceivedChange) => {
       const read = this.#decodeOnce(each)
-      return read !== null && this.#merge.canGather(read.decoded)
+      return read !== null && this.#merge.canBatchTextChange(read.decoded)
     }
     const isKnown = ({ change }: ReceivedChange) => this.#ownEntryOf(change) !== null
     const [first] = arrived as [ReceivedChange]
@@ -665,9 +670,9 @@ export class RoomLink {
         if (known === null) {
           if (!isTyped(each)) break
           const { decoded } = each.read!
-          if (this.connection !== 'live') this.#writesOver ||= overwritesChange(this.#waiting, decoded)
-          this.#merge.gatherText(decoded, change.seq)
-          this.#stranded.noteChange(decoded)
+          if (this.connection !== 'live') this.#writesOver ||= isHiddenByOwnChanges(this.#waiting, decoded)
+          this.#merge.batchTextChange(decoded, change.seq)
+          this.#stranded.trackChange(decoded)
         }
         taken.push({
           change,
@@ -675,7 +680,7 @@ export class RoomLink {
           echo: known === null ? null : this.#merge.acknowledge(known, change.seq),
         })
       }
-      const entry = this.#merge.takeGathered()
+      const entry = this.#merge.takeBatchedChanges()
       const last = taken.findLast(({ known }) => known === null)
       if (!entry || !last) return entry ? [entry] : []
       return [{ ...entry, batchSeq: last.change.seq, label: frameFingerprint(last.change) }]
@@ -701,7 +706,7 @@ export class RoomLink {
     const echo = known === null ? null : this.#merge.acknowledge(known, seq)
     if (known === null) {
       const read = this.#decodeOnce(arrived)
-      if (read) this.#stranded.noteChange(read.decoded)
+      if (read) this.#stranded.trackChange(read.decoded)
       if (seq === this.#heard.heard && (this.#heard.mark ?? mark) !== mark)
         return this.#end({ why: 'parted' })
       // the journal contains this change already, and merging it again would double typed letters
@@ -720,7 +725,7 @@ export class RoomLink {
    */
   async #settleTexts(): Promise<boolean> {
     const head = await this.host.journal(async () => {
-      const entry = this.#stopped ? null : this.#merge.takeGathered()
+      const entry = this.#stopped ? null : this.#merge.takeBatchedChanges()
       return entry ? [entry] : []
     })
     if (this.#stopped) return false
@@ -737,7 +742,7 @@ export class RoomLink {
     this.#raiseAcknowledged()
     this.#storeMergeState()
     await this.host.save(false)
-    if (this.connection === 'live') this.#compaction.noteChange()
+    if (this.connection === 'live') this.#compaction.scheduleUpload()
     this.#planStrandedCheck()
   }
 
@@ -753,7 +758,7 @@ export class RoomLink {
       if (stranded.length === 0) return
       if (!isSecond && !isSnapshotUploader(standing!)) return this.#planStrandedCheck(true)
       void this.#inbox
-        .run(() => this.host.journal((readRoom) => this.#merge.rescueLayers(stranded, readRoom)))
+        .run(() => this.host.journal((readRoom) => this.#merge.createRescueEntries(stranded, readRoom)))
         .catch((error) => this.host.log('error', "lost layers weren't put on their page", error))
     })
   }
@@ -768,8 +773,8 @@ export class RoomLink {
     let isIn = false
     while (!isIn) {
       const head = await host.journal(async (readRoom) => {
-        if (this.connection !== 'live') this.#writesOver ||= overwritesChange(this.#waiting, decoded)
-        isIn = !this.#stopped && !(await this.#merge.readEditedTexts(decoded, readRoom))
+        if (this.connection !== 'live') this.#writesOver ||= isHiddenByOwnChanges(this.#waiting, decoded)
+        isIn = !this.#stopped && !(await this.#merge.loadConflictingTexts(decoded, readRoom))
         if (!isIn) return []
         const entries = await this.#merge.take(frame, readRoom, this.#canWrite, decoded, batchSeq)
         // the change's number marks its last entry: if the journal has that one, it has all of them
@@ -851,8 +856,8 @@ export class RoomLink {
   #handleAcknowledgement(batch: number, echo: ReturnType<ChangeMerger['acknowledge']>): void {
     const { record } = this.host
     if (!echo) return
-    if (echo.part.places) this.#stranded.noteChange(echo.part.places)
-    this.#patience.noteAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
+    if (echo.part.places) this.#stranded.trackChange(echo.part.places)
+    this.#patience.recordAcknowledged(batch, echo.part.message.length, echo.echoed === echo.parts)
     this.#refused = { seq: 0, times: 0 }
     if (echo.echoed < echo.parts) record.partial = { batch, parts: echo.parts, echoed: echo.echoed }
     else {
@@ -903,7 +908,7 @@ export class RoomLink {
         }
         socket.send(encodeClientChange({ batch: part.seq, message: part.message }))
         this.#sent.add(part)
-        this.#patience.noteSent(part.seq, part.message.length, socket)
+        this.#patience.recordSent(part.seq, part.message.length, socket)
       }
     }
   }

@@ -37,12 +37,12 @@ export class Schemas {
   }
 
   /** Returns a function that converts messages from the schema with this SHA-1 to the client's own. */
-  converterFrom(sha1: string): Promise<(message: Uint8Array) => Uint8Array> {
-    let reader = this.#readers.get(sha1)
+  converterFrom(schemaSha1: string): Promise<(message: Uint8Array) => Uint8Array> {
+    let reader = this.#readers.get(schemaSha1)
     if (!reader) {
-      reader = this.#read(sha1)
-      this.#readers.set(sha1, reader)
-      reader.catch(() => this.#readers.delete(sha1))
+      reader = this.#read(schemaSha1)
+      this.#readers.set(schemaSha1, reader)
+      reader.catch(() => this.#readers.delete(schemaSha1))
     }
     return reader
   }

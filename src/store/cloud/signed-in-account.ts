@@ -18,8 +18,8 @@ export class SignedInAccount {
     private readonly changed: () => void,
   ) {}
 
-  take(...people: Parameters<WorkspaceModel['seat']>): void {
-    this.ws.seat(...people)
+  take(...accountIds: Parameters<WorkspaceModel['seat']>): void {
+    this.ws.seat(...accountIds)
     this.#tell()
     this.changed()
   }

@@ -48,20 +48,20 @@ test('uploads a snapshot at once after many changes, after few when the file is 
       return true
     },
   )
-  compaction.noteChange()
+  compaction.scheduleUpload()
   await time.pass(59_000)
   expect(sent).toEqual([])
   await time.pass(1000)
   expect(sent).toEqual([10])
   now.since = 11
-  compaction.noteChange()
+  compaction.scheduleUpload()
   await time.pass(60_000)
   expect(sent).toEqual([10])
   now.since = 10 + COMPACT_EVERY
   now.pending = 1
-  compaction.noteChange()
+  compaction.scheduleUpload()
   now.pending = 0
   expect(sent).toEqual([10])
-  compaction.noteChange()
+  compaction.scheduleUpload()
   expect(sent).toEqual([10, 510])
 })

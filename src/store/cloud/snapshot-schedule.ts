@@ -52,7 +52,7 @@ export class SnapshotSchedule {
    * Called after each change from the service. Uploads a snapshot at once if many changes have come since the last one,
    * otherwise when none has come for a minute.
    */
-  noteChange(): void {
+  scheduleUpload(): void {
     this.#cancel()
     this.#cancel = this.time.after(ROOM_TIMES.quietCompact, () => this.#uploadIfDue(true))
     this.#uploadIfDue(false)

@@ -69,7 +69,7 @@ test('a request of an external program is answered correctly although its page c
   const { fileKey } = await workspace.createFile({ name: 'Plan' })
   const { sessionID } = await files.open(fileKey, { mode: 'edit' })
   const heard: unknown[] = []
-  renderers.noteChangeOfPage = (file, owner, saved) => void heard.push(file, owner === page, saved)
+  renderers.trackRequestedChange = (file, owner, saved) => void heard.push(file, owner === page, saved)
   const message = encodeMessage({
     type: 'NODE_CHANGES',
     nodeChanges: [{ guid: { sessionID: 0, localID: 1 } }],

@@ -1,28 +1,28 @@
 import { t } from '../../shared/i18n/index.ts'
 import { requireExportAccess } from '../../shared/store/export-access.ts'
 import { type ItemSelection, StoreError, type StoreRepositories } from '../../shared/store/index.ts'
-import { orgLibrariesRepository } from '../libraries/org/library-settings.ts'
+import { createOrgLibrariesRepository } from '../libraries/org/library-settings.ts'
 import { createLibraryRouter } from '../libraries/router.ts'
-import { notificationsApi } from '../notifications/service.ts'
+import { createNotificationsApi } from '../notifications/service.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
-import { itemsToEmptyFromTrash } from '../workspace/repository.ts'
-import { addRoomVersions } from './calls/room-versions.ts'
-import { draftsRepository, multiplayerRepository } from './calls/sharing-calls.ts'
+import { collectItemsInTrash } from '../workspace/repository.ts'
+import { withRoomVersions } from './calls/room-versions.ts'
+import { createDraftsRepository, createMultiplayerRepository } from './calls/sharing-calls.ts'
 import type { Cloud } from './cloud.ts'
 
 /**
  * Returns the store's interface for pages. Calls that concern the cloud do their part there first, or notify it
  * afterwards.
  */
-export function addCloudToCalls(
-  api: StoreRepositories,
+export function withCloudCalls(
+  repositories: StoreRepositories,
   cloud: Cloud,
   ws: WorkspaceModel,
-  owner?: object,
+  pageConnection?: object,
 ): StoreRepositories {
   const { drafts, copies, labels, thumbnails, orgs } = cloud
-  const { files, workspace } = api
-  const multiplayer = multiplayerRepository(cloud, owner)
+  const { files, workspace } = repositories
+  const multiplayer = createMultiplayerRepository(cloud, pageConnection)
   /**
    * If a file seems to belong to another user, waits until it is known who is signed in. A store that has just started
    * doesn't know yet.
@@ -39,7 +39,7 @@ export function addCloudToCalls(
     await copies.whenComplete(fileKey)
     await waitForOwner(fileKey)
     requireOwn(fileKey)
-    await drafts.ensureDocument(fileKey)
+    await drafts.ensureDownloaded(fileKey)
     requireOwn(fileKey)
   }
   const requireOwn = (fileKey: string) => {
@@ -64,7 +64,7 @@ export function addCloudToCalls(
    */
   const prepareCurrentCopy = async (fileKey: string) => {
     await requireDocument(fileKey)
-    const aged = await cloud.visits.updateBeforeCopying(fileKey)
+    const aged = await cloud.visits.waitUntilUpToDate(fileKey)
     await requireExportAccess({ workspace, multiplayer }, fileKey)
     return aged
   }
@@ -110,9 +110,9 @@ export function addCloudToCalls(
     for (const { error } of refused.values()) throw error
   }
 
-  const versioned = addRoomVersions(files, cloud.versions)
+  const versioned = withRoomVersions(files, cloud.versions)
   return {
-    ...api,
+    ...repositories,
     ...(cloud.previews && {
       previews: {
         ...cloud.previews.repository,
@@ -126,7 +126,7 @@ export function addCloudToCalls(
       ...versioned,
       async open(fileKey, options) {
         await requireDocument(fileKey)
-        if (options?.mode === 'edit') await cloud.numbers.waitForNumbers(fileKey)
+        if (options?.mode === 'edit') await cloud.numbers.reserveIfNoneLeft(fileKey)
         const opened = await files.open(fileKey, options)
         cloud.opened(fileKey)
         // The page must know at once that the user can only view the file. Until the service responds, it would
@@ -135,7 +135,7 @@ export function addCloudToCalls(
       },
       append(fileKey, batch) {
         const saved = files.append(fileKey, batch)
-        cloud.renderers.noteChangeOfPage(fileKey, owner, saved)
+        cloud.renderers.trackRequestedChange(fileKey, pageConnection, saved)
         return saved
       },
       async close(fileKey, sessionID) {
@@ -147,7 +147,7 @@ export function addCloudToCalls(
       },
       async needsPlainDocument(fileKey) {
         await requireDocument(fileKey)
-        await cloud.visits.updateBeforeCopying(fileKey)
+        await cloud.visits.waitUntilUpToDate(fileKey)
         return files.needsPlainDocument(fileKey)
       },
       async missingImages(fileKey) {
@@ -200,7 +200,7 @@ export function addCloudToCalls(
       async trash(items) {
         ws.requireLocalItems(items)
         const along = filesTrashedWithFolder(items)
-        await drafts.trashAtService(filesOf(items), true)
+        await drafts.setTrashedAtService(filesOf(items), true)
         const trashed = await workspace.trash(items)
         // The service may have reported these files as deleted already. Undo that, so that they are restored with their
         // folder.
@@ -214,7 +214,7 @@ export function addCloudToCalls(
       async restore(items) {
         const along = filesTrashedWithFolder(items).map((fileKey) => ws.getMeta(fileKey))
         const keys = along.map(({ fileKey }) => fileKey)
-        await drafts.trashAtService([...(items.files ?? []), ...keys], false)
+        await drafts.setTrashedAtService([...(items.files ?? []), ...keys], false)
         const restored = await workspace.restore(items)
         // The service may have reported these files as restored before their folder was, which took them out of it. Put
         // them back.
@@ -225,31 +225,31 @@ export function addCloudToCalls(
         })
         return restored
       },
-      emptyTrash: () => deleteForGood(itemsToEmptyFromTrash(ws)),
+      emptyTrash: () => deleteForGood(collectItemsInTrash(ws)),
       deleteForever: async (items) => deleteForGood(ws.collectItemsToDelete(items)),
     },
     branches: {
-      ...api.branches,
+      ...repositories.branches,
       async create(mainFileKey, name) {
         await requireDocument(mainFileKey)
-        await cloud.numbers.waitForNumbers(mainFileKey)
-        return api.branches.create(mainFileKey, name)
+        await cloud.numbers.reserveIfNoneLeft(mainFileKey)
+        return repositories.branches.create(mainFileKey, name)
       },
       async mainStatus(branchFileKey) {
         await requireMainDocument(branchFileKey)
-        return api.branches.mainStatus(branchFileKey)
+        return repositories.branches.mainStatus(branchFileKey)
       },
       async preview(branchFileKey, ...how) {
         await requireMainDocument(branchFileKey)
-        return api.branches.preview(branchFileKey, ...how)
+        return repositories.branches.preview(branchFileKey, ...how)
       },
       async applyUpdate(branchFileKey, input) {
         await requireMainDocument(branchFileKey)
-        return api.branches.applyUpdate(branchFileKey, input)
+        return repositories.branches.applyUpdate(branchFileKey, input)
       },
       async undoMerge(branchFileKey, step) {
         await requireMainDocument(branchFileKey)
-        return api.branches.undoMerge(branchFileKey, step)
+        return repositories.branches.undoMerge(branchFileKey, step)
       },
       async merge(branchFileKey, input) {
         await requireMainDocument(branchFileKey)
@@ -257,10 +257,10 @@ export function addCloudToCalls(
         // the service would refuse the change, and this device's copy would then differ from the others
         if (main && cloud.links.record(main)?.role === 'viewer')
           throw new StoreError('forbidden', t("You can't edit the main file"))
-        return api.branches.merge(branchFileKey, input)
+        return repositories.branches.merge(branchFileKey, input)
       },
     },
-    cloud: draftsRepository(cloud),
+    cloud: createDraftsRepository(cloud),
     analytics: cloud.analytics.repository,
     orgs: orgs.orgs,
     teams: orgs.teams,
@@ -269,9 +269,9 @@ export function addCloudToCalls(
     identity: orgs.identity,
     governance: orgs.governance,
     libraries: createLibraryRouter(cloud.place.localLibraries, cloud.libraries, ws),
-    plugins: { ...api.plugins, ...orgs.plugins },
-    orgLibraries: orgLibrariesRepository(cloud.libraries.cloud),
-    notifications: notificationsApi(cloud.notifications),
+    plugins: { ...repositories.plugins, ...orgs.plugins },
+    orgLibraries: createOrgLibrariesRepository(cloud.libraries.cloud),
+    notifications: createNotificationsApi(cloud.notifications),
     multiplayer: {
       ...multiplayer,
       async setSession(session) {
@@ -279,7 +279,7 @@ export function addCloudToCalls(
         if (session && 'isDeleted' in session && session.isDeleted) return multiplayer.setSession(session)
         // Don't wait for the network. The user's files are shown at once.
         void multiplayer.setSession(session)
-        return api.multiplayer.setSession(session)
+        return repositories.multiplayer.setSession(session)
       },
     },
   }

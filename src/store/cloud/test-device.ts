@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { encodeMessage, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
 import type { Clock } from '../clock.ts'
 import { LocalStore } from '../root.ts'
-import { draftsRepository, multiplayerRepository } from './calls/sharing-calls.ts'
+import { createDraftsRepository, createMultiplayerRepository } from './calls/sharing-calls.ts'
 import { connectCloud, openSocket } from './connect.ts'
 import type { Socket, SocketEvents } from './link-host.ts'
 
@@ -77,8 +77,8 @@ export async function createTestDevice(
     store,
     api,
     net,
-    multiplayer: multiplayerRepository(services),
-    cloud: draftsRepository(services),
+    multiplayer: createMultiplayerRepository(services),
+    cloud: createDraftsRepository(services),
     async end() {
       await store.shutdown()
       await rm(workspaceDir, { recursive: true, force: true })
@@ -111,7 +111,7 @@ export async function createTestDevice(
       }
     },
     async layers(fileKey: string) {
-      const { table } = await store.documents.snapshots.headTable(fileKey)
+      const { table } = await store.documents.snapshots.readCurrentTable(fileKey)
       return [...table.nodes.values()].flatMap(({ type, name }) =>
         type === 'FRAME' && name !== 'Thumbnail' ? [name] : [],
       )

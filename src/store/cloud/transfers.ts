@@ -56,7 +56,7 @@ export function createTransfers({ place, links, pathOf, fromLibrary, alone, left
       name,
       content,
       image,
-      imageSizes: (ids) => images.sizesForUpload(ids),
+      imageSizes: (ids) => images.measureOrDownload(ids),
       log,
       isNew(fileKey) {
         const file = ws.files.get(fileKey)
@@ -119,7 +119,7 @@ export function createTransfers({ place, links, pathOf, fromLibrary, alone, left
   /** Resumes uploads of files that no page has open. */
   const finishUploads = async () => {
     for (const [fileKey, { pendingUpload, owed: images }] of await links.records())
-      if (pendingUpload) await alone(fileKey, () => uploads.finish(fileKey)).catch(() => {})
+      if (pendingUpload) await alone(fileKey, () => uploads.resumeUpload(fileKey)).catch(() => {})
       else if (images && !(await sharing?.isTaken(fileKey))) void owed.follow(fileKey)
   }
 

@@ -2,7 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
 import { startTextInNode } from '../../../engine/text/fixture.ts'
 import type { EngineNodeChange } from '../../shared/schema/index.ts'
-import { Person, SimulatedRoom } from './people/fixture.ts'
+import { SimulatedRoom, SimulatedUser } from './people/fixture.ts'
 
 // Undo reverts only the user's own changes, and nothing that a colleague changed at the same moment.
 
@@ -24,7 +24,7 @@ const start = testEngine(
  * undo Ada's change and compare what both see.
  */
 async function atOnce(ben: (engine: TestEngine) => void, ada: (engine: TestEngine) => void) {
-  const people = [new Person(50, start), new Person(51, start)] as const
+  const people = [new SimulatedUser(50, start), new SimulatedUser(51, start)] as const
   const meeting = new SimulatedRoom(people)
   ben(people[0].engine)
   ada(people[1].engine)
@@ -100,14 +100,14 @@ test.each(THREE_VALUES)(
         [[0, 1], [1]],
         [[1], [0, 1]],
       ]) {
-        const people = [new Person(50, start), new Person(51, start)]
+        const people = [new SimulatedUser(50, start), new SimulatedUser(51, start)]
         const meeting = new SimulatedRoom(people)
         const meet = async () => {
           for (const person of people) await person.save()
           await meeting.show()
           return people.map(({ engine }) => engine.readNode('1:1')![field])
         }
-        const [ben, ada] = people as [Person, Person]
+        const [ben, ada] = people as [SimulatedUser, SimulatedUser]
         const [before] = await meet()
         ben.engine.setProps(['1:1'], theirs)
         if (!isAtOnce) await meet()
@@ -471,9 +471,9 @@ test.each<[string, Day]>([
   // any change makes the engine compute the layout, so that the stored positions are the final ones
   for (const { guid } of layers) begun.setProps([guid!], { strokeWeight: 2 })
   for (const isFirst of [true, false]) {
-    const [ada, ben] = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi())) as [
-      Person,
-      Person,
+    const [ada, ben] = [50, 51].map((session) => new SimulatedUser(session, begun.encodeDocumentKiwi())) as [
+      SimulatedUser,
+      SimulatedUser,
     ]
     const meeting = new SimulatedRoom(isFirst ? [ada, ben] : [ben, ada])
     const meet = async () => {
@@ -498,9 +498,9 @@ test('redo moves a layer into a frame again that was deleted and restored meanwh
       layer('1:3', '1:2', '!', box(5, 5, 20, 20)),
     ),
   ).encodeDocumentKiwi()
-  const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
+  const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
   const meeting = new SimulatedRoom([ada, ben])
-  const expectAfter = async ({ engine }: Person, run: Run, expected: string[]) => {
+  const expectAfter = async ({ engine }: SimulatedUser, run: Run, expected: string[]) => {
     run(engine)
     for (const person of meeting.people) await person.save()
     await meeting.show()
@@ -527,7 +527,7 @@ test.each([
     documentOf(layer('1:1', '0:1', '!', { ...text, textData: { characters: 'Soup' } })),
   )
   for (const isFirst of [true, false]) {
-    const people = [50, 51].map((session) => new Person(session, begun.encodeDocumentKiwi()))
+    const people = [50, 51].map((session) => new SimulatedUser(session, begun.encodeDocumentKiwi()))
     const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
     const meeting = new SimulatedRoom(people)
     const words = (engine: TestEngine) => engine.readNode('1:1')!.textData!.characters!
@@ -557,7 +557,7 @@ test.each([
 
 test('after two people have undone their opacities, a text is as before, although one step also changed its words', async () => {
   const begun = testEngine(documentOf(layer('1:1', '0:1', '!', { ...text, opacity: 1 }))).encodeDocumentKiwi()
-  const people = [new Person(50, begun), new Person(51, begun)] as const
+  const people = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)] as const
   const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
@@ -589,7 +589,7 @@ test.each(['a value', 'another variable'])(
       created(first, 'CREATE_VARIABLE', { collection, type: 'FLOAT', value }),
     )
     const begun = first.encodeDocumentKiwi()
-    const people = [new Person(50, begun), new Person(51, begun)] as const
+    const people = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)] as const
     const meeting = new SimulatedRoom(people)
     const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
     const meet = async () => {
@@ -612,7 +612,7 @@ test.each(['a value', 'another variable'])(
 )
 
 test('an opacity that a colleague set back stays as it was after both have undone their changes', async () => {
-  const people = [new Person(50, start), new Person(51, start)] as const
+  const people = [new SimulatedUser(50, start), new SimulatedUser(51, start)] as const
   const meeting = new SimulatedRoom(people)
   const [ada, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const expectAfter = async (opacity: number) => {
@@ -634,7 +634,7 @@ test('layers that a colleague wraps in a frame stay in place while the outer fra
   const begun = testEngine(
     documentOf(layer('1:1', '0:1', '!', box(0, 0, 50, 50)), layer('1:2', '0:1', '"', box(100, 60, 50, 50))),
   ).encodeDocumentKiwi()
-  const [ada, ben] = [new Person(50, begun), new Person(51, begun)]
+  const [ada, ben] = [new SimulatedUser(50, begun), new SimulatedUser(51, begun)]
   const meeting = new SimulatedRoom([ada, ben])
   const meet = async () => {
     for (const person of meeting.people) await person.save()

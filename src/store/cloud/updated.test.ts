@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { requireLayerByName, runCommandOrThrow } from '../../../engine/components/fixture.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../../engine/fixture.ts'
-import { Person, SimulatedRoom } from './people/fixture.ts'
+import { SimulatedRoom, SimulatedUser } from './people/fixture.ts'
 
 const LIBRARY = { libraryKey: 'library' }
 
@@ -32,7 +32,7 @@ function buttons() {
 
 test("if two people apply a library's update at the same moment, its new layers are added once", async () => {
   const { start, copy, instance, update } = buttons()
-  const people = [new Person(11, start), new Person(12, start)] as const
+  const people = [new SimulatedUser(11, start), new SimulatedUser(12, start)] as const
   const meeting = new SimulatedRoom(people)
   const [ann, ben] = people.map(({ engine }) => engine) as [TestEngine, TestEngine]
   const meet = async () => {
@@ -77,10 +77,10 @@ test('a library component that two people insert at the same moment is added onc
   const update = publish()
 
   const start = testEngine(undefined, 5).encodeDocumentKiwi()
-  const people = [new Person(11, start), new Person(12, start)] as const
+  const people = [new SimulatedUser(11, start), new SimulatedUser(12, start)] as const
   const meeting = new SimulatedRoom(people)
   const [ann, ben] = people
-  const place = ({ engine }: Person) => {
+  const place = ({ engine }: SimulatedUser) => {
     const main = engine.importAssets(old, LIBRARY).assets[0]!.id
     return runCommandOrThrow(engine, 'INSERT_INSTANCE', { main, x: 0, y: 0 })[0]!
   }
@@ -119,7 +119,7 @@ test('a library component that two people paste at the same moment is added once
   const start = testEngine(undefined, 5).encodeDocumentKiwi()
   // Ann undoes her own paste before she has received Ben's, after that, or never
   for (const undoneAt of [0, 1, 2]) {
-    const people = [new Person(11, start), new Person(12, start)] as const
+    const people = [new SimulatedUser(11, start), new SimulatedUser(12, start)] as const
     const meeting = new SimulatedRoom(people)
     const [ann, ben] = people
     const undo = async (at: number) => {

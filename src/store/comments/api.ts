@@ -2,7 +2,7 @@ import type { CommentsRepository } from '../../shared/store/index.ts'
 import type { CommentsService } from './service.ts'
 
 /** Handles pages' calls of the family "comments". Pages may send anything, so the arguments are converted first. */
-export const commentsApi = (comments: CommentsService) =>
+export const createCommentsApi = (comments: CommentsService) =>
   ({
     list: (fileKey: string) => comments.list(fileKey),
     add: (fileKey: string, input: unknown) => comments.add(fileKey, input),

@@ -1,5 +1,5 @@
 import { defineService } from '../service.ts'
-import { commentsApi } from './api.ts'
+import { createCommentsApi } from './api.ts'
 import { CommentsService } from './service.ts'
 
 export const comments = defineService({
@@ -9,6 +9,6 @@ export const comments = defineService({
     own.onChange((fileKey) => tell({ fileKey }))
     return own
   },
-  calls: commentsApi,
+  calls: createCommentsApi,
   close: (own) => own.close(),
 })

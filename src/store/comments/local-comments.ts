@@ -56,8 +56,11 @@ export const serializeComments = ({ reads, fields, ...list }: LocalComments): st
   serializeStoredList('comments', { ...list, fields: { ...fields, reads } })
 
 /** Returns the threads of a record. Comments that were written on this device are shown as comments by `me`. */
-export function localThreads({ entries, reads }: LocalComments, me: CommentUser): CommentThread[] {
-  const shown = (user: CommentUser) => (user.id === LOCAL_ID ? me : user)
+export function buildLocalThreads(
+  { entries, reads }: LocalComments,
+  currentUser: CommentUser,
+): CommentThread[] {
+  const shown = (user: CommentUser) => (user.id === LOCAL_ID ? currentUser : user)
   const rows = entries.map(({ anchor, number, resolvedAt, ...comment }) => ({
     comment: {
       ...comment,
@@ -67,9 +70,9 @@ export function localThreads({ entries, reads }: LocalComments, me: CommentUser)
     anchor,
     number,
     resolvedAt,
-    resolvedBy: resolvedAt ? me : null,
+    resolvedBy: resolvedAt ? currentUser : null,
   }))
-  return buildThreads(rows, reads, me.id)
+  return buildThreads(rows, reads, currentUser.id)
 }
 
 export function addComment(
@@ -114,7 +117,7 @@ export function changeComment(
 }
 
 /** Deletes a comment. If it is the first one of a thread, the whole thread is deleted. */
-export function removeComment(record: LocalComments, id: string): LocalComments {
+export function removeCommentOrThread(record: LocalComments, id: string): LocalComments {
   const { [id]: _, ...reads } = record.reads
   return {
     ...record,

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CommentsState } from '../../shared/comments/records.ts'
 import { StoreError } from '../../shared/store/index.ts'
-import { fileTextsOnDisk } from '../disk/file-texts.ts'
-import { commentsApi } from './api.ts'
+import { createDiskFileTexts } from '../disk/file-texts.ts'
+import { createCommentsApi } from './api.ts'
 import { parseComments, serializeComments } from './local-comments.ts'
 import { type CommentsCloud, CommentsService } from './service.ts'
 
@@ -67,14 +67,14 @@ function server() {
 }
 
 function service(cloud: CommentsCloud = server().cloud) {
-  const host = { ...fileTextsOnDisk(folder, folder, 'comments'), now: () => now++, random: Math.random }
+  const host = { ...createDiskFileTexts(folder, folder, 'comments'), now: () => now++, random: Math.random }
   return new CommentsService(host, cloud)
 }
 
 const numbers = (state: CommentsState) => state.threads.map(({ number }) => number)
 
 test('a local file keeps its threads, replies, read marks and reactions after a restart', async () => {
-  const api = commentsApi(service())
+  const api = createCommentsApi(service())
   const first = (await api.add(FILE, { message: ' Hello ', anchor: ANCHOR })).threads[0]!
   await api.add(FILE, { message: 'And?', threadId: first.id })
   await api.react(FILE, first.id, '👍', true)
@@ -263,7 +263,7 @@ test('a pending comment isn’t posted by the account that signs in next', async
   const waiting = comments.add(FILE, { message: 'mine', anchor: ANCHOR })
   await expect.poll(() => answer).not.toBeNull()
   cloud.call = async (...given) => ({ ...((await call(...given)) as object), me: { id: 'u2', name: 'Bo' } })
-  comments.sessionChanged()
+  comments.resetForNewSession()
   answer!()
   await expect(waiting).rejects.toThrow('Somebody else')
   expect((await moved).me.id).toBe('u2')

@@ -21,12 +21,12 @@ import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import {
   addComment,
+  buildLocalThreads,
   type CommentStamp,
   changeComment,
   type LocalComments,
-  localThreads,
   parseComments,
-  removeComment,
+  removeCommentOrThread,
   serializeComments,
   setReaction,
   setReadTimes,
@@ -187,7 +187,7 @@ export class CommentsService {
   }
 
   /** Discards everything that belongs to the previous account. */
-  sessionChanged(): void {
+  resetForNewSession(): void {
     const known = new Set([...this.#commentsRequests.keys(), ...this.#lastStates.keys()])
     this.#session++
     this.#me = null
@@ -284,7 +284,7 @@ export class CommentsService {
   remove(fileKey: string, id: string): Promise<CommentsState> {
     return this.#write(fileKey, {
       ids: [id],
-      changeRecord: (record) => removeComment(record, id),
+      changeRecord: (record) => removeCommentOrThread(record, id),
       remote: () => ['DELETE', `/${encodePathPart(id)}`],
     })
   }
@@ -374,7 +374,7 @@ export class CommentsService {
   async #uploadSomeThreads(fileKey: string, sharedKey: string, session: number): Promise<number> {
     let record = parseComments(await this.host.load(fileKey))
     if (record.entries.length === 0) return 0
-    const threads = localThreads(record, await this.#currentUser()).filter(
+    const threads = buildLocalThreads(record, await this.#currentUser()).filter(
       ({ comments }) => !comments.some(({ attachments }) => attachments?.length),
     )
     let size = 0
@@ -399,7 +399,7 @@ export class CommentsService {
       })
     }
     if (going.length === 0) return 0
-    for (const { id } of going) record = removeComment(record, id)
+    for (const { id } of going) record = removeCommentOrThread(record, id)
     await this.host.save(fileKey, serializeComments(record))
     this.#commentsRequests.delete(fileKey)
     return going.length
@@ -457,7 +457,7 @@ export class CommentsService {
 
   async #localState(fileKey: string, record: LocalComments): Promise<CommentsState> {
     const me = { ...(await this.#currentUser()), id: LOCAL_ID }
-    const threads = localThreads(record, me)
+    const threads = buildLocalThreads(record, me)
     return { fileKey, shared: false, me, canResolveAny: true, canDeleteAny: true, threads, error: null }
   }
 

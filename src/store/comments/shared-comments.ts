@@ -5,7 +5,7 @@ import {
   LOCAL_ID,
 } from '../../shared/comments/records.ts'
 import { isObject } from '../../shared/json.ts'
-import { type LocalComments, localThreads } from './local-comments.ts'
+import { buildLocalThreads, type LocalComments } from './local-comments.ts'
 
 /** Converts the service's description of a user. Missing fields get default values. */
 export function parseUser(value: unknown): CommentUser {
@@ -30,7 +30,7 @@ export function parseCommentsState(fileKey: string, response: unknown): Comments
 /** Combines threads from the service with those in the file's local record, which get the next numbers. */
 export function withLocalThreads(sharedState: CommentsState, localRecord: LocalComments): CommentsState {
   if (localRecord.entries.length === 0) return sharedState
-  const own = new Map(localThreads(localRecord, sharedState.me).map((thread) => [thread.id, thread]))
+  const own = new Map(buildLocalThreads(localRecord, sharedState.me).map((thread) => [thread.id, thread]))
   const threads = sharedState.threads.map((thread) => {
     const half = own.get(thread.id)
     if (!half) return thread

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FileMeta } from '../../shared/store/index.ts'
-import { createServicePlace } from '../disk/service-place.ts'
+import { createDiskServiceStorage } from '../disk/service-place.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { devMode } from './index.ts'
 import type { DevModeCloud } from './shared-records.ts'
@@ -28,7 +28,7 @@ afterEach(() => rm(folder, { recursive: true }))
 function begin() {
   const told: string[] = []
   const dirs = { root: folder, files: folder, tmp: folder }
-  const place = createServicePlace(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
+  const place = createDiskServiceStorage(dirs, { ws: { files } as unknown as WorkspaceModel, log: () => {} })
   const service = devMode.open(place, ({ fileKey, what }) => told.push(`${fileKey[0]} ${what}`))
   return { api: service.api(), told, service }
 }

@@ -19,7 +19,7 @@ import { Emitter } from '../../shared/store/emitter.ts'
 import type { DevModeEvent, DevModeRepository, FileMeta } from '../../shared/store/index.ts'
 import { isStoreError, StoreError } from '../../shared/store/index.ts'
 import { SerialQueue } from '../serial-queue.ts'
-import { type DevModeCloud, NO_CLOUD, recordsAtService } from './shared-records.ts'
+import { createSharedRecordsClient, type DevModeCloud, NO_CLOUD } from './shared-records.ts'
 import { parseStoredList, type StoredList, serializeStoredList } from './stored-list.ts'
 
 /** Stores one text for each file, next to the file's document. */
@@ -108,7 +108,7 @@ export class DevModeService {
    * also stay on this device, in case sharing ends.
    */
   async #shared(roomKey: string, fileKey: string | null) {
-    const records = recordsAtService(this.#cloud, roomKey)
+    const records = createSharedRecordsClient(this.#cloud, roomKey)
     if (fileKey !== null && !this.#uploadedFiles.has(`${fileKey} ${roomKey}`)) {
       await this.#uploadLocalRecords('resources', isDevResource, fileKey, roomKey, records.addLink)
       await this.#uploadLocalRecords('mappings', isMapping, fileKey, roomKey, records.setMapping)
@@ -190,7 +190,7 @@ export class DevModeService {
   }
 
   api(): DevModeRepository {
-    type Records = ReturnType<typeof recordsAtService>
+    type Records = ReturnType<typeof createSharedRecordsClient>
     /** Makes a change at the service or in the local record, and notifies all views of the file. */
     const change = async <T>(
       what: DevModeEvent['what'],
@@ -206,7 +206,7 @@ export class DevModeService {
     const nothing = async (done: Promise<unknown>) => void (await done)
     const own = (asked: string) => {
       const room = this.#ownRoomKeyOf(asked)
-      return room === null ? null : recordsAtService(this.#cloud, room)
+      return room === null ? null : createSharedRecordsClient(this.#cloud, room)
     }
     return {
       devResources: async (asked, nodeIds) => {
@@ -289,19 +289,19 @@ export class DevModeService {
       invitePrototype: async (asked, email) => {
         const records = own(asked)
         if (!records) throw new StoreError('invalid', t('Share this file to invite people to its prototype'))
-        const { noLetter } = await records.invite(cleanEmail(email))
+        const { noLetter } = await records.invite(parseEmail(email))
         return { noLetter: noLetter === true }
       },
       removePrototype: async (asked, email) => {
         const records = own(asked)
         if (!records) throw new StoreError('invalid', t("This file isn't shared"))
-        await records.uninvite(cleanEmail(email))
+        await records.uninvite(parseEmail(email))
       },
     }
   }
 }
 
-function cleanEmail(value: unknown): string {
+function parseEmail(value: unknown): string {
   const email = typeof value === 'string' ? value.trim() : ''
   if (!/^[^\s@,]+@[^\s@,]+$/.test(email)) throw new StoreError('invalid', 'bad email address')
   return email

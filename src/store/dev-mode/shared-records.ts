@@ -35,7 +35,7 @@ const encodePathPart = encodeURIComponent
 /**
  * Returns functions that read and change the developers' records of a shared file. `roomKey` is its key at the service.
  */
-export function recordsAtService(cloud: DevModeCloud, roomKey: string) {
+export function createSharedRecordsClient(cloud: DevModeCloud, roomKey: string) {
   const call = async (method: Method, path: string, body?: unknown): Promise<Record<string, unknown>> => {
     const answer = await cloud.call(method, `/files/${encodePathPart(roomKey)}/${path}`, body)
     return isObject(answer) ? answer : {}

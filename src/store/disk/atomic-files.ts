@@ -7,13 +7,13 @@ import { readFileBytes } from './read-file.ts'
 const FILE_PERMISSIONS = 0o644
 
 /** Creates a folder and its missing parents. Returns the first folder that was created. */
-async function createFolders(path: string): Promise<string | undefined> {
+async function createFolderWithParents(path: string): Promise<string | undefined> {
   try {
     return await mkdir(path, { recursive: true })
   } catch (error) {
     // On a full disk, Node.js reports that a parent is missing. Creating the folders one by one gives the real error.
     if (!isMissing(error) || path === dirname(path)) throw error
-    const first = await createFolders(dirname(path))
+    const first = await createFolderWithParents(dirname(path))
     await mkdir(path)
     return first ?? path
   }
@@ -24,7 +24,7 @@ async function createFolders(path: string): Promise<string | undefined> {
  * it would be lost with it.
  */
 export const createDurableFolder = async (path: string): Promise<void> => {
-  const first = await createFolders(path)
+  const first = await createFolderWithParents(path)
   if (first) await syncFolder(dirname(first))
 }
 
@@ -91,11 +91,11 @@ export async function renameWithRetries(from: string, to: string): Promise<void>
   }
 }
 
-async function replaceFile(temporary: string, path: string): Promise<void> {
+async function replaceFile(temporaryPath: string, path: string): Promise<void> {
   try {
-    await renameWithRetries(temporary, path)
+    await renameWithRetries(temporaryPath, path)
   } catch (error) {
-    await rm(temporary, { force: true })
+    await rm(temporaryPath, { force: true })
     throw error
   }
   await syncFolder(dirname(path))

@@ -20,7 +20,7 @@ const HIGHEST_DEVICE_NUMBER = 1295
  * assigns one. If the workspace folder was copied or moved to another location, a random number is used until then,
  * because the original may be in use.
  */
-export async function readDeviceNumber(
+export async function readOrAssignDeviceNumber(
   userDataDir: string | undefined,
   locationId: string,
   now: number,

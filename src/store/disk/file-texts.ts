@@ -17,13 +17,17 @@ export const readTextOrNull = (path: string): Promise<string | null> =>
  * Stores one text for each workspace file. `filesFolder` contains one folder for each of them, and `name` is the text's
  * name in that folder.
  */
-export function fileTextsOnDisk(filesFolder: string, tmpDir: string, name: DocumentTextName): FileTexts {
+export function createDiskFileTexts(
+  filesFolder: string,
+  tmpDir: string,
+  textName: DocumentTextName,
+): FileTexts {
   const folderOf = (fileKey: string) => {
     // Keys come from pages. This check prevents paths outside of `filesFolder`.
     if (!isFileKey(fileKey)) throw new StoreError('not-found', t('No such file'))
     return join(filesFolder, fileKey)
   }
-  const file = `${name}.json`
+  const file = `${textName}.json`
   const pathOf = (fileKey: string) => join(folderOf(fileKey), file)
   return {
     load: async (fileKey: string) => readTextOrNull(pathOf(fileKey)),

@@ -191,7 +191,7 @@ export function encodeFrame(meta: FrameMeta, message: Uint8Array): Uint8Array {
  * Reads the journal entry at an offset. Returns null if there is no intact one. `unpacksMessage`: whether to decompress
  * its message.
  */
-export function readFrameAt(bytes: Uint8Array, offset: number, unpacksMessage = true): FrameRecord | null {
+export function readFrameAt(bytes: Uint8Array, offset: number, shouldDecompress = true): FrameRecord | null {
   const buffer = bytes instanceof Buffer ? bytes : asBuffer(bytes)
   if (offset + FRAME_HEADER_SIZE > buffer.length || buffer.readUInt32LE(offset) !== FRAME_MAGIC) return null
   const payloadLength = buffer.readUInt32LE(offset + 4)
@@ -202,7 +202,7 @@ export function readFrameAt(bytes: Uint8Array, offset: number, unpacksMessage = 
   const bodyStart = messageStartOf(buffer, offset)
   if (bodyStart > end) return null
   let unpacked: Uint8Array | null = null
-  if (unpacksMessage && buffer[start + 41]! & DEFLATED_FLAG) {
+  if (shouldDecompress && buffer[start + 41]! & DEFLATED_FLAG) {
     try {
       unpacked = toPlainBytes(inflateRawSync(buffer.subarray(bodyStart, end)))
     } catch {
@@ -247,14 +247,14 @@ function checksum(bytes: Buffer, start: number, end: number): number {
 }
 
 /** Reads the entries of a journal's segment file, up to the first one that is damaged or out of sequence. */
-export function parseSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessages = true): SegmentScan {
+export function parseSegment(bytes: Uint8Array, firstSeq?: number, shouldDecompress = true): SegmentScan {
   const header = decodeHeader(bytes)
   const buffer = asBuffer(bytes)
   const frames: FrameRecord[] = []
-  let expected = expectSeq ?? header.baseSeq
+  let expected = firstSeq ?? header.baseSeq
   let at = HEADER_SIZE
   while (at < bytes.length) {
-    const frame = readFrameAt(buffer, at, unpacksMessages)
+    const frame = readFrameAt(buffer, at, shouldDecompress)
     if (frame?.seq !== expected) break
     frames.push(frame)
     expected++
@@ -270,12 +270,12 @@ export function parseSegment(bytes: Uint8Array, expectSeq?: number, unpacksMessa
 }
 
 /** Returns all intact journal entries from an offset on. Damaged parts between them are skipped. */
-export function findIntactFrames(bytes: Uint8Array, from: number): FrameRecord[] {
+export function findIntactFrames(bytes: Uint8Array, fromOffset: number): FrameRecord[] {
   const buffer = asBuffer(bytes)
   const magic = Buffer.alloc(4)
   magic.writeUInt32LE(FRAME_MAGIC)
   const frames: FrameRecord[] = []
-  for (let at = buffer.indexOf(magic, from); at >= 0; ) {
+  for (let at = buffer.indexOf(magic, fromOffset); at >= 0; ) {
     const frame = readFrameAt(buffer, at)
     if (frame) frames.push(frame)
     at = buffer.indexOf(magic, at + (frame?.size ?? 1))

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
-import { chatsOnDisk } from '../chats/disk.ts'
+import { createChatFileStorage } from '../chats/disk.ts'
 import type { ServiceStorage } from '../service.ts'
 import type { WorkspaceDirs } from '../workspace/load-from-disk.ts'
 import { readJsonWithBackup, writeJsonWithBackup } from './atomic-files.ts'
-import { fileTextsOnDisk } from './file-texts.ts'
+import { createDiskFileTexts } from './file-texts.ts'
 
 /** Gives services access to a workspace folder. */
-export const createServicePlace = (
+export const createDiskServiceStorage = (
   { root, files, tmp }: Pick<WorkspaceDirs, 'root' | 'files' | 'tmp'>,
   { ws, log }: Pick<ServiceStorage, 'ws' | 'log'>,
 ): ServiceStorage => ({
@@ -19,6 +19,6 @@ export const createServicePlace = (
       save: (record) => writeJsonWithBackup(tmp, path, record as object),
     }
   },
-  textsBeside: (name) => fileTextsOnDisk(files, tmp, name),
-  chats: chatsOnDisk(files, tmp),
+  textsBeside: (name) => createDiskFileTexts(files, tmp, name),
+  chats: createChatFileStorage(files, tmp),
 })

@@ -81,7 +81,7 @@ export class PackedSnapshot {
   }
 
   async content(): Promise<SnapshotContent> {
-    return { schema: this.schema, message: await decompress(this.chunk).catch(throwUnreadable) }
+    return { schema: this.schema, message: await decompress(this.chunk).catch(throwReadError) }
   }
 
   /** Whether the document has the current schema. */
@@ -98,13 +98,13 @@ export class PackedSnapshot {
 /**
  * Reads a snapshot file. `sha1` is the digest that the file had when it was written. Throws if it has changed since.
  */
-export async function readPackedSnapshot(path: string, sha1?: string): Promise<PackedSnapshot> {
+export async function readPackedSnapshot(path: string, expectedSha1?: string): Promise<PackedSnapshot> {
   try {
     const bytes = await readFileBytes(path)
-    if (sha1 && sha1Of(bytes) !== sha1) throw new Error(`${path} is damaged`)
+    if (expectedSha1 && sha1Of(bytes) !== expectedSha1) throw new Error(`${path} is damaged`)
     return parseSnapshotFile(bytes)
   } catch (error) {
-    return throwUnreadable(error)
+    return throwReadError(error)
   }
 }
 
@@ -112,7 +112,7 @@ export async function readPackedSnapshot(path: string, sha1?: string): Promise<P
  * Throws an error with a message for users. The cause is only logged. Errors of the file system are thrown unchanged,
  * because they may be temporary.
  */
-function throwUnreadable(cause: unknown): never {
+function throwReadError(cause: unknown): never {
   const code = (cause as NodeJS.ErrnoException).code ?? ''
   if (/^E[A-Z]+$/.test(code) && !isMissing(cause)) throw cause
   throw Object.assign(new StoreError('corrupt', t("This file couldn't be read")), { cause })
@@ -149,7 +149,7 @@ export function decodeInCurrentSchema(snapshot: SnapshotContent): Message {
       ? decodeMessage(snapshot.message)
       : decodeOlderMessage(snapshot.schema, snapshot.message).message
   } catch (error) {
-    return throwUnreadable(error)
+    return throwReadError(error)
   }
 }
 

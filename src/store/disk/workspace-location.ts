@@ -27,7 +27,7 @@ const MAX_KNOWN_LOCATIONS = 32
 const MAX_RANDOM_FIRST_SESSION = 2 ** 17
 
 /** Returns the location of a workspace folder. New locations are saved in `place.json`. */
-export async function locationOf(folder: string, tmpDir: string): Promise<WorkspaceLocation> {
+export async function readOrSaveLocation(folder: string, tmpDir: string): Promise<WorkspaceLocation> {
   const path = join(folder, 'place.json')
   const saved = await readJsonOrNull<{ places?: KnownLocation[] }>(path).catch(() => null)
   const known = Array.isArray(saved?.places) ? saved.places : []

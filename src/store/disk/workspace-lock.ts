@@ -112,9 +112,9 @@ function openOrCreate(path: string, flags = 0): number | null {
  * Locks an open file on Linux. Node.js has no function for this, but every Linux has the program `flock`. It shares the
  * open file with this process, so the lock remains when the program has ended.
  */
-function lockWithFlock(file: number): Promise<'held' | 'taken' | 'unable'> {
+function lockWithFlock(fileDescriptor: number): Promise<'held' | 'taken' | 'unable'> {
   return new Promise((resolve) => {
-    const child = spawn('flock', ['-x', '-n', '3'], { stdio: ['ignore', 'ignore', 'pipe', file] })
+    const child = spawn('flock', ['-x', '-n', '3'], { stdio: ['ignore', 'ignore', 'pipe', fileDescriptor] })
     let complaint = ''
     child.stderr!.on('data', (text) => {
       complaint += text

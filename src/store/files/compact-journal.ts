@@ -58,7 +58,7 @@ export interface CompactionResult {
 const SPARE_BYTES = 64 * 1024
 
 /** Merges a journal into a new snapshot. It only reads files, so it can run on any thread. */
-export async function compactFiles(input: CompactionInput): Promise<CompactionResult> {
+export async function compactJournal(input: CompactionInput): Promise<CompactionResult> {
   const { offer } = input
   if (!offer) return encodeResult(await mergeJournal(input), input)
   // If files are damaged, the editor's document contains more than they do.
@@ -106,7 +106,7 @@ async function mergeJournal(input: CompactionInput): Promise<MergedDocument> {
     whole &&= report.isLossless
     return message
   }
-  const table = (input.offer ? NodeTable.fromMessage : tableWithoutCopying)(
+  const table = (input.offer ? NodeTable.fromMessage : createTableSharingNodes)(
     converted(before.schema, before.message),
   )
   const report = new ApplyReport()
@@ -145,7 +145,7 @@ function encodeResult(
 ): CompactionResult {
   // Allocate the whole buffer at once. If it grows step by step, it needs three times the memory.
   const buffer = new ByteBuffer(new Uint8Array(bytes + SPARE_BYTES))
-  encodeMessage(messageWithoutCopying(table), buffer)
+  encodeMessage(consumeTableAsMessage(table), buffer)
   const snapshot = encodeSnapshot(buffer.data.subarray(0, buffer.position))
   return {
     snapshot: whole || !input.onlyWhole ? snapshot : null,
@@ -166,7 +166,7 @@ const countAnomalies = ({ missing, invalidClears, badBlobRefs }: ApplyReport) =>
 })
 
 /** Creates a table from a snapshot without copying its nodes. They keep their `phase`, which doesn't matter here. */
-function tableWithoutCopying(document: Message): NodeTable {
+function createTableSharingNodes(document: Message): NodeTable {
   const { nodeChanges = [], blobs = [], derivedDataVersion = 0 } = restoreDocumentRoot(document)
   const table = new NodeTable()
   table.blobs = BlobPool.fromItems(blobs.map(({ bytes }) => bytes ?? new Uint8Array()))
@@ -181,7 +181,7 @@ function tableWithoutCopying(document: Message): NodeTable {
  * Converts a table to a message without copying its records, because a large document would otherwise be in memory
  * twice. The table can't be used afterwards.
  */
-function messageWithoutCopying(table: NodeTable): Message {
+function consumeTableAsMessage(table: NodeTable): Message {
   const dense = table.createMessageBlobs()
   const nodeChanges: NodeChange[] = []
   for (const node of table.snapshotNodes({ keepDerived: true }, dense)) {

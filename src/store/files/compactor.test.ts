@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CompactionInput } from './compact-journal.ts'
-import { workerCompactor } from './compactor.ts'
+import { createWorkerCompactor } from './compactor.ts'
 
 test('an import that never ends delays neither compaction nor other imports', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'compactor-'))
@@ -16,7 +16,7 @@ test('an import that never ends delays neither compaction nor other imports', as
       parentPort.postMessage({ id, ok: true, out: fold ? 'folded' : 'imported' })
     })`,
   )
-  const compactor = workerCompactor(entry, 4000)
+  const compactor = createWorkerCompactor(entry, 4000)
   const take = (name: string) => compactor.prepareImport(new Uint8Array(), { name, sessionID: 1 })
   const refused = expect(take('endless')).rejects.toMatchObject({ code: 'too-large' })
   const next = take('honest')

@@ -3,7 +3,7 @@ import { fileTooLargeError, type PreparedFigImport } from '../../shared/intercha
 import { deserializeError, type SerializedError, serializeError } from '../../shared/store/index.ts'
 import { type Interchange, interchange } from '../interchange.ts'
 import { SerialQueue } from '../serial-queue.ts'
-import { type CompactionInput, type CompactionResult, compactFiles } from './compact-journal.ts'
+import { type CompactionInput, type CompactionResult, compactJournal } from './compact-journal.ts'
 
 /** Merges journals into new snapshots (compaction). */
 export interface Compactor {
@@ -12,7 +12,7 @@ export interface Compactor {
 }
 
 /** Compacts on the calling thread. */
-export const inlineCompactor: Compactor = { compact: compactFiles, close: async () => {} }
+export const inlineCompactor: Compactor = { compact: compactJournal, close: async () => {} }
 
 const WORKER_ROLE = 'compactor'
 
@@ -31,7 +31,7 @@ type Request = { id: number } & Work
 type Answer = { id: number; ok: true; out: unknown } | { id: number; ok: false; error: SerializedError }
 
 const runWork = (work: Work): Promise<CompactionResult | PreparedFigImport> =>
-  'fold' in work ? compactFiles(work.fold) : interchange.prepareImport(work.fig, work.options)
+  'fold' in work ? compactJournal(work.fold) : interchange.prepareImport(work.fig, work.options)
 
 export function runStoreWorkerThread(): void {
   const port = parentPort!
@@ -115,9 +115,9 @@ const IDLE_THREAD_MS = 10_000
  * Compacts journals on one thread, and imports files on another. An imported file may be malicious. Even if it blocks
  * or crashes its thread, the user's work is saved, and other files can be imported afterwards.
  */
-export function workerCompactor(
+export function createWorkerCompactor(
   scriptPath: string,
-  importMs = IMPORT_TIMEOUT_MS,
+  importTimeoutMs = IMPORT_TIMEOUT_MS,
 ): Compactor & Pick<Interchange, 'prepareImport'> {
   const folds = createThreadOnDemand(scriptPath)
   const imports = createThreadOnDemand(scriptPath)
@@ -128,7 +128,7 @@ export function workerCompactor(
     prepareImport: (fig, options) =>
       queue.run(async () => {
         clearTimeout(rest)
-        const late = setTimeout(() => void imports.end(fileTooLargeError()), importMs)
+        const late = setTimeout(() => void imports.end(fileTooLargeError()), importTimeoutMs)
         try {
           return await imports.ask<PreparedFigImport>({ fig, options })
         } catch (error) {

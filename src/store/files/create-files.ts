@@ -6,7 +6,7 @@ import { atomicWrite, createDurableFolder, linkOrCopy, writeJsonWithIdentity } f
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import { UNFINISHED_MARK } from '../workspace/load-from-disk.ts'
-import { createFileState, describeSnapshot, snapshotName } from './file-state.ts'
+import { createFileState, createSnapshotRecord, snapshotName } from './file-state.ts'
 import type { FileStoreParts } from './file-store.ts'
 
 interface Numbering {
@@ -66,7 +66,7 @@ export class FileCreator {
     derivedDataVersion: number,
     { nextLocal, blockEnd }: Numbering,
   ) {
-    const state = createFileState(describeSnapshot(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
+    const state = createFileState(createSnapshotRecord(0, sha1, [], derivedDataVersion), [...blobRefs].sort())
     if (nextLocal !== undefined) state.sessions.nextLocal = nextLocal
     if (blockEnd !== undefined) state.sessions.blockEnd = blockEnd
     await writeJsonWithIdentity(this.parts.dirs.tmp, join(dir, 'store.json'), state)

@@ -9,7 +9,7 @@ import { FileFolders } from './file-folders.ts'
 import { segmentSeqOf } from './file-state.ts'
 import { FileStore, type FileStoreParts, shuttingDownError } from './file-store.ts'
 import { JournalAppender } from './journal-appender.ts'
-import { applyAcrossGap } from './recover-changes.ts'
+import { applyChangesAcrossGap } from './recover-changes.ts'
 import { readIntactChanges } from './repair-journal.ts'
 import { Snapshots } from './snapshots.ts'
 import { VersionStore } from './version-store.ts'
@@ -31,7 +31,7 @@ export class Documents {
     this.versions = new VersionStore(this.store, (actor) => this.snapshots.compact(actor))
     this.snapshots = new Snapshots(this.store, (fileKey, input) => this.versions.add(fileKey, input))
     this.journal = new JournalAppender(this.store)
-    this.journal.onEdit = (actor, head) => this.snapshots.afterEdit(actor, head)
+    this.journal.onEdit = (actor, head) => this.snapshots.compactOrVersionIfDue(actor, head)
     this.extras = new FileFolders(this.store)
     this.files = new FileCreator(parts)
   }
@@ -52,7 +52,7 @@ export class Documents {
    */
   async recoverDocument(fileKey: string): Promise<Message | null> {
     const { dir } = this.store.actor(fileKey)
-    const version = await this.versions.newestReadable(fileKey)
+    const version = await this.versions.findNewestReadable(fileKey)
     const segments = (await readdir(dir)).filter((name) => segmentSeqOf(name) !== null).sort()
     const later = await readIntactChanges(
       { dir, schemas: this.store.parts.schemas },
@@ -64,7 +64,7 @@ export class Documents {
       ? decodeInCurrentSchema(await readSnapshotFile(version.path, version.sha1))
       : newDocumentMessage({ thumbnail: true })
     const changes = later.map(({ message }) => decodeMessage(message))
-    const table = applyAcrossGap(start, [], changes)
+    const table = applyChangesAcrossGap(start, [], changes)
     const own = new Set((version ? [] : start.nodeChanges)?.map(({ guid }) => guidKey(guid!)))
     if ([...table.nodes.keys()].every((key) => own.has(key))) return null
     return table.toMessage({ keepDerived: true })

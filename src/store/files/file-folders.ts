@@ -22,12 +22,12 @@ import { readFileBytes } from '../disk/read-file.ts'
 import { sha1Of } from '../disk/schemas.ts'
 import { encodeSnapshot } from '../disk/snapshot-file.ts'
 import type { DiskUsage } from '../file-details.ts'
-import { checkThumbnail } from '../png-size.ts'
+import { requireThumbnailSize } from '../png-size.ts'
 import { skipUsedSessions } from '../session-numbers.ts'
 import { checkUndoHistory } from '../undo-history.ts'
 import {
   createFileState,
-  describeSnapshot,
+  createSnapshotRecord,
   type FileState,
   isFileState,
   isSetAsideName,
@@ -56,7 +56,7 @@ export class FileFolders {
     png: Uint8Array,
     size: { width?: number; height?: number } = {},
   ): Promise<void> {
-    const own = checkThumbnail(png)
+    const own = requireThumbnailSize(png)
     const actor = this.#actor(fileKey)
     const { workspace, dirs } = this.store.parts
     await actor.queue.run(async () => {
@@ -162,7 +162,7 @@ export class FileFolders {
    * continue, because the service counts as having everything up to a certain number, and new changes must have higher
    * ones.
    */
-  async replaceDocument(fileKey: string, document: Message, nextLocal: number): Promise<void> {
+  async replaceDocument(fileKey: string, document: Message, nextSessionNumber: number): Promise<void> {
     const { dirs } = this.store.parts
     const actor = this.#actor(fileKey)
     const last = await this.store.lastSeqOf(fileKey)
@@ -173,10 +173,10 @@ export class FileFolders {
       const name = snapshotName(seq)
       await atomicWrite(dirs.tmp, join(actor.dir, name), snapshot)
       const old = await this.#closeJournal(actor)
-      const made = describeSnapshot(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
+      const made = createSnapshotRecord(seq, sha1Of(snapshot), [], document.derivedDataVersion ?? 0)
       const state = createFileState(made, [...messageImageHashes(document)].sort())
       const sessions = { ...state.sessions, ...old?.sessions, lastBatchSeq: {} }
-      sessions.nextLocal = Math.max(sessions.nextLocal, nextLocal)
+      sessions.nextLocal = Math.max(sessions.nextLocal, nextSessionNumber)
       skipUsedSessions(sessions.block, document)
       await writeJsonWithIdentity(dirs.tmp, join(actor.dir, 'store.json'), { ...state, sessions })
       for (const other of await readdir(actor.dir)) {

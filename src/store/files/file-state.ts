@@ -152,7 +152,7 @@ export function snapshotBefore(
 }
 
 /** Describes a snapshot and the journal after it. `derivedDataVersion` is left out if it is 0. */
-export function describeSnapshot(
+export function createSnapshotRecord(
   snapshotSeq: number,
   sha1: string,
   segments: string[],

@@ -33,9 +33,9 @@ import type { WorkspaceLocation } from '../disk/workspace-location.ts'
 import type { Log } from '../log.ts'
 import type { ChangesAfter, Owner } from '../server.ts'
 import {
+  createRandomSessionBlock,
   highestSessionNumber,
   isRandomSession,
-  randomSessionBlock,
   randomSessionId,
 } from '../session-numbers.ts'
 import type { KeptHistory, LateChange, MergedChange } from '../tree-keeper.ts'
@@ -197,7 +197,7 @@ export class FileStore {
     if (moved) {
       // Changes since the backup, or on the device with the original, already use the next numbers.
       const { id } = this.parts.place
-      head.state.sessions.block = { ...randomSessionBlock(), ...(id && { place: id }) }
+      head.state.sessions.block = { ...createRandomSessionBlock(), ...(id && { place: id }) }
     }
     if (head.lastSeq < (this.lastSentSeqOf(fileKey) ?? 0)) this.onJournalTooShort(fileKey, head.lastSeq)
     if (head.saveError) return head
@@ -324,7 +324,7 @@ export class FileStore {
   }
 
   /** Reserves session numbers for a branch, and returns the first one. */
-  reserveSessions(fileKey: string, count: number): Promise<number> {
+  reserveSessionNumbers(fileKey: string, count: number): Promise<number> {
     return this.on(fileKey, async (head, actor) => {
       const { nextLocal } = head.state.sessions
       const block = this.#reservedSessionsOf(head)
@@ -534,15 +534,15 @@ export class FileStore {
    * Whether the journal contains changes after a number that didn't come from the cloud service. If the file isn't
    * loaded, only the end of the journal is read.
    */
-  async hasOwnChangesAfter(fileKey: string, fromSeq: number): Promise<boolean> {
-    const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > fromSeq
+  async hasOwnChangesAfter(fileKey: string, afterSeq: number): Promise<boolean> {
+    const isOwn = ({ kind, seq }: { kind: string; seq: number }) => kind !== 'remote' && seq > afterSeq
     const { dir, head } = this.actor(fileKey)
-    if (head) return (await this.changesAfter(fileKey, fromSeq)).changes.some(isOwn)
+    if (head) return (await this.changesAfter(fileKey, afterSeq)).changes.some(isOwn)
     const bases = (await readdir(dir)).flatMap((name) => segmentSeqOf(name) ?? []).sort((a, b) => b - a)
     for (const base of bases) {
       const { frames } = parseSegment(await readFileBytes(join(dir, segmentName(base))), undefined, false)
       if (frames.some(isOwn)) return true
-      if (base <= fromSeq + 1) return false
+      if (base <= afterSeq + 1) return false
     }
     return false
   }
@@ -568,7 +568,7 @@ export class FileStore {
     return this.on(fileKey, (head) => head.lastSeq)
   }
 
-  openFiles(): { fileKey: string; sessions: number }[] {
+  listLoadedFiles(): { fileKey: string; sessions: number }[] {
     return [...this.#filesByKey.values()]
       .filter((actor) => actor.head)
       .map(({ key, sessions }) => ({ fileKey: key, sessions: sessions.size }))
@@ -602,6 +602,6 @@ export class FileStore {
 }
 
 export const lastBatchOfSessions = ({ savedBatches }: LoadedDocument): Record<string, number> =>
-  Object.fromEntries(savedBatches.lastBatches().slice(-MAX_SAVED_SESSIONS))
+  Object.fromEntries(savedBatches.lastBatchNumbers().slice(-MAX_SAVED_SESSIONS))
 
 const outOfSessionsError = () => new StoreError('io', t('This file has run out of session ids'))

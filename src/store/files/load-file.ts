@@ -24,7 +24,7 @@ import type { Log } from '../log.ts'
 import { highestSessionNumber } from '../session-numbers.ts'
 import {
   createFileState,
-  describeSnapshot,
+  createSnapshotRecord,
   earlierSnapshotsOf,
   type FileState,
   isFileState,
@@ -35,14 +35,14 @@ import {
   snapshotSeqOf,
 } from './file-state.ts'
 import { LoadedDocument } from './loaded-file.ts'
-import { findDamage, type JournalDamage, repairDamage } from './repair-journal.ts'
+import { findChangesAfterDamage, type JournalDamage, repairDamagedJournal } from './repair-journal.ts'
 import {
   acceptRestoredBackup,
   findUnlistedFiles,
   type ReplacedDocument,
   type UnlistedFiles,
 } from './restored-backup.ts'
-import { lastSeqInUndoHistory, renameUndoHistory } from './undo-file.ts'
+import { discardUndoHistory, lastSeqInUndoHistory } from './undo-file.ts'
 
 /** Everything that loading a file needs. */
 export interface LoadOptions {
@@ -69,70 +69,74 @@ export interface LoadOptions {
  * Loads a file: reads its state, checks its snapshot and indexes its journal. Damaged files are renamed, never deleted,
  * and everything intact is used. `recovery` in the result says what was lost.
  */
-export async function loadDocument(loader: LoadOptions): Promise<LoadedDocument> {
-  const { dir, fileKey, log } = loader
+export async function loadDocument(options: LoadOptions): Promise<LoadedDocument> {
+  const { dir, fileKey, log } = options
   const state = await readJsonOrNull<FileState>(join(dir, 'store.json'))
-  if (!isFileState(state)) return loadWithRebuiltState(loader, null)
-  const snapshot = await readSnapshotOrNull(loader, state.head)
-  const beside = await findUnlistedFiles(loader, state)
-  const journaled = await indexJournal(loader, state, beside)
-  if (snapshot) return finishLoading(loader, journaled, snapshot, beside)
+  if (!isFileState(state)) return loadWithRebuiltState(options, null)
+  const snapshot = await readSnapshotOrNull(options, state.head)
+  const beside = await findUnlistedFiles(options, state)
+  const journaled = await indexJournal(options, state, beside)
+  if (snapshot) return finishLoading(options, journaled, snapshot, beside)
 
   const { previous, unsent, ...current } = state.head
   log('warn', `${fileKey}: ${current.snapshot} can't be read`)
-  const older = previous && (await readSnapshotOrNull(loader, previous))
-  if (!older) return loadWithRebuiltState(loader, state)
+  const older = previous && (await readSnapshotOrNull(options, previous))
+  if (!older) return loadWithRebuiltState(options, state)
   await rename(join(dir, current.snapshot), join(dir, `${current.snapshot}.damaged`)).catch(() => {})
   // The previous snapshot needs all changes since then, so the segments of both snapshots are used.
   const segments = [...new Set([...previous.segments, ...current.segments])]
   state.head = { ...previous, segments, previous: null, ...(unsent && { unsent }) }
-  const fallen = await indexJournal(loader, state, beside)
+  const fallen = await indexJournal(options, state, beside)
   const { truncatedBytes = 0, droppedFrames = 0 } = journaled.head.recovery ?? {}
-  noteLoss(fallen.head, truncatedBytes, droppedFrames, 'previous')
+  addToRecoveryReport(fallen.head, truncatedBytes, droppedFrames, 'previous')
   fallen.head.hasUnsavedState = true
-  return finishLoading(loader, fallen, older, beside)
+  return finishLoading(options, fallen, older, beside)
 }
 
-async function loadWithRebuiltState(loader: LoadOptions, old: FileState | null): Promise<LoadedDocument> {
-  const { state, snapshot } = await rebuildState(loader, old)
-  const journaled = await indexJournal(loader, state)
+async function loadWithRebuiltState(
+  options: LoadOptions,
+  oldState: FileState | null,
+): Promise<LoadedDocument> {
+  const { state, snapshot } = await rebuildState(options, oldState)
+  const journaled = await indexJournal(options, state)
   journaled.head.hasUnsavedState = true
-  return finishLoading(loader, journaled, snapshot)
+  return finishLoading(options, journaled, snapshot)
 }
 
 async function finishLoading(
-  loader: LoadOptions,
+  options: LoadOptions,
   { head, gap }: IndexedJournal,
   snapshot: PackedSnapshot,
   { later, earlier }: UnlistedFiles = NO_UNLISTED_FILES,
 ): Promise<LoadedDocument> {
   head.dataJustRead!.snapshot = snapshot
-  if (head.state.countedMedia !== MEDIA_LIST_VERSION) await listMedia(loader, head, snapshot)
-  else if (loader.isMoved) {
+  if (head.state.countedMedia !== MEDIA_LIST_VERSION) await rebuildMediaIds(options, head, snapshot)
+  else if (options.isMoved) {
     // If the folder was copied while a user was editing, the list of images may be older than the journal.
-    addMedia(head, messagesJustRead(head))
+    addMediaIds(head, messagesJustRead(head))
     head.hasUnsavedState = true
   }
   if (gap) {
-    await repairDamage(loader, head, gap, snapshot)
-    noteLoss(head, 0, gap.later.length)
+    await repairDamagedJournal(options, head, gap, snapshot)
+    addToRecoveryReport(head, 0, gap.later.length)
   }
   const { segments } = head.state.head
-  const outdone = [...earlier, ...(loader.isShared ? later : [])].filter((name) => !segments.includes(name))
-  const isSetBack = outdone.length > 0 && (await acceptRestoredBackup(loader, head, outdone.sort()))
-  if (!gap && !isSetBack) await detectLostEnd(loader, head)
-  if (head.recovery) loader.log('warn', `${loader.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
+  const outdone = [...earlier, ...(options.isShared ? later : [])].filter((name) => !segments.includes(name))
+  const isSetBack = outdone.length > 0 && (await acceptRestoredBackup(options, head, outdone.sort()))
+  if (!gap && !isSetBack) await handleLostEnd(options, head)
+  if (head.recovery)
+    options.log('warn', `${options.fileKey}: recovered at seq ${head.lastSeq}`, head.recovery)
   return head
 }
 
-async function listMedia(loader: LoadOptions, head: LoadedDocument, snapshot: PackedSnapshot) {
+async function rebuildMediaIds(options: LoadOptions, head: LoadedDocument, snapshot: PackedSnapshot) {
   const older = await Promise.all(
-    earlierSnapshotsOf(head.state.head).map((each) => readSnapshotOrNull(loader, each)),
+    earlierSnapshotsOf(head.state.head).map((each) => readSnapshotOrNull(options, each)),
   )
   const documents = [snapshot, ...older.flatMap((each) => each ?? [])]
   const messages = await Promise.all(documents.map((each) => each.message()))
-  addMedia(head, messages)
-  addMedia(head, messagesJustRead(head))
+  addMediaIds(head, messages)
+  addMediaIds(head, messagesJustRead(head))
   head.state.countedMedia = MEDIA_LIST_VERSION
   head.hasUnsavedState = true
 }
@@ -140,7 +144,7 @@ async function listMedia(loader: LoadOptions, head: LoadedDocument, snapshot: Pa
 const messagesJustRead = ({ dataJustRead }: LoadedDocument) =>
   dataJustRead!.frames.map(({ message }) => message)
 
-function addMedia(head: LoadedDocument, messages: readonly Uint8Array[]) {
+function addMediaIds(head: LoadedDocument, messages: readonly Uint8Array[]) {
   for (const message of messages) {
     try {
       for (const id of messageImageHashes(decodeMessage(message))) head.refs.add(id)
@@ -158,9 +162,9 @@ interface IndexedJournal {
 const NO_UNLISTED_FILES: UnlistedFiles = { later: [], earlier: [] }
 
 async function indexJournal(
-  loader: LoadOptions,
+  options: LoadOptions,
   state: FileState,
-  beside = NO_UNLISTED_FILES,
+  unlistedFiles = NO_UNLISTED_FILES,
 ): Promise<IndexedJournal> {
   const head = new LoadedDocument(state)
   const { snapshotSeq } = state.head
@@ -173,7 +177,7 @@ async function indexJournal(
     const next = folded[i + 1]
     return { segment, first: segmentSeqOf(segment)!, last: next ? segmentSeqOf(next)! - 1 : snapshotSeq }
   })
-  const { frames, gap } = await readJournal(loader, head, beside)
+  const { frames, gap } = await readJournal(options, head, unlistedFiles)
   head.dataJustRead = { snapshot: null, frames }
   for (const { sessionID, batchSeq } of gap?.later ?? []) {
     if (sessionID) head.savedBatches.markSavedUpTo(sessionID, batchSeq)
@@ -182,10 +186,10 @@ async function indexJournal(
     head.savedBatches.markSavedUpTo(Number(id), last)
   // If the folder was copied while a user was editing, the state can be older than the journal and lack its latest
   // sessions.
-  for (const [sessionID] of head.savedBatches.lastBatches()) {
+  for (const [sessionID] of head.savedBatches.lastBatchNumbers()) {
     const { deviceOrdinal, n } = splitSessionId(sessionID)
     const { sessions } = state
-    if (deviceOrdinal === loader.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
+    if (deviceOrdinal === options.deviceOrdinal) sessions.nextLocal = Math.max(sessions.nextLocal, n + 1)
     const { block } = sessions
     if (deviceOrdinal === block?.ordinal && n < block.end) block.next = Math.max(block.next, n + 1)
   }
@@ -193,25 +197,25 @@ async function indexJournal(
 }
 
 async function readJournal(
-  loader: LoadOptions,
+  options: LoadOptions,
   head: LoadedDocument,
   { later, earlier }: UnlistedFiles,
 ): Promise<{ frames: FrameRecord[]; gap: JournalDamage | null }> {
   const { segments } = head.state.head
   // For shared files, segments that are older than the state are used too. The service recognises changes that it
   // already has.
-  const fresh = loader.isShared ? [...later, ...earlier] : later
-  const behindGap = loader.isShared ? [] : later.filter((name) => segmentSeqOf(name) !== null)
+  const fresh = options.isShared ? [...later, ...earlier] : later
+  const behindGap = options.isShared ? [] : later.filter((name) => segmentSeqOf(name) !== null)
   const following = (i: number) => [...new Set([...segments.slice(i), ...behindGap])].sort()
   const frames: FrameRecord[] = []
   for (let i = 0; ; i++) {
     const listed = segments[i]
     const expected = head.lastSeq + 1
-    let scan = listed ? await readSegment(loader, listed, expected) : null
+    let scan = listed ? await readOrRepairSegment(options, listed, expected) : null
     const fitting = segmentName(expected)
     if (!scan && !segments.includes(fitting) && fresh.includes(fitting)) {
       // If the folder was copied while a user was editing, the state may not list the latest segment.
-      scan = await readSegment(loader, fitting, expected)
+      scan = await readOrRepairSegment(options, fitting, expected)
       if (!scan?.frames.length) scan = null
       else {
         segments.splice(i, 0, fitting)
@@ -219,23 +223,23 @@ async function readJournal(
       }
     }
     if (!scan) {
-      const gap = await findDamage(loader, head, following(i))
-      if (listed && !gap) await renameUnreadable(loader, head, segments.splice(i))
+      const gap = await findChangesAfterDamage(options, head, following(i))
+      if (listed && !gap) await renameUnreadableSegments(options, head, segments.splice(i))
       return { frames, gap }
     }
     const name = segments[i]!
     indexSegment(head, name, scan)
-    for (const frame of await convertFrames(loader, scan)) frames.push(frame)
+    for (const frame of await convertToCurrentFrames(options, scan)) frames.push(frame)
     head.journalBytes += scan.goodLength
     if (scan.badBytes === 0) continue
     // An incomplete end is harmless if the next segment continues with the next number.
     const next = segmentName(head.lastSeq + 1)
     const isThere = segments.includes(next) || fresh.includes(next)
-    const goesOn = isThere && (await readSegment(loader, next, head.lastSeq + 1))?.frames.length
-    const gap = goesOn ? null : await findDamage(loader, head, following(i))
+    const goesOn = isThere && (await readOrRepairSegment(options, next, head.lastSeq + 1))?.frames.length
+    const gap = goesOn ? null : await findChangesAfterDamage(options, head, following(i))
     if (gap) return { frames, gap }
-    await removeDamagedEnd(loader, name, scan.goodLength)
-    noteLoss(head, scan.badBytes, scan.droppedFrames)
+    await removeDamagedEnd(options, name, scan.goodLength)
+    addToRecoveryReport(head, scan.badBytes, scan.droppedFrames)
   }
 }
 
@@ -243,13 +247,17 @@ async function readJournal(
  * Removes the damaged end of a segment file, and keeps a copy of the file. On a full disk the end stays, and the intact
  * part can still be read.
  */
-async function removeDamagedEnd({ dir, fileKey, log }: LoadOptions, name: string, goodLength: number) {
-  const path = join(dir, name)
+async function removeDamagedEnd(
+  { dir, fileKey, log }: LoadOptions,
+  segmentFile: string,
+  intactLength: number,
+) {
+  const path = join(dir, segmentFile)
   try {
     await copyFile(path, `${path}.damaged`)
-    await truncateSegment(path, goodLength)
+    await truncateSegment(path, intactLength)
   } catch (error) {
-    log('warn', `${fileKey}: the damaged end of ${name} stays`, error)
+    log('warn', `${fileKey}: the damaged end of ${segmentFile} stays`, error)
   }
 }
 
@@ -266,7 +274,7 @@ function indexSegment(head: LoadedDocument, segment: string, scan: SegmentScan) 
   }
 }
 
-function noteLoss(
+function addToRecoveryReport(
   head: LoadedDocument,
   truncatedBytes: number,
   droppedFrames: number,
@@ -281,12 +289,12 @@ function noteLoss(
  * Detects that the end of the journal is missing, which leaves no trace in the journal itself. The undo history
  * contains the number of the latest change, and is only saved once that change is on disk.
  */
-async function detectLostEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
+async function handleLostEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDocument) {
   const lost = lastSeqInUndoHistory(dir) - head.lastSeq
   if (lost <= 0) return
-  noteLoss(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
+  addToRecoveryReport(head, 0, Math.max(0, lost - (head.recovery?.droppedFrames ?? 0)))
   // The next changes will get the numbers of the lost ones, so this history must not undo them.
-  await renameUndoHistory(dir).catch((error) => {
+  await discardUndoHistory(dir).catch((error) => {
     log('warn', `${fileKey}: the undo history of a lost end stays`, error)
   })
 }
@@ -295,17 +303,17 @@ async function detectLostEnd({ dir, fileKey, log }: LoadOptions, head: LoadedDoc
  * Renames segment files that can't be read at all. A file with only a header doesn't count as a loss, because a crash
  * before the first change leaves one.
  */
-async function renameUnreadable(loader: LoadOptions, head: LoadedDocument, names: string[]) {
+async function renameUnreadableSegments(options: LoadOptions, head: LoadedDocument, segmentFiles: string[]) {
   head.hasUnsavedState = true
-  for (const name of names) {
-    const path = join(loader.dir, name)
+  for (const name of segmentFiles) {
+    const path = join(options.dir, name)
     try {
       const { length } = await readFileBytes(path)
-      noteLoss(head, length, length === HEADER_SIZE ? 0 : 1)
+      addToRecoveryReport(head, length, length === HEADER_SIZE ? 0 : 1)
       await rename(path, `${path}.dropped`)
     } catch (error) {
       if (!isMissing(error)) throw error
-      noteLoss(head, 0, 1)
+      addToRecoveryReport(head, 0, 1)
     }
   }
 }
@@ -313,12 +321,12 @@ async function renameUnreadable(loader: LoadOptions, head: LoadedDocument, names
 /**
  * Reads a segment file. Returns null if it is missing, has another format, or starts with another number than expected.
  */
-async function readSegment(
-  loader: LoadOptions,
-  name: string,
-  expectSeq: number,
+async function readOrRepairSegment(
+  options: LoadOptions,
+  segmentFile: string,
+  expectedSeq: number,
 ): Promise<SegmentScan | null> {
-  const path = join(loader.dir, name)
+  const path = join(options.dir, segmentFile)
   let bytes: Uint8Array
   try {
     bytes = await readFileBytes(path)
@@ -328,10 +336,12 @@ async function readSegment(
   }
   let scan: SegmentScan | null = null
   try {
-    scan = parseSegment(bytes, expectSeq)
+    scan = parseSegment(bytes, expectedSeq)
   } catch {}
-  if (scan?.header.baseSeq === expectSeq && (await hasSchema(loader, scan.header.schemaSha1))) return scan
-  return segmentSeqOf(name) === expectSeq ? repairHeader(loader, name, bytes, expectSeq) : null
+  if (scan?.header.baseSeq === expectedSeq && (await hasSchema(options, scan.header.schemaSha1))) return scan
+  return segmentSeqOf(segmentFile) === expectedSeq
+    ? repairHeader(options, segmentFile, bytes, expectedSeq)
+    : null
 }
 
 const hasSchema = ({ schemas }: LoadOptions, schemaSha1: string) =>
@@ -377,9 +387,9 @@ async function repairHeader(
   return scan
 }
 
-async function convertFrames(loader: LoadOptions, scan: SegmentScan): Promise<FrameRecord[]> {
+async function convertToCurrentFrames(options: LoadOptions, scan: SegmentScan): Promise<FrameRecord[]> {
   if (scan.header.schemaSha1 === SCHEMA_SHA1) return scan.frames
-  const schema = await loader.schemas.get(scan.header.schemaSha1)
+  const schema = await options.schemas.get(scan.header.schemaSha1)
   return scan.frames.map((frame) => frame.withMessage(convertToCurrentSchema(schema, frame.message)))
 }
 
@@ -404,23 +414,26 @@ async function readSnapshotOrNull(
  * lists are.
  */
 async function rebuildState(
-  loader: LoadOptions,
-  old: FileState | null,
+  options: LoadOptions,
+  oldState: FileState | null,
 ): Promise<{ state: FileState; snapshot: PackedSnapshot }> {
-  const { fileKey, dir, deviceOrdinal, log } = loader
+  const { fileKey, dir, deviceOrdinal, log } = options
   const names = (await readdir(dir).catch(() => [] as string[])).sort()
   const segments = names.filter((name) => segmentSeqOf(name) !== null)
   for (const name of names.filter((each) => snapshotSeqOf(each) !== null).reverse()) {
-    const snapshot = await readSnapshotOrNull(loader, { snapshot: name, snapshotSeq: 0, segments: [] })
+    const snapshot = await readSnapshotOrNull(options, { snapshot: name, snapshotSeq: 0, segments: [] })
     if (!snapshot) continue
     const snapshotSeq = snapshotSeqOf(name)!
     const table = NodeTable.fromMessage(decodeMessage(await snapshot.message()))
-    const refs = new Set([...(old?.blobRefs ?? []), ...table.imageHashes()])
+    const refs = new Set([...(oldState?.blobRefs ?? []), ...table.imageHashes()])
     // All sessions that ever edited the file count. Those before the snapshot are found by the ids of their layers.
-    let highest = Math.max(highestSessionNumber(table, deviceOrdinal), (old?.sessions.nextLocal ?? 1) - 1)
+    let highest = Math.max(
+      highestSessionNumber(table, deviceOrdinal),
+      (oldState?.sessions.nextLocal ?? 1) - 1,
+    )
     for (const segment of segments) {
-      const scan = await readSegment(loader, segment, segmentSeqOf(segment)!)
-      for (const frame of scan ? await convertFrames(loader, scan) : []) {
+      const scan = await readOrRepairSegment(options, segment, segmentSeqOf(segment)!)
+      for (const frame of scan ? await convertToCurrentFrames(options, scan) : []) {
         const session = splitSessionId(frame.sessionID)
         if (session.deviceOrdinal === deviceOrdinal) highest = Math.max(highest, session.n)
         for (const id of messageImageHashes(decodeMessage(frame.message))) refs.add(id)
@@ -429,14 +442,14 @@ async function rebuildState(
     const after = segments.filter((segment) => segmentSeqOf(segment)! > snapshotSeq)
     const sha1 = sha1Of(await readFileBytes(join(dir, name)))
     const state = createFileState(
-      describeSnapshot(snapshotSeq, sha1, after, table.derivedDataVersion),
+      createSnapshotRecord(snapshotSeq, sha1, after, table.derivedDataVersion),
       [...refs].sort(),
     )
-    state.sessions.nextLocal = Math.max(highest + 1, await loader.sessionsAfterBranches())
+    state.sessions.nextLocal = Math.max(highest + 1, await options.sessionsAfterBranches())
     // If the session numbers reserved for a branch are unknown, it has to reserve new ones.
-    if (loader.isBranch) state.sessions.blockEnd = old?.sessions.blockEnd ?? state.sessions.nextLocal
+    if (options.isBranch) state.sessions.blockEnd = oldState?.sessions.blockEnd ?? state.sessions.nextLocal
     log('warn', `rebuilt store.json of ${fileKey} from its directory`)
     return { state, snapshot }
   }
-  throw new StoreError('corrupt', `file ${fileKey} has no ${old ? 'readable ' : ''}snapshot`)
+  throw new StoreError('corrupt', `file ${fileKey} has no ${oldState ? 'readable ' : ''}snapshot`)
 }

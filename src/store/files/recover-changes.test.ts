@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { newDocumentMessage } from '../../shared/document/index.ts'
 import { type GUID, type Message, type NodeChange, parseGuid } from '../../shared/schema/index.ts'
-import { applyAcrossGap } from './recover-changes.ts'
+import { applyChangesAcrossGap } from './recover-changes.ts'
 
 const id = (localID: number): GUID => ({ sessionID: 7, localID })
 const PAGE = parseGuid('0:1')
@@ -24,7 +24,7 @@ const text = (characters: string): NodeChange => ({ textData: { characters } })
 
 /** Returns the parent of each layer that the edit session with the number 7 created. */
 function tree(sound: Message[], later: Message[]) {
-  const { nodes } = applyAcrossGap(newDocumentMessage(), sound, later)
+  const { nodes } = applyChangesAcrossGap(newDocumentMessage(), sound, later)
   const places = [...nodes].filter(([key]) => key.startsWith('7:'))
   return Object.fromEntries(places.map(([key, { parentIndex: at }]) => [key, at && at.guid.localID]))
 }
@@ -57,7 +57,7 @@ test.each<[string, Message[], Message[], Record<string, number>]>([
 
 test('a recovered frame is next to the page’s other layers, and as large as its contents', () => {
   const far = made(9, PAGE, { transform: { m00: 1, m01: 0, m02: 500, m10: 0, m11: 1, m12: 40 } })
-  const { nodes } = applyAcrossGap(newDocumentMessage(), [changes(far)], [changes(made(2, id(1)))])
+  const { nodes } = applyChangesAcrossGap(newDocumentMessage(), [changes(far)], [changes(made(2, id(1)))])
   expect(nodes.get('7:1')).toMatchObject({
     type: 'FRAME',
     transform: { m02: 610, m12: 40 },

@@ -28,15 +28,15 @@ const SPACING = 100
  * those after them. If later changes refer to a text or a frame that a lost change created, a placeholder takes its
  * place. Otherwise the text or the layers in the frame would be lost too.
  */
-export function applyAcrossGap(
-  start: Message,
-  earlier: readonly Message[],
-  later: readonly Message[],
+export function applyChangesAcrossGap(
+  startDocument: Message,
+  changesBeforeGap: readonly Message[],
+  changesAfterGap: readonly Message[],
 ): NodeTable {
-  const { before: table, removed } = collectRemovedNodes(start, [...earlier, {}])
-  const page = findPage(table, later)
+  const { before: table, removed } = collectRemovedNodes(startDocument, [...changesBeforeGap, {}])
+  const page = findChangedPage(table, changesAfterGap)
   if (!page) {
-    for (const message of later) table.apply(message)
+    for (const message of changesAfterGap) table.apply(message)
     return table
   }
   const known = new Set(table.nodes.keys())
@@ -71,7 +71,7 @@ export function applyAcrossGap(
       ...topmostIn(page),
     })
   }
-  for (const { nodeChanges = [] } of later) {
+  for (const { nodeChanges = [] } of changesAfterGap) {
     for (const { guid, phase } of nodeChanges) if (guid && phase) known.add(guidKey(guid))
     for (const change of nodeChanges) {
       const { guid, phase, parentIndex, textData } = change
@@ -82,8 +82,8 @@ export function applyAcrossGap(
     }
   }
 
-  for (const message of later) table.apply(message)
-  for (const key of standIns) completePlaceholder(table, key)
+  for (const message of changesAfterGap) table.apply(message)
+  for (const key of standIns) sizeOrRemovePlaceholder(table, key)
   for (const [key, instance] of [...table.nodes]) {
     const main = mainComponentOf(instance)
     const shown = main && table.nodes.get(main)
@@ -94,8 +94,8 @@ export function applyAcrossGap(
     else if (main && !shown && known.has(main)) table.nodes.delete(key)
   }
   // A later change may have deleted the page itself.
-  const home = table.get(page) ? page : findPage(table, [])
-  if (home) moveLostToPage(table, known, home)
+  const home = table.get(page) ? page : findChangedPage(table, [])
+  if (home) moveLostLayersToPage(table, known, home)
   return table
 }
 
@@ -103,7 +103,7 @@ export function applyAcrossGap(
 const topmostIn = (guid: GUID): { parentIndex: ParentIndex } => ({ parentIndex: { guid, position: '~' } })
 
 /** Returns the page that the changes concern, or else the first page. */
-function findPage(table: NodeTable, changes: readonly Message[]): GUID | undefined {
+function findChangedPage(table: NodeTable, changes: readonly Message[]): GUID | undefined {
   for (const { nodeChanges = [] } of changes) {
     for (const { guid, parentIndex } of nodeChanges) {
       const seen = new Set<NodeChange>()
@@ -139,14 +139,14 @@ function edgesOf(layers: readonly NodeChange[]): { top: number; right: number; b
  * Completes a placeholder. An empty frame is deleted. All others become as large as their contents, unless a later
  * change has set a size.
  */
-function completePlaceholder(table: NodeTable, key: GuidText) {
-  const node = table.nodes.get(key)
+function sizeOrRemovePlaceholder(table: NodeTable, placeholderKey: GuidText) {
+  const node = table.nodes.get(placeholderKey)
   if (node?.type !== 'FRAME') return
-  const layers = childrenOf(table, key)
-  if (layers.length === 0) table.nodes.delete(key)
+  const layers = childrenOf(table, placeholderKey)
+  if (layers.length === 0) table.nodes.delete(placeholderKey)
   else if (!node.size) {
     const { right, bottom } = edgesOf(layers)
-    table.nodes.set(key, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
+    table.nodes.set(placeholderKey, { ...node, size: { x: right, y: bottom }, frameMaskDisabled: true })
   }
 }
 
@@ -154,13 +154,13 @@ function completePlaceholder(table: NodeTable, key: GuidText) {
  * Moves layers to the page if their parent is gone or if they are inside each other. The change that would have
  * prevented this is lost.
  */
-function moveLostToPage(table: NodeTable, known: ReadonlySet<GuidText>, page: GUID) {
+function moveLostLayersToPage(table: NodeTable, knownKeys: ReadonlySet<GuidText>, page: GUID) {
   const structure: LayerTree = new Map()
   for (const [key, { parentIndex }] of table.nodes) structure.set(key, (parentIndex as ParentIndex) ?? null)
   for (const [key, place] of structure) {
     if (!place || key === guidKey(DOCUMENT_GUID)) continue
     const parent = guidKey(place.guid)
-    const isLoose = !structure.has(parent) && known.has(parent)
+    const isLoose = !structure.has(parent) && knownKeys.has(parent)
     if (!isLoose && !findCycleFrom(structure, key)?.includes(key)) continue
     const { parentIndex } = topmostIn(page)
     structure.set(key, parentIndex)

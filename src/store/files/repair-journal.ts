@@ -11,11 +11,11 @@ import {
   type PackedSnapshot,
   parseSnapshotFile,
 } from '../disk/snapshot-file.ts'
-import { describeSnapshot, snapshotName } from './file-state.ts'
+import { createSnapshotRecord, snapshotName } from './file-state.ts'
 import type { LoadOptions } from './load-file.ts'
 import type { LoadedDocument } from './loaded-file.ts'
-import { applyAcrossGap } from './recover-changes.ts'
-import { renameUndoHistory } from './undo-file.ts'
+import { applyChangesAcrossGap } from './recover-changes.ts'
+import { discardUndoHistory } from './undo-file.ts'
 
 /** A damaged part of a journal with intact changes after it. */
 export interface JournalDamage {
@@ -26,26 +26,26 @@ export interface JournalDamage {
 }
 
 /** Looks for intact changes after the last one that could be read. Returns null if there are none. */
-export async function findDamage(
-  loader: LoadOptions,
+export async function findChangesAfterDamage(
+  options: LoadOptions,
   head: LoadedDocument,
-  segments: string[],
+  segmentFiles: string[],
 ): Promise<JournalDamage | null> {
-  const later = await readIntactChanges(loader, segments, head.lastSeq)
-  return later.length > 0 ? { segments, later } : null
+  const later = await readIntactChanges(options, segmentFiles, head.lastSeq)
+  return later.length > 0 ? { segments: segmentFiles, later } : null
 }
 
 type JournalFolder = Pick<LoadOptions, 'dir' | 'schemas'>
 
 /** Returns all readable changes after a number, in order. */
 export async function readIntactChanges(
-  place: JournalFolder,
-  segments: string[],
+  folder: JournalFolder,
+  segmentFiles: string[],
   afterSeq: number,
 ): Promise<FrameRecord[]> {
   const changes: FrameRecord[] = []
-  for (const name of segments) {
-    for (const frame of await readIntactFrames(place, name)) {
+  for (const name of segmentFiles) {
+    for (const frame of await readIntactFrames(folder, name)) {
       if (frame.seq > (changes.at(-1)?.seq ?? afterSeq)) changes.push(frame)
     }
   }
@@ -53,10 +53,13 @@ export async function readIntactChanges(
 }
 
 /** Returns all readable changes in a segment file. Damaged parts are skipped. */
-async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): Promise<FrameRecord[]> {
+async function readIntactFrames(
+  { dir, schemas }: JournalFolder,
+  segmentFile: string,
+): Promise<FrameRecord[]> {
   let bytes: Uint8Array
   try {
-    bytes = await readFileBytes(join(dir, name))
+    bytes = await readFileBytes(join(dir, segmentFile))
   } catch (error) {
     if (isMissing(error)) return []
     throw error
@@ -81,17 +84,17 @@ async function readIntactFrames({ dir, schemas }: JournalFolder, name: string): 
  * Replaces a damaged journal by a new snapshot with all intact changes. It keeps the number of the last change.
  * So an editor that still has the document open can continue, and its next snapshot even restores what was lost here.
  */
-export async function repairDamage(
-  loader: LoadOptions,
+export async function repairDamagedJournal(
+  options: LoadOptions,
   head: LoadedDocument,
   { segments, later }: JournalDamage,
   snapshot: PackedSnapshot,
 ) {
   const decoded = (frames: FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
   const start = decodeMessage(await snapshot.message())
-  const table = applyAcrossGap(start, decoded(head.dataJustRead!.frames), decoded(later))
-  await replaceSnapshotAndJournal(loader, head, table, later.at(-1)!, async () => {
-    for (const name of segments) await keepDamagedCopy(join(loader.dir, name))
+  const table = applyChangesAcrossGap(start, decoded(head.dataJustRead!.frames), decoded(later))
+  await replaceSnapshotAndJournal(options, head, table, later.at(-1)!, async () => {
+    for (const name of segments) await keepDamagedCopy(join(options.dir, name))
   })
 }
 
@@ -110,13 +113,16 @@ export async function replaceSnapshotAndJournal(
   try {
     await saveUnusedFiles()
     // The steps of the undo history may need changes that are lost.
-    await renameUndoHistory(dir)
+    await discardUndoHistory(dir)
     await atomicWrite(tmpDir, join(dir, snapshotName(seq)), bytes)
   } catch (error) {
     head.saveError = error
   }
   for (const id of table.imageHashes()) head.refs.add(id)
-  head.state.head = { ...describeSnapshot(seq, sha1Of(bytes), [], table.derivedDataVersion), previous: null }
+  head.state.head = {
+    ...createSnapshotRecord(seq, sha1Of(bytes), [], table.derivedDataVersion),
+    previous: null,
+  }
   head.segmentRanges = []
   head.lastSeq = seq
   head.lastClockStamp = hlc

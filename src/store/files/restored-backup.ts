@@ -7,9 +7,9 @@ import { encodeSnapshot, readPackedSnapshot } from '../disk/snapshot-file.ts'
 import { earlierSnapshotsOf, type FileState, segmentSeqOf, snapshotSeqOf } from './file-state.ts'
 import type { LoadOptions } from './load-file.ts'
 import type { LoadedDocument } from './loaded-file.ts'
-import { applyAcrossGap } from './recover-changes.ts'
+import { applyChangesAcrossGap } from './recover-changes.ts'
 import { readIntactChanges, replaceSnapshotAndJournal } from './repair-journal.ts'
-import { renameUndoHistory } from './undo-file.ts'
+import { discardUndoHistory } from './undo-file.ts'
 
 /** Journal segments and snapshots in a file's folder that aren't listed in the file's state. */
 export interface UnlistedFiles {
@@ -42,19 +42,23 @@ export async function findUnlistedFiles(
   )
   if (others.length === 0) return beside
   const state = await arrivedAt(join(dir, 'store.json'))
-  const since = isMoved ? await copyBeganAt(dir, known, state) : state - COPY_DURATION_MS
+  const since = isMoved ? await estimateCopyStart(dir, known, state) : state - COPY_DURATION_MS
   for (const name of others.sort())
     beside[(await arrivedAt(join(dir, name))) < since ? 'earlier' : 'later'].push(name)
   return beside
 }
 
 /** Returns when the copy began that brought a state to this folder. */
-async function copyBeganAt(dir: string, known: ReadonlySet<string>, stateArrivedAt: number): Promise<number> {
+async function estimateCopyStart(
+  dir: string,
+  listedFiles: ReadonlySet<string>,
+  stateArrivedAt: number,
+): Promise<number> {
   const isOfCopy = (at: number) => at >= stateArrivedAt - COPY_DURATION_MS
   // The folder itself was created by this copy.
   if (isOfCopy((await stat(dir)).birthtimeMs)) return stateArrivedAt - COPY_DURATION_MS
   const arrivals = await Promise.all(
-    [...known].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
+    [...listedFiles].map((name) => arrivedAt(join(dir, name)).catch(() => stateArrivedAt)),
   )
   return Math.min(stateArrivedAt, ...arrivals.filter(isOfCopy))
 }
@@ -76,14 +80,14 @@ export interface ReplacedDocument {
  * changes again. Returns false if there was nothing newer.
  */
 export async function acceptRestoredBackup(
-  loader: LoadOptions,
+  options: LoadOptions,
   head: LoadedDocument,
-  earlier: readonly string[],
+  replacedFiles: readonly string[],
 ): Promise<boolean> {
-  const { dir, saveReplacedDocument } = loader
-  const newest = await newestSnapshot(loader, earlier, head.lastSeq)
-  const segments = earlier.filter((name) => segmentSeqOf(name) !== null)
-  const later = await readIntactChanges(loader, segments, newest?.seq ?? head.lastSeq)
+  const { dir, saveReplacedDocument } = options
+  const newest = await findNewestSnapshot(options, replacedFiles, head.lastSeq)
+  const segments = replacedFiles.filter((name) => segmentSeqOf(name) !== null)
+  const later = await readIntactChanges(options, segments, newest?.seq ?? head.lastSeq)
   if (!newest && later.length === 0) return false
 
   const decoded = (frames: readonly FrameRecord[]) => frames.map(({ message }) => decodeMessage(message))
@@ -92,8 +96,8 @@ export async function acceptRestoredBackup(
   const { seq: from, messages } = newest ?? { seq: head.lastSeq, messages: own }
   const isWhole = later.every(({ seq }, i) => seq === from + 1 + i)
   const table = isWhole
-    ? tableOf([...messages, ...decoded(later)])
-    : applyAcrossGap(messages[0]!, messages.slice(1), decoded(later))
+    ? buildTable([...messages, ...decoded(later)])
+    : applyChangesAcrossGap(messages[0]!, messages.slice(1), decoded(later))
   const last = later.at(-1)
   const seq = last?.seq ?? from
   const bytes = encodeSnapshot(encodeMessage(table.toMessage({ keepDerived: true })))
@@ -101,24 +105,24 @@ export async function acceptRestoredBackup(
     await saveReplacedDocument({ bytes, table, seq, at: last?.wallClock ?? newest!.at })
     // Snapshots come last in this order. If renaming is interrupted, they are found again, and they contain most of the
     // work.
-    for (const name of earlier) await rename(join(dir, name), join(dir, `${name}.dropped`))
+    for (const name of replacedFiles) await rename(join(dir, name), join(dir, `${name}.dropped`))
   }
-  if (loader.isShared) {
+  if (options.isShared) {
     await keep()
-      .then(() => renameUndoHistory(dir))
+      .then(() => discardUndoHistory(dir))
       .catch((error) => {
         head.saveError = error
       })
     return true
   }
   const next = { seq: seq + 1, hlc: last?.hlc ?? head.lastClockStamp }
-  await replaceSnapshotAndJournal(loader, head, tableOf(own), next, keep)
+  await replaceSnapshotAndJournal(options, head, buildTable(own), next, keep)
   head.recovery ??= { truncatedBytes: 0, droppedFrames: 0, fellBackTo: null }
   head.recovery.isSetBack = true
   return true
 }
 
-function tableOf(messages: readonly Message[]): NodeTable {
+function buildTable(messages: readonly Message[]): NodeTable {
   const [start, ...changes] = messages
   const table = NodeTable.fromMessage(start!)
   for (const change of changes) table.apply(change)
@@ -126,8 +130,8 @@ function tableOf(messages: readonly Message[]): NodeTable {
 }
 
 /** Returns the newest readable snapshot after a certain change, or null. */
-async function newestSnapshot({ dir }: LoadOptions, names: readonly string[], afterSeq: number) {
-  for (const name of names.toReversed()) {
+async function findNewestSnapshot({ dir }: LoadOptions, fileNames: readonly string[], afterSeq: number) {
+  for (const name of fileNames.toReversed()) {
     const seq = snapshotSeqOf(name)
     if (seq === null || seq <= afterSeq) continue
     try {

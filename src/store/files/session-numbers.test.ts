@@ -13,7 +13,7 @@ test('session numbers that arrive late aren’t given to two sessions', async ()
   const { used } = await documents.sessionNumbersOf(fileKey)
   const early = await files.open(fileKey, { mode: 'edit' })
   await files.close(fileKey, early.sessionID)
-  const branch = await documents.reserveSessions(fileKey, 10)
+  const branch = await documents.reserveSessionNumbers(fileKey, 10)
   const ordinal = store.documents.files.deviceOrdinal
   await documents.saveSessionNumbers(fileKey, { ordinal, next: used + 1, end: used + 1001 })
   const late = await files.open(fileKey, { mode: 'edit' })

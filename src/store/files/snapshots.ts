@@ -16,7 +16,7 @@ import type { Owner } from '../server.ts'
 import type { NewVersion } from '../versions.ts'
 import type { CompactionResult } from './compact-journal.ts'
 import {
-  describeSnapshot,
+  createSnapshotRecord,
   earlierSnapshotsOf,
   segmentSeqOf,
   snapshotBefore,
@@ -96,7 +96,7 @@ export class Snapshots {
   }
 
   /** Called after each edit. Compacts a long journal, and saves a version after a period of editing. */
-  afterEdit(actor: FileInMemory, head: LoadedDocument): void {
+  compactOrVersionIfDue(actor: FileInMemory, head: LoadedDocument): void {
     const { writer, state } = head
     const long = writer && (writer.size > COMPACT_SEGMENT_BYTES || writer.frames > COMPACT_SEGMENT_FRAMES)
     if (long && !actor.compaction && this.#isCompactionDue(actor)) {
@@ -127,12 +127,12 @@ export class Snapshots {
    * Saves an editor's complete document as the new snapshot. It includes the results of layout, so the file can be
    * drawn sooner the next time.
    */
-  async save(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
+  async save(fileKey: string, editorSnapshot: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
     if (this.store.isShuttingDown) throw shuttingDownError()
-    checkSnapshotSave(save)
+    checkSnapshotSave(editorSnapshot)
     const check = () =>
       this.store.on(fileKey, (head, actor) => {
-        actor.sessions.requireOwnedSession(save.sessionID, owner)
+        actor.sessions.requireOwnedSession(editorSnapshot.sessionID, owner)
         return { actor, seq: head.lastSeq }
       })
     let { actor, seq } = await check()
@@ -140,8 +140,8 @@ export class Snapshots {
       await actor.compaction.catch(() => {})
       ;({ actor, seq } = await check())
     }
-    if (seq !== save.headSeq) return { adopted: false, seq }
-    const folded = await this.#startCompaction(actor, { save })
+    if (seq !== editorSnapshot.headSeq) return { adopted: false, seq }
+    const folded = await this.#startCompaction(actor, { save: editorSnapshot })
     if (!folded) return { adopted: false, seq: await this.store.lastSeqOf(fileKey) }
     const { losses } = folded
     if (!losses) {
@@ -240,7 +240,7 @@ export class Snapshots {
       sent < old.snapshotSeq ? snapshotBefore(earlierSnapshotsOf({ unsent, previous }), sent + 1) : undefined
     const lacking = isNew ? reaching : unsent
     head.state.head = {
-      ...describeSnapshot(upTo, out.sha1, remaining, out.derivedDataVersion),
+      ...createSnapshotRecord(upTo, out.sha1, remaining, out.derivedDataVersion),
       previous: isNew ? { ...old, segments: folded } : previous,
       ...(lacking && { unsent: lacking }),
     }
@@ -286,14 +286,14 @@ export class Snapshots {
       () => {
         actor.checkpointTimer = null
         actor.checkpointDueSince = 0
-        this.store.runInBackground(`${actor.key}: checkpoint failed`, this.saveAutomaticVersion(actor.key))
+        this.store.runInBackground(`${actor.key}: checkpoint failed`, this.saveVersionIfEdited(actor.key))
       },
       Math.max(0, Math.min(CHECKPOINT_QUIET_MS, latest)),
     )
   }
 
   /** Saves an automatic version. Returns null if nothing was edited since the last one. */
-  async saveAutomaticVersion(fileKey: string): Promise<VersionRecord | null> {
+  async saveVersionIfEdited(fileKey: string): Promise<VersionRecord | null> {
     if (!(await this.store.on(fileKey, (head) => head.state.checkpoint.editedSince))) return null
     const version = await this.addVersion(fileKey, { kind: 'autosave' })
     await this.store.on(fileKey, async (head, actor) => {
@@ -309,7 +309,7 @@ export class Snapshots {
   }
 
   /** Returns the current document as a table of its nodes. */
-  headTable(fileKey: string): Promise<{ table: NodeTable; seq: number }> {
+  readCurrentTable(fileKey: string): Promise<{ table: NodeTable; seq: number }> {
     return this.store.on(fileKey, async (head, actor) => {
       const table = NodeTable.fromMessage(decodeMessage(await this.store.snapshot(actor, head)))
       const { snapshotSeq } = head.state.head

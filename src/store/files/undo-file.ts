@@ -60,7 +60,7 @@ export function lastSeqInUndoHistory(dir: string): number {
  * Renames the undo history, so that it isn't used any more. If changes were lost, its steps would undo the wrong
  * things.
  */
-export async function renameUndoHistory(dir: string): Promise<void> {
+export async function discardUndoHistory(dir: string): Promise<void> {
   const path = join(dir, UNDO_HISTORY_FILE)
   await rename(path, `${path}.dropped`).catch((error) => {
     if (!isMissing(error)) throw error

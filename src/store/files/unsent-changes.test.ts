@@ -77,7 +77,7 @@ test('a file that isn’t shared any more knows its current layer tree', async (
   await put(layer(2, { sessionID: 0, localID: 1 }))
   store.documents.store.lastSentSeqOf = () => null
   await put(layer(3, { sessionID: 5, localID: 2 }))
-  const { table } = await store.documents.snapshots.headTable(fileKey)
+  const { table } = await store.documents.snapshots.readCurrentTable(fileKey)
   expect(table.get('5:3')?.parentIndex?.guid).toEqual({ sessionID: 5, localID: 2 })
   await store.shutdown()
   rmSync(folder, { recursive: true })

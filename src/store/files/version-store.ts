@@ -27,7 +27,7 @@ import {
   type StoredVersion,
   selectVersionsToKeep,
   versionAsOpenedFile,
-  withVersionTexts,
+  withPatchedTexts,
 } from '../versions.ts'
 import { MEDIA_LIST_VERSION } from './file-state.ts'
 import type { FileStore } from './file-store.ts'
@@ -188,7 +188,7 @@ export class VersionStore {
     return this.#runInQueue(fileKey, async (actor, index) => {
       const at = index.findIndex((record) => record.id === id)
       if (at < 0) throw missingVersionError(id)
-      const changed: StoredVersion = { ...index[at], ...withVersionTexts(index[at]!, patch) }
+      const changed: StoredVersion = { ...index[at], ...withPatchedTexts(index[at]!, patch) }
       await this.#write(actor, index.with(at, changed))
       return publicRecord(changed)
     })
@@ -224,7 +224,7 @@ export class VersionStore {
   }
 
   /** Returns the newest version that isn't damaged, or null. Used if the document itself can't be read. */
-  async newestReadable(fileKey: string) {
+  async findNewestReadable(fileKey: string) {
     for (const { id } of await this.list(fileKey)) {
       const { record, path, sha1 } = await this.get(fileKey, id)
       const content = await readSnapshotFile(path, sha1).catch(() => null)
@@ -234,7 +234,7 @@ export class VersionStore {
   }
 
   async openNewestReadable(fileKey: string): Promise<OpenedFile> {
-    const version = await this.newestReadable(fileKey)
+    const version = await this.findNewestReadable(fileKey)
     if (!version) throw new StoreError('corrupt', t("This file couldn't be read"))
     const recovery = { truncatedBytes: 0, droppedFrames: 0, fellBackTo: 'version' } as const
     return { ...(await this.open(fileKey, version.id)), recovery }

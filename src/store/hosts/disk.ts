@@ -93,10 +93,10 @@ export class ServiceHosts {
   }
 
   /** Saves the document of a cloud file on this device. Replaces an older one, if there is one. */
-  async saveCloudDocument(fileKey: string, snapshot: Uint8Array, decoded?: Message): Promise<void> {
+  async saveCloudDocument(fileKey: string, snapshot: Uint8Array, decodedMessage?: Message): Promise<void> {
     const { dirs, ws, documents, log } = this.parts
     ws.getMeta(fileKey)
-    const { message, table } = parseReceivedDocument('cloud', snapshot, decoded)
+    const { message, table } = parseReceivedDocument('cloud', snapshot, decodedMessage)
     const kept = await readJsonOrNull<{ nextLocal?: number }>(join(dirs.files, fileKey, 'sessions.json'))
     const highest = highestSessionNumber(table, documents.files.deviceOrdinal)
     const nextLocal = Math.max(highest + 1, Number(kept?.nextLocal) || 1)

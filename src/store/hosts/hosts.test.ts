@@ -38,7 +38,7 @@ const places: [string, () => Promise<Place>][] = [
     async () => {
       const store = await StoreInPage.open()
       ends.push(() => store.dispose())
-      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.fillCloudFile(fileKey, snapshot)
+      const fill = (fileKey: string, snapshot: Uint8Array) => store.hosts.saveCloudDocument(fileKey, snapshot)
       return { api: store.api({}), host: store.hosts.personal(), fill }
     },
   ],

@@ -10,15 +10,15 @@ const ERROR_TEXTS = {
 
 /** Decodes a document that was received from the service. Throws if it is damaged or empty. */
 export function parseReceivedDocument(
-  from: keyof typeof ERROR_TEXTS,
+  source: keyof typeof ERROR_TEXTS,
   bytes: Uint8Array,
-  decoded?: Message,
+  decodedMessage?: Message,
 ): { message: Message; table: NodeTable } {
-  const [unreadable, empty] = ERROR_TEXTS[from]
+  const [unreadable, empty] = ERROR_TEXTS[source]
   let message: Message
   let table: NodeTable
   try {
-    message = decoded ?? decodeMessage(bytes)
+    message = decodedMessage ?? decodeMessage(bytes)
     table = NodeTable.fromMessage(message)
   } catch (error) {
     throw new StoreError('corrupt', t(unreadable, { reason: (error as Error).message }))

@@ -89,7 +89,7 @@ export class LibraryFiles implements LibraryStorage {
     return names.map((name) => Number.parseInt(name, 10)).filter((number) => number >= 1)
   }
 
-  async loadMoved(): Promise<[string, MovedLibrary][]> {
+  async loadReplacements(): Promise<[string, MovedLibrary][]> {
     const keys = (await readdir(this.dir)).filter((name) => this.isLibraryKey(name))
     const found = await Promise.all(
       keys.map(async (key): Promise<[string, MovedLibrary][]> => {
@@ -162,7 +162,7 @@ export class LibraryFiles implements LibraryStorage {
     for (const path of paths) await rm(path, { force: true })
   }
 
-  async deleteVersions(library: string): Promise<void> {
+  async deleteVersionsAndAssets(library: string): Promise<void> {
     for (const name of ['versions', 'assets']) {
       await rm(join(this.dir, library, name), { recursive: true, force: true })
     }

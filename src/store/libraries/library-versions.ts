@@ -19,14 +19,14 @@ export class LibraryVersionReader {
   constructor(private readonly read: (library: string, version: number) => Promise<LibraryVersion | null>) {}
 
   /** Returns a version of a library, or null if it doesn't exist. */
-  at(library: string, version: number): Promise<IndexedVersion | null> {
-    const versions = this.#libraries.get(library) ?? new Map<number, Promise<IndexedVersion | null>>()
-    this.#libraries.delete(library)
-    this.#libraries.set(library, versions)
+  at(libraryKey: string, version: number): Promise<IndexedVersion | null> {
+    const versions = this.#libraries.get(libraryKey) ?? new Map<number, Promise<IndexedVersion | null>>()
+    this.#libraries.delete(libraryKey)
+    this.#libraries.set(libraryKey, versions)
     for (const key of [...this.#libraries.keys()].slice(0, -MAX_LIBRARIES)) this.#libraries.delete(key)
     const known = versions.get(version)
     if (known) return known
-    const listed = this.#list(library, version)
+    const listed = this.#list(libraryKey, version)
     versions.set(version, listed)
     const forget = () => versions.delete(version)
     // Don't remember that a version is missing, because it may exist later.

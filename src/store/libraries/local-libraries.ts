@@ -29,7 +29,7 @@ import {
 } from '../../shared/store/index.ts'
 import type { HlcClock } from '../clock.ts'
 import type { Log } from '../log.ts'
-import { pngSize } from '../png-size.ts'
+import { readPngSize } from '../png-size.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import type { NewVersion } from '../versions.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
@@ -63,7 +63,7 @@ export interface LibraryStorage {
   takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void>
   writeMoved(library: string, moved: MovedLibrary): Promise<void>
   /** Deletes all versions of a library and the content of its assets. Its record stays. */
-  deleteVersions(library: string): Promise<void>
+  deleteVersionsAndAssets(library: string): Promise<void>
 }
 
 export interface LibraryParts {
@@ -132,19 +132,19 @@ export class LocalLibraries implements LibrariesRepository {
   }
 
   /** Whether the present user may add a library to files. Libraries of other accounts on this device don't count. */
-  isAvailableToUser(key: string): boolean {
+  isAvailableToUser(libraryKey: string): boolean {
     const { workspace } = this.parts
-    const file = workspace.files.get(key)
-    return file !== undefined && this.isPublished(key) && !workspace.belongsToOtherAccount(file)
+    const file = workspace.files.get(libraryKey)
+    return file !== undefined && this.isPublished(libraryKey) && !workspace.belongsToOtherAccount(file)
   }
 
-  async getVersion(key: string, version?: number): Promise<LibraryVersion> {
-    const record = this.#library(key)
+  async getVersion(libraryKey: string, version?: number): Promise<LibraryVersion> {
+    const record = this.#library(libraryKey)
     if (version !== undefined && !(Number.isInteger(version) && version >= 1))
       throw invalidInputError('bad version')
     const number = version ?? record.latestVersion
-    const manifest = await this.parts.shelf.readVersion(key, number)
-    if (!manifest) throw new StoreError('not-found', `library ${key} has no version ${number}`)
+    const manifest = await this.parts.shelf.readVersion(libraryKey, number)
+    if (!manifest) throw new StoreError('not-found', `library ${libraryKey} has no version ${number}`)
     return manifest
   }
 
@@ -155,13 +155,13 @@ export class LocalLibraries implements LibrariesRepository {
     return this.parts.shelf.readVersion(key, record.latestVersion)
   }
 
-  async previewPublish(key: string, assets: PublishAsset[]): Promise<PublishPreview> {
-    this.parts.workspace.getMeta(key)
+  async previewPublish(libraryKey: string, assets: PublishAsset[]): Promise<PublishPreview> {
+    this.parts.workspace.getMeta(libraryKey)
     validatePublishAssets(assets)
     return createPublishPreview(
-      await this.#latest(key),
+      await this.#latest(libraryKey),
       assets,
-      redirectsFromLibrary(this.records.values(), key),
+      redirectsFromLibrary(this.records.values(), libraryKey),
     )
   }
 
@@ -297,7 +297,7 @@ export class LocalLibraries implements LibrariesRepository {
     )
     let thumbnail = old?.thumbnail ?? null
     if (asset.thumbnailPng instanceof Uint8Array) {
-      const size = pngSize(asset.thumbnailPng)
+      const size = readPngSize(asset.thumbnailPng)
       if (!size) throw invalidInputError(`asset ${asset.key}'s thumbnail must be a PNG`)
       const { sha1 } = await putBlob(asset.thumbnailPng, { mime: 'image/png' })
       thumbnail = { sha1, ...size }
@@ -325,23 +325,23 @@ export class LocalLibraries implements LibrariesRepository {
     this.events.emit({ type: 'status', libraryFileKey: record.libraryFileKey, status })
   }
 
-  unpublish(key: string): Promise<void> {
+  unpublish(libraryKey: string): Promise<void> {
     return this.queue.run(async () => {
-      const record = this.#library(key)
+      const record = this.#library(libraryKey)
       if (record.status === 'unpublished') return
       await this.#setStatus(record, 'unpublished')
-      await this.#saveStatusInFile(key, 'unpublished', record.latestVersion)
+      await this.#saveStatusInFile(libraryKey, 'unpublished', record.latestVersion)
     })
   }
 
   /** Deletes a library whose file was deleted permanently, with all of its versions. */
-  deleteLibrary(key: string): Promise<void> {
+  deleteLibrary(libraryKey: string): Promise<void> {
     return this.queue.run(async () => {
-      const record = this.records.get(key)
+      const record = this.records.get(libraryKey)
       if (!record || record.status === 'deleted') return
       await this.#setStatus(record, 'deleted')
-      this.#pastVersions.forget(key)
-      await this.parts.shelf.deleteVersions(key)
+      this.#pastVersions.forget(libraryKey)
+      await this.parts.shelf.deleteVersionsAndAssets(libraryKey)
     })
   }
 
@@ -359,25 +359,25 @@ export class LocalLibraries implements LibrariesRepository {
    * Notes that an organisation's library has replaced a local one. Files that use the local one are then offered the
    * organisation's.
    */
-  async noteReplacement(key: string, to: string): Promise<void> {
-    if (!this.records.has(key) || this.#moved.get(key)?.to === to) return
+  async storeReplacement(localKey: string, replacementKey: string): Promise<void> {
+    if (!this.records.has(localKey) || this.#moved.get(localKey)?.to === replacementKey) return
     await this.queue.run(async () => {
-      const moved = { to, at: this.parts.workspace.clock.now() }
-      await this.parts.shelf.writeMoved(key, moved)
-      this.#moved.set(key, moved)
+      const moved = { to: replacementKey, at: this.parts.workspace.clock.now() }
+      await this.parts.shelf.writeMoved(localKey, moved)
+      this.#moved.set(localKey, moved)
     })
   }
 
-  async setEnabled(fileKey: string, key: string, enabled: boolean): Promise<FileMeta> {
+  async setEnabled(fileKey: string, libraryKey: string, enabled: boolean): Promise<FileMeta> {
     const { workspace } = this.parts
     const file = workspace.getMeta(fileKey)
-    if (fileKey === key) throw invalidInputError(t("A file can't use itself as a library"))
-    if (enabled && !this.isAvailableToUser(key))
+    if (fileKey === libraryKey) throw invalidInputError(t("A file can't use itself as a library"))
+    if (enabled && !this.isAvailableToUser(libraryKey))
       throw new StoreError('not-found', t("That library isn't published"))
-    if (file.enabledLibraries.includes(key) === Boolean(enabled)) return structuredClone(file)
+    if (file.enabledLibraries.includes(libraryKey) === Boolean(enabled)) return structuredClone(file)
     return workspace.queue.run(() => {
-      const others = workspace.getMeta(fileKey).enabledLibraries.filter((each) => each !== key)
-      return workspace.patchFile(fileKey, { enabledLibraries: enabled ? [...others, key] : others })
+      const others = workspace.getMeta(fileKey).enabledLibraries.filter((each) => each !== libraryKey)
+      return workspace.patchFile(fileKey, { enabledLibraries: enabled ? [...others, libraryKey] : others })
     })
   }
 
@@ -414,14 +414,21 @@ export class LocalLibraries implements LibrariesRepository {
     return payloads
   }
 
-  async diff(library: string, have: AssetVersion[]): Promise<LibraryDiff> {
-    const record = this.records.get(library)
+  async diff(libraryKey: string, copiedAssets: AssetVersion[]): Promise<LibraryDiff> {
+    const record = this.records.get(libraryKey)
     const latestVersion = record?.latestVersion ?? 0
-    if (!this.isPublished(library)) return { latestVersion, updated: [], removed: [], moved: [] }
-    const movedOut = redirectsFromLibrary(this.records.values(), library)
-    return compareWithLibraryHistory(await this.#latest(library), latestVersion, have ?? [], movedOut, {
-      entry: async (key, versionHash) => (await this.findEntry(library, key, versionHash))?.asset ?? null,
-      version: async (number) => (await this.#pastVersions.at(library, number))?.manifest ?? null,
-    })
+    if (!this.isPublished(libraryKey)) return { latestVersion, updated: [], removed: [], moved: [] }
+    const movedOut = redirectsFromLibrary(this.records.values(), libraryKey)
+    return compareWithLibraryHistory(
+      await this.#latest(libraryKey),
+      latestVersion,
+      copiedAssets ?? [],
+      movedOut,
+      {
+        entry: async (key, versionHash) =>
+          (await this.findEntry(libraryKey, key, versionHash))?.asset ?? null,
+        version: async (number) => (await this.#pastVersions.at(libraryKey, number))?.manifest ?? null,
+      },
+    )
   }
 }

@@ -32,7 +32,7 @@ const onlyInOrganisationError = () =>
  * Handles calls in a store without a cloud service. Organisations' libraries, which have keys of another format, can't
  * be used there.
  */
-export function librariesWithoutCloud(local: LocalLibraries): LibrariesRepository {
+export function createLocalOnlyRouter(local: LocalLibraries): LibrariesRepository {
   const here = (key: unknown) => {
     if (!isLocalKey(key)) throw new StoreError('unavailable', 'Libraries of organizations need the cloud')
     return local
@@ -130,7 +130,7 @@ export function createLibraryRouter(
       const copy = host.localCopyOf(key)
       if (copy)
         await local
-          .noteReplacement(copy.fileKey, key)
+          .storeReplacement(copy.fileKey, key)
           .catch((error) => host.log('warn', 'libraries: moved.json', error))
       return version
     },

@@ -64,10 +64,13 @@ export interface SimultaneousChanges {
  * Returns the layers for which both sides' changes can't simply be combined. Typically one side moved or resized the
  * layer, while the other gave it another parent or only layout changed it.
  */
-export function findConflictingLayers(places: OwnPositions, theirs: LayerPositions): GuidText[] {
-  const { all, meant } = places
+export function findConflictingLayers(
+  ownPositions: OwnPositions,
+  otherPositions: LayerPositions,
+): GuidText[] {
+  const { all, meant } = ownPositions
   const isMet = (key: GuidText) => {
-    const [mine, other] = [ownPlacingOf(key, places), theirs.get(key)]
+    const [mine, other] = [ownPositionOf(key, ownPositions), otherPositions.get(key)]
     if (!mine || !other) return false
     // One side created or deleted the layer. That only matters for a group whose origin the other side moved, because
     // the layers in it moved too.
@@ -83,10 +86,10 @@ export function findConflictingLayers(places: OwnPositions, theirs: LayerPositio
   /** Whether a layer was put into a group whose origin the other side moved. */
   const isIn = (groups: LayerPositions, { parentIndex }: LayerPosition) =>
     !!parentIndex && !!groups.get(guidKey(parentIndex.guid))?.fit
-  const found = [...(all.size < theirs.size ? all : theirs).keys()].filter(isMet)
+  const found = [...(all.size < otherPositions.size ? all : otherPositions).keys()].filter(isMet)
   for (const [side, other] of [
-    [all, theirs],
-    [theirs, all],
+    [all, otherPositions],
+    [otherPositions, all],
   ] as const)
     for (const [key, placing] of side) if (isIn(other, placing)) found.push(key)
   return found
@@ -98,7 +101,7 @@ type ParentIndex = NodeChange['parentIndex']
  * Returns what this client's changes say about a layer's position and size. Sizes that this client only repeated don't
  * count, because other clients may have chosen another one since.
  */
-function ownPlacingOf(
+function ownPositionOf(
   key: GuidText,
   { all, own }: OwnPositions,
   before?: LayerPosition,
@@ -155,7 +158,7 @@ interface Comparison {
   movedThere: ReadonlyMap<GuidText, number>
   /** Layers whose records are wrong after the other clients' changes, until a client corrects them. */
   misplacedThere: LayerPositions
-  answer: ReturnType<typeof createAnswerRule>
+  answer: ReturnType<typeof createAnswerSourceFinder>
 }
 
 /**
@@ -173,11 +176,11 @@ interface Comparison {
  *    Card, so it becomes 150 + (220 - 180) = 190 wide.
  */
 export function correctPositions(
-  found: readonly NodeChange[],
+  structureCorrections: readonly NodeChange[],
   tree: LayerTree,
   crossing: SimultaneousChanges,
 ): Map<NodeChange, number> {
-  const both = compareSides(found, tree, crossing)
+  const both = compareSides(structureCorrections, tree, crossing)
   if (!both) return new Map()
   const parents = chooseParents(both)
   const positions = choosePositions(both, parents)
@@ -191,7 +194,7 @@ export function correctPositions(
     const repeated = both.answer(key)
     if (repeated) ackIDs.set(key, ackIdForRepeat(repeated))
     else if (!position) ackIDs.set(key, ackIdForRepeat(crossing.frame))
-    else if (!isMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
+    else if (!wasLastMovedHere(both, key)) ackIDs.set(key, ackIdForRepeat(lastMoveThere(both, key)))
   }
   return new Map([...corrections].map(([key, change]) => [change, ackIDs.get(key) ?? KEEPS_PAGE_POSITIONS]))
 }
@@ -201,7 +204,7 @@ export function correctPositions(
  * correction.
  */
 function compareSides(
-  found: readonly NodeChange[],
+  structureCorrections: readonly NodeChange[],
   tree: LayerTree,
   crossing: SimultaneousChanges,
 ): Comparison | null {
@@ -212,7 +215,10 @@ function compareSides(
   const others = withOriginsAtService(room, housed.places)
   const all = withMissingPositions(room, others, withOriginsAtService(room, housedHere?.places ?? places.all))
   const inside = layersInMovedGroups(room, tree, [others, all])
-  const keys = new Set([...found.map(({ guid }) => guidKey(guid!)), ...findConflictingLayers(places, others)])
+  const keys = new Set([
+    ...structureCorrections.map(({ guid }) => guidKey(guid!)),
+    ...findConflictingLayers(places, others),
+  ])
   for (const key of findMisreadLayers(room, housed.misread, others, all)) keys.add(key)
   if (housedHere) for (const key of findMisreadLayers(room, housedHere.misread, all, others)) keys.add(key)
   if (keys.size === 0) return null
@@ -223,13 +229,13 @@ function compareSides(
     return { placings, unfitted: own, places: new PositionView(room.places, own) }
   }
   const [there, here] = [sideOf(others), sideOf(all)]
-  const corrected = collectPlacings([{ nodeChanges: [...found] }])
+  const corrected = collectPlacings([{ nodeChanges: [...structureCorrections] }])
   const chosen: LayerPositions = new Map(corrected)
   return {
     crossing,
     tree,
     keys,
-    treeCorrections: new Map(found.map((change) => [guidKey(change.guid!), change])),
+    treeCorrections: new Map(structureCorrections.map((change) => [guidKey(change.guid!), change])),
     here,
     there,
     before: { placings: new Map(), unfitted: new Map(), places: new PositionView(room.places) },
@@ -241,17 +247,17 @@ function compareSides(
     movedHere: findOwnMoves(room, others, mine, keys),
     movedThere: findMovedLayers(room, theirs, frame),
     misplacedThere: housed.misplaced,
-    answer: createAnswerRule(crossing),
+    answer: createAnswerSourceFinder(crossing),
   }
 }
 
 /** Returns the parent that each layer should have. Outer layers come first. */
-function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
-  const { crossing, tree, treeCorrections, here, there, ordered, now } = both
+function chooseParents(comparison: Comparison): Map<GuidText, ParentIndex> {
+  const { crossing, tree, treeCorrections, here, there, ordered, now } = comparison
   const isNew = !crossing.theirs.some(isRepeatedChange)
   const parents = new Map<GuidText, ParentIndex>()
   let isSorted = true
-  for (const key of sortByDepth(both.keys, now)) {
+  for (const key of sortByDepth(comparison.keys, now)) {
     const placing = ordered.at(key)
     if (!placing || !ordered.has(key)) continue
     const isCorrected = treeCorrections.has(key)
@@ -260,31 +266,31 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
       for (const each of withDescendants(tree, key)) {
         const removal: NodeChange = { guid: parseGuid(each), phase: 'REMOVED' }
         treeCorrections.set(each, removal)
-        addPositionsFromMessage(both.corrected, { nodeChanges: [removal] })
+        addPositionsFromMessage(comparison.corrected, { nodeChanges: [removal] })
       }
       continue
     }
     let { parentIndex } = placing
     const fitsInto = (parent: ParentIndex) => moveIfValid(tree, { guid: parseGuid(key), parentIndex: parent })
-    if (!isCorrected && both.answer(key) !== null) {
+    if (!isCorrected && comparison.answer(key) !== null) {
       const theirParent = there.placings.get(key)?.parentIndex
       if (theirParent && isNew) {
         // If both sides moved the layer, the parent belongs to the position of the later move.
         const wanted =
-          isMovedHere(both, key) && both.movedThere.has(key)
+          wasLastMovedHere(comparison, key) && comparison.movedThere.has(key)
             ? here.places.at(key)!.parentIndex
             : isTheirParentKept(key, crossing, there.placings) && theirParent
         if (wanted && fitsInto(wanted)) parentIndex = wanted
       }
-      const mover = lastMover(both, key)
-      const dropped = mover && parentIfCutOff(key, parentIndex, mover, now, crossing.room)
+      const mover = findLastMover(comparison, key)
+      const dropped = mover && originalParentIfHidden(key, parentIndex, mover, now, crossing.room)
       if (dropped && fitsInto(dropped))
         parentIndex =
           parentKeyOf(dropped) === parentKeyOf(placing.parentIndex) ? placing.parentIndex : dropped
     }
     parents.set(key, parentIndex)
     if (parentIndex === placing.parentIndex) continue
-    addPositionsFromMessage(both.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
+    addPositionsFromMessage(comparison.chosen, { nodeChanges: [{ guid: parseGuid(key), parentIndex }] })
     isSorted = false
   }
   return isSorted ? parents : new Map(sortByDepth(parents.keys(), now).map((key) => [key, parents.get(key)]))
@@ -295,19 +301,22 @@ function chooseParents(both: Comparison): Map<GuidText, ParentIndex> {
  * are relative to the parent's, so `parents` must list outer layers first.
  */
 function choosePositions(
-  both: Comparison,
+  comparison: Comparison,
   parents: ReadonlyMap<GuidText, ParentIndex>,
 ): Map<GuidText, NodeChange> {
-  const { crossing, treeCorrections, here, there, ordered, now, inside } = both
+  const { crossing, treeCorrections, here, there, ordered, now, inside } = comparison
   const corrections = new Map<GuidText, NodeChange>()
   const groupOffsets = new Map<GuidText, Matrix>()
   for (const [key, parentIndex] of parents) {
     const placing = ordered.at(key)!
     const change: NodeChange = { guid: parseGuid(key), parentIndex }
-    const place = positionInParent(key, parentIndex, now, crossing.room, lastMover(both, key), [here, there])
-    if (place) addPositionsFromMessage(both.chosen, { nodeChanges: [{ ...change, transform: place }] })
+    const place = positionInParent(key, parentIndex, now, crossing.room, findLastMover(comparison, key), [
+      here,
+      there,
+    ])
+    if (place) addPositionsFromMessage(comparison.chosen, { nodeChanges: [{ ...change, transform: place }] })
     const isCorrected = treeCorrections.has(key)
-    if (!isCorrected && both.answer(key) === null) continue
+    if (!isCorrected && comparison.answer(key) === null) continue
     // Users don't see the origin of a group on a page, so it stays. Positions in the group are relative to it.
     const keepsOrigin =
       inside.has(key) &&
@@ -317,26 +326,29 @@ function choosePositions(
       ![there, here].some(({ placings }) => isMovedByUser(placings.get(key) ?? {}))
     const transform = keepsOrigin
       ? placing.transform
-      : place && storedPosition(both, place, key, parentIndex, groupOffsets)
+      : place && toStoredPosition(comparison, place, key, parentIndex, groupOffsets)
     const isSame = !transform || (!!placing.transform && isNearlySameTransform(placing.transform, transform))
-    const isMisread = both.movedHere.misread.has(key) && isMovedHere(both, key)
+    const isMisread = comparison.movedHere.misread.has(key) && wasLastMovedHere(comparison, key)
     if (!isCorrected && !isMisread && isSame && deepEqual(parentIndex, placing.parentIndex)) continue
     // The parent is always sent with the position, which is relative to it.
     const correction = { ...change, ...(transform && { transform }) }
-    addPositionsFromMessage(both.corrected, { nodeChanges: [correction] })
+    addPositionsFromMessage(comparison.corrected, { nodeChanges: [correction] })
     corrections.set(key, correction)
   }
   return corrections
 }
 
 /** Returns the size of each layer that would have another size than the user chose. */
-function chooseSizes(both: Comparison, parents: ReadonlyMap<GuidText, ParentIndex>): Map<GuidText, Vector> {
-  const { crossing, there, ordered } = both
+function chooseSizes(
+  comparison: Comparison,
+  parents: ReadonlyMap<GuidText, ParentIndex>,
+): Map<GuidText, Vector> {
+  const { crossing, there, ordered } = comparison
   const { room, places } = crossing
   const sizes = new Map<GuidText, Vector>()
   for (const [key, parentIndex] of parents) {
-    if (!both.treeCorrections.has(key) && both.answer(key) === null) continue
-    const sides = [ownPlacingOf(key, places, room.places.get(key)), there.placings.get(key)]
+    if (!comparison.treeCorrections.has(key) && comparison.answer(key) === null) continue
+    const sides = [ownPositionOf(key, places, room.places.get(key)), there.placings.get(key)]
     const size = chosenSizeOf(key, parentIndex, ordered, room, sides)
     if (size) sizes.set(key, size)
   }
@@ -348,31 +360,32 @@ const lastMoveThere = ({ movedThere, crossing }: Comparison, key: GuidText): num
   movedThere.get(key) ?? crossing.room.moves.get(key)?.frame ?? 0
 
 /** Whether this client moved a layer last. */
-function isMovedHere(both: Comparison, key: GuidText): boolean {
-  const { moved, kept } = both.movedHere
+function wasLastMovedHere(comparison: Comparison, key: GuidText): boolean {
+  const { moved, kept } = comparison.movedHere
   // A correction by this client only counts if no other client has moved the layer since.
   return (
     moved.has(key) ||
-    (kept.has(key) && lastMoveThere(both, key) <= (both.crossing.room.moves.get(key)?.frame ?? 0))
+    (kept.has(key) && lastMoveThere(comparison, key) <= (comparison.crossing.room.moves.get(key)?.frame ?? 0))
   )
 }
 
 /** Returns the side that moved a layer last, or null if neither did. */
-function lastMover(both: Comparison, key: GuidText): Side | null {
-  const { crossing, before } = both
+function findLastMover(comparison: Comparison, key: GuidText): Side | null {
+  const { crossing, before } = comparison
   const { room, places, mine } = crossing
-  if (isMovedHere(both, key)) return both.here
-  if (both.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key))) return both.there
-  if (!room.misplaced.has(key) && !both.misplacedThere.has(key)) return null
+  if (wasLastMovedHere(comparison, key)) return comparison.here
+  if (comparison.movedThere.has(key) || (!before.places.has(key) && !places.all.has(key)))
+    return comparison.there
+  if (!room.misplaced.has(key) && !comparison.misplacedThere.has(key)) return null
   // After a restart, the last move may only be known from an unacknowledged change that repeats it.
-  return isLaterMoveRepeated(key, room, mine) ? both.here : before
+  return isLaterMoveRepeated(key, room, mine) ? comparison.here : before
 }
 
 /**
  * Converts a layer's position in its parent to the one that its record must contain. They differ if one side's changes
  * moved the origin of a group: the layer itself, or its parent. `groupOffsets` caches the difference by group.
  */
-function storedPosition(
+function toStoredPosition(
   { here, there, inside, now, ordered }: Comparison,
   position: Matrix,
   key: GuidText,
@@ -454,7 +467,7 @@ const isCorrection = (message: Message) => isRepeatedChange(message) || message.
  * The returned function gives the number of the change that an answer must name as its source, 0 if the answer needs no
  * source, or null if there must be no answer.
  */
-function createAnswerRule({
+function createAnswerSourceFinder({
   theirs,
   frame,
   mine,
@@ -502,7 +515,7 @@ function isTheirParentKept(
  * Returns the parent in which a user dropped a layer, if another client has put a frame or section around the layer
  * that would hide it at its new position. Null if the layer is visible in its present parent.
  */
-function parentIfCutOff(
+function originalParentIfHidden(
   key: GuidText,
   parentIndex: ParentIndex,
   { places }: Side,
@@ -709,8 +722,8 @@ export function findOwnMoves(
 }
 
 /** Returns a node and all nodes inside it, innermost first. */
-function withDescendants(tree: LayerTree, top: GuidText): GuidText[] {
-  const found = new Set([top])
+function withDescendants(tree: LayerTree, rootKey: GuidText): GuidText[] {
+  const found = new Set([rootKey])
   for (let size = 0; size < found.size; ) {
     size = found.size
     for (const [key, place] of tree) if (place && found.has(guidKey(place.guid))) found.add(key)

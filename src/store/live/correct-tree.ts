@@ -53,7 +53,7 @@ export function correctSimultaneousChanges(crossing: SimultaneousChanges) {
   // The two sides may each have deleted one of the last two pages.
   const made = loose.length > 0 && pagesIn(tree).length === 0 ? [createFirstPage()] : []
   applyMessageToTree(tree, { nodeChanges: made })
-  for (const each of moveToFirstPage(tree, loose)) found.push(each)
+  for (const each of createMovesToFirstPage(tree, loose)) found.push(each)
   const corrections = correctPositions(found, tree, crossing)
   const messages = [...new Set(corrections.values())].map((ackID) => ({
     ackID,
@@ -103,10 +103,10 @@ const pagesIn = (tree: LayerTree): GuidText[] =>
     .map(([key]) => key)
 
 /** Moves layers to the first page. Needed if it isn't known any more what contained their deleted parent. */
-function moveToFirstPage(tree: LayerTree, loose: readonly LostLayer[]): NodeChange[] {
-  const page = loose.length > 0 && choosePageForLostLayers(pagesIn(tree))
+function createMovesToFirstPage(tree: LayerTree, lostLayers: readonly LostLayer[]): NodeChange[] {
+  const page = lostLayers.length > 0 && choosePageForLostLayers(pagesIn(tree))
   if (!page) return []
-  return loose.map(([key, { position }]) => ({
+  return lostLayers.map(([key, { position }]) => ({
     guid: parseGuid(key),
     parentIndex: { guid: parseGuid(page), position },
   }))

@@ -141,7 +141,7 @@ const wasMovedSince = ({ place: put }: Move, said?: Matrix, now?: Matrix): boole
 export function applyIntendedPositions(
   { places, misplaced }: Housing,
   message: Message,
-  meant: IntendedByLayer,
+  intendedPositions: IntendedByLayer,
 ) {
   for (const { guid, phase, transform, parentIndex } of message.nodeChanges ?? []) {
     const key = guid && guidKey(guid)
@@ -151,7 +151,7 @@ export function applyIntendedPositions(
     else if (parentIndex) misplaced.set(key, { transform: last.transform })
   }
   addPositionsFromMessage(places, message)
-  for (const [key, { place, stored, parents }] of meant) {
+  for (const [key, { place, stored, parents }] of intendedPositions) {
     misplaced.set(key, { transform: stored, ...(parents && { parentIndex: parents.stored }) })
     places.set(key, {
       ...places.get(key),

@@ -11,7 +11,7 @@ export class LostLayers {
   readonly #gone = new Set<GuidText>()
 
   /** Notes which layers a change at the service creates, moves and deletes. */
-  noteChange({ nodeChanges = [] }: Message): void {
+  trackChange({ nodeChanges = [] }: Message): void {
     const made = new Set<GuidText>()
     for (const { guid, phase, parentIndex } of nodeChanges) {
       if (!guid || !(phase || parentIndex)) continue

@@ -57,13 +57,13 @@ import {
   type SimultaneousChanges,
 } from './correct-positions.ts'
 import { correctSimultaneousChanges } from './correct-tree.ts'
-import { mayHaveMovedOut, restoreMovedOut, withoutDeletions } from './moved-out-layers.ts'
+import { createRestoringMessage, mayHaveMovedOut, withoutDeletions } from './moved-out-layers.ts'
 import { applyMessage, buildTree, moveIfValid, numberMoves, type TreeAtService } from './room-tree.ts'
 import {
   changesTree,
+  extractPositions,
   type OwnPositions,
   ownPositionsIn,
-  positionsIn,
   type UnacknowledgedChanges,
   withoutOwnText,
   withoutTextItems,
@@ -217,11 +217,16 @@ export class ChangeMerger {
   ) {}
 
   /** Restores what was saved before a restart: the values of `texts`, `returned` and `places`. */
-  restoreSaved(kept: StoredTexts, returned: readonly GuidText[] = [], places: KeptPlaces = []): void {
-    for (const key of returned) for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
-    this.#texts.read(kept, this.waiting.textMessages())
+  restoreSaved(
+    savedTexts: StoredTexts,
+    restoredLayers: readonly GuidText[] = [],
+    savedPositions: KeptPlaces = [],
+  ): void {
+    for (const key of restoredLayers)
+      for (const keys of [this.#removed, this.#restoredByOthers]) keys.add(key)
+    this.#texts.read(savedTexts, this.waiting.textMessages())
     try {
-      this.#positionsOfOthers = places.map(([number, written]) => ({
+      this.#positionsOfOthers = savedPositions.map(([number, written]) => ({
         number,
         message: decodeMessage(base64ToBytes(written)),
         written,
@@ -288,13 +293,13 @@ export class ChangeMerger {
    * Notes that the service has acknowledged a change of this client, or one part of it, under a number. Returns the
    * same as `UnacknowledgedChanges.acknowledge`.
    */
-  acknowledge(seq: number, number = 0): ReturnType<UnacknowledgedChanges['acknowledge']> {
-    const echo = this.waiting.acknowledge(seq)
-    if (this.#room && echo?.part.places) applyMessage(this.#room, echo.part.places, number)
+  acknowledge(seq: number, serviceSeq = 0): ReturnType<UnacknowledgedChanges['acknowledgeNextPart']> {
+    const echo = this.waiting.acknowledgeNextPart(seq)
+    if (this.#room && echo?.part.places) applyMessage(this.#room, echo.part.places, serviceSeq)
     if (echo?.part.typed) this.#texts.follow(echo.part.typed)
     if (this.#positionsOfOthers.length > 0 && echo?.part.places) {
       const keys = new Set(this.#positionsOfOthers.flatMap(({ message }) => [...keysOf(message)]))
-      this.#rememberPositions(echo.part.places, number, (key) => keys.has(key))
+      this.#rememberPositions(echo.part.places, serviceSeq, (key) => keys.has(key))
     }
     this.#discardUnneeded()
     return echo
@@ -306,10 +311,11 @@ export class ChangeMerger {
   }
 
   /** Handles a received change that the journal already contains. */
-  pass(frame: Message, number: number): void {
-    this.#texts.follow(frame)
-    const places = positionsIn(frame)
-    if (places && this.waiting.size > 0) this.#rememberPositions(places, number, this.#createOwnMoveTest())
+  pass(receivedChange: Message, serviceSeq: number): void {
+    this.#texts.follow(receivedChange)
+    const places = extractPositions(receivedChange)
+    if (places && this.waiting.size > 0)
+      this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
   }
 
   /**
@@ -317,8 +323,8 @@ export class ChangeMerger {
    * there were any new ones. They must be saved before the change is added to the journal, because afterwards the
    * journal only contains the merged text.
    */
-  async readEditedTexts(frame: Message, readRoom: ReadDocumentWithout): Promise<boolean> {
-    const places = this.#texts.findUnknownTexts(frame, this.waiting.textMessages())
+  async loadConflictingTexts(receivedChange: Message, readRoom: ReadDocumentWithout): Promise<boolean> {
+    const places = this.#texts.findUnknownTexts(receivedChange, this.waiting.textMessages())
     if (places.length > 0) await this.#learn(places, readRoom)
     return places.length > 0
   }
@@ -355,12 +361,12 @@ export class ChangeMerger {
     decoded = decodeMessage(frame),
     seq = 0,
   ): Promise<MergeEntry[]> {
-    await this.readEditedTexts(decoded, readRoom)
+    await this.loadConflictingTexts(decoded, readRoom)
     const typed = this.waiting.textMessages()
     this.#texts.follow(decoded)
     const gone = this.#noteRemovedAndRestored(decoded)
     if (this.waiting.size === 0) return [{ kind: 'remote', message: frame, decoded }]
-    const told = positionsIn(decoded)
+    const told = extractPositions(decoded)
     const back = told && canCorrect ? await this.#restoreMovedOut(decoded, readRoom) : null
     if (back) {
       // The restored layers contain all changes so far. So repeated changes aren't expected for them, unless they had
@@ -371,7 +377,7 @@ export class ChangeMerger {
     }
     const mains = affectedComponentsIn(decoded)
     const touched = this.#fieldsToLeaveOut(decoded)
-    const places = positionsIn(decoded)
+    const places = extractPositions(decoded)
     const mending = places && canCorrect ? await this.#correctPositions(readRoom, places, seq) : null
     const moved = told && canCorrect ? await this.#restoredAndMoved(told, readRoom, seq) : new Set<GuidText>()
     // `mending.local` is a view of the room's tree. `applyMessage` also removes from it the layers that `back`
@@ -404,10 +410,15 @@ export class ChangeMerger {
    * Whether a change only edits a text that is known already, so that it can be merged together with other such
    * changes.
    */
-  canGather(frame: Message): boolean {
+  canBatchTextChange(receivedChange: Message): boolean {
     const { waiting } = this
-    if (waiting.affectsLayers || !this.#texts.canCollect(frame) || !layoutOfTextChange(frame)) return false
-    const places = positionsIn(frame)
+    if (
+      waiting.affectsLayers ||
+      !this.#texts.canCollect(receivedChange) ||
+      !layoutOfTextChange(receivedChange)
+    )
+      return false
+    const places = extractPositions(receivedChange)
     return (
       !places ||
       findConflictingLayers(waiting.ownPositions(), addPositionsFromMessage(new Map(), places)).length === 0
@@ -418,14 +429,14 @@ export class ChangeMerger {
    * Returns the texts that at least `least` of these changes edit without changing anything else, if it isn't known yet
    * how these texts are in the room.
    */
-  unknownTexts(frames: readonly Message[], least: number): TextLocation[] {
+  findOftenEditedTexts(receivedChanges: readonly Message[], minEdits: number): TextLocation[] {
     const found = new Map<string, TextLocation[]>()
-    for (const frame of frames)
+    for (const frame of receivedChanges)
       for (const place of layoutOfTextChange(frame) ? this.#texts.findUnknownTexts(frame, [frame]) : []) {
         const key = guidKey(place.guid)
         found.set(key, [...(found.get(key) ?? []), place])
       }
-    return [...found.values()].flatMap((places) => (places.length >= least ? places[0]! : []))
+    return [...found.values()].flatMap((places) => (places.length >= minEdits ? places[0]! : []))
   }
 
   /** Reads texts from the room's document. */
@@ -434,18 +445,18 @@ export class ChangeMerger {
   }
 
   /** Merges a change for which `canCollect` returned true. `takeGathered` later returns one result for all of them. */
-  gatherText(frame: Message, number = 0): void {
-    this.#texts.collectIncomingText(frame)
-    for (const change of layoutOfTextChange(frame)!) {
+  batchTextChange(receivedChange: Message, serviceSeq = 0): void {
+    this.#texts.collectIncomingText(receivedChange)
+    for (const change of layoutOfTextChange(receivedChange)!) {
       const key = guidKey(change.guid!)
       this.#layout.set(key, { ...this.#layout.get(key), ...change })
     }
-    for (const { keys = [] } of frame.itemChanges?.filter(isComputedFieldsEntry) ?? [])
+    for (const { keys = [] } of receivedChange.itemChanges?.filter(isComputedFieldsEntry) ?? [])
       for (const key of keys) this.#laid.add(key)
-    const places = this.waiting.size > 0 && positionsIn(frame)
+    const places = this.waiting.size > 0 && extractPositions(receivedChange)
     if (!places) return
-    if (this.#room) applyMessage(this.#room, places, number)
-    this.#rememberPositions(places, number, this.#createOwnMoveTest())
+    if (this.#room) applyMessage(this.#room, places, serviceSeq)
+    this.#rememberPositions(places, serviceSeq, this.#createOwnMoveTest())
   }
 
   /** Whether `takeGathered` has to correct a text, even if `gatherText` wasn't called since. */
@@ -458,7 +469,7 @@ export class ChangeMerger {
    * entry: if a power cut left only some of several, changes that are received again could insert their characters
    * twice.
    */
-  takeGathered(): MergeEntry | null {
+  takeBatchedChanges(): MergeEntry | null {
     const touched = this.waiting.changedFields()
     const joined = this.#texts.takeMergedTexts(this.waiting.textMessages()).map(({ message, named }) => {
       // This client has renamed the layer too, and its name is kept. Undo must restore the name that the other client
@@ -514,7 +525,7 @@ export class ChangeMerger {
       parts.map(({ message }) => decodeMessage(message)),
     ) as [Message[], Message[]]
     const texts = this.#texts.createServiceTextMessages(this.waiting.textMessages())
-    return restoreMovedOut([...room, ...echoed], [frame, ...texts], waiting)
+    return createRestoringMessage([...room, ...echoed], [frame, ...texts], waiting)
   }
 
   /**
@@ -645,19 +656,22 @@ export class ChangeMerger {
    * others that were received before, and nobody may have checked that yet.
    */
   async check(readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
-    return entriesOfCorrections(await this.#correctPositions(readRoom))
+    return toJournalEntries(await this.#correctPositions(readRoom))
   }
 
   /**
    * Returns journal entries that move layers out of a deleted parent. `stranded` are layers that other clients left
    * there. Does nothing while changes are unacknowledged.
    */
-  async rescueLayers(stranded: NodeChange[], readRoom: ReadDocumentWithout): Promise<MergeEntry[]> {
+  async createRescueEntries(
+    strandedLayers: NodeChange[],
+    readRoom: ReadDocumentWithout,
+  ): Promise<MergeEntry[]> {
     const room = this.waiting.size === 0 && (await this.#read(readRoom))
     if (!room) return []
-    const mine = [messageOf(stranded.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
+    const mine = [messageOf(strandedLayers.filter(({ guid }) => room.tree.has(guidKey(guid!))))]
     const places = ownPositionsIn(mine.map((each) => ({ places: each })))
-    return entriesOfCorrections(this.#encodeCorrections({ room, theirs: [], frame: 0, mine, places }))
+    return toJournalEntries(this.#encodeCorrections({ room, theirs: [], frame: 0, mine, places }))
   }
 
   /**
@@ -679,9 +693,9 @@ export class ChangeMerger {
       own.reduce((all, each) => collectChangedFields(each, all), new Map() as ChangedFieldsByLayer),
       known,
     )
-    const back = isTaken ? restoreMovedOut(await readBoth(), known, own) : null
+    const back = isTaken ? createRestoringMessage(await readBoth(), known, own) : null
     const messages = back ? known.map((each) => withoutDeletions(each, keysOf(back))) : known
-    const theirs = messages.flatMap((message) => positionsIn(message) ?? [])
+    const theirs = messages.flatMap((message) => extractPositions(message) ?? [])
     const parts = this.waiting.partsOf(seq)
     const mine = parts.flatMap(({ places }) => places ?? [])
     const places = ownPositionsIn(parts)
@@ -705,7 +719,7 @@ export class ChangeMerger {
       each.reduce((all, message) => collectReplacementLayers(message, all), new Map() as ReplacementLayers),
     ) as [ReplacementLayers, ReplacementLayers]
     return [
-      ...entriesOfCorrections({ corrections, reasserts: mending?.reasserts ?? [] }),
+      ...toJournalEntries({ corrections, reasserts: mending?.reasserts ?? [] }),
       ...redirectToNewLayers(messages, made, redirectAndRepeatEdits),
       ...redirectToNewLayers(own, detached),
     ]
@@ -939,18 +953,19 @@ const redirectToNewLayers = (
  * if the other side's changes aren't known.
  */
 function mayConflict(
-  isOfTreeHere: boolean,
-  places: OwnPositions,
-  theirs: readonly Message[] | null,
+  hasOwnTreeChanges: boolean,
+  ownPositions: OwnPositions,
+  otherChanges: readonly Message[] | null,
 ): boolean {
-  if (isOfTreeHere && (!theirs || theirs.some(changesTree))) return true
+  if (hasOwnTreeChanges && (!otherChanges || otherChanges.some(changesTree))) return true
   return (
-    !!theirs && findConflictingLayers(places, theirs.reduce(addPositionsFromMessage, new Map())).length > 0
+    !!otherChanges &&
+    findConflictingLayers(ownPositions, otherChanges.reduce(addPositionsFromMessage, new Map())).length > 0
   )
 }
 
 /** Converts corrections, and parents that must be sent again, to journal entries. */
-function entriesOfCorrections(
+function toJournalEntries(
   mending: { corrections: Uint8Array[]; reasserts: NodeChange[] } | null,
 ): MergeEntry[] {
   const entries = (mending?.corrections ?? []).map((message): MergeEntry => ({ kind: 'merge', message }))

@@ -37,9 +37,9 @@ const removedIn = ({ nodeChanges = [] }: Message): Set<GuidText> =>
  * Returns the layers that users moved to another parent, also by cutting and pasting. Leaves out moves that only
  * correct something.
  */
-function layersMovedByUsers(movers: readonly Message[]): LayerPositions {
+function layersMovedByUsers(messages: readonly Message[]): LayerPositions {
   const places: LayerPositions = new Map()
-  for (const each of movers)
+  for (const each of messages)
     if (!each.ackID || each.ackID === MOVES_NOTHING_ON_PAGE) addPositionsFromMessage(places, each)
   for (const [key, place] of places)
     if (place.phase === 'REMOVED' || !place.parentIndex || isHidden(place)) places.delete(key)
@@ -74,15 +74,15 @@ export function mayHaveMovedOut(
  * Returns the layers that were deleted together with their parent, although the other side had moved them out of it.
  * `before` is the document without either side's changes.
  */
-function findMovedOut(
+function findMovedOutOfDeleted(
   before: NodeTable,
-  movers: readonly Message[],
-  deleters: readonly Message[],
+  movingMessages: readonly Message[],
+  deletingMessages: readonly Message[],
 ): GuidText[] {
-  const last = deleters.reduce(addPositionsFromMessage, new Map() as LayerPositions)
+  const last = deletingMessages.reduce(addPositionsFromMessage, new Map() as LayerPositions)
   const isGone = (key: GuidText) => last.get(key)?.phase === 'REMOVED' || isHidden(last.get(key) ?? {})
-  const deletions = deleters.map(removedIn)
-  return [...layersMovedByUsers(movers)].flatMap(([key, { parentIndex }]) => {
+  const deletions = deletingMessages.map(removedIn)
+  return [...layersMovedByUsers(movingMessages)].flatMap(([key, { parentIndex }]) => {
     // The side that deleted the layer may have moved it to another parent first.
     const homes = [before.get(key), last.get(key)].flatMap((each) =>
       each?.parentIndex ? guidKey(each.parentIndex.guid) : [],
@@ -97,7 +97,7 @@ function findMovedOut(
  * applied after both sides' changes. The first parameter is the document before these changes. Null if there is nothing
  * to restore.
  */
-export function restoreMovedOut(
+export function createRestoringMessage(
   [start, ...changes]: readonly Message[],
   theirs: readonly Message[],
   mine: readonly Message[],
@@ -105,8 +105,8 @@ export function restoreMovedOut(
   if (!start) return null
   const table = NodeTable.fromMessage(start)
   for (const each of changes) table.apply(each)
-  const byMine = new Set(findMovedOut(table, mine, theirs))
-  const byTheirs = new Set(findMovedOut(table, theirs, mine))
+  const byMine = new Set(findMovedOutOfDeleted(table, mine, theirs))
+  const byTheirs = new Set(findMovedOutOfDeleted(table, theirs, mine))
   const taken = new Set([...byMine, ...byTheirs])
   if (taken.size === 0) return null
   const gone = new Set<GuidText>()

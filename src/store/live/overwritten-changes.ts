@@ -26,19 +26,19 @@ const UNREPORTED_FIELDS: ReadonlySet<string> = new Set([
  * Whether unacknowledged changes make another client's change invisible, because they set a field to another value or
  * delete the layer. Texts don't count, since both sides' typing is merged.
  */
-export function overwritesChange(
-  waiting: UnacknowledgedChanges,
+export function isHiddenByOwnChanges(
+  ownChanges: UnacknowledgedChanges,
   { nodeChanges = [], ...theirs }: Message,
 ): boolean {
-  const { own } = waiting.changedFieldsByOrigin()
-  const { removed } = waiting.layersMovedOrRemoved()
+  const { own } = ownChanges.changedFieldsByOrigin()
+  const { removed } = ownChanges.layersMovedOrRemoved()
   const changed = { ...theirs, nodeChanges: nodeChanges.filter(({ phase }) => !phase) }
   for (const [key, fields] of collectChangedFields(changed)) {
     const set = [...fields].filter((item) => !UNREPORTED_FIELDS.has(item.split('#', 1)[0]!))
     if (set.length > 0 && removed.has(key)) return true
     const met = set.filter((item) => own.get(key)?.has(item))
     if (met.length === 0) continue
-    const mine = waiting.parts().map(({ message }) => decodeMessage(message))
+    const mine = ownChanges.parts().map(({ message }) => decodeMessage(message))
     if (met.some((item) => !deepEqual(lastValueOf([changed], key, item), lastValueOf(mine, key, item))))
       return true
   }
@@ -46,10 +46,10 @@ export function overwritesChange(
 }
 
 /** Returns the last value that messages give to a field, or to an item of a field (`field#item`). */
-function lastValueOf(messages: readonly Message[], key: GuidText, item: string): unknown {
-  const [field = ''] = item.split('#', 1)
+function lastValueOf(messages: readonly Message[], key: GuidText, fieldOrItem: string): unknown {
+  const [field = ''] = fieldOrItem.split('#', 1)
   const isSet = (change: NodeChange) => guidKey(change.guid!) === key && field in change
   const change = messages.flatMap(({ nodeChanges = [] }) => nodeChanges.filter(isSet)).at(-1)
   const value = change?.[field as keyof NodeChange]
-  return field === item ? value : itemAt(field, value, item.slice(field.length + 1))
+  return field === fieldOrItem ? value : itemAt(field, value, fieldOrItem.slice(field.length + 1))
 }

@@ -49,7 +49,7 @@ const MAX_EXAMINED_MESSAGES = 100
  * known.
  */
 export function applyMessage(room: TreeAtService, message: Message, seq = 0): TreeAtService {
-  const moved = seq > 0 ? findMovedLayers(room, [message], seq) : positionedByUnnumbered(room, message)
+  const moved = seq > 0 ? findMovedLayers(room, [message], seq) : estimateMoveNumbers(room, message)
   const meant = findIntendedPositions(room, message)
   applyToTree(room, message)
   applyIntendedPositions(room, message, meant)
@@ -70,7 +70,7 @@ export function numberMoves({ moves }: TreeAtService, lastReceivedSeq: number) {
  * Returns the layers that a message positions if the message's own number isn't known. Each layer has the number of its
  * last known move instead.
  */
-function positionedByUnnumbered({ moves }: TreeAtService, message: Message): Map<GuidText, number> {
+function estimateMoveNumbers({ moves }: TreeAtService, message: Message): Map<GuidText, number> {
   const placed = new Map<GuidText, number>()
   if (message.ackID === MOVES_NOTHING_ON_PAGE) return placed
   const laid = computedFieldsByLayer(message)
@@ -175,10 +175,10 @@ const copyTree = ({ tree, gone, places, misplaced, moves }: TreeAtService): Tree
 export function findMovedLayers(
   room: TreeAtService,
   messages: readonly Message[],
-  frame: number,
+  lastSeq: number,
 ): Map<GuidText, number> {
   const moved = new Map<GuidText, number>()
-  if (frame === 0) return moved
+  if (lastSeq === 0) return moved
   const before = new PositionView(room.places, room.misplaced)
   const after = new PositionView(
     room.places,
@@ -189,7 +189,7 @@ export function findMovedLayers(
     if (message.ackID === MOVES_NOTHING_ON_PAGE) continue
     const given = addPositionsFromMessage(new Map(), message)
     for (const [key, placing] of given) {
-      const source = originalChangeNumber(message, frame)
+      const source = originalChangeNumber(message, lastSeq)
       if (placing.phase || !isMovedByUser(placing)) continue
       if (source < (moved.get(key) ?? room.moves.get(key)?.frame ?? 0)) continue
       // A correction (`KEEPS_PAGE_POSITIONS`) always counts as a move, because the position before it was wrong.

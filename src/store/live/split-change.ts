@@ -18,7 +18,7 @@ import {
 export function splitChange(bytes: Uint8Array, maxBytes: number): Uint8Array[] | null {
   if (bytes.length <= maxBytes) return [bytes]
   const message = decodeMessage(bytes)
-  if (!message.nodeChanges?.length) return splitOverruled(message, message.overruled ?? [], maxBytes)
+  if (!message.nodeChanges?.length) return splitOverwrittenValues(message, message.overruled ?? [], maxBytes)
   const parts: Uint8Array[] = []
   return addParts(message, message.nodeChanges ?? [], maxBytes, parts) ? parts : null
 }
@@ -27,13 +27,13 @@ export function splitChange(bytes: Uint8Array, maxBytes: number): Uint8Array[] |
  * Splits a message that changes no layers, and only lists values that were overwritten (`overruled`). Values that are
  * too large for a message are left out.
  */
-function splitOverruled(message: Message, overruled: Overruled[], maxBytes: number): Uint8Array[] {
+function splitOverwrittenValues(message: Message, overruled: Overruled[], maxBytes: number): Uint8Array[] {
   const part = encodeMessage({ ...message, overruled })
   if (part.length <= maxBytes || overruled.length === 0) return [part]
-  if (overruled.length === 1) return splitOverruled(message, [], maxBytes)
+  if (overruled.length === 1) return splitOverwrittenValues(message, [], maxBytes)
   const middle = overruled.length >> 1
   return [overruled.slice(0, middle), overruled.slice(middle)].flatMap((half) =>
-    splitOverruled(message, half, maxBytes),
+    splitOverwrittenValues(message, half, maxBytes),
   )
 }
 

@@ -60,7 +60,7 @@ export interface ChangePart {
 }
 
 /** Returns a message with only the positions of another one, or null if that contains none. */
-export function positionsIn({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
+export function extractPositions({ ackID, nodeChanges = [], itemChanges }: Message): Message | null {
   const changes = nodeChanges.flatMap((change): NodeChange[] => {
     const placing = positionInChange(change)
     if (!placing) return []
@@ -74,7 +74,7 @@ export function positionsIn({ ackID, nodeChanges = [], itemChanges }: Message): 
 
 /** Whether a message changes positions, components or what instances of components show. */
 export const affectsPositions = (message: Message): boolean =>
-  positionsIn(message) !== null ||
+  extractPositions(message) !== null ||
   mayChangeOutline(message) ||
   !!message.nodeChanges?.some(({ componentPropAssignments }) => componentPropAssignments)
 
@@ -192,7 +192,7 @@ export class UnacknowledgedChanges {
       if (this.#touched && i >= acknowledgedCount) collectChangedFields(decoded, this.#touched)
       if (this.#given && i >= acknowledgedCount) addChangedFields(this.#given, decoded)
       if (this.#firsts && i >= acknowledgedCount) addFirstValues(this.#firsts, decoded)
-      const places = positionsIn(decoded)
+      const places = extractPositions(decoded)
       const typed = mayChangeTextOrName(decoded) ? decoded : null
       const images = [...messageImageHashes(decoded)]
       return {
@@ -215,7 +215,7 @@ export class UnacknowledgedChanges {
    * Notes that the service has acknowledged the next part of a change. Returns that part and how many are acknowledged,
    * or null if the change isn't in the list.
    */
-  acknowledge(seq: number): { part: ChangePart; echoed: number; parts: number } | null {
+  acknowledgeNextPart(seq: number): { part: ChangePart; echoed: number; parts: number } | null {
     const at = this.#changes.findIndex((change) => change.seq === seq)
     const change = this.#changes[at]
     if (!change) return null

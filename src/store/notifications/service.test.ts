@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NotificationEvent } from '../../shared/notifications/notification-types.ts'
 import type { SocketEvents } from '../cloud/link-host.ts'
-import { NotificationsService, notificationsApi } from './service.ts'
+import { createNotificationsApi, NotificationsService } from './service.ts'
 
 /** Creates an account with an inbox, and a clock that lists the pending timers. */
 function setUp(signedIn = true) {
@@ -42,7 +42,7 @@ function setUp(signedIn = true) {
     cloud.signedIn = on
     tellSession()
   }
-  return { api: notificationsApi(service), service, said, sockets, waits, events, session }
+  return { api: createNotificationsApi(service), service, said, sockets, waits, events, session }
 }
 
 test('only valid arguments are sent to the service', async () => {

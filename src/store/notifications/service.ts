@@ -136,9 +136,9 @@ export class NotificationsService {
    */
   readonly onOpenRequested = (listener: (fileKey: string) => void) => this.#openRequested.on(listener)
 
-  async list(given: unknown): Promise<NotificationPage> {
+  async list(rawQuery: unknown): Promise<NotificationPage> {
     if (!this.cloud.signedIn) return NO_NOTIFICATIONS
-    const { filter, fileKey, before, limit } = isObject(given) ? given : {}
+    const { filter, fileKey, before, limit } = isObject(rawQuery) ? rawQuery : {}
     const query = new URLSearchParams()
     if (filter === 'requests' || filter === 'unread') query.set('filter', filter)
     if (isText(fileKey)) query.set('file', fileKey)
@@ -148,9 +148,9 @@ export class NotificationsService {
     return this.#page(await this.#ask('GET', `/notifications${text && `?${text}`}`))
   }
 
-  async markRead(given: unknown): Promise<{ unread: number }> {
+  async markRead(rawRequest: unknown): Promise<{ unread: number }> {
     if (!this.cloud.signedIn) return { unread: 0 }
-    const { ids, all, read } = isObject(given) ? given : {}
+    const { ids, all, read } = isObject(rawRequest) ? rawRequest : {}
     const which =
       all === true ? { all } : { ids: Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : [] }
     const answer = await this.#ask('POST', '/notifications/read', { ...which, read: read !== false })
@@ -163,8 +163,8 @@ export class NotificationsService {
       : this.#prefs
   }
 
-  async setPrefs(given: unknown): Promise<NotificationPrefs> {
-    const prefs = parseNotificationPrefs(given)
+  async setPrefs(rawPrefs: unknown): Promise<NotificationPrefs> {
+    const prefs = parseNotificationPrefs(rawPrefs)
     if (this.cloud.signedIn)
       return parseNotificationPrefs(await this.#ask('PUT', '/notifications/prefs', prefs))
     this.#prefs = prefs
@@ -223,7 +223,7 @@ function parseCounts(answer: unknown) {
 }
 
 /** Handles pages' calls of the family "notifications". */
-export const notificationsApi = (notifications: NotificationsService) =>
+export const createNotificationsApi = (notifications: NotificationsService) =>
   ({
     list: (query: unknown) => notifications.list(query),
     markRead: (input: unknown) => notifications.markRead(input),

@@ -1,5 +1,5 @@
 import type { OrgProject } from '../../shared/store/index.ts'
-import { emptyCache, type OrgCache } from './cache.ts'
+import { createEmptyCache, type OrgCache } from './cache.ts'
 
 /** Cached data about the organisations of one signed-in user. If another user signs in, a new object replaces it. */
 export class AccountOrgCaches {
@@ -20,8 +20,8 @@ export class AccountOrgCaches {
 
   constructor(readonly uid: string) {}
 
-  cacheOf(orgId: string): OrgCache {
-    const cache = this.caches.get(orgId) ?? emptyCache(orgId, this.uid)
+  getOrCreateCache(orgId: string): OrgCache {
+    const cache = this.caches.get(orgId) ?? createEmptyCache(orgId, this.uid)
     this.caches.set(orgId, cache)
     return cache
   }

@@ -55,12 +55,12 @@ export function withOutdatedEntries(cache: OrgCache): OrgCache {
 }
 
 /** Keeps entries of `before` that the cache no longer has, as outdated ones. */
-export function keepAsOutdated(cache: OrgCache, before: CacheEntries): void {
+export function keepAsOutdated(cache: OrgCache, previousEntries: CacheEntries): void {
   const maps = MAPS.map((name) => {
-    const lost = Object.entries(before[name]).filter(([key]) => !(key in cache[name]))
+    const lost = Object.entries(previousEntries[name]).filter(([key]) => !(key in cache[name]))
     return [name, Object.fromEntries(lost)]
   })
-  const records = RECORDS.map((name) => [name, cache[name] ? null : before[name]])
+  const records = RECORDS.map((name) => [name, cache[name] ? null : previousEntries[name]])
   cache.older = Object.fromEntries([...maps, ...records])
 }
 
@@ -70,7 +70,7 @@ export const DRAFTS_KEY = '.drafts'
 export const folderListKey = (teamId: string, parentId: string | null | undefined): string =>
   `${teamId}/${parentId ?? ''}`
 
-export const emptyCache = (orgId: string, uid: string): OrgCache => ({
+export const createEmptyCache = (orgId: string, uid: string): OrgCache => ({
   v: 1,
   orgId,
   uid,
@@ -91,8 +91,8 @@ export const emptyCache = (orgId: string, uid: string): OrgCache => ({
 })
 
 /** Checks a saved cache. Returns null if it belongs to another user or organisation, or has another format version. */
-export function checkSavedCache(value: unknown, orgId: string, uid: string): OrgCache | null {
+export function parseSavedCache(value: unknown, orgId: string, uid: string): OrgCache | null {
   const record = value as Partial<OrgCache> | null
   if (record?.v !== 1 || record.orgId !== orgId || record.uid !== uid) return null
-  return { ...emptyCache(orgId, uid), ...record }
+  return { ...createEmptyCache(orgId, uid), ...record }
 }

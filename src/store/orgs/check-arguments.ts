@@ -5,10 +5,13 @@ import { checkName, invalidInputError } from '../workspace/rules.ts'
 const MAX_ORG_NAME_LENGTH = 100
 
 /** Checks a name that a page sent, and returns it without surrounding spaces. */
-export function checkOrgName(value: unknown, what: 'organization' | 'team' | 'folder' | 'group'): string {
-  const name = checkName(value, what)
+export function checkOrgName(
+  value: unknown,
+  entityKind: 'organization' | 'team' | 'folder' | 'group',
+): string {
+  const name = checkName(value, entityKind)
   if (name.length > MAX_ORG_NAME_LENGTH)
-    throw invalidInputError(`a ${what} name is at most ${MAX_ORG_NAME_LENGTH} characters`)
+    throw invalidInputError(`a ${entityKind} name is at most ${MAX_ORG_NAME_LENGTH} characters`)
   return name
 }
 

@@ -26,7 +26,7 @@ const TEXT_LIMITS = {
 } as const
 const LONGEST_IDP_NAME = 100
 
-export function checkProvider(value: unknown): Record<string, string> {
+export function parseProviderSettings(value: unknown): Record<string, string> {
   const input = isObject(value) ? value : {}
   const { provider, signing } = input
   if (typeof provider !== 'string' || !Object.hasOwn(IDP_PROVIDER_LABEL, provider))
@@ -47,20 +47,20 @@ export function checkProvider(value: unknown): Record<string, string> {
  * Checks the settings of one of several identity providers, which have names. For an existing provider, a new name
  * alone is enough.
  */
-export function checkNamedProvider(value: unknown, exists: boolean): Record<string, string> {
+export function parseNamedProvider(value: unknown, isExisting: boolean): Record<string, string> {
   const input = isObject(value) ? value : {}
   const name = typeof input.name === 'string' ? input.name.trim().slice(0, LONGEST_IDP_NAME) : undefined
-  if (exists && input.provider === undefined && name !== undefined) return { name }
-  return { ...checkProvider(input), ...(name !== undefined && { name }) }
+  if (isExisting && input.provider === undefined && name !== undefined) return { name }
+  return { ...parseProviderSettings(input), ...(name !== undefined && { name }) }
 }
 
-export function checkDomain(value: unknown): string {
+export function parseDomain(value: unknown): string {
   const domain = typeof value === 'string' ? normalizeDomain(value) : null
   if (domain === null) throw invalidFieldError('domain', t('Enter a domain like example.com'))
   return domain
 }
 
-export function checkPolicy(value: unknown) {
+export function parsePolicy(value: unknown) {
   const input = isObject(value) ? value : {}
   const [title, text] = [input.title, input.text].map((each) => (typeof each === 'string' ? each.trim() : ''))
   const { audience, cadence } = input

@@ -4,11 +4,11 @@ import { type GovernanceRepository, type IdentityRepository, StoreError } from '
 import type { Sent } from '../cloud/client.ts'
 import { matchingOption, toStringList } from './check-arguments.ts'
 import {
-  checkDomain,
-  checkNamedProvider,
-  checkPolicy,
-  checkProvider,
   invalidFieldError,
+  parseDomain,
+  parseNamedProvider,
+  parsePolicy,
+  parseProviderSettings,
   toLogQuery,
 } from './check-security-settings.ts'
 import type { OrgCloud } from './host.ts'
@@ -59,7 +59,7 @@ export function createIdentityRepository(
   return {
     overview: (org) => call('GET /orgs/:org/admin/identity', { org }),
     async saveIdp(org, input) {
-      const body = checkProvider(input)
+      const body = parseProviderSettings(input)
       return (await told(org, call('PUT /orgs/:org/admin/identity/saml', { org }, { body }))).idp
     },
     refreshIdpMetadata: async (org) =>
@@ -68,7 +68,7 @@ export function createIdentityRepository(
     generateScimToken: (org) => call('POST /orgs/:org/admin/identity/scim-token', { org }),
     revokeScimToken: async (org) => void (await call('DELETE /orgs/:org/admin/identity/scim-token', { org })),
     async addDomain(org, typed) {
-      const body = { domain: checkDomain(typed) }
+      const body = { domain: parseDomain(typed) }
       return (await call('POST /orgs/:org/admin/domains', { org }, { body })).domain
     },
     verifyDomain: async (org, domain) =>
@@ -133,7 +133,7 @@ export function createGovernanceRepository(
 
     policies: async (org) => (await call('GET /orgs/:org/admin/policies', { org })).policies,
     async createPolicy(org, input) {
-      const body = checkPolicy(input)
+      const body = parsePolicy(input)
       return (await told(org, call('POST /orgs/:org/admin/policies', { org }, { body }))).policy
     },
     async setPolicyEnabled(org, policy, enabled) {
@@ -165,7 +165,7 @@ export function createGovernanceRepository(
 
     idps: async (org) => (await call('GET /orgs/:org/admin/identity/idps', { org })).idps,
     async saveIdp(org, tenant, input) {
-      const body = checkNamedProvider(input, tenant !== null)
+      const body = parseNamedProvider(input, tenant !== null)
       const saving =
         tenant === null
           ? call('POST /orgs/:org/admin/identity/idps', { org }, { body })

@@ -39,7 +39,7 @@ export async function loadIconAsDataUrl(
   const { icons } = account
   const known = icons.get(path)
   if (known) return known
-  const loading = requestIcon(cloud, path).catch((error) => {
+  const loading = fetchIconAsDataUrl(cloud, path).catch((error) => {
     // remember files without a thumbnail, but try again after any other error
     const isMissing = isThumbnail && isStoreError(error) && error.code === 'not-found'
     if (!isMissing && icons.get(path) === loading) icons.delete(path)
@@ -50,7 +50,10 @@ export async function loadIconAsDataUrl(
   return loading
 }
 
-async function requestIcon({ client }: Pick<OrgCloud, 'client'>, path: string): Promise<string | null> {
+async function fetchIconAsDataUrl(
+  { client }: Pick<OrgCloud, 'client'>,
+  path: string,
+): Promise<string | null> {
   const [, kind, id, last] = /^\/(\w+)\/([^/]+)\/([^?]+)/.exec(path)!
   const icon = { id: id!, sha1: last! }
   const answer =

@@ -22,7 +22,7 @@ export const isPendingUpload = (error: unknown): boolean =>
   isStoreError(error) && (error.detail as { pendingUpload?: unknown } | undefined)?.pendingUpload === true
 
 /** Checks where an imported file should go. Returns null for a local folder. */
-export function checkImportPlace(value: unknown): OrgFolderLocation | null {
+export function parseImportFolder(value: unknown): OrgFolderLocation | null {
   if (value == null) return null
   const { orgId, projectId = null } = value as Record<string, unknown>
   const isPlace =
@@ -35,14 +35,14 @@ export function checkImportPlace(value: unknown): OrgFolderLocation | null {
  * Uploads a file that was just created on this device. If the service refuses the file, it is deleted here, unless the
  * user is already working on it.
  */
-async function uploadNewFile<T>(
+async function uploadOrDeleteNewFile<T>(
   { cloud, host }: OrgService,
   fileKey: string,
-  key: string,
+  roomKey: string,
   register: (key: string, name: string) => Promise<T>,
 ): Promise<T> {
   try {
-    return await cloud.uploadFile(fileKey, key, async (key, name) => {
+    return await cloud.uploadFile(fileKey, roomKey, async (key, name) => {
       try {
         return await register(key, name)
       } catch (error) {
@@ -61,7 +61,7 @@ async function uploadNewFile<T>(
 }
 
 /** Describes a new local file in the form of the service's file lists. */
-export const listEntryOfNewFile = (
+export const createListEntry = (
   { fileKey, name, editorType, createdAt, updatedAt }: FileMeta,
   space: FileSpace,
   uid: string | null,
@@ -97,13 +97,13 @@ export const listEntryOfNewFile = (
 export async function createOrgFile(
   service: OrgService,
   { name, editorType }: NewOrgFile,
-  into: OrgDestination,
+  destination: OrgDestination,
 ): Promise<CreatedOrgFile> {
   const { cloud, host } = service
   const { uid } = service.requireSession().account
   const meta = await host.createOrgFile({
     name: checkNewFileName(name),
-    into,
+    into: destination,
     ...(editorType === 'buzz' && { editorType }),
   })
   const { fileKey } = meta
@@ -121,8 +121,9 @@ export async function createOrgFile(
   }
   const now = host.getMeta(fileKey) ?? meta
   const key = String(now.space?.key ?? now.cloud?.key)
-  if (!now.space) service.emit({ type: 'files.changed', orgId: into.orgId, projectId: into.projectId })
-  return { fileKey, file: listEntryOfNewFile(now, { ...into, key }, uid) }
+  if (!now.space)
+    service.emit({ type: 'files.changed', orgId: destination.orgId, projectId: destination.projectId })
+  return { fileKey, file: createListEntry(now, { ...destination, key }, uid) }
 }
 
 /** Adds new files that the service doesn't have yet to a list from the service. */
@@ -135,7 +136,7 @@ export function withNewLocalFiles(
   const listed = new Set(files.map(({ key }) => key))
   const waiting = host.newFilesFor(folder).flatMap((meta) => {
     const { key, into } = draftStateOf(meta)!
-    return key && !listed.has(key) ? listEntryOfNewFile(meta, { ...into!, key }, cloud.userId) : []
+    return key && !listed.has(key) ? createListEntry(meta, { ...into!, key }, cloud.userId) : []
   })
   return [...waiting, ...files]
 }
@@ -154,7 +155,7 @@ export async function importIntoOrg(
   const changed = () =>
     service.notice({ t: 'org', what: 'files', orgId, ...(projectId !== null && { projectId }) })
   try {
-    await uploadNewFile(service, meta.fileKey, key, (key, name) =>
+    await uploadOrDeleteNewFile(service, meta.fileKey, key, (key, name) =>
       service.cloud.client.call('POST /files', {
         body: { key, name, orgId, ...(projectId !== null && { projectId }) },
       }),

@@ -23,7 +23,7 @@ export function createOrgsRepository(service: OrgService): OrgsRepository {
   async function changed(info: OrgInfo): Promise<OrgInfo> {
     const { account } = await service.session()
     service.markChanged(account, info.id)
-    const cache = account.cacheOf(info.id)
+    const cache = account.getOrCreateCache(info.id)
     Object.assign(cache, { info: structuredClone(info), summary: summaryOf(info) })
     account.freshAt.set(`${info.id}|info`, service.host.now())
     await service.save(account, info.id)

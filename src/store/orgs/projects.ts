@@ -21,7 +21,7 @@ import {
 } from './check-arguments.ts'
 import { createOrgFile, isPendingUpload, withNewLocalFiles } from './new-files.ts'
 import type { OrgService } from './service.ts'
-import { reloadRestoredFiles, requestForEachFile, updateFileLists } from './update-file-lists.ts'
+import { reloadListsAfterRestore, requestForEachFile, updateFileLists } from './update-file-lists.ts'
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 
@@ -157,14 +157,14 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
     async createFile(given, input) {
       const projectId = String(given)
       const teamId = await service.teamOfProject(projectId)
-      const orgId = await service.orgOfTeam(teamId)
+      const orgId = await service.findOrgOfTeam(teamId)
       return createOrgFile(service, input ?? {}, { orgId, teamId, projectId })
     },
 
     async moveFiles(keys, to) {
       const projectId = isText(to?.projectId) ? to.projectId : null
       const teamId = projectId && (await service.teamOfProject(projectId))
-      const orgId = teamId && (await service.orgOfTeam(teamId))
+      const orgId = teamId && (await service.findOrgOfTeam(teamId))
       const move = async (key: string) => {
         await client.call('POST /files/:key/move', { params: { key }, body: { projectId } })
         const copy = cloud.localCopyOf(key)
@@ -185,7 +185,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
       if (meta.space) throw invalidInputError(t('This file is in an organization already'))
       const projectId = String(given)
       const teamId = await service.teamOfProject(projectId)
-      const orgId = await service.orgOfTeam(teamId)
+      const orgId = await service.findOrgOfTeam(teamId)
       const { account } = await service.session()
       const placed = async (key: string) => {
         await host.setFileSpace(meta.fileKey, { orgId, key, teamId, projectId })
@@ -228,7 +228,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
       requestForEachFile(
         toStringList(keys),
         (key) => client.call('POST /files/:key/restore', { params: { key } }),
-        (done) => reloadRestoredFiles(service, done),
+        (done) => reloadListsAfterRestore(service, done),
       ),
     deleteFilesForever: (keys) =>
       requestForEachFile(
@@ -238,7 +238,7 @@ export function createProjectsRepository(service: OrgService): ProjectsRepositor
             await client.call('DELETE /files/:key', { params: { key } })
           } catch (error) {
             // another user has restored the file, which the cached lists don't show yet
-            if (refusalCode(error) === 'not_trashed') await reloadRestoredFiles(service, [key])
+            if (refusalCode(error) === 'not_trashed') await reloadListsAfterRestore(service, [key])
             throw error
           }
         },

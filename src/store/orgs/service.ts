@@ -6,7 +6,13 @@ import { isStoreError, type OrgEvent, type OrgSummary, StoreError } from '../../
 import type { OrgNotice } from '../notifications/service.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import { AccountOrgCaches } from './account.ts'
-import { checkSavedCache, emptyCache, keepAsOutdated, type OrgCache, withOutdatedEntries } from './cache.ts'
+import {
+  createEmptyCache,
+  keepAsOutdated,
+  type OrgCache,
+  parseSavedCache,
+  withOutdatedEntries,
+} from './cache.ts'
 import { type CachedRequest, createCachedRequests, type OrgReads, requireField } from './cached-requests.ts'
 import type { OrgCloud, OrgHost } from './host.ts'
 
@@ -40,7 +46,7 @@ export class OrgService {
   }
 
   /** Called when a user has signed in or out. Data that was loaded for another user is never returned again. */
-  sessionChanged(): void {
+  handleSessionChange(): void {
     if (this.#session?.account.uid !== this.cloud.userId) this.#session = null
     else this.#session?.account.freshAt.clear()
     this.emit({ type: 'orgs.changed' })
@@ -86,7 +92,7 @@ export class OrgService {
       const { host } = this
       const { uid } = account
       for (const orgId of await host.cachedOrgIds(uid).catch(() => [])) {
-        const cache = checkSavedCache(await host.loadCache(uid, orgId).catch(() => null), orgId, uid)
+        const cache = parseSavedCache(await host.loadCache(uid, orgId).catch(() => null), orgId, uid)
         if (!cache) continue
         account.caches.set(orgId, cache)
         account.rememberIdsFrom(cache)
@@ -180,7 +186,7 @@ export class OrgService {
     const now = this.host.now()
     for (const entry of [read.entry, ...(read.parts?.(answer) ?? [])])
       account.freshAt.set(`${orgId}|${entry}`, now)
-    const cache = account.cacheOf(orgId)
+    const cache = account.getOrCreateCache(orgId)
     const before = read.get(cache)
     read.set(cache, structuredClone(answer))
     if (cache.older) keepAsOutdated(cache, withOutdatedEntries(cache))
@@ -339,7 +345,7 @@ export class OrgService {
     account.freshAt.set(ORG_LIST, this.host.now())
     let isNews = false
     for (const org of orgs) {
-      const cache = account.cacheOf(org.id)
+      const cache = account.getOrCreateCache(org.id)
       if (cache.summary && deepEqual(cache.summary, org)) continue
       isNews = true
       cache.summary = { ...org }
@@ -355,7 +361,7 @@ export class OrgService {
   }
 
   /** Returns the organisation that a team belongs to. Searches all of the user's organisations if necessary. */
-  async orgOfTeam(teamId: string): Promise<string> {
+  async findOrgOfTeam(teamId: string): Promise<string> {
     const { account } = await this.session()
     const known = account.orgOfTeam(teamId)
     if (known) return known
@@ -477,7 +483,7 @@ export class OrgService {
     if (!orgId) return this.emit({ type: 'orgs.changed' })
     this.markChanged(account, orgId, (cache) => {
       const { uid, savedAt, summary } = cache
-      Object.assign(cache, { ...emptyCache(orgId, uid), savedAt, summary })
+      Object.assign(cache, { ...createEmptyCache(orgId, uid), savedAt, summary })
     })
     this.emit({ type: 'org.updated', orgId })
     this.emit({ type: 'teams.changed', orgId })

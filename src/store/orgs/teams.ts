@@ -23,27 +23,27 @@ interface TeamChange {
 
 const byName = (a: { name: string }, b: { name: string }) => a.name.localeCompare(b.name)
 
-function updateTeamInCache({ teams, ...cache }: OrgCache, id: string, teamChange: TeamChange): void {
+function updateTeamInCache({ teams, ...cache }: OrgCache, teamId: string, teamChange: TeamChange): void {
   const { team, members, requests, isRemoved, hasLeft } = teamChange
-  const without = (list: OrgTeam[] | undefined) => list?.filter((each) => each.id !== id)
-  if (isRemoved) delete cache.team[id]
+  const without = (list: OrgTeam[] | undefined) => list?.filter((each) => each.id !== teamId)
+  if (isRemoved) delete cache.team[teamId]
   if (isRemoved || hasLeft) {
     if (teams.mine) teams.mine = without(teams.mine)
     if (teams.browse && isRemoved) teams.browse = without(teams.browse)
   }
   if (team) {
-    cache.team[id] = structuredClone(team)
+    cache.team[teamId] = structuredClone(team)
     for (const filter of ['mine', 'browse'] as const) {
       const list = teams[filter]
       if (!list) continue
-      const at = list.findIndex((each) => each.id === id)
+      const at = list.findIndex((each) => each.id === teamId)
       if (at >= 0) list[at] = structuredClone(team)
       else if (filter === 'mine' && team.me && !team.me.requested) list.push(structuredClone(team))
       if (filter === 'mine') list.sort(byName)
     }
   }
-  if (members) cache.teamMembers[id] = structuredClone(members)
-  if (requests) cache.requests[id] = structuredClone(requests)
+  if (members) cache.teamMembers[teamId] = structuredClone(members)
+  if (requests) cache.requests[teamId] = structuredClone(requests)
 }
 
 /** Creates the interface for an organisation's teams. */

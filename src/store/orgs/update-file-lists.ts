@@ -15,11 +15,11 @@ const fileListKey = (projectId: string | null) => projectId ?? DRAFTS_KEY
 /** Updates the cached file lists after files were moved, deleted or added, and notifies pages of each changed list. */
 export async function updateFileLists(
   service: OrgService,
-  keys: readonly string[],
+  changedFileKeys: readonly string[],
   { to, refetch = false, added }: FilesChange = {},
 ): Promise<void> {
   const { account } = await service.session()
-  const moving = new Set(keys)
+  const moving = new Set(changedFileKeys)
   const touched = new Map<string, { lists: Set<string | null>; moved: OrgFile[] }>()
   const touch = (orgId: string, list: string | null) => {
     const org = touched.get(orgId) ?? { lists: new Set(), moved: [] }
@@ -64,8 +64,11 @@ export async function updateFileLists(
  * Updates the cache after files were restored from the trash. The service doesn't return their folders, so all lists
  * are loaded again.
  */
-export async function reloadRestoredFiles(service: OrgService, keys: readonly string[]): Promise<void> {
-  await updateFileLists(service, keys, { refetch: true })
+export async function reloadListsAfterRestore(
+  service: OrgService,
+  restoredFileKeys: readonly string[],
+): Promise<void> {
+  await updateFileLists(service, restoredFileKeys, { refetch: true })
   const { account } = await service.session()
   for (const orgId of account.caches.keys()) {
     service.markChanged(account, orgId, (cache) => {
@@ -80,13 +83,13 @@ export async function reloadRestoredFiles(service: OrgService, keys: readonly st
  * succeeded.
  */
 export async function requestForEachFile(
-  keys: readonly string[],
+  fileKeys: readonly string[],
   request: (key: string) => Promise<unknown>,
   onSucceeded: (done: string[]) => Promise<void>,
 ): Promise<void> {
   const done: string[] = []
   try {
-    for (const key of keys) {
+    for (const key of fileKeys) {
       await request(key)
       done.push(key)
     }

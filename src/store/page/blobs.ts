@@ -2,7 +2,7 @@ import { type BlobsRepository, isBlobId, StoreError, sniffMime } from '../../sha
 import { type BlobStat, detectBlobKind } from '../file-details.ts'
 import { sha1Hex } from '../interchange.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { KEYS, readRecord, type StoredImage, whenSavedToDisk, writeRecord } from './records.ts'
+import { flushToDisk, KEYS, parseRecord, type StoredImage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Stores images and other binary data in the browser, by their SHA-1 hash. Equal data is stored once. */
@@ -18,7 +18,7 @@ export class PageBlobs implements BlobsRepository {
     const mime = sniffMime(bytes, hint?.mime)
     const key = KEYS.blob(sha1)
     if (!this.#has(key)) writeRecord(this.storage, key, { mime, bytes } satisfies StoredImage)
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
     return { sha1, size: bytes.length, mime }
   }
 
@@ -37,12 +37,12 @@ export class PageBlobs implements BlobsRepository {
 
   /** Returns a blob if it is in memory, without reading from disk. */
   getFromMemory(id: string): StoredImage | null {
-    return readRecord<StoredImage>(this.storage.get(KEYS.blob(id)))
+    return parseRecord<StoredImage>(this.storage.get(KEYS.blob(id)))
   }
 
   async read(id: string): Promise<StoredImage | null> {
     const key = KEYS.blob(id)
-    return readRecord<StoredImage>(
+    return parseRecord<StoredImage>(
       this.storage.getAsync ? await this.storage.getAsync(key) : this.storage.get(key),
     )
   }

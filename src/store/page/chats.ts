@@ -1,5 +1,5 @@
 import type { ChatTexts } from '../chats/service.ts'
-import { KEYS, whenSavedToDisk } from './records.ts'
+import { flushToDisk, KEYS } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 export function createChatStorage(storage: KeyValueStorage): ChatTexts {
@@ -10,7 +10,7 @@ export function createChatStorage(storage: KeyValueStorage): ChatTexts {
     read: async (fileKey, id) => storage.get(key(fileKey, id)),
     async write(fileKey, id, text) {
       storage.set(key(fileKey, id), text)
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     },
     async *readFromAllFiles(ids) {
       for (const each of storage.keys(KEYS.allChats)) {
@@ -20,13 +20,13 @@ export function createChatStorage(storage: KeyValueStorage): ChatTexts {
     },
     async remove(fileKey, id) {
       storage.remove(key(fileKey, id))
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     },
     async setAside(fileKey, id) {
       const text = storage.get(key(fileKey, id))
       storage.remove(key(fileKey, id))
       storage.set(`${KEYS.damagedChats(fileKey)}${id}`, text ?? '')
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     },
   }
 }

@@ -7,16 +7,16 @@ import {
   encodeMessage,
   SCHEMA_BINARY,
 } from '../../shared/schema/index.ts'
-import { type Cloud, createCloud, type Outside } from '../cloud/cloud.ts'
+import { type Cloud, type CloudEnvironment, createCloud } from '../cloud/cloud.ts'
 import type { CloudHost, Journals } from '../cloud/cloud-host.ts'
 import type { Socket, SocketEvents, TimeSource } from '../cloud/link-host.ts'
 import type { LinkRecord } from '../cloud/link-record.ts'
 import type { CloudState } from '../cloud/links.ts'
-import { addCloudToCalls } from '../cloud/store-calls.ts'
+import { withCloudCalls } from '../cloud/store-calls.ts'
 import { createMemoryCache } from '../libraries/org/cache.ts'
 import { findMissedEntries } from '../live/merge.ts'
 import { isFileLocked, runExclusively } from './locks.ts'
-import { KEYS, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
+import { flushToDisk, KEYS, parseRecord, writeRecord } from './records.ts'
 import type { StoreInPage } from './store.ts'
 
 const time: TimeSource = {
@@ -54,24 +54,24 @@ const packSnapshot = (message: Uint8Array) =>
 export function connectPageCloud(
   store: StoreInPage,
   role: 'home' | 'editor',
-  outside: Partial<Outside> = {},
+  environment: Partial<CloudEnvironment> = {},
 ): Cloud {
-  const cloud = createCloud(createPageWorkplace(store, role), { time, connect: openSocket, ...outside })
+  const cloud = createCloud(createPageCloudHost(store, role), { time, connect: openSocket, ...environment })
   globalThis.addEventListener?.('online', () => cloud.networkChanged())
   const links = KEYS.link('')
   store.storage.watch((key, value) => {
-    if (key.startsWith(links)) cloud.links.noteLinkOfOtherPage(key.slice(links.length), readRecord(value))
+    if (key.startsWith(links)) cloud.links.storeLinkOfOtherPage(key.slice(links.length), parseRecord(value))
   })
-  store.extension = { serve: (api) => addCloudToCalls(api, cloud, store.ws) }
+  store.extension = { serve: (api) => withCloudCalls(api, cloud, store.ws) }
   store.files.onSynchronisationChange = async (fileKey, isOurs) => {
     if (!isOurs) return cloud.links.handOverToPage(fileKey)
     await store.storage.refresh?.(KEYS.link(fileKey))
-    await cloud.links.takeOverFromPage(fileKey)
+    await cloud.links.takeOverConnection(fileKey)
   }
   return cloud
 }
 
-function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): CloudHost {
+function createPageCloudHost(store: StoreInPage, role: 'home' | 'editor'): CloudHost {
   const { ws, storage, files, documents, blobs, hosts, log } = store
   const links = createLinkStorage(store)
   const blobPlace: CloudHost['blobs'] = {
@@ -119,7 +119,7 @@ function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): Cloud
       changesAfter: (fileKey, after) => files.changesAfter(fileKey, after),
       hasOwnChangesAfter: async (fileKey, after) =>
         (await files.changesAfter(fileKey, after)).changes.some(({ kind }) => kind !== 'remote'),
-      flush: () => whenSavedToDisk(storage),
+      flush: () => flushToDisk(storage),
       merge: (fileKey, make) =>
         files.merge(fileKey, (file, data) => make((without) => hosts.messagesWithout(file, data, without))),
       editSessionsOf: async () => ({}),
@@ -135,7 +135,7 @@ function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): Cloud
     deviceOrdinal: () => store.deviceOrdinal,
     setDeviceOrdinal: (ordinal) => store.setDeviceOrdinal(ordinal),
     async content(fileKey) {
-      const { message, seq } = await documents.headSnapshot(fileKey)
+      const { message, seq } = await documents.compactToSnapshot(fileKey)
       return { bytes: packSnapshot(message), seq, images: [...messageImageHashes(decodeMessage(message))] }
     },
     imagesOf: (fileKey) => files.run(fileKey, async (_, { record }) => record.blobRefs),
@@ -158,14 +158,14 @@ function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): Cloud
       const key = KEYS.service(name)
       const read = async () => {
         await storage.refresh?.(key)
-        return readRecord(storage.get(key))
+        return parseRecord(storage.get(key))
       }
       return {
         read,
         change: (change) =>
           runExclusively(name, async () => {
             writeRecord(storage, key, change(await read()))
-            await whenSavedToDisk(storage)
+            await flushToDisk(storage)
           }),
       }
     },
@@ -174,7 +174,7 @@ function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): Cloud
         const prefix = KEYS.org(uid, '')
         return storage.keys(prefix).map((key) => key.slice(prefix.length))
       },
-      loadCache: async (uid, orgId) => readRecord(storage.get(KEYS.org(uid, orgId))),
+      loadCache: async (uid, orgId) => parseRecord(storage.get(KEYS.org(uid, orgId))),
       async saveCache(uid, orgId, cache) {
         if (cache) writeRecord(storage, KEYS.org(uid, orgId), cache)
         else storage.remove(KEYS.org(uid, orgId))
@@ -189,7 +189,7 @@ function createPageWorkplace(store: StoreInPage, role: 'home' | 'editor'): Cloud
         if (!storage.set(KEYS.pluginText(uid, path), text)) throw new Error('the browser has no room')
       },
     },
-    fill: (fileKey, snapshot) => hosts.fillCloudFile(fileKey, snapshot),
+    fill: (fileKey, snapshot) => hosts.saveCloudDocument(fileKey, snapshot),
     localLibraries: store.libraries,
     libraryCache: createMemoryCache,
     pack: packSnapshot,
@@ -233,14 +233,14 @@ function createLinkStorage({ storage }: StoreInPage) {
       )
       for (const [fileKey, text] of next) {
         if (known?.get(fileKey) === text) continue
-        const saved = readRecord<LinkRecord>(storage.get(KEYS.link(fileKey)))
+        const saved = parseRecord<LinkRecord>(storage.get(KEYS.link(fileKey)))
         const { copy, since } = links[fileKey]!
         // another page may have synchronised the file further since this page read its link
         if (saved?.copy !== copy || saved.since <= since) storage.set(KEYS.link(fileKey), text)
       }
       for (const fileKey of known?.keys() ?? []) if (!next.has(fileKey)) storage.remove(KEYS.link(fileKey))
       known = next
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     },
   }
 }

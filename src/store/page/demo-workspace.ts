@@ -87,7 +87,7 @@ const PADDING = 28
 const PAGE_COLOR = 'rgb(245,245,245)'
 
 /** Draws the shapes as an SVG image. */
-export function drawDemoThumbnail(shapes: readonly DemoShape[], width = 400, height = 300): Uint8Array {
+export function createDemoThumbnailSvg(shapes: readonly DemoShape[], width = 400, height = 300): Uint8Array {
   const left = Math.min(...shapes.map((shape) => shape.x))
   const top = Math.min(...shapes.map((shape) => shape.y))
   const across = Math.max(...shapes.map((shape) => shape.x + shape.w)) - left
@@ -134,29 +134,29 @@ const CORAL: Rgb = [1, 0.42, 0.34]
 const MINT: Rgb = [0.26, 0.78, 0.6]
 const SUN: Rgb = [1, 0.77, 0.26]
 
-const card = (name: string, x: number, fill: Rgb) =>
+const createDemoCard = (name: string, x: number, pictureColor: Rgb) =>
   frame(name, [x, 560, 360, 220], WHITE, {
     radius: 16,
     children: [
-      rect('Picture', [16, 16, 328, 110], fill, { radius: 10 }),
+      rect('Picture', [16, 16, 328, 110], pictureColor, { radius: 10 }),
       rect('Title', [16, 146, 180, 16], INK, { radius: 8 }),
       rect('Text', [16, 176, 280, 10], LINE, { radius: 5 }),
     ],
   })
 
-const screen = (name: string, x: number, accent: Rgb) =>
+const createDemoScreen = (name: string, x: number, accentColor: Rgb) =>
   frame(name, [x, 0, 375, 812], WHITE, {
     radius: 40,
     children: [
       rect('Header', [24, 64, 200, 28], INK, { radius: 8 }),
-      ellipse('Avatar', [303, 56, 48, 48], accent),
-      rect('Feature', [24, 136, 327, 200], accent, { radius: 24 }),
+      ellipse('Avatar', [303, 56, 48, 48], accentColor),
+      rect('Feature', [24, 136, 327, 200], accentColor, { radius: 24 }),
       ...[0, 1, 2].map((i) => rect(`Row ${i + 1}`, [24, 368 + i * 96, 327, 80], MIST, { radius: 20 })),
       rect('Tab bar', [24, 720, 327, 64], INK, { radius: 32 }),
     ],
   })
 
-const wireframe = (name: string, x: number) =>
+const createDemoWireframe = (name: string, x: number) =>
   frame(name, [x, 0, 480, 640], WHITE, {
     children: [
       rect('Navigation', [0, 0, 480, 56], MIST),
@@ -194,9 +194,9 @@ const FILES: DemoFile[] = [
               ellipse('Sun', [760, 60, 340, 340], CORAL),
             ],
           }),
-          card('Card 1', 40, MINT),
-          card('Card 2', 460, SUN),
-          card('Card 3', 880, CORAL),
+          createDemoCard('Card 1', 40, MINT),
+          createDemoCard('Card 2', 460, SUN),
+          createDemoCard('Card 3', 880, CORAL),
         ],
       }),
     ],
@@ -206,7 +206,11 @@ const FILES: DemoFile[] = [
     folder: 'Client work',
     age: 30,
     edited: 1,
-    shapes: [screen('Home', 0, VIOLET), screen('Profile', 435, MINT), screen('Search', 870, CORAL)],
+    shapes: [
+      createDemoScreen('Home', 0, VIOLET),
+      createDemoScreen('Profile', 435, MINT),
+      createDemoScreen('Search', 870, CORAL),
+    ],
   },
   {
     name: 'Logo explorations',
@@ -243,7 +247,11 @@ const FILES: DemoFile[] = [
     folder: null,
     age: 8,
     edited: 6,
-    shapes: [wireframe('Start', 0), wireframe('Article', 540), wireframe('Contact', 1080)],
+    shapes: [
+      createDemoWireframe('Start', 0),
+      createDemoWireframe('Article', 540),
+      createDemoWireframe('Contact', 1080),
+    ],
   },
   {
     name: 'Scratch',
@@ -281,7 +289,7 @@ export async function seedDemoWorkspace(store: StoreInPage): Promise<void> {
         blobs: [],
       }),
       nextLocal: 2,
-      thumbnail: { bytes: drawDemoThumbnail(shapes), mime: 'image/svg+xml' },
+      thumbnail: { bytes: createDemoThumbnailSvg(shapes), mime: 'image/svg+xml' },
       thumbSize: { width: 400, height: 300 },
     })
     keys.set(name, fileKey)

@@ -18,10 +18,10 @@ import {
   missingVersionError,
   type NewVersion,
   versionAsOpenedFile,
-  withVersionTexts,
+  withPatchedTexts,
 } from '../versions.ts'
 import { type FileData, lastSeqOf, type PageFile, type PageFiles } from './files.ts'
-import { type FileRecord, KEYS, readMessage, whenSavedToDisk, writeMessage, writeRecord } from './records.ts'
+import { type FileRecord, flushToDisk, KEYS, readMessage, writeMessage, writeRecord } from './records.ts'
 
 /** Longer journals are merged into the snapshot. Editors also send snapshots, which keep most journals much shorter. */
 const MAX_JOURNAL_CHANGES = 1000
@@ -32,7 +32,7 @@ export class PageDocuments {
 
   /** Returns the current document: the snapshot with all changes of the journal applied. */
   async #currentTable(file: PageFile, data: FileData): Promise<NodeTable> {
-    const table = NodeTable.fromMessage(decodeMessage(await this.files.snapshotOf(file.key, data.record)))
+    const table = NodeTable.fromMessage(decodeMessage(await this.files.readSnapshot(file.key, data.record)))
     for (const frame of data.frames) table.apply(decodeMessage(frame.message))
     return table
   }
@@ -47,7 +47,7 @@ export class PageDocuments {
 
   /** Returns the whole current document. Also merges the journal into the snapshot if possible. */
   async #compactedDocument(file: PageFile, data: FileData): Promise<Uint8Array> {
-    if (data.frames.length === 0) return this.files.snapshotOf(file.key, data.record)
+    if (data.frames.length === 0) return this.files.readSnapshot(file.key, data.record)
     const table = await this.#currentTable(file, data)
     const message = encodeMessage(table.toMessage({ keepDerived: true }))
     if (this.#mayCompact(file, data))
@@ -69,7 +69,7 @@ export class PageDocuments {
     const record: FileRecord = {
       ...kept,
       snapshotSeq: headSeq,
-      lastBatchSeq: Object.fromEntries(data.ledger.lastBatches()),
+      lastBatchSeq: Object.fromEntries(data.ledger.lastBatchNumbers()),
       blobRefs: [...blobRefs].sort(),
     }
     if (derivedDataVersion) record.derivedDataVersion = derivedDataVersion
@@ -81,7 +81,7 @@ export class PageDocuments {
     data.frames = []
     for (const frame of folded) storage.remove(KEYS.frame(file.key, frame.seq))
     if (old.snapshotSeq !== headSeq) storage.remove(KEYS.snapshot(file.key, old.snapshotSeq))
-    await whenSavedToDisk(storage)
+    await flushToDisk(storage)
   }
 
   /** Merges the journal into the snapshot if it has become long. Called after each change. */
@@ -93,7 +93,7 @@ export class PageDocuments {
   }
 
   /** Returns the current document as a single encoded message. */
-  headSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
+  compactToSnapshot(fileKey: string): Promise<{ message: Uint8Array; record: FileRecord; seq: number }> {
     return this.files.run(fileKey, async (file, data) => {
       const message = await this.#compactedDocument(file, data)
       return { message, record: data.record, seq: lastSeqOf(data) }
@@ -101,10 +101,15 @@ export class PageDocuments {
   }
 
   /** Replaces the document of a file that isn't open. The numbers of the journal continue. */
-  replaceDocument(fileKey: string, message: Uint8Array, table: NodeTable, nextLocal: number): Promise<void> {
+  replaceDocument(
+    fileKey: string,
+    message: Uint8Array,
+    table: NodeTable,
+    nextSessionNumber: number,
+  ): Promise<void> {
     return this.files.run(fileKey, async (file, data) => {
       if (file.sessions.size > 0) throw new StoreError('invalid', 'The file is open')
-      data.record.nextLocal = Math.max(data.record.nextLocal, nextLocal)
+      data.record.nextLocal = Math.max(data.record.nextLocal, nextSessionNumber)
       skipUsedSessions(data.record.block, table)
       const next = lastSeqOf(data) + 1
       await this.#replaceSnapshot(file, data, message, table.derivedDataVersion, table.imageHashes(), next)
@@ -115,13 +120,13 @@ export class PageDocuments {
     return this.files.run(fileKey, (file, data) => this.#currentTable(file, data))
   }
 
-  saveSnapshot(fileKey: string, save: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
-    checkSnapshotSave(save)
+  saveEditorSnapshot(fileKey: string, editorSnapshot: SnapshotSave, owner: Owner): Promise<SnapshotAnswer> {
+    checkSnapshotSave(editorSnapshot)
     return this.files.run(fileKey, async (file, data) => {
-      file.sessions.requireOwnedSession(save.sessionID, owner)
+      file.sessions.requireOwnedSession(editorSnapshot.sessionID, owner)
       const seq = lastSeqOf(data)
-      if (seq !== save.headSeq || !this.#mayCompact(file, data)) return { adopted: false, seq }
-      const { message, losses } = checkEngineSnapshot(save, await this.#currentTable(file, data))
+      if (seq !== editorSnapshot.headSeq || !this.#mayCompact(file, data)) return { adopted: false, seq }
+      const { message, losses } = checkEngineSnapshot(editorSnapshot, await this.#currentTable(file, data))
       if (losses) {
         const total = losses.missingNodes + Object.values(losses.droppedFields).reduce((a, b) => a + b, 0)
         const reason = `it lacks ${total} nodes or values the head holds`
@@ -129,7 +134,7 @@ export class PageDocuments {
         return { adopted: false, seq, refused: 'loses-data', losses }
       }
       const hashes = messageImageHashes(message)
-      await this.#replaceSnapshot(file, data, save.message, message.derivedDataVersion ?? 0, hashes)
+      await this.#replaceSnapshot(file, data, editorSnapshot.message, message.derivedDataVersion ?? 0, hashes)
       return { adopted: true, seq }
     })
   }
@@ -170,7 +175,7 @@ export class PageDocuments {
     patch: { title?: string | null; description?: string | null },
   ): Promise<VersionRecord> {
     return this.files.run(fileKey, async (file, data) => {
-      const changed = withVersionTexts(findVersion(data.record, id), patch)
+      const changed = withPatchedTexts(getVersionOrThrow(data.record, id), patch)
       data.record.versions = data.record.versions.map((version) => (version.id === id ? changed : version))
       await this.files.save(file, data)
       return structuredClone(changed)
@@ -180,7 +185,7 @@ export class PageDocuments {
   /** Returns a version's record and its document. */
   readVersion(fileKey: string, id: string): Promise<{ record: VersionRecord; message: Uint8Array }> {
     return this.files.run(fileKey, async (_, data) => {
-      const record = findVersion(data.record, id)
+      const record = getVersionOrThrow(data.record, id)
       const message = await readMessage(this.files.parts.storage, KEYS.version(fileKey, id))
       if (!message) throw new StoreError('corrupt', "This file's data is missing")
       return { record: structuredClone(record), message }
@@ -192,8 +197,8 @@ export class PageDocuments {
     return versionAsOpenedFile(this.files.parts.workspace.getMeta(fileKey), record, message)
   }
 
-  async restoreDiff(fileKey: string, id: string): Promise<Uint8Array> {
-    const { message } = await this.readVersion(fileKey, id)
+  async createRestoreChange(fileKey: string, versionId: string): Promise<Uint8Array> {
+    const { message } = await this.readVersion(fileKey, versionId)
     const target = NodeTable.fromMessage(decodeMessage(message))
     return this.files.run(fileKey, async (file, data) =>
       encodeMessage(createRestoreMessage(await this.#currentTable(file, data), target)),
@@ -201,7 +206,7 @@ export class PageDocuments {
   }
 }
 
-function findVersion(record: FileRecord, id: string): VersionRecord {
+function getVersionOrThrow(record: FileRecord, id: string): VersionRecord {
   const version = record.versions.find((each) => each.id === id)
   if (!version) throw missingVersionError(id)
   return version

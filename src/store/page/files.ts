@@ -20,7 +20,7 @@ import {
   BatchLedger,
   checkBatch,
   checkBatchSize,
-  decodeChange,
+  decodeChangeWithBlobs,
   EditSessions,
   type JournaledChange,
   UPDATED_AT_DEBOUNCE_MS,
@@ -40,16 +40,16 @@ import {
 } from '../tree-keeper.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { type FileLock, lockFile, lockWhileNotEdited } from './locks.ts'
+import { type FileLock, holdLockUnlessEdited, lockFile } from './locks.ts'
 import {
+  convertToCurrentSchema,
   type FileRecord,
-  fileKeyInStorageKey,
+  flushToDisk,
   type JournalEntryRecord,
   KEYS,
+  parseFileKey,
+  parseRecord,
   readMessage,
-  readRecord,
-  toCurrentSchema,
-  whenSavedToDisk,
   writeMessage,
   writeRecord,
 } from './records.ts'
@@ -97,8 +97,8 @@ export class PageFile {
 }
 
 function readJournalEntry(storage: KeyValueStorage, text: string | null): JournalEntryRecord | null {
-  const frame = readRecord<JournalEntryRecord>(text)
-  return frame && { ...frame, message: toCurrentSchema(storage, frame.message, frame.schema) }
+  const frame = parseRecord<JournalEntryRecord>(text)
+  return frame && { ...frame, message: convertToCurrentSchema(storage, frame.message, frame.schema) }
 }
 
 export const lastSeqOf = ({ record, frames }: FileData) => frames.at(-1)?.seq ?? record.snapshotSeq
@@ -156,7 +156,7 @@ export class PageFiles {
     this.parts.workspace.getMeta(file.key)
     if (file.data) return file.data
     const { storage, hlc } = this.parts
-    const record = readRecord<FileRecord>(storage.get(KEYS.file(file.key)))
+    const record = parseRecord<FileRecord>(storage.get(KEYS.file(file.key)))
     if (!record) throw new StoreError('corrupt', "This file's data is missing")
     const ledger = new BatchLedger()
     for (const [id, last] of Object.entries(record.lastBatchSeq)) ledger.markSavedUpTo(Number(id), last)
@@ -177,7 +177,7 @@ export class PageFiles {
 
   async save(file: PageFile, data: FileData): Promise<void> {
     writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
-    await whenSavedToDisk(this.parts.storage)
+    await flushToDisk(this.parts.storage)
   }
 
   async open(fileKey: string, options: OpenOptions, owner: Owner): Promise<OpenedFile> {
@@ -241,7 +241,7 @@ export class PageFiles {
         this.parts.log('error', `${file.key}: what is drawn in it doesn't come`, error),
       )
     }
-    file.stopSynchronising ??= lockWhileNotEdited(file.key, {
+    file.stopSynchronising ??= holdLockUnlessEdited(file.key, {
       taken: async () => {
         // without browser locks, this page may be editing the file, and its own data is then the latest
         await file.queue.run(async () => file.sessions.size || this.#rereadFile(file))
@@ -249,7 +249,7 @@ export class PageFiles {
       },
       left: async () => {
         await tell(false)
-        await file.queue.run(() => whenSavedToDisk(this.parts.storage))
+        await file.queue.run(() => flushToDisk(this.parts.storage))
       },
     })
   }
@@ -296,7 +296,7 @@ export class PageFiles {
   async #reserveBranchBlock(branchKey: string): Promise<number> {
     const main = this.parts.workspace.getMeta(branchKey).branch?.mainFileKey
     if (!main || !this.has(main)) throw new StoreError('io', 'This branch has run out of session ids')
-    return this.reserveSessionBlock(main, BRANCH_SESSION_BLOCK)
+    return this.reserveSessionNumbers(main, BRANCH_SESSION_BLOCK)
   }
 
   /**
@@ -318,13 +318,13 @@ export class PageFiles {
     })
   }
 
-  reserveSessionBlock(fileKey: string, size: number): Promise<number> {
+  reserveSessionNumbers(fileKey: string, count: number): Promise<number> {
     return this.run(fileKey, async (file, data) => {
       const start = data.record.nextLocal
-      if (start + size >= RESERVED_SESSION_LIMIT) {
+      if (start + count >= RESERVED_SESSION_LIMIT) {
         throw new StoreError('io', 'This file has run out of session ids')
       }
-      data.record.nextLocal = start + size
+      data.record.nextLocal = start + count
       await this.save(file, data)
       return start
     })
@@ -339,7 +339,7 @@ export class PageFiles {
       mode,
       sessionID,
       schema: SCHEMA_BINARY.slice(),
-      snapshot: await this.snapshotOf(file.key, record),
+      snapshot: await this.readSnapshot(file.key, record),
       snapshotSeq: record.snapshotSeq,
       derivedDataVersion: record.derivedDataVersion ?? 0,
       journal: frames.map(({ seq, kind, message }) => ({ seq, kind, message })),
@@ -351,7 +351,7 @@ export class PageFiles {
     return opened
   }
 
-  async snapshotOf(fileKey: string, record: FileRecord): Promise<Uint8Array> {
+  async readSnapshot(fileKey: string, record: FileRecord): Promise<Uint8Array> {
     const bytes = await readMessage(this.parts.storage, KEYS.snapshot(fileKey, record.snapshotSeq))
     if (!bytes) throw new StoreError('corrupt', "This file's data is missing")
     return bytes
@@ -389,7 +389,7 @@ export class PageFiles {
       }))
       if (known) return known
       const { sessionID, batchSeq, kind, message, label = '', wallClock = workspace.clock.now() } = batch
-      const change = decodeChange(message, batch.blobRefsAdded)
+      const change = decodeChangeWithBlobs(message, batch.blobRefsAdded)
       const decoded = change.message
       const entry = { sessionID, batchSeq, kind, label, wallClock, message, decoded }
       const given = await this.#journal(file, data, entry, change, batch.seen)
@@ -399,7 +399,7 @@ export class PageFiles {
     })
     // A change that is sent again after an error may already be in memory, but it only counts as saved once it is on
     // disk.
-    await whenSavedToDisk(this.parts.storage)
+    await flushToDisk(this.parts.storage)
     return ack
   }
 
@@ -414,13 +414,13 @@ export class PageFiles {
       if (options.expectSeq !== undefined && options.expectSeq !== lastSeqOf(data)) {
         throw new StoreError('stale', 'The file changed meanwhile')
       }
-      const change = decodeChange(message, options.blobRefsAdded)
+      const change = decodeChangeWithBlobs(message, options.blobRefsAdded)
       const wallClock = this.parts.workspace.clock.now()
       const { kind, label = '' } = options
       const entry = { ...STORE_CHANGE, kind, label, wallClock, message, decoded: change.message }
       return this.#journal(file, data, entry, change)
     })
-    await whenSavedToDisk(this.parts.storage)
+    await flushToDisk(this.parts.storage)
     return ack
   }
 
@@ -444,7 +444,7 @@ export class PageFiles {
   #writeMerged(file: PageFile, data: FileData, made: readonly MergedChange[]) {
     const wallClock = this.parts.workspace.clock.now()
     for (const each of made) {
-      const { message: decoded, refs } = decodeChange(each.message, [], each.decoded)
+      const { message: decoded, refs } = decodeChangeWithBlobs(each.message, [], each.decoded)
       if (each.kind === 'remote' && skipUsedSessions(data.record.block, decoded))
         writeRecord(this.parts.storage, KEYS.file(file.key), data.record)
       this.#write(file, data, { ...STORE_CHANGE, ...each, wallClock, decoded }, refs)
@@ -455,7 +455,7 @@ export class PageFiles {
     file: PageFile,
     data: FileData,
     entry: JournalEntryInput,
-    change: ReturnType<typeof decodeChange>,
+    change: ReturnType<typeof decodeChangeWithBlobs>,
     seen = lastSeqOf(data),
   ): Promise<Acknowledgement> {
     // in a shared file, the device whose change isn't acknowledged yet repairs the layer tree
@@ -470,7 +470,7 @@ export class PageFiles {
       entry,
       change.message,
       async () => ({
-        start: await this.snapshotOf(file.key, data.record),
+        start: await this.readSnapshot(file.key, data.record),
         changes: data.frames.map(({ message }) => message),
       }),
       (error) => this.parts.log('error', `${file.key}: the tree couldn't be checked`, error),
@@ -479,7 +479,7 @@ export class PageFiles {
     try {
       const ack = this.#write(file, data, entry, change.refs)
       for (const mending of entries.slice(1))
-        this.#write(file, data, mending, decodeChange(mending.message, [], mending.decoded).refs)
+        this.#write(file, data, mending, decodeChangeWithBlobs(mending.message, [], mending.decoded).refs)
       return ack
     } catch (error) {
       data.tree.discardTree()
@@ -541,7 +541,7 @@ export class PageFiles {
     const file = this.#files.get(fileKey)
     if (!file?.sessions.has(sessionID)) return
     await file.queue.run(() => this.#endSession(file, sessionID, owner))
-    await whenSavedToDisk(this.parts.storage)
+    await flushToDisk(this.parts.storage)
   }
 
   #endSession(file: PageFile, sessionID: number, owner: Owner) {
@@ -555,11 +555,11 @@ export class PageFiles {
     }
   }
 
-  changesAfter(fileKey: string, fromSeq: number): Promise<ChangesAfter> {
+  changesAfter(fileKey: string, afterSeq: number): Promise<ChangesAfter> {
     return this.run(fileKey, (_, data) => {
       const headSeq = lastSeqOf(data)
       const changes = data.frames
-        .filter((frame) => frame.seq > fromSeq)
+        .filter((frame) => frame.seq > afterSeq)
         .map(({ seq, sessionID, batchSeq, kind, label, message }) => ({
           fileKey,
           seq,
@@ -569,7 +569,7 @@ export class PageFiles {
           label,
           message,
         }))
-      return { changes, headSeq, complete: fromSeq >= data.record.snapshotSeq && fromSeq <= headSeq }
+      return { changes, headSeq, complete: afterSeq >= data.record.snapshotSeq && afterSeq <= headSeq }
     })
   }
 
@@ -581,11 +581,11 @@ export class PageFiles {
   }
 
   /** Saves the document of a new file. The workspace gets a record of the file afterwards. */
-  async create(fileKey: string, snapshot: Uint8Array, record: FileRecord): Promise<void> {
+  async saveNewFile(fileKey: string, snapshot: Uint8Array, record: FileRecord): Promise<void> {
     const { storage } = this.parts
     writeMessage(storage, KEYS.snapshot(fileKey, record.snapshotSeq), snapshot)
     writeRecord(storage, KEYS.file(fileKey), record)
-    await whenSavedToDisk(storage)
+    await flushToDisk(storage)
   }
 
   /** Deletes a file's document, journal and versions, and forgets its state in this page. */
@@ -601,15 +601,15 @@ export class PageFiles {
         for (const key of storage.keys(prefix(fileKey))) storage.remove(key)
       }
       storage.remove(KEYS.file(fileKey))
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     })
     this.#files.delete(fileKey)
   }
 
   /** Handles a value that another page has written. Returns true if it belongs to a file's document. */
-  handleOtherPageWrite(key: string, value: string | null): boolean {
-    const frameOf = fileKeyInStorageKey(key, 'frame')
-    const fileKey = frameOf ?? fileKeyInStorageKey(key, 'file')
+  handleOtherPageWrite(storageKey: string, value: string | null): boolean {
+    const frameOf = parseFileKey(storageKey, 'frame')
+    const fileKey = frameOf ?? parseFileKey(storageKey, 'file')
     if (!fileKey) return false
     const file = this.#files.get(fileKey)
     // if this page edits or synchronises the file, its own data is the latest and must stay

@@ -5,27 +5,27 @@ import type {
   WorkspacePrefs,
   WorkspaceRecord,
 } from '../../shared/store/index.ts'
-import { fileKeyInStorageKey, KEYS, readRecord } from './records.ts'
+import { KEYS, parseFileKey, parseRecord } from './records.ts'
 import type { StoreInPage } from './store.ts'
 
 /** Updates this page's store after another page of the browser has changed a value in their common storage. */
-export function applyOtherPageWrite(store: StoreInPage, key: string, value: string | null): void {
-  if (store.files.handleOtherPageWrite(key, value)) return
+export function applyOtherPageWrite(store: StoreInPage, storageKey: string, value: string | null): void {
+  if (store.files.handleOtherPageWrite(storageKey, value)) return
   const { ws } = store
-  if (key === KEYS.workspace) {
-    const workspace = readRecord<WorkspaceRecord>(value)
+  if (storageKey === KEYS.workspace) {
+    const workspace = parseRecord<WorkspaceRecord>(value)
     if (!workspace) return
     ws.workspace = workspace
     ws.events.emit({ type: 'workspace.updated', workspace: structuredClone(workspace) })
-  } else if (key === KEYS.prefs) {
-    ws.prefs = { ...ws.prefs, ...readRecord<WorkspacePrefs>(value) }
-  } else if (key.startsWith(KEYS.folder(''))) {
-    const folder = readRecord<FolderRecord>(value)
-    const id = key.slice(KEYS.folder('').length)
+  } else if (storageKey === KEYS.prefs) {
+    ws.prefs = { ...ws.prefs, ...parseRecord<WorkspacePrefs>(value) }
+  } else if (storageKey.startsWith(KEYS.folder(''))) {
+    const folder = parseRecord<FolderRecord>(value)
+    const id = storageKey.slice(KEYS.folder('').length)
     if (folder) void ws.tree.adoptFolderRecord(folder, { persist: false })
     else if (ws.folders.delete(id)) ws.events.emit({ type: 'folder.deleted', folderId: id })
-  } else if (key.startsWith(KEYS.library(''))) {
-    const record = readRecord<LibraryRecord>(value)
+  } else if (storageKey.startsWith(KEYS.library(''))) {
+    const record = parseRecord<LibraryRecord>(value)
     if (!record?.libraryFileKey) return
     const { libraryFileKey, status, latestVersion: version } = record
     store.libraries.records.set(libraryFileKey, record)
@@ -35,12 +35,12 @@ export function applyOtherPageWrite(store: StoreInPage, key: string, value: stri
         : { type: 'status', libraryFileKey, status },
     )
   } else {
-    const fileKey = fileKeyInStorageKey(key, 'meta')
-    if (fileKey) applyFileRecord(store, fileKey, readRecord<FileMeta>(value))
+    const fileKey = parseFileKey(storageKey, 'meta')
+    if (fileKey) mergeOrDeleteFileRecord(store, fileKey, parseRecord<FileMeta>(value))
   }
 }
 
-function applyFileRecord(store: StoreInPage, fileKey: string, meta: FileMeta | null) {
+function mergeOrDeleteFileRecord(store: StoreInPage, fileKey: string, meta: FileMeta | null) {
   const { files, events } = store.ws
   const before = files.get(fileKey)
   if (!meta) {

@@ -9,7 +9,7 @@ import { highestSessionNumber } from '../session-numbers.ts'
 import type { FileData, PageFile } from './files.ts'
 import { inflateRaw } from './inflate.ts'
 import { lockFile } from './locks.ts'
-import { type FileRecord, KEYS, readMessage, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
+import { type FileRecord, flushToDisk, KEYS, parseRecord, readMessage, writeRecord } from './records.ts'
 import { KV_PREFIX } from './storage.ts'
 import type { StoreInPage } from './store.ts'
 
@@ -37,17 +37,17 @@ export class CloudHostsInPage {
       clearTimeout: (timer) => clearTimeout(timer as number | undefined),
       prepareFolder: async () => {},
       deleteFile: (fileKey) => store.deleteItems({ files: [fileKey], folders: [] }),
-      removeDocument: (fileKey) => this.dropDocument(fileKey),
+      removeDocument: (fileKey) => this.evictDocument(fileKey),
       documentSize: async (fileKey) => this.#documentSize(fileKey),
       isOpen: (fileKey) => files.isOpen(fileKey),
       isLibrary: (fileKey) => libraries.records.has(fileKey),
       hasLocalVersions: (fileKey) => files.run(fileKey, (_, { record }) => record.versions.length > 0),
-      headSnapshot: async (fileKey) => (await documents.headSnapshot(fileKey)).message,
+      headSnapshot: async (fileKey) => (await documents.compactToSnapshot(fileKey)).message,
       lastChangeSeq: async (fileKey) => (await files.changesAfter(fileKey, 0)).headSeq,
-      load: async () => readRecord(storage.get(KEYS.cloud)) ?? { limitBytes: CACHE_LIMIT_BYTES },
+      load: async () => parseRecord(storage.get(KEYS.cloud)) ?? { limitBytes: CACHE_LIMIT_BYTES },
       async save(state) {
         writeRecord(storage, KEYS.cloud, state)
-        await whenSavedToDisk(storage)
+        await flushToDisk(storage)
       },
     })
   }
@@ -62,7 +62,7 @@ export class CloudHostsInPage {
    */
   #documentSize(fileKey: string): number {
     const { storage } = this.store
-    const record = readRecord<FileRecord>(storage.get(KEYS.file(fileKey)))
+    const record = parseRecord<FileRecord>(storage.get(KEYS.file(fileKey)))
     if (!record) return 0
     const keys = [
       ...storage.keys(KEYS.snapshots(fileKey)),
@@ -77,7 +77,7 @@ export class CloudHostsInPage {
    * Removes a document from the browser to free space. The file's record and thumbnail stay, and the document can be
    * downloaded again.
    */
-  async dropDocument(fileKey: string): Promise<void> {
+  async evictDocument(fileKey: string): Promise<void> {
     const { files } = this.store
     if (!files.has(fileKey)) return
     const lock = files.isOpen(fileKey) ? null : await lockFile(fileKey)
@@ -96,15 +96,15 @@ export class CloudHostsInPage {
     await files.remove(fileKey)
     const refs = [...record.blobRefs, ...record.versions.flatMap((version) => version.blobRefs)]
     await this.deleteUnusedBlobs(new Set(refs))
-    await whenSavedToDisk(storage)
+    await flushToDisk(storage)
   }
 
   /**
    * Deletes those of the candidates that nothing refers to any more: no file, library, comment, branch or other record.
    */
-  async deleteUnusedBlobs(candidates: Set<string>): Promise<void> {
+  async deleteUnusedBlobs(candidateIds: Set<string>): Promise<void> {
     const { storage } = this.store
-    const left = new Set(candidates)
+    const left = new Set(candidateIds)
     const documents = ['blob.', 'snapshot.', 'version.', 'frame.', 'libasset.'].map(
       (kind) => KV_PREFIX + kind,
     )
@@ -123,17 +123,17 @@ export class CloudHostsInPage {
     for (const id of left) storage.remove(KEYS.blob(id))
   }
 
-  async fillCloudFile(fileKey: string, snapshot: Uint8Array): Promise<void> {
+  async saveCloudDocument(fileKey: string, snapshot: Uint8Array): Promise<void> {
     const { files, documents, storage, ws } = this.store
     ws.getMeta(fileKey)
     const { table } = parseReceivedDocument('cloud', snapshot)
-    const kept = readRecord<Kept>(storage.get(KEYS.kept(fileKey)))
+    const kept = parseRecord<Kept>(storage.get(KEYS.kept(fileKey)))
     const nextLocal = Math.max(
       kept?.nextLocal ?? 1,
       1 + highestSessionNumber(table, this.store.deviceOrdinal),
     )
     if (files.has(fileKey)) return documents.replaceDocument(fileKey, snapshot, table, nextLocal)
-    await files.create(fileKey, snapshot, {
+    await files.saveNewFile(fileKey, snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
       nextLocal,
@@ -155,7 +155,7 @@ export class CloudHostsInPage {
     skip: readonly number[],
   ): Promise<Iterable<Message> | null> {
     if (skip.some((seq) => seq <= record.snapshotSeq)) return null
-    return messagesOf(await this.store.files.snapshotOf(key, record), frames, skip)
+    return messagesOf(await this.store.files.readSnapshot(key, record), frames, skip)
   }
 
   /**

@@ -74,13 +74,17 @@ export function getStoreClient(): StoreClient {
   return client
 }
 
-async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
+async function openStoreInPage(storeClient: StoreClient): Promise<InPageStore> {
   // loaded only when needed, because pages of the desktop application never use it
   const { createInPageStore } = await import('./in-page-store.ts')
   const query = new URLSearchParams(location.search)
   const role = query.has('editor') ? 'editor' : 'home'
   if (!people) {
-    opened = createInPageStore({ client: into, role, openStorage: () => openStorage('mirelo.local') })
+    opened = createInPageStore({
+      client: storeClient,
+      role,
+      openStorage: () => openStorageOrFallback('mirelo.local'),
+    })
     await opened.ready
     return opened
   }
@@ -89,11 +93,11 @@ async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
   const isFile = query.has('editor') || query.has('present')
   let cloud: ReturnType<typeof connectPageCloud> | undefined
   opened = createInPageStore({
-    client: into,
+    client: storeClient,
     role,
     seed: false,
     // without a signed-in user, nothing is stored in the browser
-    openStorage: () => openStorage(person && databaseNameOf(person)),
+    openStorage: () => openStorageOrFallback(person && databaseNameOf(person)),
     opened: (store) => {
       cloud = connectPageCloud(store, isFile ? 'editor' : 'home')
     },
@@ -103,12 +107,12 @@ async function openStoreInPage(into: StoreClient): Promise<InPageStore> {
   return opened
 }
 
-async function openStorage(name: string | null): Promise<KeyValueStorage> {
+async function openStorageOrFallback(databaseName: string | null): Promise<KeyValueStorage> {
   const { openIdbStorage } = await import('./indexed-db-storage.ts')
   const { openLocalStorage, createMemoryStorage } = await import('./storage.ts')
-  if (name === null) return createMemoryStorage()
+  if (databaseName === null) return createMemoryStorage()
   try {
-    const storage = await openIdbStorage({ name })
+    const storage = await openIdbStorage({ name: databaseName })
     storage.onClosedElsewhere = () => location.reload()
     return storage
   } catch (error) {

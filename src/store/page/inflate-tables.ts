@@ -23,8 +23,8 @@ const SECOND = 1 << (MOST_BITS - LOOKUP_BITS)
  * Returns entries for symbols that stand for ranges of numbers, the first of which starts at `base`. After every
  * `symbolsPerWidth` symbols, the ranges are twice as long.
  */
-function rangeSymbols(count: number, base: number, symbolsPerWidth: number): number[] {
-  let next = base
+function createRangeEntries(count: number, firstValue: number, symbolsPerWidth: number): number[] {
+  let next = firstValue
   return Array.from({ length: count }, (_, symbol) => {
     const extra = Math.max(0, Math.floor(symbol / symbolsPerWidth) - 1)
     const entry = (next << VALUE_SHIFT) | (extra << EXTRA_SHIFT)
@@ -37,12 +37,12 @@ function rangeSymbols(count: number, base: number, symbolsPerWidth: number): num
 export const LITERAL_AND_LENGTH_SYMBOLS = [
   ...Array.from({ length: 256 }, (_, byte) => (byte << VALUE_SHIFT) | LITERAL),
   END_OF_BLOCK,
-  ...rangeSymbols(28, 3, 4),
+  ...createRangeEntries(28, 3, 4),
   LONGEST_MATCH << VALUE_SHIFT,
   INVALID,
   INVALID,
 ]
-export const DISTANCE_SYMBOLS = [...rangeSymbols(30, 1, 2), INVALID, INVALID]
+export const DISTANCE_SYMBOLS = [...createRangeEntries(30, 1, 2), INVALID, INVALID]
 
 export class CodeTable {
   /** The table, which is indexed by the next bits of the input. */
@@ -53,17 +53,18 @@ export class CodeTable {
   }
 
   /** Builds the table from the code length of each symbol. Returns false if there is no code with these lengths. */
-  take(lengths: Uint8Array): boolean {
+  take(codeLengths: Uint8Array): boolean {
     const { entries, meanings } = this
     const next = new Int32Array(MOST_BITS + 2)
-    for (let symbol = 0; symbol < lengths.length; symbol++) if (lengths[symbol]) next[lengths[symbol] + 1]++
+    for (let symbol = 0; symbol < codeLengths.length; symbol++)
+      if (codeLengths[symbol]) next[codeLengths[symbol] + 1]++
     for (let length = 2; length < next.length; length++) next[length] = (next[length] + next[length - 1]) << 1
     if (next[MOST_BITS + 1] > 2 << MOST_BITS) return false
 
     entries.fill(INVALID, 0, FIRST)
     let free = FIRST
-    for (let symbol = 0; symbol < lengths.length; symbol++) {
-      const length = lengths[symbol]
+    for (let symbol = 0; symbol < codeLengths.length; symbol++) {
+      const length = codeLengths[symbol]
       if (!length) continue
       const code = reverseBits(next[length]++, length)
       const entry = meanings[symbol] | length

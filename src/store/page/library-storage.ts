@@ -1,6 +1,6 @@
 import type { AssetVersion, LibraryRecord, LibraryVersion } from '../../shared/store/index.ts'
 import type { LibraryStorage, MovedLibrary } from '../libraries/local-libraries.ts'
-import { KEYS, readMessage, readRecord, whenSavedToDisk, writeMessage, writeRecord } from './records.ts'
+import { flushToDisk, KEYS, parseRecord, readMessage, writeMessage, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Stores published libraries in the browser. */
@@ -10,29 +10,29 @@ export class LibraryStorageInPage implements LibraryStorage {
   load(): LibraryRecord[] {
     return this.storage
       .keys(KEYS.library(''))
-      .flatMap((key) => readRecord<LibraryRecord>(this.storage.get(key)) ?? [])
+      .flatMap((key) => parseRecord<LibraryRecord>(this.storage.get(key)) ?? [])
       .filter((record) => record.libraryFileKey)
   }
 
-  loadMoved(): [string, MovedLibrary][] {
+  loadReplacements(): [string, MovedLibrary][] {
     return this.storage.keys(KEYS.libraryMoved('')).flatMap((key): [string, MovedLibrary][] => {
-      const moved = readRecord<MovedLibrary>(this.storage.get(key))
+      const moved = parseRecord<MovedLibrary>(this.storage.get(key))
       return moved ? [[key.slice(KEYS.libraryMoved('').length), moved]] : []
     })
   }
 
   async writeMoved(library: string, moved: MovedLibrary): Promise<void> {
     writeRecord(this.storage, KEYS.libraryMoved(library), moved)
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
   }
 
   async writeRecord(record: LibraryRecord): Promise<void> {
     writeRecord(this.storage, KEYS.library(record.libraryFileKey), record)
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
   }
 
   async readVersion(library: string, version: number): Promise<LibraryVersion | null> {
-    return readRecord(this.storage.get(KEYS.libraryVersion(library, version)))
+    return parseRecord(this.storage.get(KEYS.libraryVersion(library, version)))
   }
 
   async writeVersion(manifest: LibraryVersion): Promise<void> {
@@ -52,16 +52,16 @@ export class LibraryStorageInPage implements LibraryStorage {
     writeMessage(this.storage, KEYS.libraryAsset(library, asset), message)
   }
 
-  async takeBack(library: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
-    this.storage.remove(KEYS.libraryVersion(library, version))
-    for (const asset of payloads) this.storage.remove(KEYS.libraryAsset(library, asset))
-    await whenSavedToDisk(this.storage)
+  async takeBack(libraryKey: string, version: number, payloads: readonly AssetVersion[]): Promise<void> {
+    this.storage.remove(KEYS.libraryVersion(libraryKey, version))
+    for (const asset of payloads) this.storage.remove(KEYS.libraryAsset(libraryKey, asset))
+    await flushToDisk(this.storage)
   }
 
-  async deleteVersions(library: string): Promise<void> {
-    for (const prefix of [KEYS.libraryVersions(library), KEYS.libraryAssets(library)]) {
+  async deleteVersionsAndAssets(libraryKey: string): Promise<void> {
+    for (const prefix of [KEYS.libraryVersions(libraryKey), KEYS.libraryAssets(libraryKey)]) {
       for (const key of this.storage.keys(prefix)) this.storage.remove(key)
     }
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
   }
 }

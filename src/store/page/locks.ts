@@ -38,7 +38,7 @@ const EDIT_REQUEST_CHANNEL = 'mirelo:files'
  * Locks a file while no page is editing it, so that one of the pages that show it can keep it up to date. `taken` is
  * called each time this page gets the lock, and `left` before another page gets it. Returns a function that ends this.
  */
-export function lockWhileNotEdited(
+export function holdLockUnlessEdited(
   fileKey: string,
   { taken, left }: { taken(): Promise<void>; left(): Promise<void> },
 ): () => void {

@@ -126,7 +126,7 @@ export function parseWithBytes(text: string): unknown {
 }
 
 /** Parses a stored record. Returns null if it is missing or invalid. */
-export function readRecord<T>(text: string | null): T | null {
+export function parseRecord<T>(text: string | null): T | null {
   if (text === null) return null
   try {
     return parseWithBytes(text) as T
@@ -155,17 +155,17 @@ export function saveCurrentSchema(storage: KeyValueStorage): void {
 }
 
 /** Converts a stored message to the current schema. */
-export function toCurrentSchema(
+export function convertToCurrentSchema(
   storage: KeyValueStorage,
   message: Uint8Array,
-  schema = SCHEMA_SHA1,
+  schemaSha1 = SCHEMA_SHA1,
 ): Uint8Array {
-  if (schema === SCHEMA_SHA1) return message
-  let binary = schemas.get(schema)
+  if (schemaSha1 === SCHEMA_SHA1) return message
+  let binary = schemas.get(schemaSha1)
   if (!binary) {
-    const text = storage.get(KEYS.schema(schema))
-    if (text === null) throw new StoreError('corrupt', `schema ${schema} is missing`)
-    schemas.set(schema, (binary = base64ToBytes(text)))
+    const text = storage.get(KEYS.schema(schemaSha1))
+    if (text === null) throw new StoreError('corrupt', `schema ${schemaSha1} is missing`)
+    schemas.set(schemaSha1, (binary = base64ToBytes(text)))
   }
   return encodeMessage(decodeOlderMessage(binary, message).message)
 }
@@ -177,14 +177,18 @@ export async function readMessage(storage: KeyValueStorage, key: string): Promis
   const text = storage.getAsync ? await storage.getAsync(key) : storage.get(key)
   if (text === null) return null
   if (text[HASH_LENGTH] !== ':') return base64ToBytes(text)
-  return toCurrentSchema(storage, base64ToBytes(text.slice(HASH_LENGTH + 1)), text.slice(0, HASH_LENGTH))
+  return convertToCurrentSchema(
+    storage,
+    base64ToBytes(text.slice(HASH_LENGTH + 1)),
+    text.slice(0, HASH_LENGTH),
+  )
 }
 
 export const writeMessage = (storage: KeyValueStorage, key: string, message: Uint8Array) =>
   writeText(storage, key, `${SCHEMA_SHA1}:${bytesToBase64(message)}`)
 
 /** Waits until everything written so far is on disk. Throws if the browser can't save it. */
-export async function whenSavedToDisk(storage: KeyValueStorage): Promise<void> {
+export async function flushToDisk(storage: KeyValueStorage): Promise<void> {
   try {
     await storage.flush?.()
   } catch (error) {
@@ -194,8 +198,8 @@ export async function whenSavedToDisk(storage: KeyValueStorage): Promise<void> {
 }
 
 /** Returns the file key in a storage key such as `mirelo.meta.FILEKEY`. Returns null if the key isn't of this kind. */
-export function fileKeyInStorageKey(key: string, kind: string): string | null {
-  const start = `${KV_PREFIX}${kind}.`
-  const fileKey = key.startsWith(start) ? key.slice(start.length).split('.')[0]! : null
+export function parseFileKey(storageKey: string, recordKind: string): string | null {
+  const start = `${KV_PREFIX}${recordKind}.`
+  const fileKey = storageKey.startsWith(start) ? storageKey.slice(start.length).split('.')[0]! : null
   return isFileKey(fileKey) ? fileKey : null
 }

@@ -2,7 +2,7 @@ import { type FilesRepository, StoreError } from '../../shared/store/index.ts'
 import type { Owner } from '../server.ts'
 import { refuseOrganisationFile } from '../unavailable.ts'
 import { checkUndoHistory } from '../undo-history.ts'
-import { whenSavedToDisk } from './records.ts'
+import { flushToDisk } from './records.ts'
 import type { StoreInPage } from './store.ts'
 
 /** Creates the interface through which one connection uses files. */
@@ -24,8 +24,8 @@ export function createFilesRepository(store: StoreInPage, owner: Owner): FilesRe
         .catch((error) => store.log('warn', `${fileKey}: compaction failed`, error))
       return ack
     },
-    saveSnapshot: async (fileKey, save) => documents.saveSnapshot(fileKey, save, owner),
-    flush: async (fileKey) => files.run(fileKey, () => whenSavedToDisk(store.storage)),
+    saveSnapshot: async (fileKey, save) => documents.saveEditorSnapshot(fileKey, save, owner),
+    flush: async (fileKey) => files.run(fileKey, () => flushToDisk(store.storage)),
     setUiState: (fileKey, patch) => files.setUiState(fileKey, patch),
     setUndoHistory: async (fileKey, history) => {
       const file = files.file(ws.getMeta(fileKey).fileKey)
@@ -38,7 +38,7 @@ export function createFilesRepository(store: StoreInPage, owner: Owner): FilesRe
     updateVersion: (fileKey, id, patch) => documents.updateVersion(fileKey, id, patch),
     openVersion: (fileKey, id) => documents.openVersion(fileKey, id),
     duplicateVersion: (fileKey, id) => store.duplicateVersion(fileKey, id),
-    restoreDiff: (fileKey, id) => documents.restoreDiff(fileKey, id),
+    restoreDiff: (fileKey, id) => documents.createRestoreChange(fileKey, id),
     importLocalCopy: nowhere,
     exportLocalCopy: nowhere,
     // only the page that has the file open exports it, and it converts the document by itself

@@ -1,6 +1,6 @@
 import type { ServiceStorage } from '../service.ts'
 import { createChatStorage } from './chats.ts'
-import { KEYS, readRecord, whenSavedToDisk, writeRecord } from './records.ts'
+import { flushToDisk, KEYS, parseRecord, writeRecord } from './records.ts'
 import type { KeyValueStorage } from './storage.ts'
 
 /** Gives the store's services access to the browser's storage. */
@@ -11,10 +11,10 @@ export const createServiceStorage = (
   ws,
   log,
   record: (name) => ({
-    load: async () => readRecord(storage.get(KEYS.own(name))),
+    load: async () => parseRecord(storage.get(KEYS.own(name))),
     async save(record) {
       writeRecord(storage, KEYS.own(name), record)
-      await whenSavedToDisk(storage)
+      await flushToDisk(storage)
     },
   }),
   textsBeside(name) {
@@ -24,7 +24,7 @@ export const createServiceStorage = (
       load: async (fileKey) => storage.get(key(fileKey)),
       async save(fileKey, text) {
         storage.set(key(fileKey), text)
-        await whenSavedToDisk(storage)
+        await flushToDisk(storage)
       },
       async setAside(fileKey) {
         storage.set(damaged(fileKey), storage.get(key(fileKey)) ?? '')

@@ -18,18 +18,18 @@ import type { DraftRegistration } from '../file-operations.ts'
 import { prepareImagesForCopy } from '../images-for-copy.ts'
 import { type Interchange, interchange as ownInterchange } from '../interchange.ts'
 import { LocalLibraries } from '../libraries/local-libraries.ts'
-import { librariesWithoutCloud } from '../libraries/router.ts'
+import { createLocalOnlyRouter } from '../libraries/router.ts'
 import { consoleLog, type Log } from '../log.ts'
-import { checkThumbnail, pngSize } from '../png-size.ts'
+import { readPngSize, requireThumbnailSize } from '../png-size.ts'
 import type { StoreExtension } from '../root.ts'
 import type { ChangesAfter, Owner, ServedStore } from '../server.ts'
 import { TEXTS_BESIDE_DOCUMENTS } from '../service.ts'
 import { openServices, type Services, serviceCalls } from '../services.ts'
 import { highestSessionNumber } from '../session-numbers.ts'
-import { completeRepositories } from '../unavailable.ts'
+import { fillMissingRepositories } from '../unavailable.ts'
 import { versionDateLabel } from '../versions.ts'
 import { WorkspaceModel } from '../workspace/model.ts'
-import { createWorkspaceRepository, itemsToEmptyFromTrash } from '../workspace/repository.ts'
+import { collectItemsInTrash, createWorkspaceRepository } from '../workspace/repository.ts'
 import {
   checkNewFileName,
   cleanEditorType,
@@ -46,11 +46,11 @@ import { applyOtherPageWrite } from './follow-other-pages.ts'
 import { CloudHostsInPage } from './hosts.ts'
 import { LibraryStorageInPage } from './library-storage.ts'
 import {
+  flushToDisk,
   KEYS,
-  readRecord,
+  parseRecord,
   type StoredImage,
   saveCurrentSchema,
-  whenSavedToDisk,
   writeRecord,
 } from './records.ts'
 import { createFilesRepository } from './repository.ts'
@@ -141,7 +141,7 @@ export class StoreInPage implements ServedStore {
     this.libraries = new LocalLibraries({
       shelf,
       records: shelf.load(),
-      moved: shelf.loadMoved(),
+      moved: shelf.loadReplacements(),
       workspace: ws,
       hlc,
       log,
@@ -160,14 +160,14 @@ export class StoreInPage implements ServedStore {
     const deviceOrdinal = Number(storage.get(KEYS.device)) || FIRST_DEVICE
     const hlc = new HlcClock(deviceOrdinal, clock)
     saveCurrentSchema(storage)
-    const stored = readRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
+    const stored = parseRecord<WorkspaceRecord>(storage.get(KEYS.workspace))
     const records = <T>(prefix: string) =>
-      storage.keys(prefix).flatMap((key) => readRecord<T>(storage.get(key)) ?? [])
+      storage.keys(prefix).flatMap((key) => parseRecord<T>(storage.get(key)) ?? [])
     const ws = new WorkspaceModel({
       workspace: stored ?? newWorkspaceRecord(clock.now(), options.teamName),
-      prefs: { ...defaultPrefs(), ...readRecord<WorkspacePrefs>(storage.get(KEYS.prefs)) },
+      prefs: { ...defaultPrefs(), ...parseRecord<WorkspacePrefs>(storage.get(KEYS.prefs)) },
       folders: records<FolderRecord>(KEYS.folder('')).filter((folder) => folder.id),
-      files: records<FileMeta>(KEYS.meta('')).flatMap((meta) => openableFileRecord(storage, meta)),
+      files: records<FileMeta>(KEYS.meta('')).flatMap((meta) => toOpenableRecords(storage, meta)),
       clock,
       hlc,
       writer: createRecordWriter(storage),
@@ -181,7 +181,7 @@ export class StoreInPage implements ServedStore {
       writeRecord(storage, KEYS.prefs, ws.prefs)
       await options.seed?.(store)
       // if the browser can't save anything, the page still works until it is closed
-      await whenSavedToDisk(storage).catch((error) =>
+      await flushToDisk(storage).catch((error) =>
         log('warn', "nothing can be kept in this browser's storage", error),
       )
     }
@@ -212,15 +212,15 @@ export class StoreInPage implements ServedStore {
     this.deviceOrdinal = ordinal
     this.hlc.setDeviceOrdinal(ordinal)
     this.storage.set(KEYS.device, String(ordinal))
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
   }
 
   api(owner: Owner = {}): StoreRepositories {
-    const api = completeRepositories({
+    const api = fillMissingRepositories({
       files: createFilesRepository(this, owner),
       workspace: createWorkspaceRepository(this.ws, this, (task) => this.changeRecords(task)),
       blobs: this.blobs,
-      libraries: librariesWithoutCloud(this.libraries),
+      libraries: createLocalOnlyRouter(this.libraries),
       ...serviceCalls(this.services),
     })
     return this.extension?.serve(api) ?? api
@@ -230,7 +230,7 @@ export class StoreInPage implements ServedStore {
   changeRecords<T>(task: () => Promise<T>): Promise<T> {
     return this.ws.queue.run(async () => {
       const result = await task()
-      await whenSavedToDisk(this.storage)
+      await flushToDisk(this.storage)
       return result
     })
   }
@@ -238,9 +238,9 @@ export class StoreInPage implements ServedStore {
   async addFile(input: NewPageFile): Promise<FileMeta> {
     const table = NodeTable.fromMessage(decodeMessage(input.snapshot))
     const { fileKey = newFileKey() } = input
-    if (input.folderId !== null) this.ws.tree.requireOpenFolder(input.folderId)
+    if (input.folderId !== null) this.ws.tree.requireUntrashedFolder(input.folderId)
     if (input.thumbnail) writeRecord(this.storage, KEYS.thumbnail(fileKey), input.thumbnail)
-    await this.files.create(fileKey, input.snapshot, {
+    await this.files.saveNewFile(fileKey, input.snapshot, {
       snapshotSeq: 0,
       ...(table.derivedDataVersion ? { derivedDataVersion: table.derivedDataVersion } : {}),
       nextLocal: input.exactCounter
@@ -293,13 +293,13 @@ export class StoreInPage implements ServedStore {
     fileKey: string,
     options: { name?: string; editorType?: EditorType } = {},
   ): Promise<FileMeta> {
-    const { message, record } = await this.documents.headSnapshot(fileKey)
+    const { message, record } = await this.documents.compactToSnapshot(fileKey)
     const source = this.ws.getMeta(fileKey)
     const name = typeof options.name === 'string' && options.name.trim().slice(0, LONGEST_COPY_NAME)
     return this.addFile({
       name: name || `${source.name} (Copy)`,
       folderId: this.ws.isFolderTrashed(source.folderId) ? null : source.folderId,
-      snapshot: withNewAssets(message),
+      snapshot: renewAssetIdentities(message),
       nextLocal: record.nextLocal,
       thumbnail: this.thumbnail(fileKey),
       thumbSize: source.thumbnail ?? undefined,
@@ -315,7 +315,7 @@ export class StoreInPage implements ServedStore {
     return this.addFile({
       name: `${source.name} (${version.title ?? versionDateLabel(version.createdAt)})`,
       folderId: null,
-      snapshot: withNewAssets(message),
+      snapshot: renewAssetIdentities(message),
       nextLocal,
       editorType: source.editorType,
       source: fileKey,
@@ -327,7 +327,7 @@ export class StoreInPage implements ServedStore {
     png: Uint8Array,
     size: { width?: number; height?: number } = {},
   ): Promise<void> {
-    const own = checkThumbnail(png)
+    const own = requireThumbnailSize(png)
     this.ws.getMeta(fileKey)
     writeRecord(this.storage, KEYS.thumbnail(fileKey), {
       bytes: png,
@@ -338,7 +338,7 @@ export class StoreInPage implements ServedStore {
   }
 
   thumbnail(fileKey: string): StoredImage | null {
-    return readRecord<StoredImage>(this.storage.get(KEYS.thumbnail(fileKey)))
+    return parseRecord<StoredImage>(this.storage.get(KEYS.thumbnail(fileKey)))
   }
 
   async fileDetails(fileKey: string) {
@@ -349,7 +349,7 @@ export class StoreInPage implements ServedStore {
       return fileDetailsOf({ meta, documentHere: false, disk, versions: [], blobs: [], previews })
     }
     return this.files.run(fileKey, async (_, { record, frames }) => {
-      const snapshot = await this.files.snapshotOf(fileKey, record)
+      const snapshot = await this.files.readSnapshot(fileKey, record)
       const refs = new Set([...record.blobRefs, ...record.versions.flatMap((version) => version.blobRefs)])
       return fileDetailsOf({
         meta,
@@ -374,14 +374,14 @@ export class StoreInPage implements ServedStore {
     space?: FileMeta['space'],
   ): Promise<FileMeta> {
     if (!(bytes instanceof Uint8Array)) throw invalidInputError("importFigBytes needs the file's bytes")
-    if (folderId !== null) this.ws.tree.requireOpenFolder(folderId)
+    if (folderId !== null) this.ws.tree.requireUntrashedFolder(folderId)
     const options = {
       name: typeof name === 'string' ? name : '',
       sessionID: composeSessionId(this.deviceOrdinal, 1),
     }
     const prepared = await this.interchange.prepareImport(bytes, options)
     for (const image of prepared.images.values()) await this.blobs.put(image)
-    const thumbSize = prepared.thumbnail && pngSize(prepared.thumbnail)
+    const thumbSize = prepared.thumbnail && readPngSize(prepared.thumbnail)
     const meta = await this.addFile({
       name: prepared.name,
       folderId,
@@ -399,7 +399,7 @@ export class StoreInPage implements ServedStore {
   readonly convertedDocuments = new ConvertedDocuments()
 
   async exportFigBytes(fileKey: string): Promise<Uint8Array> {
-    const { message, record } = await this.documents.headSnapshot(fileKey)
+    const { message, record } = await this.documents.compactToSnapshot(fileKey)
     const thumbnail = this.thumbnail(fileKey)
     const copy = await this.interchange.writeLocalCopy({
       message: this.convertedDocuments.convertedDocumentOf(fileKey)?.document ?? message,
@@ -413,7 +413,7 @@ export class StoreInPage implements ServedStore {
   }
 
   async emptyTrash(): Promise<void> {
-    await this.deleteItems(itemsToEmptyFromTrash(this.ws))
+    await this.deleteItems(collectItemsInTrash(this.ws))
   }
 
   async deleteItems({ files, folders }: { files: string[]; folders: string[] }): Promise<void> {
@@ -435,7 +435,7 @@ export class StoreInPage implements ServedStore {
     }
     for (const id of this.ws.tree.sortOutermostFirst(folders).reverse())
       await this.ws.queue.run(() => this.ws.tree.deleteFolder(id))
-    await whenSavedToDisk(this.storage)
+    await flushToDisk(this.storage)
   }
 
   /** Ends the store, but leaves the storage open. */
@@ -449,7 +449,7 @@ export class StoreInPage implements ServedStore {
  * Returns the record of a file whose document is in this browser or can be downloaded from the cloud. The record comes
  * in a list, which is empty for all other files.
  */
-function openableFileRecord(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
+function toOpenableRecords(storage: KeyValueStorage, meta: FileMeta): FileMeta[] {
   if (!isFileKey(meta.fileKey)) return []
   if (storage.get(KEYS.file(meta.fileKey)) !== null) return [meta]
   return meta.cloud?.key ? [{ ...meta, cloud: { ...meta.cloud, remote: true } }] : []
@@ -470,7 +470,7 @@ function createRecordWriter(storage: KeyValueStorage) {
  * Returns the document for a copy of a file. Its components and styles count as new, because two files must not publish
  * the same ones.
  */
-function withNewAssets(message: Uint8Array): Uint8Array {
+function renewAssetIdentities(message: Uint8Array): Uint8Array {
   const decoded = decodeMessage(message)
   const copy = withoutOwnAssetKeys(decoded)
   return copy === decoded ? message : encodeMessage(copy)

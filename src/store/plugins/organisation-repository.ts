@@ -38,11 +38,11 @@ export function createOrgPluginsRepository(plugins: OrgPlugins): OrgPluginsRepos
     publish: async (org, bundle, meta) => plugins.publish(String(org), bundle, meta),
     removePrivate: async (pluginId) => plugins.removePrivate(checkPluginId(pluginId)),
     async approved(org, kind) {
-      const approved = await plugins.approvedPlugins(String(org), kindOf(kind))
+      const approved = await plugins.loadApprovedPlugins(String(org), kindOf(kind))
       if (!approved) throw new StoreError('offline', t('Not known without a connection'))
       return approved
     },
-    allowed: async (fileKey, ref) => plugins.checkMayRun(fileKey, ref),
+    allowed: async (fileKey, ref) => plugins.checkRunPermission(fileKey, ref),
 
     async request(given, wish) {
       const org = String(given)

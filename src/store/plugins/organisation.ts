@@ -297,7 +297,7 @@ export class OrgPlugins {
    * Returns the plugins that an organisation has approved. Returns null if this device is offline and has no cached
    * list.
    */
-  async approvedPlugins(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
+  async loadApprovedPlugins(orgId: string, kind: ExtensionKind): Promise<PluginApproval[] | null> {
     const key = `${orgId}\n${kind}`
     void this.#me
     const memo = this.#approved.get(key)
@@ -336,8 +336,8 @@ export class OrgPlugins {
     return info?.policy ?? null
   }
 
-  async checkMayRun(fileKey: unknown, given: unknown) {
-    const { id, kind, source } = checkPluginRef(given)
+  async checkRunPermission(fileKey: unknown, pluginRef: unknown) {
+    const { id, kind, source } = checkPluginRef(pluginRef)
     const { cloud, log, spaceOf } = this.#host
     const space = typeof fileKey === 'string' ? spaceOf(fileKey) : null
     const isForeign = source.type === 'private' && source.orgId !== space?.orgId
@@ -358,7 +358,7 @@ export class OrgPlugins {
     if (!info) return { ok: false, reason: 'approval', canRequest: false } as const
 
     const workspace = teamId ? await this.#workspaceOf(orgId, teamId) : null
-    const approvals = await this.approvedPlugins(orgId, kind).catch((error) => {
+    const approvals = await this.loadApprovedPlugins(orgId, kind).catch((error) => {
       log('warn', `${orgId}: the approved ${kind}s couldn't be read`, error)
       return null
     })

@@ -14,7 +14,7 @@ import {
   type StoreRepositories,
 } from '../../shared/store/index.ts'
 import type { ServiceStorage } from '../service.ts'
-import { unavailableRepository } from '../unavailable.ts'
+import { createUnavailableRepository } from '../unavailable.ts'
 
 type RecordKeeper = ReturnType<ServiceStorage['record']>
 
@@ -108,6 +108,6 @@ export class PersonalPlugins {
         await this.#changeRecord((lists) => addRecentPlugin(lists, ref))
       },
     }
-    return { ...unavailableRepository('plugins'), ...own } as StoreRepositories['plugins']
+    return { ...createUnavailableRepository('plugins'), ...own } as StoreRepositories['plugins']
   }
 }

@@ -75,7 +75,7 @@ const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (character) => `&#$
  * Returns the preview viewer's HTML page with a preview's data in it. It can be opened from disk without a network
  * connection.
  */
-export function inlinePreviewHtml(template: string, { manifest, doc, images }: PreviewPackage): string {
+export function embedPreviewInHtml(template: string, { manifest, doc, images }: PreviewPackage): string {
   if (!template.includes(EMBEDDED_PACKAGE_PLACEHOLDER))
     throw new Error('the viewer page has no place for the preview’s data')
   const data = JSON.stringify({

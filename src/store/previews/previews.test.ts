@@ -4,7 +4,7 @@ import { parsePreviewManifest, parsePreviewOptions } from '../../shared/preview/
 import { decodeMessage } from '../../shared/schema/index.ts'
 import { StoreError } from '../../shared/store/index.ts'
 import type { CloudClient } from '../cloud/client.ts'
-import { buildPreviewPackage, inlinePreviewHtml } from './build-package.ts'
+import { buildPreviewPackage, embedPreviewInHtml } from './build-package.ts'
 import { previewPagesOf } from './pages.ts'
 import { createPreviewService } from './service.ts'
 
@@ -52,7 +52,7 @@ test('a preview contains the chosen pages and what their layers need from others
   expect(kept).not.toContain('Unused')
   expect(previewPagesOf(decodeMessage(doc))).toHaveLength(1)
   await expect(buildPreviewPackage(input({ pageIds: ['9:9'] }), plain)).rejects.toThrow('none of the chosen')
-  const html = inlinePreviewHtml('<title>x</title><!--preview-data-->', { manifest, doc, images: new Map() })
+  const html = embedPreviewInHtml('<title>x</title><!--preview-data-->', { manifest, doc, images: new Map() })
   expect(html.match(/<\/script>/g)).toHaveLength(1)
   expect(html).toContain('<title>A &#60;/script&#62; $&#38; B</title>')
 })

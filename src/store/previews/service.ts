@@ -11,7 +11,7 @@ import type { CloudClient } from '../cloud/client.ts'
 import { prepareImagesForCopy } from '../images-for-copy.ts'
 import type { Log } from '../log.ts'
 import { SerialQueue } from '../serial-queue.ts'
-import { buildPreviewPackage, inlinePreviewHtml } from './build-package.ts'
+import { buildPreviewPackage, embedPreviewInHtml } from './build-package.ts'
 
 export interface PreviewsHost {
   client: CloudClient
@@ -206,7 +206,7 @@ export function createPreviewService(host: PreviewsHost) {
           throw new StoreError('io', t("The preview viewer isn't part of this build"))
         })
         const { made } = await packageFor(fileKey, given, host.randomText(ID_LENGTH))
-        const bytes = new TextEncoder().encode(inlinePreviewHtml(template, made))
+        const bytes = new TextEncoder().encode(embedPreviewInHtml(template, made))
         await html.write(path, bytes)
         return {
           path,

@@ -30,7 +30,7 @@ function checkText(value: unknown, maxLength: number, what: string): string {
 const finiteOrZero = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0)
 
 /** Checks the description of a layer from a page. Returns its fields in the order in which they are stored. */
-function checkSearchDoc(value: unknown): SearchDoc {
+function parseSearchDoc(value: unknown): SearchDoc {
   if (typeof value !== 'object' || value === null) throw invalidInputError('missing doc')
   const doc = value as Record<keyof SearchDoc, unknown>
   if (!isKind(doc.kind)) throw invalidInputError('bad kind')
@@ -53,20 +53,21 @@ function checkSearchDoc(value: unknown): SearchDoc {
 const isList = (value: unknown): value is ArrayLike<number> =>
   Array.isArray(value) || (ArrayBuffer.isView(value) && !(value instanceof DataView))
 
-function checkVector(value: unknown, width: number, what: string): ArrayLike<number> {
+function requireVectorLength(value: unknown, expectedLength: number, vectorName: string): ArrayLike<number> {
   const length = isList(value) ? value.length : 0
-  if (length !== width) throw invalidInputError(`${what} vector has ${length} values, not ${width}`)
+  if (length !== expectedLength)
+    throw invalidInputError(`${vectorName} vector has ${length} values, not ${expectedLength}`)
   return value as ArrayLike<number>
 }
 
-export function checkEntry(value: unknown): IndexEntry {
+export function parseIndexEntry(value: unknown): IndexEntry {
   const { doc, thumb, vectors } = (value ?? {}) as Record<string, unknown>
-  const cleaned = checkSearchDoc(doc)
+  const cleaned = parseSearchDoc(doc)
   if (!(thumb instanceof Uint8Array) || thumb.length > MAX_THUMB) throw invalidInputError('bad thumbnail')
   const { clip, text } = (vectors ?? {}) as Record<string, unknown>
   return createIndexEntry(cleaned, thumb.slice(), {
-    clip: checkVector(clip, CLIP_DIM, 'clip'),
-    text: checkVector(text, TEXT_DIM, 'text'),
+    clip: requireVectorLength(clip, CLIP_DIM, 'clip'),
+    text: requireVectorLength(text, TEXT_DIM, 'text'),
   })
 }
 
@@ -76,7 +77,7 @@ export function checkNodeIds(value: unknown): string[] {
   return value
 }
 
-export function checkQuery(value: unknown): SearchQuery {
+export function parseSearchQuery(value: unknown): SearchQuery {
   if (typeof value !== 'object' || value === null) throw invalidInputError('missing query')
   const { kinds, sort, fileKey, libraryKey, clip, textVec, text, limit } = value as SearchQuery
   if (kinds !== undefined && !(Array.isArray(kinds) && kinds.every(isKind)))
@@ -88,8 +89,8 @@ export function checkQuery(value: unknown): SearchQuery {
     ...(fileKey === undefined ? {} : { fileKey: checkFileKey(fileKey) }),
     ...(libraryKey === undefined ? {} : { libraryKey: checkText(libraryKey, LONGEST_ID, 'library key') }),
     ...(typeof text === 'string' ? { text } : {}),
-    ...(clip === undefined ? {} : { clip: checkVector(clip, CLIP_DIM, 'clip') }),
-    ...(textVec === undefined ? {} : { textVec: checkVector(textVec, TEXT_DIM, 'text') }),
+    ...(clip === undefined ? {} : { clip: requireVectorLength(clip, CLIP_DIM, 'clip') }),
+    ...(textVec === undefined ? {} : { textVec: requireVectorLength(textVec, TEXT_DIM, 'text') }),
     ...(typeof limit === 'number' ? { limit } : {}),
   }
 }

@@ -35,7 +35,7 @@ const vectorsStart = (headerLength: number) => Math.ceil((HEADER_START + headerL
 export async function encodeIndex(
   fileKey: string,
   entries: readonly IndexEntry[],
-  old: Uint8Array | null,
+  oldIndex: Uint8Array | null,
 ): Promise<{ bytes: Uint8Array; places: Map<IndexEntry, ThumbPosition> }> {
   const rest = createTimeSlicer()
   const docs: string[] = []
@@ -65,7 +65,7 @@ export async function encodeIndex(
       view.setUint16(start + (CLIP_DIM + j) * 2, encodeHalfFloat(value, 'even'), true),
     )
     const { thumb } = entry
-    bytes.set(thumb instanceof Uint8Array ? thumb : old!.subarray(thumb.at, thumb.at + thumb.length), at)
+    bytes.set(thumb instanceof Uint8Array ? thumb : oldIndex!.subarray(thumb.at, thumb.at + thumb.length), at)
     places.set(entry, { at, length: thumb.length })
     at += thumb.length
     const pause = rest()

@@ -14,11 +14,11 @@ export interface IndexFiles {
   list(): Promise<string[]>
 }
 
-export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
+export function createDiskIndexFiles(indexFolder: string, tmpDir: string): IndexFiles {
   return {
-    size: (name) => stat(join(root, name)).then(({ size }) => size, fallbackIfMissing(null)),
+    size: (name) => stat(join(indexFolder, name)).then(({ size }) => size, fallbackIfMissing(null)),
     async readPart(name, at, length) {
-      const file = await open(join(root, name))
+      const file = await open(join(indexFolder, name))
       try {
         const bytes = new Uint8Array(length)
         const { bytesRead } = await file.read(bytes, 0, length, at)
@@ -27,12 +27,12 @@ export function indexFilesOnDisk(root: string, tmp: string): IndexFiles {
         await file.close()
       }
     },
-    read: (name) => readFile(join(root, name)),
+    read: (name) => readFile(join(indexFolder, name)),
     async write(name, bytes) {
-      await createDurableFolder(root)
-      await atomicWrite(tmp, join(root, name), bytes)
+      await createDurableFolder(indexFolder)
+      await atomicWrite(tmpDir, join(indexFolder, name), bytes)
     },
-    remove: (name) => rm(join(root, name), { force: true }),
-    list: () => readdir(root).catch(fallbackIfMissing<string[]>([])),
+    remove: (name) => rm(join(indexFolder, name), { force: true }),
+    list: () => readdir(indexFolder).catch(fallbackIfMissing<string[]>([])),
   }
 }

@@ -16,14 +16,18 @@ const SIMILARITY = { least: 0.25, wordsFrom: 0.15, wordsTimes: 3 }
  * Rates how well a name matches the search text: 3 if they are equal, 2 if the name starts with the text, 1 if it
  * contains all of its words, and 0 otherwise.
  */
-export function rateNameMatch(key: string, wanted: string, words: readonly string[]): number {
-  if (!wanted) return 0
-  if (key === wanted) return 3
-  if (key.startsWith(wanted)) return 2
-  return words.every((word) => key.includes(word)) ? 1 : 0
+export function rateNameMatch(
+  normalizedName: string,
+  searchText: string,
+  searchWords: readonly string[],
+): number {
+  if (!searchText) return 0
+  if (normalizedName === searchText) return 3
+  if (normalizedName.startsWith(searchText)) return 2
+  return searchWords.every((word) => normalizedName.includes(word)) ? 1 : 0
 }
 
-function cosine(a: Float32Array, b: Float32Array | null): number {
+function dotProduct(a: Float32Array, b: Float32Array | null): number {
   if (!b) return 0
   let sum = 0
   for (let i = 0; i < a.length; i++) sum += a[i]! * b[i]!
@@ -40,11 +44,11 @@ function createSimilarityScorer({ clip, textVec }: SearchQuery): (entry: IndexEn
   if (sentence) {
     const { wordsFrom, wordsTimes } = SIMILARITY
     return (entry) => {
-      const seen = picture ? (cosine(picture, entry.clip) - wordsFrom) * wordsTimes : 0
-      return Math.max(cosine(sentence, entry.text), seen)
+      const seen = picture ? (dotProduct(picture, entry.clip) - wordsFrom) * wordsTimes : 0
+      return Math.max(dotProduct(sentence, entry.text), seen)
     }
   }
-  return picture ? (entry) => cosine(picture, entry.clip) : () => null
+  return picture ? (entry) => dotProduct(picture, entry.clip) : () => null
 }
 
 interface Found {

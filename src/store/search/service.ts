@@ -13,7 +13,7 @@ import type { Log } from '../log.ts'
 import { SerialQueue } from '../serial-queue.ts'
 import type { WorkspaceModel } from '../workspace/model.ts'
 import { invalidInputError } from '../workspace/rules.ts'
-import { checkEntry, checkFileKey, checkNodeIds, checkQuery } from './check-input.ts'
+import { checkFileKey, checkNodeIds, parseIndexEntry, parseSearchQuery } from './check-input.ts'
 import type { IndexEntry } from './entries.ts'
 import { decodeIndex, encodeIndex } from './index-file.ts'
 import type { IndexFiles } from './index-storage.ts'
@@ -34,7 +34,7 @@ export interface SearchHost {
  * Whether the layers of a file can be found. Branches, files in Trash and files that the user can't open are left out,
  * as in the search of the home page.
  */
-export const isFindable = (ws: WorkspaceModel, file: FileMeta): boolean =>
+export const isSearchable = (ws: WorkspaceModel, file: FileMeta): boolean =>
   !(
     file.branch ||
     ws.isInTrash(file) ||
@@ -71,7 +71,7 @@ export class SearchService {
     this.#host = host
   }
 
-  repository(): SearchRepository {
+  createRepository(): SearchRepository {
     return {
       upsert: async (entries) => this.#upsert(entries),
       remove: async (fileKey, nodeIds) =>
@@ -104,7 +104,7 @@ export class SearchService {
 
   async #upsert(entries: unknown): Promise<void> {
     if (!Array.isArray(entries)) throw invalidInputError('entries must be a list')
-    const cleaned = entries.map(checkEntry)
+    const cleaned = entries.map(parseIndexEntry)
     const byFile = new Map<string, IndexEntry[]>()
     for (const entry of cleaned) {
       const { fileKey } = entry.doc
@@ -132,7 +132,7 @@ export class SearchService {
   }
 
   async #query(asked: unknown): Promise<SearchHit[]> {
-    const query = checkQuery(asked)
+    const query = parseSearchQuery(asked)
     const library = query.libraryKey === undefined ? null : this.#fileOfLibrary(query.libraryKey)
     // this device may have no copy of the library
     if (library === undefined) return []

@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n/index.ts'
 import { type FileMeta, type FolderRecord, MAX_FOLDER_DEPTH, StoreError } from '../../shared/store/index.ts'
 import type { WorkspaceModel, WorkspaceWriter } from './model.ts'
-import { checkColor, checkName, folderPath, invalidInputError, newFolderRecord } from './rules.ts'
+import { checkColor, checkName, folderWithAncestors, invalidInputError, newFolderRecord } from './rules.ts'
 
 type Stamp = <R extends { _clk: Record<string, string> }>(record: R, fields: string[]) => R
 
@@ -14,7 +14,7 @@ export class FolderTree {
   ) {}
 
   path(id: string | null): FolderRecord[] {
-    return folderPath(this.model.folders, id)
+    return folderWithAncestors(this.model.folders, id)
   }
 
   /** Returns the ids of a folder and of all folders inside it. */
@@ -40,7 +40,7 @@ export class FolderTree {
   }
 
   /** Returns the folder with this id, to put something into it. Throws if the folder doesn't exist or is in Trash. */
-  requireOpenFolder(id: unknown): FolderRecord {
+  requireUntrashedFolder(id: unknown): FolderRecord {
     const folder = typeof id === 'string' ? this.model.folders.get(id) : undefined
     if (!folder) throw new StoreError('not-found', t('No such folder'))
     if (this.model.isFolderTrashed(folder.id)) throw invalidInputError(t('That folder is in Trash'))
@@ -53,7 +53,7 @@ export class FolderTree {
   ): Promise<FolderRecord> {
     const name = checkName(input.name, 'folder')
     const parentId = input.parentId ?? null
-    if (parentId !== null) this.requireOpenFolder(parentId)
+    if (parentId !== null) this.requireUntrashedFolder(parentId)
     this.#checkDepth(this.path(parentId).length + 1)
     const { account } = this.model
     const made = newFolderRecord(id, this.model.clock.now())
@@ -75,7 +75,7 @@ export class FolderTree {
     if (patch.color !== undefined) changes.color = checkColor(patch.color)
     if (patch.parentId !== undefined && patch.parentId !== folder.parentId) {
       if (patch.parentId !== null) {
-        const parent = this.requireOpenFolder(patch.parentId)
+        const parent = this.requireUntrashedFolder(patch.parentId)
         if (this.folderIdsWithin(id).has(parent.id))
           throw invalidInputError(t("A folder can't be moved into itself"))
         this.#checkDepth(this.path(parent.id).length + this.#height(id))

@@ -17,7 +17,7 @@ export function listFiles(model: WorkspaceModel, query: FileQuery): ListedFile[]
  * Returns copies of all folders, except those that another account on this device created and in which this user has no
  * files.
  */
-export function listFolders(model: WorkspaceModel): FolderRecord[] {
+export function listVisibleFolders(model: WorkspaceModel): FolderRecord[] {
   const { tree } = model
   const shown = new Set<FolderRecord>()
   const show = (id: string | null) => {

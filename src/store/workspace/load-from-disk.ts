@@ -66,7 +66,7 @@ export async function loadWorkspace(options: LoadOptions): Promise<WorkspaceMode
   const workspace = await readOrSetAsideRecord<WorkspaceRecord>(join(dirs.root, 'workspace.json'), log)
   const prefs = await readOrSetAsideRecord<WorkspacePrefs>(join(dirs.root, 'prefs.json'), log)
   const folders = await loadFolders(dirs, log)
-  const files = await loadFiles(options)
+  const files = await loadFileRecords(options)
   const model = new WorkspaceModel({
     workspace: { ...newWorkspaceRecord(clock.now(), options.teamName), ...workspace },
     prefs: { ...defaultPrefs(), ...prefs },
@@ -109,10 +109,14 @@ function createDiskWriter(dirs: WorkspaceDirs): WorkspaceWriter {
  * Reads a record or its backup. Tries again after an error, so that a temporary problem with the disk doesn't look like
  * a lost record.
  */
-async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => boolean): Promise<T | null> {
+async function readRecordOrBackup<T>(
+  path: string,
+  log: Log,
+  isValid?: (record: T) => boolean,
+): Promise<T | null> {
   for (let attempt = 1; ; attempt++) {
     try {
-      const read = await readJsonWithBackup<T>(path, isSound)
+      const read = await readJsonWithBackup<T>(path, isValid)
       if (read?.fromBackup) {
         const name = basename(path)
         log('warn', `${name} was unreadable; using ${name}.bak`)
@@ -127,7 +131,7 @@ async function readRecord<T>(path: string, log: Log, isSound?: (record: T) => bo
 
 /** Reads a record that is created again when it is lost. The damaged file is renamed and kept. */
 async function readOrSetAsideRecord<T>(path: string, log: Log): Promise<T | null> {
-  const record = await readRecord<T>(path, log)
+  const record = await readRecordOrBackup<T>(path, log)
   if (!record) await setAside(path)
   return record
 }
@@ -146,7 +150,7 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
   for (const name of names) {
     const path = join(dirs.folders, name)
     const isOwn = ({ id }: FolderRecord) => isFolderId(id) && name === `${id}.json`
-    const folder = await readRecord<FolderRecord>(path, log, isOwn)
+    const folder = await readRecordOrBackup<FolderRecord>(path, log, isOwn)
     if (folder) {
       // fields that the record lacks get their default values
       folders.set(folder.id, { ...newFolderRecord(folder.id), ...folder })
@@ -158,7 +162,7 @@ async function loadFolders(dirs: WorkspaceDirs, log: Log): Promise<Map<string, F
   return folders
 }
 
-async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
+async function loadFileRecords(options: LoadOptions): Promise<FileMeta[]> {
   const keys = (await readdir(options.dirs.files)).filter(isFileKey)
   const files: FileMeta[] = []
   // read 16 records at a time, because reading thousands one after another would delay the start
@@ -166,7 +170,7 @@ async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
   const read = async () => {
     for (const fileKey of next) {
       try {
-        const meta = await loadFile(options, fileKey)
+        const meta = await loadOrRebuildFileRecord(options, fileKey)
         if (meta) files.push(meta)
       } catch (error) {
         options.log('error', `the record of file ${fileKey} can't be read now; skipped`, error)
@@ -177,10 +181,10 @@ async function loadFiles(options: LoadOptions): Promise<FileMeta[]> {
   return files
 }
 
-async function loadFile(options: LoadOptions, fileKey: string): Promise<FileMeta | null> {
+async function loadOrRebuildFileRecord(options: LoadOptions, fileKey: string): Promise<FileMeta | null> {
   const { dirs, log } = options
   const path = join(dirs.files, fileKey, 'meta.json')
-  const meta = await readRecord<FileMeta>(path, log, (record) => record.fileKey === fileKey)
+  const meta = await readRecordOrBackup<FileMeta>(path, log, (record) => record.fileKey === fileKey)
   const unfinished = join(dirs.files, fileKey, UNFINISHED_MARK)
   if (meta) {
     await rm(unfinished, { force: true })

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { WorkspaceEvent } from '../../shared/store/index.ts'
 import { HlcClock } from '../clock.ts'
-import { listFolders, summariseFolders } from './listing.ts'
+import { listVisibleFolders, summariseFolders } from './listing.ts'
 import { WorkspaceModel } from './model.ts'
-import { createWorkspaceRepository, type FileOperations, itemsToEmptyFromTrash } from './repository.ts'
+import { collectItemsInTrash, createWorkspaceRepository, type FileOperations } from './repository.ts'
 import { defaultPrefs, newFileRecord, newId, newWorkspaceRecord } from './rules.ts'
 
 const FILE = 'a'.repeat(22)
@@ -138,7 +138,7 @@ test('users of one device don’t see each other’s folders or delete each othe
   const { ws, work, inner, folder } = await workspace()
   const names = (account: string | null, absent: string | null = null) => {
     ws.seat(account, absent)
-    return listFolders(ws).map(({ name }) => name)
+    return listVisibleFolders(ws).map(({ name }) => name)
   }
   ws.account = 'ada'
   const plans = await folder('Plans')
@@ -167,7 +167,7 @@ test('users of one device don’t see each other’s folders or delete each othe
   const doomed = ws.collectItemsToDelete({ folders: [work.id] })
   expect(doomed).toEqual({ files: [FILE], folders: [work.id, inner.id] })
   await ws.trash({ folders: [plans.id] })
-  expect(itemsToEmptyFromTrash(ws)).toEqual(doomed)
+  expect(collectItemsInTrash(ws)).toEqual(doomed)
   for (const id of [inner.id, work.id]) await ws.tree.deleteFolder(id)
   expect(ws.getMeta(draft.fileKey)).toMatchObject({ folderId: null, trashedAt: null })
 })

@@ -171,15 +171,15 @@ export class WorkspaceModel {
    * Sets the signed-in account and the `absentAccount` one. If the latter isn't given, it is the account that owns
    * files on this device, provided there is only one.
    */
-  seat(account: string | null, absent?: string | null): void {
-    if (account !== null) this.deletedAccounts.delete(account)
-    if (absent === undefined) {
+  seat(signedInAccount: string | null, absentAccount?: string | null): void {
+    if (signedInAccount !== null) this.deletedAccounts.delete(signedInAccount)
+    if (absentAccount === undefined) {
       const [only = null, ...others] = this.ownersOf()
-      absent = others.length === 0 ? only : null
+      absentAccount = others.length === 0 ? only : null
     }
-    if (account === this.account && absent === this.absentAccount) return
-    this.account = account
-    this.absentAccount = absent
+    if (signedInAccount === this.account && absentAccount === this.absentAccount) return
+    this.account = signedInAccount
+    this.absentAccount = absentAccount
     // all lists of files may have changed
     this.events.emit({ type: 'prefs.updated' })
   }
@@ -278,13 +278,13 @@ export class WorkspaceModel {
     if (recents.length < this.prefs.recents.length) await this.savePrefs({ recents })
   }
 
-  async setStarred(target: { fileKey?: string; folderId?: string }, on: boolean): Promise<void> {
+  async setStarred(target: { fileKey?: string; folderId?: string }, isStarred: boolean): Promise<void> {
     const kind = target.fileKey !== undefined ? 'files' : 'folders'
     const id =
       kind === 'files' ? this.getMeta(target.fileKey!).fileKey : this.getFolder(target.folderId ?? '').id
     const list = this.prefs.starred[kind]
-    if (list.includes(id) === Boolean(on)) return
-    const next = on ? [...list, id] : list.filter((each) => each !== id)
+    if (list.includes(id) === Boolean(isStarred)) return
+    const next = isStarred ? [...list, id] : list.filter((each) => each !== id)
     await this.savePrefs({ starred: { ...this.prefs.starred, [kind]: next } })
   }
 
@@ -368,7 +368,7 @@ export class WorkspaceModel {
   }
 
   async moveFiles(fileKeys: string[], folderId: string | null): Promise<void> {
-    if (folderId !== null) this.tree.requireOpenFolder(folderId)
+    if (folderId !== null) this.tree.requireUntrashedFolder(folderId)
     const { files } = this.#items({ files: fileKeys })
     if (files.some((file) => file.space)) {
       throw invalidInputError(t("An organization's file moves within its organization"))

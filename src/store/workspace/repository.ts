@@ -1,5 +1,5 @@
 import type { WorkspaceRepository } from '../../shared/store/index.ts'
-import { listFolders, summariseFolders } from './listing.ts'
+import { listVisibleFolders, summariseFolders } from './listing.ts'
 import type { WorkspaceModel } from './model.ts'
 import { newId } from './rules.ts'
 
@@ -20,7 +20,7 @@ export function createWorkspaceRepository(
   return {
     getWorkspace: async () => structuredClone(ws.workspace),
     getPrefs: async () => structuredClone(ws.prefs),
-    listFolders: async () => listFolders(ws),
+    listFolders: async () => listVisibleFolders(ws),
     listFiles: async (query) => ws.listFiles(query),
     getFile: async (fileKey) => ws.publicRecordOf(ws.getAccessibleMeta(fileKey)),
     recordViewed: (fileKey) => run(() => ws.recordViewed(fileKey)),
@@ -47,9 +47,9 @@ export function createWorkspaceRepository(
  * Returns what emptying Trash deletes: everything that Trash shows. Folders that another account on this device created
  * are kept.
  */
-export function itemsToEmptyFromTrash(ws: WorkspaceModel): { files: string[]; folders: string[] } {
+export function collectItemsInTrash(ws: WorkspaceModel): { files: string[]; folders: string[] } {
   const files = ws.listFiles({ in: 'trash' }).map((file) => file.fileKey)
-  const folders = listFolders(ws).filter(
+  const folders = listVisibleFolders(ws).filter(
     ({ trashedAt, madeBy = null }) => trashedAt !== null && ws.isAccessibleOwner(madeBy),
   )
   return ws.collectItemsToDelete({ files, folders: folders.map((folder) => folder.id) })

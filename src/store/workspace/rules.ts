@@ -158,7 +158,10 @@ export function defaultPrefs(): WorkspacePrefs {
 }
 
 /** Returns a folder and all its parents, innermost first. If damaged records form a loop, the list ends there. */
-export function folderPath(folders: ReadonlyMap<string, FolderRecord>, id: string | null): FolderRecord[] {
+export function folderWithAncestors(
+  folders: ReadonlyMap<string, FolderRecord>,
+  id: string | null,
+): FolderRecord[] {
   const path: FolderRecord[] = []
   for (let at = id === null ? undefined : folders.get(id); at && !path.includes(at); ) {
     path.push(at)

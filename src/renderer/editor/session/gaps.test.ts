@@ -7,7 +7,7 @@ import {
   type Message,
   messageToStoredForm,
 } from '../../../shared/schema/index.ts'
-import { applyAcrossGap } from '../../../store/files/recover-changes.ts'
+import { applyChangesAcrossGap } from '../../../store/files/recover-changes.ts'
 import { findTreeFaults, randomTreeEdits } from './fixture.ts'
 
 /** Numbers of the random runs. `MIRELO_SEEDS=300` plays 300 of them. */
@@ -34,7 +34,7 @@ test.each(SEEDS)('builds a usable document if some changes of the journal are lo
   for (let gap = 0; gap < 10; gap++) {
     const from = Math.floor(next() * 50)
     const to = from + 1 + Math.floor(next() * 8)
-    const found = applyAcrossGap(start, changes.slice(0, from), changes.slice(to))
+    const found = applyChangesAcrossGap(start, changes.slice(0, from), changes.slice(to))
     expect(findTreeFaults(found)).toEqual([])
     const later = testEngine(undefined, 30)
     later.loadKiwi(encodeMessage(found.toMessage()))

@@ -14,7 +14,7 @@ const isTextMatching = (value: unknown, form: RegExp): value is string =>
  * Checks what a page wants to be shown first in a shared file, such as a layer or a comment. Invalid values are
  * dropped.
  */
-export function checkIntent(value: unknown): OpenIntent | undefined {
+export function sanitizeOpenIntent(value: unknown): OpenIntent | undefined {
   if (!isObject(value)) return undefined
   const { devMode, nodeId, mode, commentId, versionId, review } = value
   return {
@@ -44,7 +44,7 @@ const LINK: { [F in keyof LinkPatch]-?: (value: unknown) => LinkPatch[F] } = {
 }
 
 /** Checks the settings that a page wants to change in a file's link. Settings that it doesn't name stay as they are. */
-export function checkLinkPatch(value: unknown): LinkPatch {
+export function sanitizeLinkPatch(value: unknown): LinkPatch {
   if (!isObject(value)) throw new StoreError('invalid', 'updateLink needs the settings to change')
   const fields = Object.entries(LINK).filter(([name]) => value[name] !== undefined)
   return Object.fromEntries(fields.map(([name, clean]) => [name, clean(value[name])]))

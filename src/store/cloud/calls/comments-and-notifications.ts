@@ -70,7 +70,7 @@ export function connectCommentsAndNotifications(
   const NOTICES = { 'dev-resources': 'resources', 'code-connect': 'codeConnect' } as const
   store.services.devMode.connect({
     roomKey: comments.roomKey,
-    localCopyOf: (roomKey) => links.localCopyOf(roomKey),
+    localCopyOf: (roomKey) => links.localFileKeyOf(roomKey),
     call,
     onChange: (listener) =>
       events((fileKey, { message }) => {
@@ -102,7 +102,7 @@ export function connectCommentsAndNotifications(
   return {
     notifications,
     sessionChanged() {
-      store.services.comments.sessionChanged()
+      store.services.comments.resetForNewSession()
       sessions.emit()
     },
   }

@@ -76,11 +76,11 @@ export class AccessCalls {
   }
 
   /** Returns the people who were invited to a file by name. */
-  async members(fileKey: string, isFresh = false): Promise<FileMember[]> {
+  async loadMembers(fileKey: string, skipCache = false): Promise<FileMember[]> {
     if (this.links.isGuest) return []
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/members', { params })
-    return (await this.#shared(`members:${fileKey}`, isFresh, load)).members
+    return (await this.#shared(`members:${fileKey}`, skipCache, load)).members
   }
 
   /** Returns everybody who has access to a file, including those who have it through their team. */
@@ -109,19 +109,19 @@ export class AccessCalls {
   }
 
   /** Returns the open requests for permission to edit a file. */
-  async requests(fileKey: string, isFresh = false): Promise<EditRequest[]> {
+  async loadEditRequests(fileKey: string, skipCache = false): Promise<EditRequest[]> {
     const params = this.#params(fileKey)
     const load = () => this.links.client.call('GET /files/:key/requests', { params })
-    const { requests } = await this.#shared(`requests:${fileKey}`, isFresh, load)
+    const { requests } = await this.#shared(`requests:${fileKey}`, skipCache, load)
     this.links.setEditRequestCount(fileKey, requests.length)
     return requests
   }
 
-  async answerRequest(fileKey: string, user: string, approve: boolean): Promise<EditRequest[]> {
-    const params = { ...this.#params(fileKey), user }
+  async answerEditRequest(fileKey: string, userId: string, approve: boolean): Promise<EditRequest[]> {
+    const params = { ...this.#params(fileKey), user: userId }
     await this.links.client.call('POST /files/:key/requests/:user', { params, body: { approve } })
     if (approve) this.#responses.delete(`members:${fileKey}`)
-    return this.requests(fileKey, true)
+    return this.loadEditRequests(fileKey, true)
   }
 
   /**
@@ -133,8 +133,8 @@ export class AccessCalls {
     return (await this.links.client.call('GET /files/:key/exclusions', { params })).people
   }
 
-  async exclude(fileKey: string, user: string, isExcluded: boolean): Promise<TeamPerson[]> {
-    const params = { ...this.#params(fileKey), user }
+  async setExcluded(fileKey: string, userId: string, isExcluded: boolean): Promise<TeamPerson[]> {
+    const params = { ...this.#params(fileKey), user: userId }
     const route = isExcluded ? 'PUT /files/:key/exclusions/:user' : 'DELETE /files/:key/exclusions/:user'
     return (await this.links.client.call(route, { params })).people
   }
@@ -155,7 +155,7 @@ export class AccessCalls {
       await this.links.saveLinks()
       this.links.notifyPages(fileKey)
     }
-    return this.members(fileKey, true)
+    return this.loadMembers(fileKey, true)
   }
 
   /**
@@ -188,10 +188,10 @@ export class AccessCalls {
   /** Called for each message that concerns a file. Some of them mean that earlier responses are outdated. */
   heard(fileKey: string, message: FromRoom): void {
     const isReady = message.t === 'welcome' && message.role !== 'viewer'
-    if (message.t === 'requests') this.requests(fileKey, true).catch(() => {})
+    if (message.t === 'requests') this.loadEditRequests(fileKey, true).catch(() => {})
     if (message.t !== 'notice' && !isReady) return
     this.#responses.delete(`members:${fileKey}`)
     if (isReady || (message.t === 'notice' && message.kind === 'access-request'))
-      this.requests(fileKey, true).catch(() => {})
+      this.loadEditRequests(fileKey, true).catch(() => {})
   }
 }

@@ -9,7 +9,7 @@ import type {
   VersionRecord,
 } from '../../../shared/store/index.ts'
 import { versionAsOpenedFile, versionDateLabel } from '../../versions.ts'
-import { applyRoomChanges } from '../copies/room-changes.ts'
+import { downloadAndApplyChanges } from '../copies/room-changes.ts'
 import { unpackMessage } from '../copies/room-snapshot.ts'
 import type { TimeSource } from '../link-host.ts'
 import type { CloudLinks } from '../links.ts'
@@ -60,11 +60,14 @@ export class RoomVersions {
       await new Promise<void>((done) => time.after(POLL_INTERVAL, done))
   }
 
-  async create(fileKey: string, key: string, input: VersionInput = {}): Promise<VersionRecord> {
+  async create(fileKey: string, roomKey: string, input: VersionInput = {}): Promise<VersionRecord> {
     await this.#waitForLastChanges(fileKey)
     const { kind, title, description, restoredFrom } = input
     const body = { kind, title, description, restoredFrom }
-    const { version } = await this.links.client.call('POST /files/:key/versions', { params: { key }, body })
+    const { version } = await this.links.client.call('POST /files/:key/versions', {
+      params: { key: roomKey },
+      body,
+    })
     return toVersionRecord(version)
   }
 
@@ -104,7 +107,7 @@ export class RoomVersions {
     const after = Number(headers.get('x-seq')) || 0
     if (after >= version.seq) return { record: toVersionRecord(version), document }
     const table = NodeTable.fromMessage(document)
-    await applyRoomChanges(this.links, key, table, after, version.seq)
+    await downloadAndApplyChanges(this.links, key, table, after, version.seq)
     return { record: toVersionRecord(version), document: table.toMessage({ keepDerived: true }) }
   }
 
@@ -113,19 +116,19 @@ export class RoomVersions {
     return versionAsOpenedFile(this.host.meta(fileKey), record, encodeMessage(document))
   }
 
-  async restoreDiff(fileKey: string, key: string, id: string): Promise<Uint8Array> {
-    const { document } = await this.#read(fileKey, key, id)
+  async backUpAndDiffToVersion(fileKey: string, roomKey: string, versionId: string): Promise<Uint8Array> {
+    const { document } = await this.#read(fileKey, roomKey, versionId)
     // Read the current document before saving it as a version. Layers that others add in between then stay in the file,
     // and everything that is removed is in the saved version.
     const head = await this.host.headTable(fileKey)
     await this.#waitForLastChanges(fileKey)
     const query = { always: '1' as const }
-    await this.links.client.call('POST /files/:key/savepoint', { params: { key }, query })
+    await this.links.client.call('POST /files/:key/savepoint', { params: { key: roomKey }, query })
     return encodeMessage(createRestoreMessage(head, NodeTable.fromMessage(document)))
   }
 
-  async duplicate(fileKey: string, key: string, id: string): Promise<FileMeta> {
-    const { record, document } = await this.#read(fileKey, key, id)
+  async createFileFromVersion(fileKey: string, roomKey: string, versionId: string): Promise<FileMeta> {
+    const { record, document } = await this.#read(fileKey, roomKey, versionId)
     const source = this.host.meta(fileKey)
     const label = record.title ?? versionDateLabel(record.createdAt)
     return this.host.createFile(`${source.name} (${label})`, document, source)
@@ -143,7 +146,7 @@ export const toVersionRecord = ({ editors, kind, ...version }: Version): Version
  * Lets pages read the versions of shared files from the service. Versions from before a file was shared are still on
  * this device.
  */
-export function addRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
+export function withRoomVersions(files: FilesRepository, versions: RoomVersions): FilesRepository {
   const isHere = async (fileKey: string, id: string) =>
     (await files.listVersions(fileKey)).some((version) => version.id === id)
   const where = async <T>(
@@ -193,14 +196,14 @@ export function addRoomVersions(files: FilesRepository, versions: RoomVersions):
       where(
         fileKey,
         id,
-        (key) => versions.restoreDiff(fileKey, key, id),
+        (key) => versions.backUpAndDiffToVersion(fileKey, key, id),
         () => files.restoreDiff(fileKey, id),
       ),
     duplicateVersion: (fileKey, id) =>
       where(
         fileKey,
         id,
-        (key) => versions.duplicate(fileKey, key, id),
+        (key) => versions.createFileFromVersion(fileKey, key, id),
         () => files.duplicateVersion(fileKey, id),
       ),
   }

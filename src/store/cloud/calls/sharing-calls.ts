@@ -4,7 +4,7 @@ import { type DraftsRepository, type MultiplayerRepository, StoreError } from '.
 import type { Cloud } from '../cloud.ts'
 import { updateLocation } from '../copies/file-location.ts'
 import { downloadAllDrafts } from '../drafts/download-all.ts'
-import { checkIntent, checkLinkAccess, checkLinkPatch, checkPassword } from './check-arguments.ts'
+import { checkLinkAccess, checkPassword, sanitizeLinkPatch, sanitizeOpenIntent } from './check-arguments.ts'
 
 type Fields = Record<string, unknown>
 
@@ -12,7 +12,7 @@ type Fields = Record<string, unknown>
  * Creates the part of the store's interface with which pages share files. The arguments come from pages, so each is
  * checked.
  */
-export function multiplayerRepository(cloud: Cloud, owner?: object): MultiplayerRepository {
+export function createMultiplayerRepository(cloud: Cloud, pageConnection?: object): MultiplayerRepository {
   const { links, copies, access, labels, uploads, tracker, calls, drafts, intents, place } = cloud
 
   const state = async (fileKey: string) => {
@@ -65,7 +65,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     async openShared(key: unknown, password: unknown, intent: unknown, options: unknown) {
       const { early, fresh } = (options ?? {}) as Fields
       const listed = drafts.keyOfListedDraft(String(key))
-      if (listed !== null) await drafts.ensureDocument(listed)
+      if (listed !== null) await drafts.ensureDownloaded(listed)
       const fileKey =
         listed ??
         (await copies.open(String(key), {
@@ -80,7 +80,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
         if (meta && ws.isInTrash(meta) && links.record(fileKey)?.role !== 'owner')
           await ws.restore({ files: [fileKey] })
       })
-      const shown = checkIntent(intent)
+      const shown = sanitizeOpenIntent(intent)
       if (shown) intents.set(fileKey, shown)
       return { fileKey }
     },
@@ -90,7 +90,7 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       return intent
     },
     async unlockFile(fileKey: string, password: unknown) {
-      await access.unlockFile(fileKey, String(password))
+      await access.unlockAndReconnect(fileKey, String(password))
       return links.state(fileKey)
     },
     setLinkPassword: async (fileKey: string, password: unknown) =>
@@ -102,10 +102,10 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
       return members
     },
     signal: async (fileKey: string, to: unknown, data: unknown) =>
-      links.connectionOf(fileKey)?.sendMessage({ t: 'signal', to: Number(to), data }),
+      links.connectionOf(fileKey)?.sendIfConnected({ t: 'signal', to: Number(to), data }),
     presence: async (fileKey: string, data: unknown) =>
-      links.connectionOf(fileKey)?.sendMessage({ t: 'presence', data }),
-    members: (fileKey: string) => calls.members(fileKey),
+      links.connectionOf(fileKey)?.sendIfConnected({ t: 'presence', data }),
+    members: (fileKey: string) => calls.loadMembers(fileKey),
     people: (fileKey: string) => calls.people(fileKey),
     async fileInfo(fileKey: string) {
       const info = await calls.info(fileKey)
@@ -115,32 +115,33 @@ export function multiplayerRepository(cloud: Cloud, owner?: object): Multiplayer
     setViewersCanCopy: (fileKey: string, isAllowed: unknown) =>
       calls.changeLink(fileKey, { viewersCanCopy: isAllowed === true }),
     requestEdit: (fileKey: string) => calls.requestEdit(fileKey),
-    requests: (fileKey: string) => calls.requests(fileKey),
+    requests: (fileKey: string) => calls.loadEditRequests(fileKey),
     answerRequest: (fileKey: string, userId: unknown, approve: unknown) =>
-      calls.answerRequest(fileKey, String(userId), approve === true),
+      calls.answerEditRequest(fileKey, String(userId), approve === true),
     setLinkAccess: (fileKey: string, linkAccess: unknown) =>
       calls.changeLink(fileKey, { linkAccess: checkLinkAccess(linkAccess) }),
-    updateLink: async (fileKey: string, patch: unknown) => calls.changeLink(fileKey, checkLinkPatch(patch)),
+    updateLink: async (fileKey: string, patch: unknown) =>
+      calls.changeLink(fileKey, sanitizeLinkPatch(patch)),
     invite: (fileKey: string, email: unknown, role: unknown) =>
       calls.invite(fileKey, String(email), role === 'viewer' ? role : 'editor'),
     removeMember: (fileKey: string, email: unknown) => calls.removeMember(fileKey, String(email)),
     exclusions: (fileKey: string) => calls.teamPeople(fileKey),
-    exclude: (fileKey: string, user: unknown) => calls.exclude(fileKey, String(user), true),
-    include: (fileKey: string, user: unknown) => calls.exclude(fileKey, String(user), false),
+    exclude: (fileKey: string, user: unknown) => calls.setExcluded(fileKey, String(user), true),
+    include: (fileKey: string, user: unknown) => calls.setExcluded(fileKey, String(user), false),
     fileReport: (fileKey: string) => calls.report(fileKey),
     fileActivity: (fileKey: string, query: unknown) => calls.activity(fileKey, (query ?? {}) as Fields),
     uploads: async () => tracker.list(),
     retryUpload: async (id: unknown) => tracker.retry(String(id)),
     cancelUpload: async (id: unknown) => tracker.cancel(String(id)),
     restRender: async (fileKey: string, on: unknown, options: unknown, token: unknown) =>
-      cloud.renderers.setEditorAvailable(fileKey, on, options, token, owner),
+      cloud.renderers.setEditorAvailable(fileKey, on, options, token, pageConnection),
     restAnswer: (fileKey: string, id: unknown, answer: unknown) =>
       cloud.renderers.sendResponse(fileKey, String(id), answer),
   }
 }
 
 /** Creates the part of the store's interface that concerns the user's drafts in the cloud. */
-export const draftsRepository = (cloud: Cloud): DraftsRepository => {
+export const createDraftsRepository = (cloud: Cloud): DraftsRepository => {
   const { drafts } = cloud
   return {
     status: async () => drafts.status,
@@ -150,7 +151,7 @@ export const draftsRepository = (cloud: Cloud): DraftsRepository => {
       void drafts.sync()
       return drafts.status
     },
-    cacheInfo: () => drafts.cache.info(),
+    cacheInfo: () => drafts.cache.getUsage(),
     setCacheLimit: (bytes: unknown) => drafts.setCacheLimit(Number(bytes)),
     clearCache: () => drafts.clearCache(),
     bringAll: () => downloadAllDrafts(cloud),

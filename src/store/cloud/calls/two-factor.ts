@@ -1,7 +1,7 @@
 import type { CloudClient } from '../client.ts'
 
 /** Creates the calls with which users manage their own two-factor login. */
-export const twoFactorRepository = (client: CloudClient) => ({
+export const createTwoFactorRepository = (client: CloudClient) => ({
   twoFactor: () => client.call('GET /me/two-factor', {}),
   setupTwoFactor: () => client.call('POST /me/two-factor/setup', {}),
   enableTwoFactor: (code: unknown) =>

@@ -47,25 +47,25 @@ export class Access {
    * Returns the details of a shared file. If its link has a password, the file is unlocked first. Throws if the user
    * has no access or the password is missing or wrong.
    */
-  async enter(key: string, password?: string): Promise<FileInfo> {
+  async enter(roomKey: string, password?: string): Promise<FileInfo> {
     const { passes } = this.links.client
-    let info = await this.#info(key).catch((error) => {
+    let info = await this.#info(roomKey).catch((error) => {
       if (isStoreError(error) && error.code === 'not-found')
         throw new StoreError('not-found', t("This file isn't shared with you, or the link is off"))
       throw error
     })
     const mainPass = info.branch && passes.get(info.branch.mainKey)
     if (info.needsPassword && !password && mainPass) {
-      passes.set(key, mainPass)
-      info = await this.#info(key).catch(() => info)
-      if (info.needsPassword) passes.delete(key)
+      passes.set(roomKey, mainPass)
+      info = await this.#info(roomKey).catch(() => info)
+      if (info.needsPassword) passes.delete(roomKey)
     }
-    if (info.needsPassword && !password && (await this.#unlockWithGuestPass(key)))
-      info = await this.#info(key)
+    if (info.needsPassword && !password && (await this.#unlockWithGuestPass(roomKey)))
+      info = await this.#info(roomKey)
     if (info.needsPassword) {
-      await this.unlock(key, password)
+      await this.unlock(roomKey, password)
       // the file's name is only returned to those who know the password
-      info = await this.#info(key)
+      info = await this.#info(roomKey)
     }
     return info
   }
@@ -85,12 +85,12 @@ export class Access {
   }
 
   /** Sends the password of a file's link to the service. The token that it returns opens the file from then on. */
-  async unlock(key: string, password: string | undefined): Promise<void> {
+  async unlock(roomKey: string, password: string | undefined): Promise<void> {
     const { client } = this.links
     const refuse = (text: string, more: object) =>
       new StoreError('forbidden', text, { passwordRequired: true, ...more })
     if (!password) throw refuse(t('This file is password protected'), {})
-    const params = { key }
+    const params = { key: roomKey }
     const { pass } = await client
       .call('POST /files/:key/unlock', { params, body: { password } })
       .catch((error) => {
@@ -98,8 +98,8 @@ export class Access {
           ? refuse(t('Incorrect password'), { wrong: true })
           : error
       })
-    if (pass) this.#storePass(key, pass)
-    else client.passes.delete(key)
+    if (pass) this.#storePass(roomKey, pass)
+    else client.passes.delete(roomKey)
   }
 
   #storePass(key: string, pass: string): void {
@@ -109,11 +109,11 @@ export class Access {
   }
 
   /** Unlocks a local file whose link has got a new password. */
-  async unlockFile(fileKey: string, password: string): Promise<void> {
+  async unlockAndReconnect(fileKey: string, password: string): Promise<void> {
     const record = this.links.record(fileKey)
     if (!record) throw new StoreError('invalid', t("This file isn't shared"))
     await this.unlock(record.key, password)
-    this.links.openWithPassword(fileKey)
+    this.links.reconnectAfterUnlock(fileKey)
   }
 
   /**
@@ -165,17 +165,17 @@ export class Access {
    * Soon checks the user's access to all shared files that aren't connected. The service doesn't notify this device if
    * they lose it.
    */
-  checkDisconnectedFilesSoon(): void {
+  scheduleAccessCheck(): void {
     const { time, log } = this.host
     if (this.#isChecking) return
     this.#isChecking = true
     time.after(CHECK_DELAY, () => {
       this.#isChecking = false
-      this.checkDisconnectedFiles().catch((error) => log('warn', 'which copies may stay is unknown', error))
+      this.closeInaccessibleFiles().catch((error) => log('warn', 'which copies may stay is unknown', error))
     })
   }
 
-  async checkDisconnectedFiles(): Promise<void> {
+  async closeInaccessibleFiles(): Promise<void> {
     const { links, host } = this
     const { session } = links.client
     // until the service has said which account is signed in, other accounts' files would seem lost

@@ -17,7 +17,7 @@ import type { Access } from './access.ts'
 import { type EditSessions, readEditSessions } from './edit-sessions.ts'
 import { type FileLocation, locationOf } from './file-location.ts'
 import { findLastEqualChange } from './last-equal-change.ts'
-import { applyRoomChanges } from './room-changes.ts'
+import { downloadAndApplyChanges } from './room-changes.ts'
 import { downloadSnapshot, type RoomSnapshot } from './room-snapshot.ts'
 
 /** The parts of a file's record that a new local copy of the file takes over. */
@@ -126,7 +126,7 @@ export class LocalCopies {
   ): Promise<string> {
     const { links, host } = this
     await links.records()
-    const known = links.localCopyOf(key)
+    const known = links.localFileKeyOf(key)
     if (known !== null && host.name(known) === null) await links.unlink(known)
     else if (known !== null) {
       if (!(await host.hasDocument(known))) await this.downloadListedFile(known, key, links.record(known)!)
@@ -135,7 +135,7 @@ export class LocalCopies {
           host.log('warn', "couldn't refresh a shared copy", error),
         )
       // the file's tab may show that the file is closed, so try to connect it again
-      links.retryClosed((fileKey) => fileKey === known)
+      links.retryClosedFiles((fileKey) => fileKey === known)
       return known
     }
     const other = this.#underWay.get(key)
@@ -279,14 +279,14 @@ export class LocalCopies {
 
   /** Called when a file's connection has ended for good. Replaces the copy unless the user has lost access. */
   async handleLinkEnd(fileKey: string, { why }: LinkEnd): Promise<void> {
-    if (why !== 'unshared' && why !== 'closed') await this.replaceCopy(fileKey, why)
+    if (why !== 'unshared' && why !== 'closed') await this.updateOrReplaceCopy(fileKey, why)
   }
 
   /**
    * Replaces a local copy that can't be synchronised any more with a new one. If the old copy has changes of its own,
    * it is kept as a separate file. Nothing changes until the new copy is complete.
    */
-  async replaceCopy(fileKey: string, why: ReplacementReason): Promise<void> {
+  async updateOrReplaceCopy(fileKey: string, why: ReplacementReason): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
     // for another account, the service would return another document or none
@@ -375,7 +375,7 @@ export class LocalCopies {
     const last = drawn && (await host.lastCommonEntry(fileKey, drawn))
     if (last === null) return null
     const table = NodeTable.fromMessage(newest.document)
-    const since = await applyRoomChanges(links, key, table, newest.seq)
+    const since = await downloadAndApplyChanges(links, key, table, newest.seq)
     return { since, acked: await host.replaceOpenDocument(fileKey, table.toMessage(), since, last) }
   }
 

@@ -12,9 +12,9 @@ export type EditSessions = Record<string, number>
  * Adds to a document which edit sessions have changed it, before it is uploaded. If a device is later restored from a
  * backup, it can tell by this which of its changes the service has.
  */
-export function addEditSessions(document: Uint8Array, drawn: EditSessions): Uint8Array {
+export function addEditSessions(document: Uint8Array, editSessions: EditSessions): Uint8Array {
   const container = readCanvasChunks(document)
-  const chunk = new TextEncoder().encode(JSON.stringify(drawn))
+  const chunk = new TextEncoder().encode(JSON.stringify(editSessions))
   return writeCanvasChunks({ ...container, chunks: [...container.chunks.slice(0, 2), chunk] })
 }
 

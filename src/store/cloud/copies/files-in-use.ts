@@ -38,7 +38,7 @@ export class UsedFiles {
     return wanted
   }
 
-  noteOpened(fileKey: string): void {
+  markOpenedAndConnect(fileKey: string): void {
     this.#open.add(fileKey)
     this.#used.delete(fileKey)
     this.#used.add(fileKey)
@@ -51,7 +51,7 @@ export class UsedFiles {
       if (this.place.personal.isOpen(fileKey)) continue
       this.#open.delete(fileKey)
       // the file stays connected for a while, and colleagues would still see the user in it
-      this.links.connectionOf(fileKey)?.sendMessage({ t: 'presence', data: null })
+      this.links.connectionOf(fileKey)?.sendIfConnected({ t: 'presence', data: null })
       this.left(fileKey)
     }
   }

@@ -2,16 +2,16 @@ import { findDifferingLayer, isLayerDifferent, NodeTable } from '../../../shared
 import type { GuidText } from '../../../shared/schema/index.ts'
 import type { CloudLinks } from '../links.ts'
 import { refusalCode } from '../refusals.ts'
-import { applyRoomChanges } from './room-changes.ts'
+import { downloadAndApplyChanges } from './room-changes.ts'
 import type { RoomSnapshot } from './room-snapshot.ts'
 
 /** Returns a function that tells whether a changing document is currently equal to another one. */
-function createEqualityCheck(document: NodeTable, changing: NodeTable): () => boolean {
+function createEqualityCheck(document: NodeTable, changingDocument: NodeTable): () => boolean {
   let different: GuidText | null = null
   return () => {
     // as long as the layer that differed last still differs, no other layer needs to be compared
-    if (different === null || !isLayerDifferent(document, changing, different))
-      different = findDifferingLayer(document, changing)
+    if (different === null || !isLayerDifferent(document, changingDocument, different))
+      different = findDifferingLayer(document, changingDocument)
     return different === null
   }
 }
@@ -23,22 +23,22 @@ function createEqualityCheck(document: NodeTable, changing: NodeTable): () => bo
 export async function findLastEqualChange(
   document: NodeTable,
   links: CloudLinks,
-  key: string,
-  newest: RoomSnapshot,
-  readBefore: (seq: number) => Promise<RoomSnapshot>,
+  roomKey: string,
+  newestSnapshot: RoomSnapshot,
+  downloadSnapshotBefore: (seq: number) => Promise<RoomSnapshot>,
 ): Promise<number | null> {
   let to: number | undefined
-  for (let snapshot = newest; ; ) {
+  for (let snapshot = newestSnapshot; ; ) {
     const table = NodeTable.fromMessage(snapshot.document)
     const isLike = createEqualityCheck(document, table)
     let found = isLike() ? snapshot.seq : null
-    await applyRoomChanges(links, key, table, snapshot.seq, to, (seq) => {
+    await downloadAndApplyChanges(links, roomKey, table, snapshot.seq, to, (seq) => {
       if (isLike()) found = seq
     })
     if (found !== null || snapshot.seq === 0) return found
     to = snapshot.seq
     try {
-      snapshot = await readBefore(to)
+      snapshot = await downloadSnapshotBefore(to)
     } catch (error) {
       if (refusalCode(error) === 'no_snapshot') return null
       throw error

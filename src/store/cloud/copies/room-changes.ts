@@ -8,19 +8,19 @@ import { parseJsonObject } from '../retry.ts'
  * Downloads changes of a shared file and applies them to a document. Begins after the change number `after`, and ends
  * with `to` or the newest one. Returns the number of the last applied change. `onApplied` is called after each.
  */
-export async function applyRoomChanges(
+export async function downloadAndApplyChanges(
   links: CloudLinks,
-  key: string,
+  roomKey: string,
   table: NodeTable,
-  after: number,
-  to?: number,
+  afterSeq: number,
+  lastSeq?: number,
   onApplied?: (seq: number) => void,
 ): Promise<number> {
-  let at = after
-  while (to === undefined || at < to) {
-    const query = { after: String(at), ...(to !== undefined && { to: String(to) }) }
-    const { bytes } = await links.client.bytes('GET /files/:key/frames', { params: { key }, query })
-    const last = await applyResponse(links, bytes, table, onApplied)
+  let at = afterSeq
+  while (lastSeq === undefined || at < lastSeq) {
+    const query = { after: String(at), ...(lastSeq !== undefined && { to: String(lastSeq) }) }
+    const { bytes } = await links.client.bytes('GET /files/:key/frames', { params: { key: roomKey }, query })
+    const last = await applyDownloadedChanges(links, bytes, table, onApplied)
     if (last === null) break
     at = last
   }
@@ -31,23 +31,23 @@ export async function applyRoomChanges(
  * Applies the changes in a response and returns the last one's number, or null if there are none. Between the changes,
  * the response names the schema in which the next ones are encoded.
  */
-async function applyResponse(
+async function applyDownloadedChanges(
   links: CloudLinks,
-  bytes: Uint8Array,
+  responseBytes: Uint8Array,
   table: NodeTable,
-  done?: (seq: number) => void,
+  onApplied?: (seq: number) => void,
 ): Promise<number | null> {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const view = new DataView(responseBytes.buffer, responseBytes.byteOffset, responseBytes.byteLength)
   let read = (message: Uint8Array) => message
   let last: number | null = null
-  for (let at = 0; at + 4 <= bytes.length; ) {
+  for (let at = 0; at + 4 <= responseBytes.length; ) {
     const end = at + 4 + view.getUint32(at)
-    const part = bytes.subarray(at + 4, end)
+    const part = responseBytes.subarray(at + 4, end)
     const change = decodeServerChange(part)
     if (change) {
       table.apply(decodeMessage(read(change.message.slice())))
       last = change.seq
-      done?.(last)
+      onApplied?.(last)
     } else {
       const said = parseJsonObject(new TextDecoder().decode(part))
       if (said?.t === 'schema') read = await links.schemaConverter(String(said.sha1))

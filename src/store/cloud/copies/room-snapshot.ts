@@ -26,27 +26,30 @@ export interface RoomSnapshot {
  */
 export async function downloadSnapshot(
   client: CloudClient,
-  key: string,
+  roomKey: string,
   unpack: (bytes: Uint8Array) => Promise<Uint8Array>,
   time: TimeSource,
-  report: (opening: DownloadState) => void = () => {},
-  before?: number,
+  onProgress: (opening: DownloadState) => void = () => {},
+  beforeSeq?: number,
 ): Promise<RoomSnapshot> {
   let toldAt = Number.NEGATIVE_INFINITY
   const onReceived = (received: number, total: number | null) => {
     if (time.now() - toldAt < REPORT_EVERY && received !== total) return
     toldAt = time.now()
-    report({ received, total })
+    onProgress({ received, total })
   }
   const read = async (before?: number) => {
-    const asked = { params: { key }, ...(before !== undefined && { query: { before: String(before) } }) }
+    const asked = {
+      params: { key: roomKey },
+      ...(before !== undefined && { query: { before: String(before) } }),
+    }
     const { bytes, headers } = await client.bytes('GET /files/:key/snapshot', asked, onReceived)
-    report({ received: bytes.length, total: bytes.length, reading: true })
+    onProgress({ received: bytes.length, total: bytes.length, reading: true })
     const sha1 = headers.get('x-sha1')
     const isWhole = !sha1 || (await sha1Hex(bytes)) === sha1
     return { bytes, isWhole, seq: Number(headers.get('x-seq')) || 0 }
   }
-  const newest = await read(before)
+  const newest = await read(beforeSeq)
   let bare: RoomSnapshot | undefined
   for (let { bytes, isWhole, seq } = newest; ; ) {
     try {

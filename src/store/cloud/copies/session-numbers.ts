@@ -40,7 +40,7 @@ export class SessionNumbers {
   ) {}
 
   /** Waits for session numbers before a file is edited on this device for the first time, but for 3 s at most. */
-  async waitForNumbers(fileKey: string): Promise<void> {
+  async reserveIfNoneLeft(fileKey: string): Promise<void> {
     const { links, host } = this
     if (!links.signedIn || !links.record(fileKey)) return
     if ((await host.numbersOf(fileKey)).left > 0) return

@@ -44,7 +44,7 @@ export class TemporaryConnections {
   ) {}
 
   /** Connects a file. Returns a function that must be called when the connection isn't needed any more. */
-  begin(fileKey: string, linger = LINGER): () => void {
+  connect(fileKey: string, lingerMs = LINGER): () => void {
     const { links, host } = this
     let visit = this.#visits.get(fileKey)
     if (!links.signedIn || !links.record(fileKey) || (!visit && links.connectionOf(fileKey))) return () => {}
@@ -59,7 +59,7 @@ export class TemporaryConnections {
       if (isOver) return
       isOver = true
       if (--own.guests > 0) return
-      own.cancelEnd = host.time.after(linger, () => {
+      own.cancelEnd = host.time.after(lingerMs, () => {
         // the connection may be in use again
         if (this.#visits.get(fileKey) !== own || own.guests > 0) return
         this.#visits.delete(fileKey)
@@ -73,7 +73,7 @@ export class TemporaryConnections {
    * Downloads the latest changes of others before a file is copied. If the service can't be reached, the result tells
    * when the local copy was last up to date.
    */
-  async updateBeforeCopying(fileKey: string): Promise<CopyAge> {
+  async waitUntilUpToDate(fileKey: string): Promise<CopyAge> {
     const { links, host } = this
     const record = links.record(fileKey)
     // while the first content isn't uploaded, nobody else can have changed the file
@@ -82,7 +82,7 @@ export class TemporaryConnections {
     const { sharing, time } = host
     // another page of the browser has the file open and keeps it up to date
     if (!link() && (await sharing?.isTaken(fileKey))) return {}
-    const leave = this.begin(fileKey)
+    const leave = this.connect(fileKey)
     // connect now instead of waiting for the next attempt
     if (link()?.connection === 'offline') links.reconnect(fileKey)
     const waits = time.now() >= this.#restsUntil

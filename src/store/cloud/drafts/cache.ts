@@ -43,7 +43,7 @@ export class DraftCache {
     await this.evict()
   }
 
-  async info(): Promise<CacheInfo> {
+  async getUsage(): Promise<CacheInfo> {
     const cached = await this.#cachedDrafts()
     const pins = await Promise.all(cached.map(({ fileKey }) => this.#mustStay(fileKey)))
     return {
@@ -78,20 +78,20 @@ export class DraftCache {
     const { host, links } = this
     if (host.isOpen(fileKey) || host.isLibrary(fileKey) || !links.record(fileKey)) return true
     if (await host.hasLocalVersions(fileKey).catch(() => true)) return true
-    return links.hasUnsentWork(fileKey, true).catch(() => true)
+    return links.hasUnsentChangesOrImages(fileKey, true).catch(() => true)
   }
 
   /**
    * Removes documents from this device until the others fit into the limit. With `all`, removes as many as possible.
    * Returns how many were removed.
    */
-  async evict(all = false): Promise<number> {
+  async evict(evictAll = false): Promise<number> {
     const limit = await this.limit()
     const cached = await this.#cachedDrafts()
     let used = cached.reduce((sum, { size }) => sum + size, 0)
     let count = 0
     for (const { fileKey, size } of cached) {
-      if (!all && used <= limit) break
+      if (!evictAll && used <= limit) break
       if (!(await this.lineOf(fileKey).run(() => this.#removeDocument(fileKey)))) continue
       used -= size
       count++

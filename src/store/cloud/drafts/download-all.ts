@@ -20,14 +20,14 @@ export async function downloadAllDrafts(parts: Parts): Promise<{ missing: string
   const missing: string[] = []
   // drafts that were created on other devices may not be in the list yet
   await drafts.refresh()
-  drafts.keepDocuments()
+  drafts.pauseEviction()
   const mine = [...place.ws.files.values()].filter((meta) => {
     const at = draftStateOf(meta)
     return isRegistered(at) && at.uid === links.userId && !place.ws.isInTrash(meta)
   })
   await forEachLimited(mine, MAX_PARALLEL_DOWNLOADS, async ({ fileKey, name }) => {
     try {
-      await downloadDraft(parts, fileKey)
+      await downloadDraftWithImages(parts, fileKey)
     } catch (error) {
       place.log('warn', `${fileKey} didn't come before its account is deleted`, error)
       // a draft that was deleted on another device isn't missing
@@ -37,9 +37,12 @@ export async function downloadAllDrafts(parts: Parts): Promise<{ missing: string
   return { missing }
 }
 
-async function downloadDraft({ drafts, images, links, time, visits }: Parts, fileKey: string): Promise<void> {
-  await drafts.ensureDocument(fileKey)
-  const leave = visits.begin(fileKey)
+async function downloadDraftWithImages(
+  { drafts, images, links, time, visits }: Parts,
+  fileKey: string,
+): Promise<void> {
+  await drafts.ensureDownloaded(fileKey)
+  const leave = visits.connect(fileKey)
   try {
     const end = time.now() + CONNECT_TIMEOUT
     while (links.connectionOf(fileKey)?.connection !== 'live') {

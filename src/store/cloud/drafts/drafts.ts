@@ -32,7 +32,7 @@ import {
   type OrgDestination,
 } from './draft-state.ts'
 import { LostFileDrafts } from './lost-file-drafts.ts'
-import { DraftListUpdate, retryRegistration } from './update-from-list.ts'
+import { DraftListUpdate, registrationRetryPatch } from './update-from-list.ts'
 
 /** How often drafts are synchronised with the service while the program runs, in ms. */
 const SYNC_INTERVAL = 60_000
@@ -119,7 +119,7 @@ export class PersonalDrafts {
     this.cache = new DraftCache(
       host,
       links,
-      (fileKey) => this.#documentQueues.queueOf(fileKey),
+      (fileKey) => this.#documentQueues.getOrCreateQueue(fileKey),
       () => this.#status.uid,
     )
     this.#refresh = new DraftListUpdate(host, links, labels, (fileKey) => parts.uploads.isSharing(fileKey))
@@ -127,7 +127,7 @@ export class PersonalDrafts {
       host,
       links,
       parts.copies,
-      (fileKey) => this.#documentQueues.queueOf(fileKey),
+      (fileKey) => this.#documentQueues.getOrCreateQueue(fileKey),
       () => this.#syncForOtherDevice(),
     )
   }
@@ -151,7 +151,7 @@ export class PersonalDrafts {
   }
 
   /** Called as soon as another account is signed in, or none. From then on, new files belong to that account. */
-  accountChanged(): void {
+  handleAccountChange(): void {
     const { links } = this.parts
     const uid = links.signedIn && !links.isGuest ? links.userId : null
     if (uid === this.#status.uid) return
@@ -164,7 +164,7 @@ export class PersonalDrafts {
 
   /** Called after each login and logout. Synchronises the drafts of the signed-in account. */
   async sessionChanged(): Promise<void> {
-    this.accountChanged()
+    this.handleAccountChange()
     if (this.#status.uid !== null) await this.sync()
   }
 
@@ -172,12 +172,12 @@ export class PersonalDrafts {
    * Synchronises drafts with the service. If a synchronisation is already running, another one follows. With
    * `inPassing`, the disk limit isn't checked afterwards, because that measures all documents.
    */
-  sync(inPassing = false): Promise<void> {
+  sync(skipEviction = false): Promise<void> {
     if (this.#syncing) {
       this.#again = true
       return this.#syncing
     }
-    const syncing = this.#syncUntilDone(inPassing).finally(() => {
+    const syncing = this.#syncUntilDone(skipEviction).finally(() => {
       if (this.#syncing === syncing) this.#syncing = null
     })
     this.#syncing = syncing
@@ -259,7 +259,7 @@ export class PersonalDrafts {
    * Links drafts with the service again that have lost their link, because a backup was restored from before they had
    * one. Must be called before anybody edits them.
    */
-  async restoreLinks(): Promise<void> {
+  async restoreMissingLinks(): Promise<void> {
     const { host, links, copies } = this.parts
     for (const meta of host.metas()) {
       const { fileKey } = meta
@@ -282,7 +282,7 @@ export class PersonalDrafts {
     if (drafts.some(({ key }) => key === own)) return null
     const there = drafts.filter(({ key }) => key.startsWith(`${fileKey}-`) && key !== copyOf?.key)
     const newest = there.sort((a, b) => b.updatedAt - a.updatedAt)[0]
-    return newest && links.localCopyOf(newest.key) === null ? newest.key : null
+    return newest && links.localFileKeyOf(newest.key) === null ? newest.key : null
   }
 
   async #linkWithDraft(fileKey: string, uid: string, key: string): Promise<void> {
@@ -327,11 +327,11 @@ export class PersonalDrafts {
    * Returns the fields that mark a new file as an account's draft, or null if it belongs to no account. A copy belongs
    * to the owner of its `source`, even while nobody is signed in.
    */
-  asDraft(fileKey: string, source?: string): Pick<FileMeta, 'cloud'> | null {
+  createDraftFields(fileKey: string, sourceFileKey?: string): Pick<FileMeta, 'cloud'> | null {
     const { host, links } = this.parts
     if (links.isGuest) return null
     const uid = this.#unlessDeleted(
-      (source === undefined ? null : host.ownerOf(source)) ?? this.#currentOwner,
+      (sourceFileKey === undefined ? null : host.ownerOf(sourceFileKey)) ?? this.#currentOwner,
     )
     return uid === null
       ? null
@@ -403,7 +403,7 @@ export class PersonalDrafts {
     for (const { fileKey } of this.#drafts(isRegistered).filter(({ fileKey }) => sharing?.isMine(fileKey)))
       await alone(fileKey, async () => {
         const meta = host.getMeta(fileKey)
-        const again = meta && retryRegistration(meta, links)
+        const again = meta && registrationRetryPatch(meta, links)
         if (again) await host.patchMeta(fileKey, again)
       })
   }
@@ -440,7 +440,7 @@ export class PersonalDrafts {
    * Called when the service can be reached again. Synchronises at once if the service lacks something or the list of
    * drafts is old.
    */
-  noteServiceReachable(): void {
+  syncIfDue(): void {
     const sinceList = this.parts.host.now() - (this.#status.syncedAt ?? 0)
     const isListed = this.#syncing !== null || sinceList < MAX_LIST_AGE
     if (this.#hasPending || !isListed) void this.sync(true)
@@ -508,7 +508,7 @@ export class PersonalDrafts {
             })
             // the user has lost access on two devices at the same moment, and the other device has made the draft first
             if (spare && (await this.#twins.findDraftOfOtherDevice(spare)))
-              await this.#twins.deleteOwnDraft(key)
+              await this.#twins.deleteDuplicateAndThrow(key)
             isRegistered = true
             // The user may have renamed the draft during the request. And if the response to an earlier request was
             // lost, the service still has the name from that one.
@@ -627,8 +627,8 @@ export class PersonalDrafts {
   }
 
   /** Downloads a draft's document if it isn't on this device. */
-  ensureDocument(fileKey: string): Promise<void> {
-    return this.#documentQueues.queueOf(fileKey).run(async () => {
+  ensureDownloaded(fileKey: string): Promise<void> {
+    return this.#documentQueues.getOrCreateQueue(fileKey).run(async () => {
       const { host, links, copies } = this.parts
       const meta = host.getMeta(fileKey)
       const place = meta && draftStateOf(meta)
@@ -661,7 +661,7 @@ export class PersonalDrafts {
    * Moves drafts to the trash at the service, or restores them from there. Called before the same is done on this
    * device, which doesn't happen if the service can't be reached.
    */
-  async trashAtService(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
+  async setTrashedAtService(fileKeys: readonly string[], isTrashed: boolean): Promise<void> {
     const { host, links } = this.parts
     await forEachLimited(fileKeys, MAX_PARALLEL_REQUESTS, async (fileKey) => {
       await this.#whenRegistered(fileKey)
@@ -749,10 +749,10 @@ export class PersonalDrafts {
    * Keeps a file only on this device, because the user has cancelled its upload. Otherwise the next synchronisation
    * would start it again.
    */
-  async left(fileKey: string, author: string | undefined): Promise<void> {
+  async left(fileKey: string, fallbackUserId: string | undefined): Promise<void> {
     const { host } = this.parts
     const meta = host.getMeta(fileKey)
-    const uid = (meta && draftStateOf(meta)?.uid) ?? author
+    const uid = (meta && draftStateOf(meta)?.uid) ?? fallbackUserId
     if (!meta || meta.branch || uid === undefined) return
     await host.patchMeta(fileKey, {
       cloud: { uid, key: null, onlyHere: true },
@@ -783,13 +783,13 @@ export class PersonalDrafts {
   }
 
   async #emitCacheInfo(): Promise<CacheInfo> {
-    const cache = await this.cache.info()
+    const cache = await this.cache.getUsage()
     this.parts.emit({ type: 'cache', cache })
     return cache
   }
 
   /** Keeps all documents on this device for a while, whatever the disk limit is. */
-  keepDocuments(): void {
+  pauseEviction(): void {
     this.#keptUntil = this.parts.time.now() + KEEP_DOCUMENTS_MS
     this.#cancelEvict?.()
     this.#cancelEvict = null

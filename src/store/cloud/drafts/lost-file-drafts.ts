@@ -33,14 +33,14 @@ export async function draftKeyPrefix(
  * Finds the draft that another device has made of the same lost file, from a copy that isn't older. If two devices have
  * made one, only the older draft counts.
  */
-export function findSameDraft(key: string, drafts: readonly Draft[]): Draft | null {
-  const [, name, since] = DRAFT_KEY_PREFIX.exec(key) ?? []
-  const own = drafts.find((draft) => draft.key === key)
+export function findEarlierDuplicate(draftKey: string, drafts: readonly Draft[]): Draft | null {
+  const [, name, since] = DRAFT_KEY_PREFIX.exec(draftKey) ?? []
+  const own = drafts.find((draft) => draft.key === draftKey)
   const isOlder = ({ key: other, createdAt }: Draft) =>
-    !own || createdAt < own.createdAt || (createdAt === own.createdAt && other < key)
+    !own || createdAt < own.createdAt || (createdAt === own.createdAt && other < draftKey)
   const isTwin = (draft: Draft) => {
     const [, otherName, otherSince] = DRAFT_KEY_PREFIX.exec(draft.key) ?? []
-    return draft.key !== key && otherName === name && Number(otherSince) >= Number(since)
+    return draft.key !== draftKey && otherName === name && Number(otherSince) >= Number(since)
   }
   return (name && drafts.find((draft) => isTwin(draft) && isOlder(draft))) || null
 }
@@ -69,7 +69,7 @@ export class LostFileDrafts {
     // read the journal's last entry first, so that any later change is noticed
     const spare = await host.lastChangeSeq(fileKey).catch(() => null)
     if (spare === null || record.role === 'owner') return {}
-    if (await links.hasUnsentWork(fileKey, true).catch(() => true)) return {}
+    if (await links.hasUnsentChangesOrImages(fileKey, true).catch(() => true)) return {}
     return { key: links.newRoomKey(await draftKeyPrefix(uid, record)), spare }
   }
 
@@ -87,18 +87,18 @@ export class LostFileDrafts {
    * Returns the key of the draft that another device has already made, or null. If that draft is also in use on this
    * device, the copy stays a separate file.
    */
-  async findDraftOfOtherDevice(key: string): Promise<string | null> {
+  async findDraftOfOtherDevice(draftKey: string): Promise<string | null> {
     const list = await this.links.client.call('GET /me/drafts', {}).catch(() => null)
-    const twin = list && findSameDraft(key, list.drafts)
-    return twin && this.links.localCopyOf(twin.key) === null ? twin.key : null
+    const twin = list && findEarlierDuplicate(draftKey, list.drafts)
+    return twin && this.links.localFileKeyOf(twin.key) === null ? twin.key : null
   }
 
   /**
    * Deletes the draft that this device has just registered, because another device has made one first. Always throws,
    * to stop the upload.
    */
-  async deleteOwnDraft(key: string): Promise<never> {
-    await this.#deleteEmptyDraft(key)
+  async deleteDuplicateAndThrow(draftKey: string): Promise<never> {
+    await this.#deleteEmptyDraft(draftKey)
     this.lookAgain()
     throw new StoreError('conflict', 'another computer makes this draft')
   }
@@ -113,26 +113,26 @@ export class LostFileDrafts {
    * Replaces a copy's document with the draft that another device has made. Returns false if the copy is open, or if
    * the draft isn't uploaded yet.
    */
-  async replaceWithDraft(fileKey: string, place: DraftState, key: string): Promise<boolean> {
+  async replaceWithDraft(fileKey: string, draftState: DraftState, draftKey: string): Promise<boolean> {
     const { host, links, copies } = this
     if (host.isOpen(fileKey)) return false
     // the user may open the copy while the draft is being downloaded, and then keeps it
     const inPlace = (fill: () => Promise<void>) =>
       this.lineOf(fileKey).run(async () => {
         const isFree = !host.isOpen(fileKey) && (await this.isStillUnchanged(fileKey))
-        if (!isFree || links.localCopyOf(key) !== null)
+        if (!isFree || links.localFileKeyOf(draftKey) !== null)
           throw new StoreError('conflict', 'somebody works in it')
         await fill()
-        await host.patchMeta(fileKey, { cloud: { uid: place.uid, key } })
+        await host.patchMeta(fileKey, { cloud: { uid: draftState.uid, key: draftKey } })
       })
     try {
-      await copies.downloadListedFile(fileKey, key, undefined, inPlace)
+      await copies.downloadListedFile(fileKey, draftKey, undefined, inPlace)
     } catch (error) {
       host.log('info', `cloud: ${fileKey} didn't become the draft that another computer made`, error)
       this.lookAgain()
       return false
     }
-    if (place.key) await this.#deleteEmptyDraft(place.key)
+    if (draftState.key) await this.#deleteEmptyDraft(draftState.key)
     // the list may already show the draft as a second file, which the next synchronisation removes
     this.lookAgain()
     return true

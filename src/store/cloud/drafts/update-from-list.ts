@@ -11,7 +11,7 @@ import { draftStateOf, isRegistered } from './draft-state.ts'
  * Returns the fields that make the next synchronisation register a draft again, or null if that isn't necessary. It is
  * if the program ended after registering the draft but before saving its link.
  */
-export function retryRegistration(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
+export function registrationRetryPatch(meta: FileMeta, links: CloudLinks): Pick<FileMeta, 'cloud'> | null {
   const place = draftStateOf(meta)
   if (!isRegistered(place) || place.remote || place.onlyHere || links.record(meta.fileKey)) return null
   return { cloud: { uid: place.uid, key: place.key, pendingCreate: true } }
@@ -77,7 +77,7 @@ export class DraftListUpdate {
   async #update(meta: FileMeta, draft: Draft): Promise<void> {
     const { fileKey } = meta
     const place = draftStateOf(meta)!
-    const again = this.isSharing(fileKey) ? null : retryRegistration(meta, this.links)
+    const again = this.isSharing(fileKey) ? null : registrationRetryPatch(meta, this.links)
     if (again) return this.host.patchMeta(fileKey, again)
     await this.labels.follow(fileKey, draft)
     const patch: Partial<FileMeta> = {}
@@ -93,7 +93,7 @@ export class DraftListUpdate {
   async #add(uid: string, draft: Draft): Promise<void> {
     const { host, links } = this
     const { key, name, trashedAt, createdAt, updatedAt, editorType } = draft
-    const copy = links.localCopyOf(key)
+    const copy = links.localFileKeyOf(key)
     const known = copy === null ? null : host.getMeta(copy)
     if (!known) {
       await host.addRemote({
@@ -153,7 +153,7 @@ export class DraftListUpdate {
     if (info) return this.#elsewhere(meta, info)
     if (host.isOpen(fileKey)) return
     if (place.remote) return host.deleteFile(fileKey)
-    const hasOwnWork = !links.record(fileKey) || (await links.hasUnsentWork(fileKey))
+    const hasOwnWork = !links.record(fileKey) || (await links.hasUnsentChangesOrImages(fileKey))
     await links.unlink(fileKey)
     // Changes that the service lacked become a new draft. Everything else goes to the trash, where the user can restore
     // it.

@@ -6,7 +6,7 @@ import { ChangeMerger } from '../../live/merge.ts'
 import { UnacknowledgedChanges } from '../../live/unacknowledged-changes.ts'
 
 interface Frame {
-  from: Person
+  from: SimulatedUser
   seq: number
   message: Uint8Array
 }
@@ -15,7 +15,7 @@ interface Frame {
  * A person who edits a shared file. The engine is their page, and the journal their device. The file begins with the
  * document `start`.
  */
-export class Person {
+export class SimulatedUser {
   readonly engine: TestEngine
   readonly outbox: Frame[] = []
   readonly #journal: { seq: number; message: Uint8Array; isOwn: boolean }[] = []
@@ -45,7 +45,7 @@ export class Person {
     return seq
   }
 
-  get table(): NodeTable {
+  get documentTable(): NodeTable {
     const table = NodeTable.fromMessage(decodeMessage(this.start))
     for (const { message } of this.#journal) table.apply(decodeMessage(message))
     return table
@@ -64,10 +64,10 @@ export class Person {
   }
 
   /** Receives a change from the room and merges it into the journal. */
-  async receive({ from, seq, message }: Frame, number = 0) {
+  async mergeRoomChange({ from, seq, message }: Frame, roomSeq = 0) {
     this.heard++
-    if (from === this) return void this.#merge.acknowledge(seq, number)
-    for (const entry of await this.#merge.take(message, this.#readRoom, true, undefined, number))
+    if (from === this) return void this.#merge.acknowledge(seq, roomSeq)
+    for (const entry of await this.#merge.take(message, this.#readRoom, true, undefined, roomSeq))
       this.#add(entry.message, entry.kind === 'merge')
   }
 
@@ -91,34 +91,36 @@ const MOST_MESSAGES = 200
 export class SimulatedRoom {
   readonly #room: Frame[] = []
 
-  constructor(readonly people: readonly Person[]) {}
+  constructor(readonly people: readonly SimulatedUser[]) {}
 
   /** Sends a person's changes to the room, at most `most` of them. */
-  sendChangesOf(person: Person, most = Number.POSITIVE_INFINITY) {
+  sendChangesOf(person: SimulatedUser, most = Number.POSITIVE_INFINITY) {
     this.#room.push(...person.outbox.splice(0, most))
   }
 
   /** Delivers all new changes in the room to a person. */
-  async deliverTo(person: Person) {
-    while (person.heard < this.#room.length) await person.receive(this.#room[person.heard]!, person.heard + 1)
+  async deliverTo(person: SimulatedUser) {
+    while (person.heard < this.#room.length)
+      await person.mergeRoomChange(this.#room[person.heard]!, person.heard + 1)
   }
 
   /**
    * Exchanges changes until nobody has any left. Throws if the copies differ then. `atOnce` limits how many changes
    * each person sends per turn.
    */
-  async end(atOnce?: number) {
+  async end(maxChangesPerTurn?: number) {
     const { people } = this
     const most = this.#room.length + MOST_MESSAGES
     while (people.some(({ heard, outbox }) => heard < this.#room.length || outbox.length > 0)) {
       if (this.#room.length > most) throw new Error('They answer each other on and on')
       for (const person of people) {
-        this.sendChangesOf(person, atOnce)
+        this.sendChangesOf(person, maxChangesPerTurn)
         await this.deliverTo(person)
       }
     }
-    for (const { table } of people)
-      if (diffTables(people[0]!.table, table).nodeChanges!.length > 0) throw new Error('The copies differ')
+    for (const { documentTable } of people)
+      if (diffTables(people[0]!.documentTable, documentTable).nodeChanges!.length > 0)
+        throw new Error('The copies differ')
   }
 
   /** Exchanges changes and shows them on all pages, until nothing more follows from them. */

@@ -19,7 +19,7 @@ export function imageDownloadOrder(message: Message): { first: string[]; rest: s
     else if (parent) children.set(parent, [key])
   }
   const shown = new Set<string>()
-  const open = [openingPage(nodes)]
+  const open = [findFirstPage(nodes)]
   for (let key = open.pop(); key !== undefined; key = open.pop()) {
     const node = nodes.get(key)
     if (!node || shown.has(key)) continue
@@ -40,7 +40,7 @@ export function imageDownloadOrder(message: Message): { first: string[]; rest: s
   return { first: [...first], rest: [...messageImageHashes(message)].filter((id) => !first.has(id)) }
 }
 
-function openingPage(nodes: Map<string, NodeChange>): string | undefined {
+function findFirstPage(nodes: Map<string, NodeChange>): string | undefined {
   const position = ([, { parentIndex }]: [string, NodeChange]) => parentIndex?.position ?? ''
   const pages = [...nodes].filter(([, { type, internalOnly }]) => type === 'CANVAS' && !internalOnly)
   return pages.reduce<[string, NodeChange] | undefined>(

@@ -37,7 +37,7 @@ export class DownloadEntry {
   begin(): void {
     const { fileKey, name } = this.file
     const destination = t('Downloading images')
-    this.#id = this.tracker.begin({ fileKey, name, destination, direction: 'download' }, this.controls)
+    this.#id = this.tracker.addOrRestart({ fileKey, name, destination, direction: 'download' }, this.controls)
   }
 
   addImage(sha1: string): void {
@@ -50,7 +50,7 @@ export class DownloadEntry {
   addSizes(sizes: readonly (readonly [sha1: string, size: number])[]): void {
     const news = sizes.filter(([sha1, size]) => this.left.has(sha1) && !this.#sizes.has(sha1) && size >= 0)
     for (const [sha1, size] of news) this.#setSize(sha1, size)
-    if (news.length > 0) this.reportTotal()
+    if (news.length > 0) this.reportEstimatedTotal()
   }
 
   #setSize(sha1: string, size: number): void {
@@ -58,7 +58,7 @@ export class DownloadEntry {
     this.#sizes.set(sha1, size)
   }
 
-  reportTotal(): void {
+  reportEstimatedTotal(): void {
     const known = this.#known
     // assume that the other images have the average size
     const average = known / Math.max(1, this.#sizes.size)
@@ -71,11 +71,11 @@ export class DownloadEntry {
   }
 
   reportRetry(attempt: number): void {
-    this.tracker.retrying(this.#id, attempt)
+    this.tracker.markRetrying(this.#id, attempt)
   }
 
   /** Notes that an image was downloaded, or that the service doesn't have it. */
-  noteDownloaded(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
+  markDownloaded(sha1: string, size = this.#sizes.get(sha1) ?? 0): void {
     this.left.delete(sha1)
     this.#setSize(sha1, size)
     this.#landed += size
@@ -104,8 +104,8 @@ export class DownloadEntry {
       this.tracker.failed(this.#id, text)
       return 'failed'
     }
-    this.reportTotal()
-    this.tracker.done(this.#id)
+    this.reportEstimatedTotal()
+    this.tracker.markDone(this.#id)
     return 'done'
   }
 }

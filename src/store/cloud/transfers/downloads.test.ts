@@ -56,7 +56,7 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
     { atOnce, retryDelays: [1], sleep: async () => {}, onDone: (fileKey) => done.push(fileKey) },
   )
   const add = (fileKey: string, first: string[], rest: string[]) =>
-    downloads.add(
+    downloads.queueMissingImages(
       { fileKey, key: `room-${fileKey}`, name: fileKey },
       { first: first.map(idOf), rest: rest.map(idOf) },
     )
@@ -66,8 +66,8 @@ function start(rooms: Record<string, string[]>, atOnce = 1) {
 test('downloads images that an editor needs first, then those of the first page', async () => {
   const { add, downloads, asked, done } = start({ 'room-a': ['1', '2', '3', '4'] })
   expect(await add('a', ['2'], ['1', '2', '3', '4'])).toHaveLength(4)
-  expect(await downloads.downloadNow(idOf('4'))).toBe(true)
-  expect(downloads.downloadNow(idOf('unknown'))).toBe(null)
+  expect(await downloads.prioritizeDownload(idOf('4'))).toBe(true)
+  expect(downloads.prioritizeDownload(idOf('unknown'))).toBe(null)
   await downloads.whenIdle()
   expect(asked).toEqual(['room-a:2', 'room-a:4', 'room-a:1', 'room-a:3'])
   expect(done).toEqual(['a'])
@@ -88,7 +88,7 @@ test('finds an image that is uploaded while it is being requested', async () => 
   const { add, downloads, net, here } = start({ 'room-a': images })
   net.missed = (text) => {
     images.push(text)
-    downloads.noteUploaded(idOf(text))
+    downloads.markNewlyUploaded(idOf(text))
   }
   await add('a', [], ['1'])
   await downloads.whenIdle()
@@ -126,9 +126,9 @@ test('reports failed images, can retry them, and rejects damaged ones', async ()
   const row = () => tracker.list()[0]!
   expect(row().error).toBe('3 images couldn’t download. Check your connection.')
   net.isDown = false
-  expect(await downloads.downloadNow(idOf('2'))).toBe(true)
+  expect(await downloads.prioritizeDownload(idOf('2'))).toBe(true)
   net.isBad = true
-  downloads.retry('a')
+  downloads.retryFailedImages('a')
   await downloads.whenIdle()
   expect([row().error, here.size]).toEqual(['2 images couldn’t download.', 1])
   net.isBad = false

@@ -73,7 +73,10 @@ export class ImageDownloads {
   ) {}
 
   /** Queues those images of a file that aren't on this device, and returns them. */
-  async add(file: DownloadFile, images: { first?: string[]; rest: string[] }): Promise<string[]> {
+  async queueMissingImages(
+    file: DownloadFile,
+    images: { first?: string[]; rest: string[] },
+  ): Promise<string[]> {
     const first = new Set(images.first)
     const order = [...new Set([...first, ...images.rest])]
     const here = order.length > 0 ? await this.store.has(order) : []
@@ -87,7 +90,7 @@ export class ImageDownloads {
       row.addImage(sha1)
       this.#queue(sha1, key, fileKey, first.has(sha1) ? PRIORITY_FIRST_PAGE : PRIORITY_OTHERS)
     }
-    row.reportTotal()
+    row.reportEstimatedTotal()
     void this.#loadSizes(row, missing)
     this.#startDownloads()
     return missing
@@ -101,7 +104,7 @@ export class ImageDownloads {
         if (job.isRunning && job.files.has(fileKey)) bytes += job.received
       return bytes
     }
-    const controls = { retry: () => this.retry(fileKey), cancel() {} }
+    const controls = { retry: () => this.retryFailedImages(fileKey), cancel() {} }
     const row = new DownloadEntry(file, this.tracker, controls, underWay)
     this.#rows.set(fileKey, row)
     return row
@@ -158,7 +161,7 @@ export class ImageDownloads {
    * Downloads an image at once, because an editor needs it. Resolves to whether that succeeded. Returns null if no file
    * is waiting for the image.
    */
-  downloadNow(sha1: string): Promise<boolean> | null {
+  prioritizeDownload(sha1: string): Promise<boolean> | null {
     if (!this.#jobs.has(sha1) && !this.#closed)
       for (const row of this.#rows.values())
         if (row.failed.has(sha1)) {
@@ -178,14 +181,14 @@ export class ImageDownloads {
   }
 
   /** Called when a user has uploaded an image. Returns false if it isn't being downloaded here. */
-  noteUploaded(sha1: string): boolean {
+  markNewlyUploaded(sha1: string): boolean {
     const job = this.#jobs.get(sha1)
     if (job) job.isNew = true
     return job !== undefined
   }
 
   /** Downloads a file's images again that have failed. */
-  retry(fileKey: string): void {
+  retryFailedImages(fileKey: string): void {
     const row = this.#rows.get(fileKey)
     if (!row || row.failed.size === 0 || this.#closed) return
     row.begin()
@@ -208,10 +211,10 @@ export class ImageDownloads {
   }
 
   /** Cancels the downloads for some files, because another account has signed in and must not wait for them. */
-  cancelFor(isMeant: (fileKey: string) => boolean): void {
-    for (const fileKey of [...this.#rows.keys()].filter(isMeant)) this.#rows.delete(fileKey)
+  cancelFor(matchesFile: (fileKey: string) => boolean): void {
+    for (const fileKey of [...this.#rows.keys()].filter(matchesFile)) this.#rows.delete(fileKey)
     for (const [sha1, job] of [...this.#jobs]) {
-      if (![...job.files].some(isMeant)) continue
+      if (![...job.files].some(matchesFile)) continue
       if (job.isRunning) this.#running--
       job.stop.abort()
       this.#end(job, sha1, false)
@@ -289,7 +292,7 @@ export class ImageDownloads {
     if (outcome === 'done') this.options.onArrived?.(sha1)
     for (const row of rows) {
       if (outcome === 'failed') row.noteFailed(sha1)
-      else row.noteDownloaded(sha1, outcome === 'done' ? job.received : undefined)
+      else row.markDownloaded(sha1, outcome === 'done' ? job.received : undefined)
       if (row.end(isOffline) !== 'done') continue
       this.#rows.delete(row.file.fileKey)
       this.options.onDone?.(row.file.fileKey)
@@ -321,7 +324,7 @@ export class ImageDownloads {
 /** Downloads an image of a shared file and verifies its content. Throws if no data arrives for 30 s. */
 export async function downloadImage(
   client: CloudClient,
-  key: string,
+  roomKey: string,
   sha1: string,
   {
     signal: given,
@@ -337,7 +340,7 @@ export async function downloadImage(
     onReceived?.(received, total)
   }
   const signal = given ? AbortSignal.any([given, silent.signal]) : silent.signal
-  const asked = { params: { key, sha1 }, signal }
+  const asked = { params: { key: roomKey, sha1 }, signal }
   const { bytes } = await client
     .bytes('GET /files/:key/blobs/:sha1', asked, hear)
     .catch((error) => {

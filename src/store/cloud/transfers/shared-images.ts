@@ -105,7 +105,7 @@ export class SharedImages {
     const name = this.host.name(fileKey)
     if (!key || name === null) return
     try {
-      const missing = await this.downloads.add({ fileKey, key, name }, images)
+      const missing = await this.downloads.queueMissingImages({ fileKey, key, name }, images)
       if (addToMissing(this.links.record(fileKey), missing)) await this.#saveLinks()
     } catch (error) {
       this.host.log('warn', "a file's images couldn't be queued", error)
@@ -143,8 +143,8 @@ export class SharedImages {
   }
 
   /** Called when a user has uploaded an image of a file. */
-  async noteUploaded(fileKey: string, sha1: string): Promise<void> {
-    if (this.downloads.noteUploaded(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
+  async queueUploadedImage(fileKey: string, sha1: string): Promise<void> {
+    if (this.downloads.markNewlyUploaded(sha1) || !this.links.record(fileKey)?.images?.includes(sha1)) return
     const others = this.#came.get(fileKey)
     if (others) return void others.push(sha1)
     const rest = [sha1]
@@ -159,7 +159,7 @@ export class SharedImages {
    * false if nobody has it, and throws if only the connection is missing. `owedBy` is a file that should upload the
    * image itself, so the service can't have it there.
    */
-  async downloadFromAnywhere(sha1: string, owedBy?: string): Promise<boolean> {
+  async downloadFromAnywhere(sha1: string, uploaderFileKey?: string): Promise<boolean> {
     const { links, host } = this
     let lacking: unknown = null
     const gets = (getting: Promise<unknown>) =>
@@ -170,11 +170,11 @@ export class SharedImages {
           return false
         },
       )
-    if (await gets(host.fromLibrary(sha1, owedBy))) return true
-    if (await this.downloads.downloadNow(sha1)) return true
-    const owing = owedBy === undefined ? undefined : links.record(owedBy)?.key
+    if (await gets(host.fromLibrary(sha1, uploaderFileKey))) return true
+    if (await this.downloads.prioritizeDownload(sha1)) return true
+    const owing = uploaderFileKey === undefined ? undefined : links.record(uploaderFileKey)?.key
     // after a restart the image may not be queued yet, and in a browser another page may be downloading it
-    const rooms = (await links.filesLackingImage(sha1)).filter((key) => key !== owing)
+    const rooms = (await links.roomsLackingImage(sha1)).filter((key) => key !== owing)
     for (const key of rooms)
       if (await gets(downloadImage(links.client, key, sha1).then((bytes) => host.put(bytes)))) return true
     if (lacking) throw lacking
@@ -185,9 +185,9 @@ export class SharedImages {
    * Returns the sizes of images that are about to be uploaded, in bytes. If an image isn't on this device, its download
    * is started. The size is undefined if that takes too long, and null if nobody has the image.
    */
-  async sizesForUpload(ids: string[]): Promise<(number | null | undefined)[]> {
+  async measureOrDownload(imageIds: string[]): Promise<(number | null | undefined)[]> {
     const { host } = this
-    const sizes = await host.sizes(ids)
+    const sizes = await host.sizes(imageIds)
     const soon = new Promise<undefined>(
       (late) => void host.time.after(MAX_UPLOAD_DELAY, () => late(undefined)),
     )
@@ -196,7 +196,7 @@ export class SharedImages {
         async (comes) => (comes ? (await host.sizes([id]))[0]! : null),
         () => undefined,
       )
-    return Promise.all(ids.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
+    return Promise.all(imageIds.map((id, i) => sizes[i] ?? Promise.race([late(id), soon])))
   }
 
   /** Replaces an image that is damaged on this device with the one at the service. */
@@ -209,12 +209,12 @@ export class SharedImages {
    * Downloads the images of a colleague's change before the change is shown, but waits for 1 s at most. While any image
    * is late, further changes don't wait at all.
    */
-  async downloadForChange(fileKey: string, ids: string[]): Promise<void> {
+  async downloadChangeImages(fileKey: string, imageIds: string[]): Promise<void> {
     const record = this.links.record(fileKey)
-    if (!record || ids.length === 0) return
+    if (!record || imageIds.length === 0) return
     const { key } = record
-    const here = await this.host.has(ids)
-    const late = new Set(ids.filter((_, i) => !here[i]))
+    const here = await this.host.has(imageIds)
+    const late = new Set(imageIds.filter((_, i) => !here[i]))
     if (late.size === 0) return
     // save the list first, since the service may announce an image right after it was requested
     addToMissing(record, late)
@@ -222,7 +222,7 @@ export class SharedImages {
     if (this.downloads.missingImagesOf(fileKey).length === 0) {
       const signal = AbortSignal.timeout(MAX_CHANGE_DELAY)
       const get = async (sha1: string) => {
-        if (!(await this.downloads.downloadNow(sha1)))
+        if (!(await this.downloads.prioritizeDownload(sha1)))
           await this.host.put(await downloadImage(this.links.client, key, sha1, { signal }))
         late.delete(sha1)
         removeFromMissing(record, new Set([sha1]))

@@ -20,15 +20,15 @@ export class Speed {
    * Returns the speed and the remaining time. Returns null until the transfer has run for a second. `total` is its size
    * in bytes, or 0 if that isn't known.
    */
-  estimate(total: number): { bytesPerSecond: number; secondsLeft: number | undefined } | null {
+  estimate(totalBytes: number): { bytesPerSecond: number; secondsLeft: number | undefined } | null {
     const first = this.#samples[0]
     const last = this.#samples.at(-1)
     if (!first || !last || last.at - first.at < LEAST_SPAN) return null
     const bytesPerSecond = ((last.bytes - first.bytes) * 1000) / (last.at - first.at)
-    const isMoving = bytesPerSecond > 0 && total > 0
+    const isMoving = bytesPerSecond > 0 && totalBytes > 0
     return {
       bytesPerSecond,
-      secondsLeft: isMoving ? Math.max(0, (total - last.bytes) / bytesPerSecond) : undefined,
+      secondsLeft: isMoving ? Math.max(0, (totalBytes - last.bytes) / bytesPerSecond) : undefined,
     }
   }
 }

@@ -17,7 +17,7 @@ const FILE = { fileKey: 'a', name: 'Plan' }
 
 test('reports progress ten times a second at most, and everything else at once', async () => {
   const { time, tracker, told } = start()
-  const id = tracker.begin(FILE)
+  const id = tracker.addOrRestart(FILE)
   tracker.setTotal(id, 400)
   tracker.progress(id, 10)
   await time.pass(30)
@@ -28,7 +28,7 @@ test('reports progress ten times a second at most, and everything else at once',
   expect(told).toHaveLength(3)
   await time.pass(1)
   expect(told.at(-1)).toMatchObject({ bytesSent: 400, state: 'uploading' })
-  tracker.retrying(id, 2, 0)
+  tracker.markRetrying(id, 2, 0)
   tracker.failed(id, 'No way')
   tracker.progress(id, 300)
   expect(told.slice(4)).toMatchObject([
@@ -40,19 +40,19 @@ test('reports progress ten times a second at most, and everything else at once',
 test('a failed transfer restarts in its own entry, and a finished one is removed after a minute', async () => {
   const { time, tracker } = start()
   let tries = 0
-  const id = tracker.begin(FILE, { retry: () => tries++, cancel() {} })
+  const id = tracker.addOrRestart(FILE, { retry: () => tries++, cancel() {} })
   tracker.failed(id, 'No way')
   tracker.retry(id)
-  expect(tracker.begin({ ...FILE, direction: 'download' })).not.toBe(id)
-  expect(tracker.begin(FILE)).toBe(id)
+  expect(tracker.addOrRestart({ ...FILE, direction: 'download' })).not.toBe(id)
+  expect(tracker.addOrRestart(FILE)).toBe(id)
   expect(tracker.list()[0]).toMatchObject({ state: 'queued', retryable: true })
   expect(tracker.list()[0]).not.toHaveProperty('error')
-  tracker.done(id)
+  tracker.markDone(id)
   tracker.retry(id)
   expect([tries, tracker.inFlight, tracker.unfinishedTransferOf('a')]).toEqual([1, 1, null])
   // a colleague adds images, which arrive in small groups
-  tracker.done(tracker.unfinishedTransferOf('a', 'download')!)
-  tracker.begin({ ...FILE, direction: 'download' })
+  tracker.markDone(tracker.unfinishedTransferOf('a', 'download')!)
+  tracker.addOrRestart({ ...FILE, direction: 'download' })
   await time.pass(60_000)
   expect(tracker.list()).toHaveLength(2)
   await time.pass(1)
@@ -61,7 +61,7 @@ test('a failed transfer restarts in its own entry, and a finished one is removed
 
 test('a quiet transfer is shown only after something has gone wrong', () => {
   const { tracker, told } = start()
-  const id = tracker.begin({ ...FILE, quiet: true })
+  const id = tracker.addOrRestart({ ...FILE, quiet: true })
   tracker.setTotal(id, 400)
   tracker.progress(id, 10)
   expect([tracker.inFlight, tracker.list(), told]).toEqual([1, [], []])
@@ -71,8 +71,8 @@ test('a quiet transfer is shown only after something has gone wrong', () => {
 
 test('quiet transfers of an account are removed after its logout and never shown', () => {
   const { tracker, told } = start()
-  const own = tracker.begin({ fileKey: 'b', name: 'Mine' })
-  const id = tracker.begin({ ...FILE, quiet: true })
+  const own = tracker.addOrRestart({ fileKey: 'b', name: 'Mine' })
+  const id = tracker.addOrRestart({ ...FILE, quiet: true })
   tracker.removeForFiles((fileKey) => fileKey === 'a')
   tracker.failed(id, 'No way')
   expect(tracker.list().map((each) => each.id)).toEqual([own])
@@ -81,7 +81,7 @@ test('quiet transfers of an account are removed after its logout and never shown
 
 test('estimates the remaining time after a second, and starts again when a request is repeated', async () => {
   const { time, tracker } = start()
-  const id = tracker.begin(FILE)
+  const id = tracker.addOrRestart(FILE)
   tracker.setTotal(id, 4_000_000)
   tracker.progress(id, 0)
   await time.pass(999)

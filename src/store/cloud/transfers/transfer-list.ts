@@ -87,7 +87,10 @@ export class TransferList {
    * reused if the transfer fails or starts again. A finished download's entry is reused, too, since images often arrive
    * in many small groups.
    */
-  begin({ fileKey, name, destination = '', direction, quiet }: NewTransfer, controls?: Controls): string {
+  addOrRestart(
+    { fileKey, name, destination = '', direction, quiet }: NewTransfer,
+    controls?: Controls,
+  ): string {
     const known = direction ? this.#find(fileKey, direction, () => true) : this.unfinishedTransferOf(fileKey)
     const old = known === null ? null : this.#entries.get(known)!
     const startedAt = Date.now()
@@ -135,18 +138,18 @@ export class TransferList {
     if (entry && destination && destination !== entry.record.destination) this.#change(entry, { destination })
   }
 
-  setTotal(id: string, total: number): void {
+  setTotal(id: string, totalBytes: number): void {
     const entry = this.#entries.get(id)
     if (!entry) return
-    const bytesTotal = Math.max(0, total)
+    const bytesTotal = Math.max(0, totalBytes)
     this.#change(entry, { bytesTotal, bytesSent: Math.min(entry.record.bytesSent, bytesTotal) })
   }
 
-  progress(id: string, bytes: number): void {
+  progress(id: string, sentBytes: number): void {
     const entry = this.#entries.get(id)
     if (!entry || hasEnded(entry.record)) return
     const { bytesTotal, state } = entry.record
-    const bytesSent = Math.min(Math.max(0, bytes), bytesTotal || Number.POSITIVE_INFINITY)
+    const bytesSent = Math.min(Math.max(0, sentBytes), bytesTotal || Number.POSITIVE_INFINITY)
     const now = this.time.now()
     entry.speed.addSample(now, bytesSent)
     const speed = entry.speed.estimate(bytesTotal) ?? NO_SPEED
@@ -157,13 +160,13 @@ export class TransferList {
     entry.cancelTelling ??= this.time.after(wait, () => this.#notifyOfEntry(entry))
   }
 
-  retrying(id: string, attempt: number, bytesSent?: number): void {
+  markRetrying(id: string, attempt: number, bytesSent?: number): void {
     const entry = this.#entries.get(id)
     if (entry)
       this.#change(entry, { state: 'retrying', attempt, bytesSent: bytesSent ?? entry.record.bytesSent })
   }
 
-  done(id: string, missingImages = 0): void {
+  markDone(id: string, missingImages = 0): void {
     const entry = this.#entries.get(id)
     if (!entry) return
     entry.doneAt = this.time.now()

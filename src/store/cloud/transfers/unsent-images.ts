@@ -96,12 +96,12 @@ export class ImageUploads {
    * Uploads the images of a change before the change itself is sent, so that everybody can draw them at once. If that
    * takes too long, the change is sent first.
    */
-  async send(fileKey: string, images: string[]): Promise<void> {
+  async uploadChangeImages(fileKey: string, imageIds: string[]): Promise<void> {
     const { links, host } = this
     const record = links.record(fileKey)
     if (!record) return
     const debt = this.#stateOf(record.key)
-    const owed = images.filter((id) => !debt.there.has(id))
+    const owed = imageIds.filter((id) => !debt.there.has(id))
     if (owed.length === 0) return
     // if earlier images are still being uploaded, don't wait for these either
     const isBehind = debt.underWay.size > 0
@@ -352,14 +352,14 @@ export class ImageUploads {
     if (text === debt.told) return
     debt.told = text
     // unused images weren't uploaded, so the entry is removed instead of reporting success
-    if (!text) return unseen.size > 0 ? tracker.remove(debt.row) : tracker.done(debt.row)
+    if (!text) return unseen.size > 0 ? tracker.remove(debt.row) : tracker.markDone(debt.row)
     const about = { fileKey, name: this.host.name(fileKey) ?? t('Untitled'), quiet: true }
     const retry = () => {
       debt.told = null
-      tracker.begin(about)
+      tracker.addOrRestart(about)
       void this.follow(fileKey).then(() => this.#reportProblems(fileKey, debt))
     }
-    debt.row = tracker.begin(about, { retry, cancel: () => tracker.remove(debt.row) })
+    debt.row = tracker.addOrRestart(about, { retry, cancel: () => tracker.remove(debt.row) })
     tracker.failed(debt.row, text)
   }
 }

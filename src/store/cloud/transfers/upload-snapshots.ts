@@ -18,11 +18,11 @@ export class SnapshotUploads {
    * Uploads the current document as the service's snapshot after the change number `seq`. If `isAsInRoom` returns false
    * after the document was read, it may contain a newer local change. Then nothing is uploaded and the result is false.
    */
-  async uploadSnapshot(fileKey: string, seq: number, isAsInRoom: () => boolean): Promise<boolean> {
+  async uploadSnapshot(fileKey: string, seq: number, isStillInSync: () => boolean): Promise<boolean> {
     const { links, host } = this
     const { bytes } = await host.content(fileKey)
     const key = links.record(fileKey)?.key
-    if (!key || !isAsInRoom()) return false
+    if (!key || !isStillInSync()) return false
     await links.client.call('PUT /files/:key/snapshot', {
       params: { key },
       query: { seq: String(seq) },

@@ -188,7 +188,7 @@ export class Uploads {
   }
 
   /** Continues to upload a file's first content. Before that, the file can't be connected. */
-  async finish(fileKey: string): Promise<UploadResult> {
+  async resumeUpload(fileKey: string): Promise<UploadResult> {
     const { links, tracker, host } = this
     const record = links.record(fileKey)
     if (!record || !links.belongsToUser(record)) return 'later'
@@ -257,12 +257,14 @@ export class Uploads {
 
   #startRun(fileKey: string, name: string, isWanted: () => boolean): Run {
     const { tracker, host } = this
-    const id = tracker.begin(
+    const id = tracker.addOrRestart(
       // a user who has just created a file doesn't expect to see an upload
       { fileKey, name, quiet: host.isNew(fileKey) },
       {
         retry: () =>
-          void this.finish(fileKey).then((finish) => finish === 'done' && this.links.reconnect(fileKey)),
+          void this.resumeUpload(fileKey).then(
+            (finish) => finish === 'done' && this.links.reconnect(fileKey),
+          ),
         cancel: () => void this.cancel(fileKey),
       },
     )
@@ -288,7 +290,7 @@ export class Uploads {
     return withRetry(
       retryDelays,
       step,
-      (attempt) => this.tracker.retrying(run.id, attempt, run.landed),
+      (attempt) => this.tracker.markRetrying(run.id, attempt, run.landed),
       sleep,
     )
   }
@@ -352,7 +354,7 @@ export class Uploads {
     delete record.wasShared
     delete record.sent
     await this.links.saveLinks()
-    this.tracker.done(run.id, run.lost)
+    this.tracker.markDone(run.id, run.lost)
     this.host.onUploaded(fileKey)
   }
 
@@ -368,7 +370,7 @@ export class Uploads {
     } catch (error) {
       // others may already be working on the file
       if (refusalCode(error) === 'not_empty') {
-        const finish = await this.finish(fileKey)
+        const finish = await this.resumeUpload(fileKey)
         if (finish === 'done') links.join(fileKey)
         return false
       }
@@ -389,11 +391,15 @@ export class Uploads {
   /**
    * Uploads something other than a file's content, such as a library. If that fails, it isn't continued automatically.
    */
-  async sendParts(fileKey: string, parts: readonly Part[], atOnce = MAX_PARALLEL_UPLOADS): Promise<void> {
+  async sendParts(
+    fileKey: string,
+    parts: readonly Part[],
+    maxParallel = MAX_PARALLEL_UPLOADS,
+  ): Promise<void> {
     const { tracker, host } = this
     const stop = new AbortController()
     const name = host.name(fileKey) ?? t('Library')
-    const id = tracker.begin({ fileKey, name }, { cancel: () => stop.abort() })
+    const id = tracker.addOrRestart({ fileKey, name }, { cancel: () => stop.abort() })
     const run: Run = { id, stop, isWanted: () => true, landed: 0, lost: 0 }
     host.destination(fileKey).then(
       (text) => tracker.setDestination(id, text),
@@ -410,7 +416,7 @@ export class Uploads {
         [...underWay.values()].reduce((sum, sent) => sum + sent, run.landed),
       )
     try {
-      await forEachLimited(parts, atOnce, async (part) => {
+      await forEachLimited(parts, maxParallel, async (part) => {
         const onSent = (sent: number) => {
           underWay.set(part, sent)
           tell()
@@ -420,7 +426,7 @@ export class Uploads {
         run.landed += part.size
         tell()
       })
-      tracker.done(id)
+      tracker.markDone(id)
     } catch (error) {
       if (isCanceled(error)) tracker.remove(id)
       else tracker.failed(id, transferErrorMessage(error))

@@ -7,7 +7,7 @@ import { newDisk, nextTurn, openSharedFile, type QueuedConnection, type Room, Sl
 const ARTICLE = '1:2'
 
 /** A document with one text in a frame that grows with it. */
-export function articleOf(textData: TextData): Uint8Array {
+export function createArticleDocument(textData: TextData): Uint8Array {
   const frame = { type: 'FRAME', stackMode: 'VERTICAL', stackPrimarySizing: 'RESIZE_TO_FIT' } as const
   const text = { type: 'TEXT', textAutoResize: 'HEIGHT', fontSize: 14, textData } as const
   const engine = testEngine(
@@ -76,7 +76,7 @@ export class Typist {
   }
 
   /** Writes the page's changes to the journal, and applies other people's new changes from the journal to the page. */
-  async keepUp(): Promise<void> {
+  async syncPageWithJournal(): Promise<void> {
     const { journal } = this.#copy.disk
     for (const event of this.engine.events())
       if (event.type === 'DOCUMENT_CHANGED') await this.#copy.editLate(this.#seen, decodeMessage(event.bytes))

@@ -3,7 +3,7 @@ import type { TextEdit } from '../../../../engine/text/edit/text-edit.ts'
 import { startTextInNode } from '../../../../engine/text/fixture.ts'
 import type { TextData } from '../../../shared/schema/index.ts'
 import { Room, seeded } from '../fixture.ts'
-import { articleOf, Typist } from './fixture.ts'
+import { createArticleDocument, Typist } from './fixture.ts'
 
 beforeAll(startTextInNode)
 
@@ -33,7 +33,7 @@ async function meet(
   const random = seeded(seed)
   const below = (count: number) => Math.floor(random() * count)
   const room = new Room()
-  const start = articleOf(text)
+  const start = createArticleDocument(text)
   const people = [1, 2, 3, 4, 5].map(
     (number) => new Typist(room, number, start, number * PARAGRAPH.length - 20),
   )
@@ -46,11 +46,11 @@ async function meet(
     const what = random()
     if (what < 0.5) {
       act(person, who, below)
-      await person.keepUp()
+      await person.syncPageWithJournal()
     } else if (what < 0.75 && !isAway) person.tell()
     else if (!isAway) {
       await person.hear(1 + below(12))
-      await person.keepUp()
+      await person.syncPageWithJournal()
     }
   }
   for (let round = 0; people.some(({ isBusy }) => isBusy); round++) {
@@ -58,7 +58,7 @@ async function meet(
     for (const person of people) {
       person.tell()
       await person.hear()
-      await person.keepUp()
+      await person.syncPageWithJournal()
     }
   }
   const [first, ...others] = people.flatMap(({ texts }) => texts)
@@ -105,23 +105,23 @@ test('whatever five people do in one text at once, all read the same in the end'
 
 test('a page that only reads along takes all that came while it was busy in one go', async () => {
   const room = new Room()
-  const start = articleOf(STYLED)
+  const start = createArticleDocument(STYLED)
   const [reader, ...typists] = [1, 2, 3].map((number) => new Typist(room, number, start, 100 * number))
   for (const person of [reader!, ...typists]) await person.join()
   for (let i = 0; i < 30; i++)
     for (const person of typists) {
       person.engine.textInput('x')
-      await person.keepUp()
+      await person.syncPageWithJournal()
       person.tell()
       await person.hear()
     }
   const before = reader!.entries
   await reader!.hear()
-  await reader!.keepUp()
+  await reader!.syncPageWithJournal()
   expect(reader!.entries).toBe(before + 1)
   const [typist] = typists
   await typist!.hear()
-  await typist!.keepUp()
+  await typist!.syncPageWithJournal()
   expect(reader!.texts).toEqual(typist!.texts)
   expect(reader!.texts[0]!.styleOverrideTable).toHaveLength(2)
 })

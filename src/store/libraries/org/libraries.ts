@@ -79,7 +79,7 @@ export class OrgLibraries {
    * Returns the data of the signed-in account. A request keeps using it, even if another account signs in before the
    * response arrives.
    */
-  accountLibraries(): Promise<AccountLibraries> {
+  loadAccountLibraries(): Promise<AccountLibraries> {
     const uid = this.cloud.userId ?? ''
     let shelf = this.#librariesByAccount.get(uid)
     if (!shelf) {
@@ -104,8 +104,8 @@ export class OrgLibraries {
   }
 
   /** Saves data in the background. If that fails, the data can be requested again, so the error is only logged. */
-  saveInBackground(writing: Promise<unknown>): void {
-    writing.catch((error) =>
+  logIfSaveFails(savePromise: Promise<unknown>): void {
+    savePromise.catch((error) =>
       this.host.log('warn', 'libraries: something read from the cloud is not kept', error),
     )
   }
@@ -124,7 +124,7 @@ export class OrgLibraries {
   /** Returns the libraries that a file can use. Offline, these are the last known ones. */
   async listAvailable(fileKey: string): Promise<LibraryRecord[]> {
     const { space } = this.#space(fileKey)
-    const shelf = await this.accountLibraries()
+    const shelf = await this.loadAccountLibraries()
     try {
       const { client } = this.cloud
       const [{ libraries }] = await Promise.all([
@@ -137,7 +137,7 @@ export class OrgLibraries {
       const found = libraries.filter(({ libraryFileKey }) => typeof libraryFileKey === 'string')
       for (const record of found) this.saveRecord(shelf, record)
       shelf.offers[space.key] = found.map(({ libraryFileKey }) => libraryFileKey)
-      this.saveInBackground(shelf.cache.writeOffers(shelf.offers))
+      this.logIfSaveFails(shelf.cache.writeOffers(shelf.offers))
       return found
     } catch (error) {
       if (!isOfflineError(error)) throw error
@@ -147,7 +147,7 @@ export class OrgLibraries {
 
   saveRecord(shelf: AccountLibraries, record: LibraryRecord): void {
     shelf.records.set(record.libraryFileKey, record)
-    this.saveInBackground(shelf.cache.writeRecord(record))
+    this.logIfSaveFails(shelf.cache.writeRecord(record))
   }
 
   /**
@@ -161,38 +161,38 @@ export class OrgLibraries {
     return this.host.patchFile(fileKey, { enabledLibraries: next })
   }
 
-  async setEnabled(fileKey: string, library: string, isOn: boolean): Promise<FileMeta> {
+  async setEnabled(fileKey: string, libraryKey: string, isEnabled: boolean): Promise<FileMeta> {
     const { space } = this.#space(fileKey)
-    if (space.key === library) throw invalidInputError(t("A file can't use itself as a library"))
+    if (space.key === libraryKey) throw invalidInputError(t("A file can't use itself as a library"))
     const { enabled } = await this.cloud.client.call('PUT /files/:key/libraries/:library', {
-      params: { key: space.key, library },
-      body: { enabled: isOn },
+      params: { key: space.key, library: libraryKey },
+      body: { enabled: isEnabled },
     })
     return this.#saveEnabledLibraries(fileKey, enabled)
   }
 
   // ------------------------------------------------------------ reading libraries
 
-  async getRecord(key: string): Promise<LibraryRecord | null> {
-    const shelf = await this.accountLibraries()
-    if ((shelf.absent.get(key) ?? 0) > this.host.now()) return null
+  async getRecord(libraryKey: string): Promise<LibraryRecord | null> {
+    const shelf = await this.loadAccountLibraries()
+    if ((shelf.absent.get(libraryKey) ?? 0) > this.host.now()) return null
     try {
       const { library } = await this.cloud.client.call('GET /libraries/:library', {
-        params: { library: key },
+        params: { library: libraryKey },
       })
       this.saveRecord(shelf, library)
       return library
     } catch (error) {
-      if (isOfflineError(error)) return shelf.records.get(key) ?? null
+      if (isOfflineError(error)) return shelf.records.get(libraryKey) ?? null
       if (!hasErrorCode(error, 'not-found')) throw error
-      shelf.absent.set(key, this.host.now() + MISSING_LIBRARY_MS)
+      shelf.absent.set(libraryKey, this.host.now() + MISSING_LIBRARY_MS)
       return null
     }
   }
 
-  rememberVersion(shelf: AccountLibraries, manifest: LibraryVersion): LibraryVersion {
+  cacheVersion(storedLibraries: AccountLibraries, manifest: LibraryVersion): LibraryVersion {
     const { libraryFileKey: key, version } = manifest
-    shelf.versions.set(key, (shelf.versions.get(key) ?? new Map()).set(version, manifest))
+    storedLibraries.versions.set(key, (storedLibraries.versions.get(key) ?? new Map()).set(version, manifest))
     return manifest
   }
 
@@ -200,51 +200,52 @@ export class OrgLibraries {
     const known = shelf.versions.get(key)?.get(version)
     if (known) return known
     const kept = await shelf.cache.readVersion(key, version).catch(() => null)
-    return kept && this.rememberVersion(shelf, kept)
+    return kept && this.cacheVersion(shelf, kept)
   }
 
   /** Returns the newest version that is stored on this device. */
-  async newestStoredVersion(key: string): Promise<LibraryVersion | null> {
-    const shelf = await this.accountLibraries()
+  async newestStoredVersion(libraryKey: string): Promise<LibraryVersion | null> {
+    const shelf = await this.loadAccountLibraries()
     const numbers = [
-      ...(shelf.versions.get(key)?.keys() ?? []),
-      ...(await shelf.cache.versions(key).catch(() => [])),
+      ...(shelf.versions.get(libraryKey)?.keys() ?? []),
+      ...(await shelf.cache.versions(libraryKey).catch(() => [])),
     ]
-    return numbers.length === 0 ? null : this.#kept(shelf, key, Math.max(...numbers))
+    return numbers.length === 0 ? null : this.#kept(shelf, libraryKey, Math.max(...numbers))
   }
 
-  async getVersion(key: string, version?: number): Promise<LibraryVersion> {
+  async getVersion(libraryKey: string, version?: number): Promise<LibraryVersion> {
     if (version !== undefined && !(Number.isInteger(version) && version >= 1))
       throw invalidInputError('bad version')
-    const shelf = await this.accountLibraries()
+    const shelf = await this.loadAccountLibraries()
     try {
       // Versions may list thousands of assets. Read the library's record first, to avoid requesting a list that hasn't
       // changed.
-      const record = version === undefined && shelf.versions.has(key) ? await this.getRecord(key) : null
+      const record =
+        version === undefined && shelf.versions.has(libraryKey) ? await this.getRecord(libraryKey) : null
       const wanted = version ?? record?.latestVersion
-      const kept = wanted === undefined ? null : await this.#kept(shelf, key, wanted)
+      const kept = wanted === undefined ? null : await this.#kept(shelf, libraryKey, wanted)
       // A service that was restored from a backup may use a version number again, so the times are compared too.
       if (kept && (!record || record.lastPublishedAt === kept.publishedAt)) return kept
       const manifest = await this.cloud.client.call('GET /libraries/:library/versions/:version', {
-        params: { library: key, version: String(version ?? 'latest') },
+        params: { library: libraryKey, version: String(version ?? 'latest') },
       })
       await this.#downloadMissingImages(
-        key,
+        libraryKey,
         manifest.assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
       )
-      this.saveInBackground(shelf.cache.writeVersion(manifest))
-      return this.rememberVersion(shelf, manifest)
+      this.logIfSaveFails(shelf.cache.writeVersion(manifest))
+      return this.cacheVersion(shelf, manifest)
     } catch (error) {
       const newest =
-        version === undefined && isOfflineError(error) ? await this.newestStoredVersion(key) : null
+        version === undefined && isOfflineError(error) ? await this.newestStoredVersion(libraryKey) : null
       if (newest) return newest
       throw error
     }
   }
 
   /** Returns the newest version, or null if the library was never published. */
-  async latest(key: string): Promise<LibraryVersion | null> {
-    return this.getVersion(key).catch((error) => {
+  async latest(libraryKey: string): Promise<LibraryVersion | null> {
+    return this.getVersion(libraryKey).catch((error) => {
       if (hasErrorCode(error, 'not-found')) return null
       throw error
     })
@@ -310,18 +311,18 @@ export class OrgLibraries {
     this.host.onImageDownloaded(sha1)
   }
 
-  async diff(key: string, have: readonly AssetVersion[]): Promise<LibraryDiff> {
-    const copies = validAssetVersions(have)
+  async diff(libraryKey: string, copiedAssets: readonly AssetVersion[]): Promise<LibraryDiff> {
+    const copies = validAssetVersions(copiedAssets)
     const nothing: LibraryDiff = { latestVersion: 0, updated: [], removed: [], moved: [] }
     try {
       return await this.cloud.client.call('POST /libraries/:library/diff', {
-        params: { library: key },
+        params: { library: libraryKey },
         body: { have: copies },
       })
     } catch (error) {
       if (hasErrorCode(error, 'not-found')) return nothing
       if (!isOfflineError(error)) throw error
-      const newest = await this.newestStoredVersion(key)
+      const newest = await this.newestStoredVersion(libraryKey)
       return newest ? compareWithLibrary(newest, newest.version, copies, []) : nothing
     }
   }
@@ -331,7 +332,7 @@ export class OrgLibraries {
     wants: readonly AssetVersion[],
     includesDependencies: boolean,
   ): Promise<(AssetVersion & { message: Uint8Array })[]> {
-    const shelf = await this.accountLibraries()
+    const shelf = await this.loadAccountLibraries()
     // Only the list of a version says on which other assets an asset depends. After a restart, that list may not be
     // loaded yet.
     if (includesDependencies && !shelf.versions.has(key)) await this.newestStoredVersion(key)
@@ -355,7 +356,7 @@ export class OrgLibraries {
         if (!isAssetKey(asset.key) || !isAssetKey(asset.versionHash) || taken.has(asset.key)) continue
         const message = await this.host.decompressAsset(container)
         taken.set(asset.key, { ...asset, message })
-        this.saveInBackground(shelf.cache.writePayload(key, asset, message))
+        this.logIfSaveFails(shelf.cache.writePayload(key, asset, message))
       }
     }
     for (const { key: asset, versionHash } of asked.values())
@@ -394,19 +395,19 @@ export class OrgLibraries {
     await this.#downloadMissingImages(library, images)
   }
 
-  async unpublish(key: string): Promise<void> {
-    await this.cloud.client.call('POST /libraries/:key/unpublish', { params: { key } })
-    const copy = this.host.localCopyOf(key)
+  async unpublish(libraryKey: string): Promise<void> {
+    await this.cloud.client.call('POST /libraries/:key/unpublish', { params: { key: libraryKey } })
+    const copy = this.host.localCopyOf(libraryKey)
     if (copy) {
       const library = { ...copy.library, status: 'unpublished' as const }
       await this.host.patchFile(copy.fileKey, { library }).catch(() => {})
     }
-    this.events.emit({ type: 'status', libraryFileKey: key, status: 'unpublished' })
+    this.events.emit({ type: 'status', libraryFileKey: libraryKey, status: 'unpublished' })
   }
 
   /** Called when notifications may have been missed. Any library may have been published or removed in the meantime. */
-  async handleMissedNotices(): Promise<void> {
-    ;(await this.accountLibraries()).absent.clear()
+  async refreshAfterMissedNotices(): Promise<void> {
+    ;(await this.loadAccountLibraries()).absent.clear()
     for (const sha1 of this.#missingImages.keys()) void this.downloadImage(sha1).catch(() => {})
     this.events.emit({ type: 'missed' })
   }
@@ -414,7 +415,7 @@ export class OrgLibraries {
   /** Handles a notification that a library was published or that its status changed. */
   async notice({ libraryKey: key, version, status }: LibraryNotice): Promise<void> {
     if (typeof key !== 'string' || isLocalLibraryKey(key)) return
-    ;(await this.accountLibraries()).absent.delete(key)
+    ;(await this.loadAccountLibraries()).absent.delete(key)
     const copy = this.host.localCopyOf(key)
     const latestVersion = typeof version === 'number' ? version : (copy?.library.latestVersion ?? null)
     const now = typeof version === 'number' ? 'published' : status

@@ -47,7 +47,7 @@ export function parseLibrarySettings(input: unknown): LibrarySettingInput {
 }
 
 /** Lists an organisation's libraries and changes their settings. Used by the admin console and by teams. */
-export const orgLibrariesRepository = ({ client }: Pick<LibraryCloud, 'client'>) => ({
+export const createOrgLibrariesRepository = ({ client }: Pick<LibraryCloud, 'client'>) => ({
   list: async (org: string, query?: LibraryQuery) =>
     (await client.call('GET /orgs/:org/libraries', { params: { org }, query: parseLibraryQuery(query) }))
       .libraries ?? [],

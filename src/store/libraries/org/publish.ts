@@ -21,7 +21,7 @@ import {
 } from '../../../shared/store/index.ts'
 import type { Part } from '../../cloud/transfers/uploads.ts'
 import { prepareImagesForCopy } from '../../images-for-copy.ts'
-import { pngSize } from '../../png-size.ts'
+import { readPngSize } from '../../png-size.ts'
 import { invalidInputError } from '../../workspace/rules.ts'
 import type { AccountLibraries, OrgLibraries } from './libraries.ts'
 
@@ -41,11 +41,11 @@ export interface UploadItem {
 
 export async function previewOrgPublish(
   libraries: OrgLibraries,
-  key: string,
+  libraryKey: string,
   assets: PublishAsset[] = [],
 ): Promise<PublishPreview> {
   validatePublishAssets(assets)
-  return createPublishPreview(await libraries.latest(key), assets, [])
+  return createPublishPreview(await libraries.latest(libraryKey), assets, [])
 }
 
 /**
@@ -58,7 +58,7 @@ export async function publishToOrg(
 ): Promise<PublishedVersion> {
   const { cloud, host } = libraries
   const key = request.libraryFileKey
-  const shelf = await libraries.accountLibraries()
+  const shelf = await libraries.loadAccountLibraries()
   shelf.absent.delete(key)
   const copy = host.localCopyOf(key)
   if (!copy) throw new StoreError('not-found', t("This file isn't open here"))
@@ -76,7 +76,7 @@ export async function publishToOrg(
   /** Images in the assets themselves, as opposed to their thumbnails. */
   const shown = new Set<string>()
   for (const asset of request.assets) {
-    const thumbnail = await saveThumbnail(libraries, asset, previous)
+    const thumbnail = await saveOrReuseThumbnail(libraries, asset, previous)
     if (thumbnail) pictures.add(thumbnail.sha1)
     entries.push(toLibraryAsset(asset, thumbnail))
     if (!(asset.payload instanceof Uint8Array)) continue
@@ -119,7 +119,7 @@ export async function publishToOrg(
   const body = {
     baseVersion: latest,
     description,
-    scope: await scopeOf(libraries, request, previous),
+    scope: await choosePublishScope(libraries, request, previous),
     assets: withUserFacingVersions(entries, previous, latest + 1),
     moves: (request.moves ?? []).map(({ key, fromLibraryFileKey, fromKey, mode }) => ({
       key,
@@ -127,7 +127,7 @@ export async function publishToOrg(
       fromKey,
       mode,
     })),
-    collections: await collectionsOf(libraries, shelf, key, request.assets, messages),
+    collections: await describeVariableCollections(libraries, shelf, key, request.assets, messages),
   }
   const { version, library } = await cloud.client
     .call('POST /libraries/:key/versions', { params: { key }, body })
@@ -135,13 +135,13 @@ export async function publishToOrg(
       throw isStoreError(error) && error.code === 'conflict' ? conflictError() : error
     })
 
-  libraries.rememberVersion(shelf, version)
-  libraries.saveInBackground(shelf.cache.writeVersion(version))
+  libraries.cacheVersion(shelf, version)
+  libraries.logIfSaveFails(shelf.cache.writeVersion(version))
   if (library) libraries.saveRecord(shelf, library)
   for (const { key: assetKey, versionHash } of entries) {
     const message = payloads.get(assetKey)
     if (message)
-      libraries.saveInBackground(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
+      libraries.logIfSaveFails(shelf.cache.writePayload(key, { key: assetKey, versionHash }, message))
   }
   await host
     .patchFile(copy.fileKey, { library: { status: 'published', latestVersion: version.version } })
@@ -170,7 +170,7 @@ function checkMoves({ assets, moves = [] }: PublishRequest): void {
  * Returns for whom the library is published. If the user hasn't chosen, the current setting is kept. It is requested,
  * because an admin may have changed it.
  */
-async function scopeOf(
+async function choosePublishScope(
   libraries: OrgLibraries,
   { libraryFileKey, scope }: PublishRequest,
   previous: LibraryVersion | null,
@@ -181,13 +181,13 @@ async function scopeOf(
 }
 
 /** Saves an asset's new thumbnail. Without one, returns that of the previous version if the asset hasn't changed. */
-async function saveThumbnail(
+async function saveOrReuseThumbnail(
   { host }: OrgLibraries,
   asset: PublishAsset,
   previous: LibraryVersion | null,
 ): Promise<LibraryAsset['thumbnail']> {
   if (asset.thumbnailPng instanceof Uint8Array) {
-    const size = pngSize(asset.thumbnailPng)
+    const size = readPngSize(asset.thumbnailPng)
     if (!size) throw invalidInputError(`asset ${asset.key}'s thumbnail must be a PNG`)
     return { sha1: (await host.blobs.put(asset.thumbnailPng)).sha1, ...size }
   }
@@ -226,13 +226,17 @@ export function packBundles(items: readonly UploadItem[], limits = BUNDLE_LIMITS
 /** Uploads items in bundles, or one by one if the service doesn't accept bundles. */
 export async function uploadItems(
   libraries: OrgLibraries,
-  key: string,
+  libraryKey: string,
   fileKey: string,
   items: readonly UploadItem[],
 ): Promise<void> {
   if (items.length === 0) return
   const send = (most: number) =>
-    libraries.cloud.upload(fileKey, uploadPartsOf(libraries, key, items, most), MAX_PARALLEL_UPLOADS)
+    libraries.cloud.upload(
+      fileKey,
+      createUploadParts(libraries, libraryKey, items, most),
+      MAX_PARALLEL_UPLOADS,
+    )
   if (libraries.acceptsBundles)
     try {
       return await send(MAX_BUNDLED_BYTES)
@@ -244,9 +248,9 @@ export async function uploadItems(
 }
 
 /** Prepares the uploads. Items of up to `maxBundledBytes` bytes are bundled, larger ones are uploaded by themselves. */
-function uploadPartsOf(
+function createUploadParts(
   { cloud: { client } }: OrgLibraries,
-  key: string,
+  libraryKey: string,
   items: readonly UploadItem[],
   maxBundledBytes: number,
 ): Part[] {
@@ -256,19 +260,19 @@ function uploadPartsOf(
     ...packBundles(small).map((bytes) => ({
       size: bytes.length,
       send: (options: object) =>
-        client.call('POST /libraries/:key/bundle', { params: { key }, bytes, ...options }),
+        client.call('POST /libraries/:key/bundle', { params: { key: libraryKey }, bytes, ...options }),
     })),
     ...large.map(({ head, bytes }) => ({
       size: bytes.length,
       send: (options: object) =>
         head.type === 'blob'
           ? client.call('PUT /libraries/:key/blobs/:sha1', {
-              params: { key, sha1: head.sha1 },
+              params: { key: libraryKey, sha1: head.sha1 },
               bytes,
               ...options,
             })
           : client.call('PUT /libraries/:key/payloads/:asset/:hash', {
-              params: { key, asset: head.key, hash: head.versionHash },
+              params: { key: libraryKey, asset: head.key, hash: head.versionHash },
               bytes,
               ...options,
             }),
@@ -277,20 +281,20 @@ function uploadPartsOf(
 }
 
 /** Returns the published collections of variables with their modes. Admins can choose a default mode for each. */
-async function collectionsOf(
+async function describeVariableCollections(
   { host }: OrgLibraries,
   shelf: AccountLibraries,
-  library: string,
+  libraryKey: string,
   assets: readonly PublishAsset[],
-  messages: ReadonlyMap<string, Message>,
+  messagesByAsset: ReadonlyMap<string, Message>,
 ) {
   const collections: { collectionKey: string; name: string; modes: { id: string; name: string }[] }[] = []
   for (const asset of assets) {
     if (asset.kind !== 'VARIABLE_COLLECTION' || asset.dependencyOnly) continue
-    const kept = messages.has(asset.key)
+    const kept = messagesByAsset.has(asset.key)
       ? null
-      : await shelf.cache.readPayload(library, asset).catch(() => null)
-    const message = messages.get(asset.key) ?? (kept && decodeMessage(kept))
+      : await shelf.cache.readPayload(libraryKey, asset).catch(() => null)
+    const message = messagesByAsset.get(asset.key) ?? (kept && decodeMessage(kept))
     const node = message?.nodeChanges?.find(({ key }) => key === asset.key)
     if (!node) {
       host.log('warn', `libraries: collection ${asset.key} has no payload here; its modes aren't sent`)
