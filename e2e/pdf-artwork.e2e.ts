@@ -7,7 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { startPaintingInNode } from '../engine/look/fixture.ts'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, missingTools } from '../scripts/setup.mjs'
-import { draw, pageOf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
+import { convertPdfOrThrow, createTestPagePdf, streamOf } from '../src/main/clipboard/pdf/testing.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
@@ -19,11 +19,11 @@ const SQUARE = '/MediaBox [0 0 200 200]'
 
 /** PDF pages with features that browsers don't use when they print. */
 const HAND_MADE = {
-  'four inks, turned': pageOf(
+  'four inks, turned': createTestPagePdf(
     '1 0 0 0 k 10 10 80 50 re f 0 1 1 0 k 100 10 80 50 re f .2 .4 0 .3 k 10 80 80 50 re f 0 0 0 1 K 9 w 110 90 60 80 re S',
     { page: `${SQUARE} /Rotate 90` },
   ),
-  'content within content': pageOf(
+  'content within content': createTestPagePdf(
     'q .5 0 0 .5 20 20 cm /F Do Q 1 0 0 rg q 1 0 0 1 90 90 cm /F Do Q',
     { page: SQUARE, resources: '/XObject << /F 5 0 R >>' },
     streamOf('0 0 100 100 re f 0 .5 1 rg 50 50 60 20 re f', '/Subtype /Form /BBox [0 0 90 90]'),
@@ -42,7 +42,7 @@ describe('a PDF page looks the same as in another program', () => {
   async function compare(name: string, pdf: Uint8Array) {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
     const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
-    const ours = pictureOf(`${name} ours`, await captureSvg(browser, draw(pdf).svg, SIZE))
+    const ours = pictureOf(`${name} ours`, await captureSvg(browser, convertPdfOrThrow(pdf).svg, SIZE))
     // the other program draws the edges of gradients without antialiasing
     expect(greatestDifference(ours, theirs)).toBeLessThan(0.3)
   }
@@ -93,7 +93,10 @@ describe('on the system’s clipboard', () => {
 
   it('pastes artwork that is on the clipboard only as PDF, and reports what was left out', async () => {
     needs(...CLIPBOARD_TOOLS)
-    copy('application/pdf', pageOf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'))
+    copy(
+      'application/pdf',
+      createTestPagePdf('1 0 0 rg 10 10 50 50 re f 0 0 1 rg 80 10 50 50 re f BT (Hi) Tj ET'),
+    )
     await editor.click(350, 650)
     await app.window.keyboard.press('Control+v')
     const layers = await waitUntil('new layers', async () => {

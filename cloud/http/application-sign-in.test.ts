@@ -48,11 +48,11 @@ function application() {
     file: new AccountsFile(new DataFolder(dir), origin, { keys }),
     windows: {
       confirmOfflineLogOut: async () => true,
-      async saveAll() {
+      async saveAllTabs() {
         steps.push('settle')
         return !browser.stays
       },
-      closeFiles: step('leave'),
+      saveAndCloseAllTabs: step('leave'),
       reloadHome: step('arrived'),
     },
     userAgent: 'Mirelo test',
@@ -80,7 +80,7 @@ it('signs in through the browser, keeps several accounts, and saves all work bef
   const bob = accounts.state.accounts[1]!
   expect(await accounts.switchTo(bob.id)).toBe('switched')
   expect(steps).toEqual(['settle', 'settle', 'leave', 'arrived'])
-  expect(await accounts.refreshProfile()).toMatchObject({ activeAt: expect.any(Number) })
+  expect(await accounts.refreshCurrentSession()).toMatchObject({ activeAt: expect.any(Number) })
   const { token } = accounts.session!
 
   const again = application()

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { searchFiles } from '../../src/main/agents/reach/folders/search-files.ts'
 import { PageProxy } from '../../src/main/agents/reach/web/page-proxy.ts'
-import { UnseenBrowser } from '../../src/main/platform/unseen/browser.ts'
+import { HeadlessBrowser } from '../../src/main/platform/unseen/browser.ts'
 import { convertCaptureToLayers } from '../../src/shared/agents/capture/index.ts'
 import { functionsOf } from '../in-page.mjs'
 import { median } from './_large-editor.ts'
@@ -24,7 +24,7 @@ export async function benchWebCapture(): Promise<void> {
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const host = `localhost:${(server.address() as AddressInfo).port}`
   const proxy = new PageProxy({ allowedHosts: [host], ownPorts: () => [] })
-  const browser = new UnseenBrowser()
+  const browser = new HeadlessBrowser()
   const code = await functionsOf('src/main/agents/reach/web/walker/in-page.ts')
   const { walkPage }: typeof import('../../src/main/agents/reach/web/walker/in-page.ts') = await import(
     `data:text/javascript,${encodeURIComponent(code)}`

@@ -46,9 +46,9 @@ test('accepts a page’s call only from an allowed role and with valid arguments
     await expect(turn(given)).rejects.toThrow(reason as string)
   await expect(turn(sound, page('home').view)).rejects.toThrow('role home')
 
-  channels.receiveNote(editor, 'lamp:dim', undefined)
+  channels.handleNotification(editor, 'lamp:dim', undefined)
   expect(dimmed).not.toHaveBeenCalled()
-  channels.receiveNote(page('tabbar').view, 'lamp:dim', undefined)
+  channels.handleNotification(page('tabbar').view, 'lamp:dim', undefined)
   expect(dimmed).toHaveBeenCalledOnce()
 })
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startDesktopNotifications } from './desktop-notifications.ts'
-import { createMemoryPlatform } from './platform/memory-platform.ts'
+import { createFakePlatform } from './platform/memory-platform.ts'
 import { Shell } from './shell.ts'
 
 let folder: string
@@ -14,13 +14,13 @@ afterEach(() => rmSync(folder, { recursive: true }))
 
 test('shows notifications on the desktop while no window has the focus, and opens one when it is pressed', async () => {
   const read: unknown[] = []
-  const memory = createMemoryPlatform(folder, {
+  const memory = createFakePlatform(folder, {
     'notifications.markRead': (which: unknown) => void read.push(which),
   })
   const shell = new Shell(memory)
   startDesktopNotifications(shell)
   shell.store.start(() => {})
-  const window = shell.windows.openSession()
+  const window = shell.windows.restoreSession()
   const opened = vi.spyOn(window.tabs, 'openSharedLink').mockImplementation(() => {})
   vi.spyOn(shell.gate, 'whenOpen').mockImplementation((_, run) => {
     run()

@@ -16,15 +16,15 @@ interface NoticeNeeds extends LinkNeeds {
  * Shows the account's new notifications on the desktop while no window has the focus. Also tells pages when the user is
  * about to be logged out for inactivity.
  */
-export function startDesktopNotifications(needs: NoticeNeeds): void {
-  const { notifications } = needs.store.client
-  needs.account.idleNotices.on((notice) => notifyAboutIdleLogout(needs, notice))
+export function startDesktopNotifications(services: NoticeNeeds): void {
+  const { notifications } = services.store.client
+  services.account.idleNotices.on((notice) => notifyAboutIdleLogout(services, notice))
   notifications.watch((event) => {
     const { item, desktop } = event
-    if (!item || !desktop || needs.windows.hasFocus) return
-    needs.platform.notify(desktopNotificationText(item), () => {
+    if (!item || !desktop || services.windows.hasFocus) return
+    services.platform.notify(desktopNotificationText(item), () => {
       const link = notificationLink(item)
-      if (link) openLink(needs, link)
+      if (link) openLink(services, link)
       notifications.markRead({ ids: [item.id] }).catch(() => {})
     })
   })

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { checkDestination } from './agents/reach/check-destination.ts'
 import { isInOwnNetwork } from './guarded-request.ts'
 import { fetchLinkTitle } from './link-title/link-title.ts'
-import { pluginFetch } from './plugins/plugin-fetch.ts'
+import { fetchForPlugin } from './plugins/plugin-fetch.ts'
 
 const at = (address: string, family: 'IPv4' | 'IPv6', prefix: number) =>
   ({ address, family, cidr: `${address}/${prefix}` }) as NetworkInterfaceInfo
@@ -40,6 +40,10 @@ test('requests services at this device’s own public address only if the user h
   for (const url of ['https://93.184.216.34/', 'https://tv.example/'])
     expect(await fetchLinkTitle(url, { fetcher, resolver })).toEqual({ title: null })
   expect(fetcher).not.toHaveBeenCalled()
-  const asked = pluginFetch(['*'], 'https://tv.example/', null, { ownPort: 1, resolver, proxy: () => null })
+  const asked = fetchForPlugin(['*'], 'https://tv.example/', null, {
+    ownPort: 1,
+    resolver,
+    proxy: () => null,
+  })
   await expect(asked).rejects.toThrow('allowed domains')
 })

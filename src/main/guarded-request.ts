@@ -60,8 +60,12 @@ export async function resolveAllowedAddress(
  * Sends a request to an IP address that has been checked. The host name isn't resolved again, since it could point to a
  * local address by now.
  */
-export function fetchFromAddress(url: URL, asked: GuardedRequest, address: Address): Promise<Response> {
-  const { headers, signal, method, body: sentBody } = asked
+export function fetchFromAddress(
+  url: URL,
+  requestOptions: GuardedRequest,
+  address: Address,
+): Promise<Response> {
+  const { headers, signal, method, body: sentBody } = requestOptions
   const { request } = url.protocol === 'https:' ? https : http
   return new Promise((resolve, reject) => {
     const sent = request(

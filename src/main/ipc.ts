@@ -9,20 +9,20 @@ import { t } from '../shared/i18n/index.ts'
 import type { Account } from './account/account.ts'
 import { registerAccountCalls } from './account/calls.ts'
 import { textUpTo } from './calls.ts'
-import { convertPdf } from './clipboard/convert.ts'
+import { convertPdfInWorker } from './clipboard/convert.ts'
 import { readVectorClipboard } from './clipboard/vector.ts'
-import { serveUpdates, type Updater } from './help/updater.ts'
+import { registerUpdateCalls, type Updater } from './help/updater.ts'
 import { fetchLinkTitle } from './link-title/link-title.ts'
 import type { AppMenu } from './menu/app-menu.ts'
-import { serveShortcuts } from './menu/shortcuts.ts'
+import { registerShortcutCalls } from './menu/shortcuts.ts'
 import type { MenuItem, Role, View } from './platform/types.ts'
 import type { Appearance } from './settings/appearance.ts'
 import type { Settings } from './settings/settings.ts'
 import { handleFlushResponse } from './tabs/flush.ts'
-import { type FileNeeds, serveFiles } from './transfer/calls.ts'
+import { type FileCallServices, registerFileCalls } from './transfer/calls.ts'
 import type { ViewInfo, Views } from './views.ts'
 import { registerVuzirCalls, type VuzirConnectionStore } from './vuzir-connection.ts'
-import { serveNavigation, serveTabs } from './windows/calls.ts'
+import { registerNavigationCalls, registerTabCalls } from './windows/calls.ts'
 import type { WindowController } from './windows/controller.ts'
 
 type Arguments = Record<string, unknown>
@@ -39,7 +39,7 @@ const STRIP: Role[] = ['tabbar']
 const asRecord = (value: unknown): Arguments =>
   typeof value === 'object' && value !== null ? (value as Arguments) : {}
 
-interface PageNeeds extends FileNeeds {
+interface PageNeeds extends FileCallServices {
   views: Views
   look: Appearance
   settings: Settings
@@ -49,8 +49,8 @@ interface PageNeeds extends FileNeeds {
   vuzir: VuzirConnectionStore
 }
 
-export function registerIpc(needs: PageNeeds) {
-  const { platform, views, windows, look } = needs
+export function registerIpcHandlers(services: PageNeeds) {
+  const { platform, views, windows, look } = services
   const { channels } = platform
 
   /** Returns the requesting view with its window, or null if the window has closed. */
@@ -78,7 +78,7 @@ export function registerIpc(needs: PageNeeds) {
     return { tabId, fileKey }
   })
   channels.handle('theme:set', ALL, (_view, next) => look.setTheme(next))
-  channels.handle('theme:contrast', ALL, (_view, on) => look.setContrast(on === true))
+  channels.handle('theme:contrast', ALL, (_view, on) => look.setHighContrast(on === true))
   channels.handle('theme:underline', ALL, (_view, on) => look.setUnderlineLinks(on === true))
   channels.handle('locale:set', ALL, (_view, next) => look.setLocale(next))
   // does nothing: haptic feedback exists only for trackpads on macOS
@@ -104,7 +104,8 @@ export function registerIpc(needs: PageNeeds) {
     ]
     const items = isField === true ? ofField : [copy]
     const pick = await platform.menus.popup(ctl.win, items, at(x, origin.x), at(y, origin.y))
-    if (pick === 'cut' || pick === 'copy' || pick === 'paste' || pick === 'selectAll') view.edit(pick)
+    if (pick === 'cut' || pick === 'copy' || pick === 'paste' || pick === 'selectAll')
+      view.runEditCommand(pick)
   })
 
   notice('page:typing', CONTENT, ({ ctl }) => {
@@ -118,22 +119,22 @@ export function registerIpc(needs: PageNeeds) {
 
   request('clipboard:read-vector', ['editor'], () =>
     readVectorClipboard(platform.clipboard, (pdf) =>
-      convertPdf(join(platform.app.paths.resources, 'artwork.js'), pdf),
+      convertPdfInWorker(join(platform.app.paths.resources, 'artwork.js'), pdf),
     ),
   )
 
-  serveFiles(needs)
+  registerFileCalls(services)
   registerTabChannels()
-  serveNavigation(channels, needs)
-  serveTabs(channels, { windows, look, popupMenu: (...at) => needs.menu.popup(...at) })
-  serveShortcuts(needs)
-  serveUpdates(platform, needs.updater)
-  registerVuzirCalls(platform, needs.vuzir)
-  registerAccountCalls(channels, needs.account)
+  registerNavigationCalls(channels, services)
+  registerTabCalls(channels, { windows, look, popupMenu: (...at) => services.menu.popup(...at) })
+  registerShortcutCalls(services)
+  registerUpdateCalls(platform, services.updater)
+  registerVuzirCalls(platform, services.vuzir)
+  registerAccountCalls(channels, services.account)
 
   function registerTabChannels() {
     notice('menu:state', CONTENT, ({ view, ctl }, patch) =>
-      ctl.tabs.setMenuState(view, patch as MenuStatePatch),
+      ctl.tabs.updateMenuState(view, patch as MenuStatePatch),
     )
     notice('tab:report', ['editor'], ({ view, ctl }, { title, status, error }) =>
       ctl.tabs.handlePageReport(view, {
@@ -151,7 +152,7 @@ export function registerIpc(needs: PageNeeds) {
     // sent only when the tab's file was moved to the trash or deleted
     notice('tab:close', ['editor'], ({ view, ctl }) => {
       const own = ctl.tabs.tab(ctl.tabs.tabIdOf(view) ?? '')
-      return own && ctl.tabs.files.closeDeletedFile(own.fileKey)
+      return own && ctl.tabs.files.closeTabsOfDeletedFile(own.fileKey)
     })
   }
 }
@@ -160,7 +161,7 @@ function positionOfView(ctl: WindowController, view: View): { x: number; y: numb
   if (view === ctl.tabbar) return { x: 0, y: 0 }
   const id = ctl.tabs.tabIdOf(view)
   const bounds = ctl.contentBounds()
-  return id ? ctl.tabs.slot(id, bounds) : bounds
+  return id ? ctl.tabs.getTabBounds(id, bounds) : bounds
 }
 
 const MAX_MENU_ITEMS = 200

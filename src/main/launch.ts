@@ -37,11 +37,11 @@ const headless = process.env.MIRELO_HEADLESS
  * Converts a file argument to an absolute path. Some desktops pass file URLs. One that isn't valid is treated as a
  * path, so that the user sees an error about an unreadable file.
  */
-function toFilePath(file: string): string {
+function toFilePath(pathOrUrl: string): string {
   try {
-    return file.startsWith('file:') ? fileURLToPath(file) : resolve(file)
+    return pathOrUrl.startsWith('file:') ? fileURLToPath(pathOrUrl) : resolve(pathOrUrl)
   } catch {
-    return resolve(file)
+    return resolve(pathOrUrl)
   }
 }
 

@@ -7,25 +7,25 @@ import { canExportFile } from '../shared/store/export-access.ts'
 import { startAgents } from './agents/index.ts'
 import { cliPath, findProgram } from './agents/programs/find-program.ts'
 import { endWithDetachedProcesses, spawnGroup } from './agents/programs/process-groups.ts'
-import { programEnvironment } from './agents/programs/spawn.ts'
-import { simulateWeb } from './agents/reach/simulated-web.ts'
+import { createProgramEnvironment } from './agents/programs/spawn.ts'
+import { createSimulatedWeb } from './agents/reach/simulated-web.ts'
 import { toAgentSettings } from './agents/settings.ts'
 import { startAi } from './ai/index.ts'
 import { startDesktopNotifications } from './desktop-notifications.ts'
 import { startFonts } from './fonts/index.ts'
 import { initGovernanceReports, reportAiPrompt, reportMcpCall } from './governance-reports.ts'
 import { whyUpdaterIsDisabled } from './help/updater.ts'
-import { registerIpc } from './ipc.ts'
+import { registerIpcHandlers } from './ipc.ts'
 import { isFigFile, launch, readServerUrl, readSetting } from './launch.ts'
 import { openLink } from './lifecycle/links.ts'
 import { startPlatform } from './platform/index.ts'
 import { startPlugins } from './plugins/index.ts'
-import { startRestHelper } from './rest-helper.ts'
-import { describePolicy, readPolicy, runCommand, storeProxyEnv } from './settings/policy.ts'
+import { startHiddenRestEditors } from './rest-helper.ts'
+import { createProxyEnv, describePolicy, readPolicy, runCommand } from './settings/policy.ts'
 import { Shell } from './shell.ts'
 import { openFile } from './tabs/open-tabs.ts'
 import { handleTestRequests } from './testing.ts'
-import { importFiles } from './transfer/transfer.ts'
+import { importFilesAndShowErrors } from './transfer/transfer.ts'
 
 // ignore write errors: the program that reads our output may have ended, or a log's disk may be full
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
@@ -54,15 +54,15 @@ const shell = new Shell(platform, null, readServerUrl('vuzirServer'))
 const { look, windows, store, gate, lifecycle } = shell
 const readingPolicy = readPolicy(process.platform, runCommand)
 await look.initLocale()
-platform.system.on('theme', () => look.themeChanged())
-registerIpc(shell)
+platform.system.on('theme', () => look.notifyIfThemeChanged())
+registerIpcHandlers(shell)
 if (test) handleTestRequests(shell)
 shell.updater.start()
 shell.stopping.push(() => shell.updater.stop())
 shell.menu.install()
 
 const policy = await readingPolicy
-const proxy = storeProxyEnv(policy)
+const proxy = createProxyEnv(policy)
 // requests of this process, such as logging in, use the same proxy as the store
 Object.assign(process.env, proxy.env)
 if (process.env.HTTPS_PROXY || process.env.https_proxy || process.env.HTTP_PROXY || process.env.http_proxy)
@@ -80,11 +80,11 @@ if (process.env.QUORIX_LOG === 'debug') {
   })
   console.log(`[updater] off: ${blocked ?? 'this build has no feed'}`)
 }
-shell.account.start(policy)
+shell.account.connectToConfiguredServer(policy)
 startDesktopNotifications(shell)
 initGovernanceReports(shell)
-shell.stopping.push(startRestHelper(shell))
-store.start((reason) => void lifecycle.storeKeepsCrashing(reason), proxy)
+shell.stopping.push(startHiddenRestEditors(shell))
+store.start((reason) => void lifecycle.handleRepeatedStoreCrash(reason), proxy)
 const opened = gate.start().catch((error) => console.error('[gate]', error))
 
 const fonts = startFonts(shell, readServerUrl('googleFontsServer'))
@@ -100,7 +100,7 @@ const ai = startAi({
     which: (name) => findProgram(name),
     spawn: spawnGroup,
     end: endWithDetachedProcesses,
-    env: (extra) => programEnvironment(extra),
+    env: (extra) => createProgramEnvironment(extra),
   },
   answerers: {
     providers: () => agents.providers.list(),
@@ -127,7 +127,7 @@ const agents = startAgents(
     orgs: store.client.orgs,
     account: () => shell.account.session?.user.id ?? null,
     github: { server: readServerUrl('githubServer'), clientId: readSetting('githubApp') },
-    ...(test && process.env.MIRELO_TEST_WEB ? { web: simulateWeb(process.env.MIRELO_TEST_WEB) } : {}),
+    ...(test && process.env.MIRELO_TEST_WEB ? { web: createSimulatedWeb(process.env.MIRELO_TEST_WEB) } : {}),
     mayCopy: (fileKey) => canExportFile(store.client, fileKey),
     fileOf: (view) => shell.views.infoOf(view)?.fileKey ?? null,
     report: reportMcpCall,
@@ -142,7 +142,7 @@ agents.chats.whyForbidden = async () => {
   return refusal?.code === 'disabled' ? refusal.message : null
 }
 store.workspaceEvents.on((event) => {
-  if (event.type === 'file.deleted') agents.scheduleCleanup()
+  if (event.type === 'file.deleted') agents.scheduleChatCleanup()
 })
 shell.stopping.push(() => agents.stop())
 
@@ -159,13 +159,13 @@ platform.system.on('resume', () => {
 
 platform.app.on('secondStart', (given) => {
   if (given.length === 0) platform.app.toFront()
-  handleArguments(given)
+  handleLaunchArguments(given)
 })
-handleArguments(args)
+handleLaunchArguments(args)
 
 // don't register a start with another data folder, as tests and trials use it
 if (!test && !process.env.QUORIX_USER_DATA) {
-  const offer = () => platform.system.becomeHandler()
+  const offer = () => platform.system.registerAsDefaultHandler()
   const late = setTimeout(() => offer().catch((error) => console.warn('[links]', error.message)), HANDLER_MS)
   late.unref()
 }
@@ -186,8 +186,8 @@ setFlagsFromString('--no-sparkplug')
  * Handles the arguments of this start, or of a later one while the application runs: links and files to open, and
  * `--claim-files`.
  */
-function handleArguments(given: string[]) {
-  for (const arg of given) {
+function handleLaunchArguments(launchArguments: string[]) {
+  for (const arg of launchArguments) {
     if (isApplicationLink(arg)) openLink(shell, arg)
     else if (arg === '--claim-files')
       void shell.account
@@ -195,14 +195,14 @@ function handleArguments(given: string[]) {
         .then((count) =>
           console.log(`This computer got the files of ${count} ${count === 1 ? 'account' : 'accounts'}.`),
         )
-    else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void openFigFile(arg))
+    else if (isFigFile(arg)) gate.whenOpen(`file:${arg}`, () => void importAndOpenFigFile(arg))
   }
 }
 
-async function openFigFile(path: string) {
+async function importAndOpenFigFile(path: string) {
   const tabs = windows.front?.tabs
   if (!tabs) return
   tabs.ctl.win.focus()
-  const { files } = await importFiles(shell, tabs, null, [path])
+  const { files } = await importFilesAndShowErrors(shell, tabs, null, [path])
   for (const { fileKey, name } of files) openFile(tabs, { fileKey, title: name })
 }

@@ -2,14 +2,14 @@
  * Reads a response's whole body. Throws the error from `createError` as soon as the body is known to exceed `maxBytes`
  * bytes.
  */
-export async function readBodyUpTo(
+export async function readBodyWithLimit(
   response: Response,
   maxBytes: number,
-  createError: () => Error,
+  createTooLargeError: () => Error,
 ): Promise<Uint8Array> {
   if (Number(response.headers.get('content-length')) > maxBytes) {
     await response.body?.cancel()
-    throw createError()
+    throw createTooLargeError()
   }
   const chunks: Uint8Array[] = []
   let length = 0
@@ -20,7 +20,7 @@ export async function readBodyUpTo(
     length += value.length
     if (length > maxBytes) {
       await reader.cancel()
-      throw createError()
+      throw createTooLargeError()
     }
     chunks.push(value)
   }

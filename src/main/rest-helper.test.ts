@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import type { View } from './platform/types.ts'
-import { RestHelper } from './rest-helper.ts'
+import { HiddenRestEditors } from './rest-helper.ts'
 
 test('opens one hidden editor for an owner’s file and closes it when it isn’t needed any more', async () => {
   const open = new Set<View>()
   const tabs = new Set<string>()
   let [now, isOn] = [0, true]
-  const helper = new RestHelper({
+  const helper = new HiddenRestEditors({
     open() {
       const view = { on: () => () => {} } as unknown as View
       open.add(view)

@@ -40,7 +40,7 @@ interface RestHelperHost {
 }
 
 /** Opens files in hidden editors while other programs request them through the REST API and no tab has them open. */
-export class RestHelper {
+export class HiddenRestEditors {
   readonly #helpers = new Map<string, Helper>()
   readonly #opening = new Set<string>()
   readonly #sweeping: NodeJS.Timeout
@@ -120,7 +120,7 @@ export class RestHelper {
  * Starts hidden editors for files that the signed-in user owns, unless the user's settings forbid it. Returns a
  * function that stops them.
  */
-export function startRestHelper({
+export function startHiddenRestEditors({
   account,
   store,
   views,
@@ -132,7 +132,7 @@ export function startRestHelper({
   windows: Windows
 }): () => void {
   const hidden = new Set<View>()
-  const helper = new RestHelper({
+  const helper = new HiddenRestEditors({
     open(fileKey) {
       const window = windows.front
       if (!window) return null

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { DataFolder } from './data-folder.ts'
-import { createTemporaryKeyStore, openKeyStore } from './platform/key-store.ts'
-import { sealAsync, unsealAsync } from './secrets.ts'
+import { createInMemoryKeyStore, openKeyStore } from './platform/key-store.ts'
+import { decryptSecret, encryptSecret } from './secrets.ts'
 import { VuzirConnectionStore } from './vuzir-connection.ts'
 
 const TOKEN = 'vuz_0123456789abcdefghij'
@@ -18,15 +18,18 @@ const nowhere = openKeyStore(() => {
 afterEach(() => vi.useRealTimers())
 
 test('decrypts a secret only with the key that encrypted it', async () => {
-  const keys = createTemporaryKeyStore()
-  const [sealed, again] = await Promise.all([sealAsync('gizli ✓', { keys }), sealAsync('gizli ✓', { keys })])
+  const keys = createInMemoryKeyStore()
+  const [sealed, again] = await Promise.all([
+    encryptSecret('gizli ✓', { keys }),
+    encryptSecret('gizli ✓', { keys }),
+  ])
   expect(sealed).toMatch(/^enc:[A-Za-z0-9+/]+=*$/)
   expect(again).not.toBe(sealed)
-  const open = (value: unknown, by = keys) => unsealAsync(value, { keys: by })
+  const open = (value: unknown, by = keys) => decryptSecret(value, { keys: by })
   expect(await Promise.all([open(sealed), open(again)])).toEqual(['gizli ✓', 'gizli ✓'])
   const damaged = `${sealed.slice(0, -6)}AAAA==`
   const lost = [
-    open(sealed, createTemporaryKeyStore()),
+    open(sealed, createInMemoryKeyStore()),
     open(damaged),
     open('enc:?'),
     open(7),
@@ -35,7 +38,7 @@ test('decrypts a secret only with the key that encrypted it', async () => {
   ]
   expect(await Promise.all(lost)).toEqual([null, null, null, null, null, null])
   expect(await open('raw:old')).toBe('old')
-  await expect(sealAsync('gizli', { keys: nowhere })).rejects.toThrow('key store')
+  await expect(encryptSecret('gizli', { keys: nowhere })).rejects.toThrow('key store')
 })
 
 test('tries a locked key store again and never replaces an existing key', async () => {
@@ -53,9 +56,9 @@ test('tries a locked key store again and never replaces an existing key', async 
   const keys = openKeyStore(() => entry)
   expect(await keys.available()).toBe(false)
   locked = false
-  const sealed = await sealAsync('a', { keys })
+  const sealed = await encryptSecret('a', { keys })
   // a later start finds the same key
-  expect(await unsealAsync(sealed, { keys: openKeyStore(() => entry) })).toBe('a')
+  expect(await decryptSecret(sealed, { keys: openKeyStore(() => entry) })).toBe('a')
   kept = new Uint8Array(3)
   expect(await openKeyStore(() => entry).available()).toBe(false)
   expect(kept).toHaveLength(3)
@@ -65,10 +68,10 @@ test('warns once that the key store may be waiting for the user', async () => {
   vi.useFakeTimers()
   const warn = vi.fn()
   const keys = {
-    ...createTemporaryKeyStore(),
+    ...createInMemoryKeyStore(),
     decrypt: () => new Promise<string>((done) => setTimeout(done, 6000, 'a')),
   }
-  const opened = unsealAsync('enc:AAAA', { keys, warn })
+  const opened = decryptSecret('enc:AAAA', { keys, warn })
   await vi.advanceTimersByTimeAsync(4900)
   expect(warn).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1100)
@@ -105,14 +108,14 @@ async function connection(answer: http.RequestListener = () => {}) {
     rmSync(path, { recursive: true })
   })
   const api = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const open = (keys = createTemporaryKeyStore()) =>
+  const open = (keys = createInMemoryKeyStore()) =>
     new VuzirConnectionStore(new DataFolder(path), { api, fetch }, { keys })
   return { open, heard, file: join(path, 'vuzir.json'), server }
 }
 
 test('stores an accepted Vuzir token encrypted and downloads images with it', async () => {
   const { open, heard, file } = await connection()
-  const keys = createTemporaryKeyStore()
+  const keys = createInMemoryKeyStore()
   const store = open(keys)
   expect(await store.images('abc', [hashOf('a')])).toEqual({ ok: false, error: 'no-token' })
   const user = { handle: 'ada', email: 'ada@example.org' }

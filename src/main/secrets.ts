@@ -21,16 +21,16 @@ const SLOW_MS = 5000
  * Waits for the key store, and logs a warning if that takes long: the system may be asking the user for access in a
  * window that is easily overlooked.
  */
-async function warnIfSlow<Value>(
+async function withSlowKeychainWarning<Value>(
   action: string,
-  work: () => Promise<Value>,
+  accessKeychain: () => Promise<Value>,
   { warn = console.warn, slowMs = SLOW_MS }: Omit<SecretOptions, 'keys'> = {},
 ): Promise<Value> {
   const text = `[keychain] still waiting for the keychain to ${action} — macOS may be asking to allow access to “QuorixV2 Safe Storage”`
   const timer = setTimeout(() => warn(text), slowMs)
   timer.unref()
   try {
-    return await work()
+    return await accessKeychain()
   } finally {
     clearTimeout(timer)
   }
@@ -40,13 +40,13 @@ async function warnIfSlow<Value>(
  * Encrypts a secret for storage in a file. Throws if no key store is available, and then the secret must not be stored
  * at all.
  */
-export async function sealAsync(secret: string, options: SecretOptions): Promise<string> {
+export async function encryptSecret(secret: string, options: SecretOptions): Promise<string> {
   const { keys } = options
   const what = 'seal a secret'
-  if (!(await warnIfSlow(what, () => keys.available(), options).catch(() => false))) {
+  if (!(await withSlowKeychainWarning(what, () => keys.available(), options).catch(() => false))) {
     throw new Error(t('This can’t be saved: your system’s key store isn’t available to encrypt it.'))
   }
-  const bytes = await warnIfSlow(what, () => keys.encrypt(secret), options)
+  const bytes = await withSlowKeychainWarning(what, () => keys.encrypt(secret), options)
   return ENCRYPTED_PREFIX + Buffer.from(bytes).toString('base64')
 }
 
@@ -54,10 +54,12 @@ export async function sealAsync(secret: string, options: SecretOptions): Promise
  * Decrypts a secret from a file. Returns null if the value isn't an encrypted secret, or if this user can't decrypt it
  * on this device.
  */
-export async function unsealAsync(value: unknown, options: SecretOptions): Promise<string | null> {
-  if (typeof value !== 'string') return null
-  if (value.startsWith(UNENCRYPTED_PREFIX)) return value.slice(UNENCRYPTED_PREFIX.length)
-  if (!value.startsWith(ENCRYPTED_PREFIX)) return null
-  const bytes = Buffer.from(value.slice(ENCRYPTED_PREFIX.length), 'base64')
-  return warnIfSlow('read a secret', () => options.keys.decrypt(bytes), options).catch(() => null)
+export async function decryptSecret(storedValue: unknown, options: SecretOptions): Promise<string | null> {
+  if (typeof storedValue !== 'string') return null
+  if (storedValue.startsWith(UNENCRYPTED_PREFIX)) return storedValue.slice(UNENCRYPTED_PREFIX.length)
+  if (!storedValue.startsWith(ENCRYPTED_PREFIX)) return null
+  const bytes = Buffer.from(storedValue.slice(ENCRYPTED_PREFIX.length), 'base64')
+  return withSlowKeychainWarning('read a secret', () => options.keys.decrypt(bytes), options).catch(
+    () => null,
+  )
 }

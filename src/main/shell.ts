@@ -56,7 +56,8 @@ export class Shell {
       updates,
       {
         announce: async (status) => {
-          if (await this.questions.update(this.windows.front?.win ?? null, status)) this.updater.restart()
+          if (await this.questions.update(this.windows.front?.win ?? null, status))
+            this.updater.restartToUpdate()
         },
         quit: () => void this.lifecycle.quit(),
         now: Date.now,

@@ -81,8 +81,8 @@ export class StoreHost {
    * Starts the store process. `onGiveUp` is called when it has crashed too often, with the store's own error message if
    * there is one.
    */
-  start(onGiveUp: (reason: string | null) => void, proxy = this.#proxy) {
-    this.#proxy = proxy
+  start(onGiveUp: (reason: string | null) => void, proxyEnv = this.#proxy) {
+    this.#proxy = proxyEnv
     this.#onGiveUp = onGiveUp
     this.#spawn()
   }

@@ -52,7 +52,7 @@ function runTestRequest(shell: Shell, request: TestRequest): unknown {
         windows: [...windows.controllers.values()].map((window) => ({
           id: window.id,
           bounds: window.bounds,
-          ...window.tabs.debug(),
+          ...window.tabs.getDebugState(),
         })),
       }
   }

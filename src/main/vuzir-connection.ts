@@ -19,7 +19,7 @@ import {
 import { registerCallHandlers, sendEventToPages } from './calls.ts'
 import type { DataFolder } from './data-folder.ts'
 import type { Platform } from './platform/types.ts'
-import { type SecretOptions, sealAsync, unsealAsync } from './secrets.ts'
+import { decryptSecret, encryptSecret, type SecretOptions } from './secrets.ts'
 
 const FILE = 'vuzir.json'
 const DISCONNECTED: VuzirStatus = { connected: false, user: null }
@@ -51,7 +51,7 @@ export class VuzirConnectionStore {
     const me = await loadVuzirUser(this.#service, token)
     if (!me.ok) return me
     const user = me.value
-    this.#folder.write(FILE, { token: await sealAsync(token, this.#sealing), user }, 0o600)
+    this.#folder.write(FILE, { token: await encryptSecret(token, this.#sealing), user }, 0o600)
     this.#token = token
     return { ok: true, value: { connected: true, user } }
   }
@@ -77,7 +77,7 @@ export class VuzirConnectionStore {
   async #readToken(): Promise<string | null> {
     if (this.#token !== undefined) return this.#token
     const { token } = this.#read()
-    const opened = await unsealAsync(token, this.#sealing)
+    const opened = await decryptSecret(token, this.#sealing)
     // keep a token that was stored meanwhile, and don't remember a failure: the key store may only be locked for now
     if (this.#token === undefined && (opened || !token)) this.#token = opened
     return this.#token ?? opened

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { registerIpc } from '../ipc.ts'
+import { registerIpcHandlers } from '../ipc.ts'
 import { openLink } from '../lifecycle/links.ts'
-import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory-platform.ts'
+import { createFakePlatform, type FakePlatform, type FakeView } from '../platform/memory-platform.ts'
 import { Shell } from '../shell.ts'
 import { openFile } from '../tabs/open-tabs.ts'
 
@@ -13,7 +13,7 @@ import { openFile } from '../tabs/open-tabs.ts'
 const [HERE, THERE] = ['https://here.test', 'https://there.test']
 const reach = fetch
 let folder: string
-let memory: MemoryPlatform
+let memory: FakePlatform
 let shell: Shell
 /** The requests that the servers received. */
 let asked: string[]
@@ -76,7 +76,7 @@ afterEach(() => {
 })
 
 async function start(setSession: (given: unknown) => unknown): Promise<void> {
-  memory = createMemoryPlatform(folder, {
+  memory = createFakePlatform(folder, {
     'workspace.getFile': (fileKey: string) => ({ fileKey, name: 'Plan', trashedAt: null, thumbnail: null }),
     'workspace.recordViewed': () => null,
     'multiplayer.setSession': setSession,
@@ -90,15 +90,15 @@ async function start(setSession: (given: unknown) => unknown): Promise<void> {
     void reach(`${back}&${comesBack ? 'code=1' : 'error=access_denied'}`)
   }
   shell = new Shell(memory)
-  registerIpc(shell)
+  registerIpcHandlers(shell)
   shell.menu.install()
-  shell.account.start()
+  shell.account.connectToConfiguredServer()
   shell.store.start(() => {})
   await shell.gate.start()
 }
 
 /** Signs Ada in and opens a file. Returns the file's page. */
-async function draws(setSession = (_: unknown): unknown => null): Promise<MemoryView> {
+async function draws(setSession = (_: unknown): unknown => null): Promise<FakeView> {
   await start((given) => {
     seated = given
     return setSession(given)
@@ -107,7 +107,7 @@ async function draws(setSession = (_: unknown): unknown => null): Promise<Memory
   await vi.waitFor(() => expect(shell.windows.front).toBeDefined())
   const { tabs } = shell.windows.front!
   openFile(tabs, { fileKey: 'a'.repeat(22), title: 'Plan' })
-  return tabs.loadedTabs.get(tabs.front!.id)!.view as MemoryView
+  return tabs.loadedTabs.get(tabs.front!.id)!.view as FakeView
 }
 const request = () => shell.account.request({ method: 'GET', path: '/me/profile' })
 

@@ -8,7 +8,7 @@ import { t } from '../../shared/i18n/index.ts'
 import { Emitter } from '../../shared/store/index.ts'
 import type { DataFolder } from '../data-folder.ts'
 import type { Platform } from '../platform/types.ts'
-import { chooseAllowedServer, type DesktopPolicy, mergePolicy } from '../settings/policy.ts'
+import { chooseAllowedServer, type DesktopPolicy, mergePolicySources } from '../settings/policy.ts'
 import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import { Accounts, type AccountWindows, type SessionEnding, toSessionEnding } from './accounts.ts'
@@ -33,9 +33,9 @@ const DELETED_ACCOUNTS_TIMEOUT = 10_000
 const MAX_ACCOUNTS_PER_REQUEST = 100
 /** Stands in while no window is open: there is no work to save and no page to update. */
 const NO_WINDOWS: AccountWindows = {
-  saveAll: async () => true,
+  saveAllTabs: async () => true,
   confirmOfflineLogOut: async () => true,
-  closeFiles: async () => {},
+  saveAndCloseAllTabs: async () => {},
   reloadHome: async () => {},
 }
 
@@ -51,7 +51,7 @@ export class Account {
   /** Saves, closes and updates windows when the account changes. Set by the service that opens windows. */
   windows = NO_WINDOWS
   #needs: AccountNeeds
-  #policy: DesktopPolicy = mergePolicy([])
+  #policy: DesktopPolicy = mergePolicySources([])
   #accounts: Accounts | null = null
   /** The accounts of another server while the user logs in there. */
   #newServerAccounts: Accounts | null = null
@@ -81,7 +81,7 @@ export class Account {
       },
       postActive: async () =>
         parseIdleSession((await this.request({ method: 'POST', path: '/me/sessions/active' })).body),
-      fetchSession: async () => (await this.#accounts?.refreshProfile()) ?? 'unknown',
+      fetchSession: async () => (await this.#accounts?.refreshCurrentSession()) ?? 'unknown',
       endSession: async () => {
         this.#wentIdle = true
         await this.#accounts?.endIdleSession()
@@ -103,7 +103,7 @@ export class Account {
    * Reads the server's URL from the environment or the settings, and connects to it if the administrator's policy
    * allows that.
    */
-  start(policy = this.#policy): void {
+  connectToConfiguredServer(policy = this.#policy): void {
     this.#policy = policy
     const wanted = process.env.MIRELO_SERVER || this.#needs.settings.read().server
     const { server, ignored } = chooseAllowedServer(wanted, this.#policy, '')
@@ -226,7 +226,7 @@ export class Account {
 
   async #startIdleTimer(session: AccountSession): Promise<void> {
     this.#idle.start(null)
-    const idle = await this.#accounts?.refreshProfile()
+    const idle = await this.#accounts?.refreshCurrentSession()
     if (idle && this.session?.token === session.token) this.#idle.start(idle)
   }
 

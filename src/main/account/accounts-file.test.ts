@@ -73,7 +73,7 @@ test('keeps an account whose token can’t be decrypted while the key store is l
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob', 'ada'])
   // logging out also removes accounts that couldn't be decrypted
-  file.removeUndecrypted()
+  file.removeUndecryptedEntries()
   await file.save(list)
   expect(ids(await open().read())).toEqual(['bob', 'bob'])
 })

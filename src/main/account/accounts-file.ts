@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type AccountSession, parseAccountUser } from '../../shared/account/session.ts'
 import { type FolderIdentity, isSameFolder } from '../../shared/folder-identity.ts'
 import type { DataFolder } from '../data-folder.ts'
-import { type SecretOptions, sealAsync, unsealAsync } from '../secrets.ts'
+import { decryptSecret, encryptSecret, type SecretOptions } from '../secrets.ts'
 import { AccountList } from './account-list.ts'
 
 const FILE = 'accounts.json'
@@ -65,7 +65,7 @@ export class AccountsFile {
       if (typeof server === 'string') this.#elsewhere.push(entry)
       return null
     }
-    const token = await unsealAsync(entry.token, this.sealing)
+    const token = await decryptSecret(entry.token, this.sealing)
     if (token) {
       if (typeof entry.token === 'string' && entry.token.startsWith('enc:'))
         this.#encryptedTokens.set(token, entry.token)
@@ -79,7 +79,7 @@ export class AccountsFile {
    * Removes the entries of a user that couldn't be decrypted, because the user has logged in again or out. Without an
    * id it removes all of them.
    */
-  removeUndecrypted(userId?: string): void {
+  removeUndecryptedEntries(userId?: string): void {
     this.#undecryptedEntries = this.#undecryptedEntries.filter(
       ({ user }) => userId !== undefined && parseAccountUser(user)?.id !== userId,
     )
@@ -137,7 +137,7 @@ export class AccountsFile {
   async #encryptToken(token: string): Promise<string> {
     const known = this.#encryptedTokens.get(token)
     if (known) return known
-    const sealed = await sealAsync(token, this.sealing)
+    const sealed = await encryptSecret(token, this.sealing)
     this.#encryptedTokens.set(token, sealed)
     return sealed
   }

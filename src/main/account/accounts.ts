@@ -14,11 +14,11 @@ import { ProfilePictures } from './profile-pictures.ts'
 /** What windows do when the account changes. */
 export interface AccountWindows {
   /** Saves all work, and asks the user if that fails. Returns false if the user wants to keep the windows open. */
-  saveAll(): Promise<boolean>
+  saveAllTabs(): Promise<boolean>
   /** Asks whether to log out although the server can't be reached. Files open again only after a log-in. */
   confirmOfflineLogOut(server: string): Promise<boolean>
   /** Closes the files of the account that was current. */
-  closeFiles(): Promise<unknown>
+  saveAndCloseAllTabs(): Promise<unknown>
   /** Updates the windows for the account that is current now. */
   reloadHome(): Promise<unknown>
 }
@@ -199,10 +199,10 @@ export class Accounts {
     return this.#runInTurn(async () => {
       const { current } = this.#list
       if (!this.#list.has(id) && this.#list.isFull) return 'full'
-      this.parts.file.removeUndecrypted(id)
+      this.parts.file.removeUndecryptedEntries(id)
       const isOther = current !== null && current.user.id !== id
-      const isStaying = isOther && !(await this.parts.windows.saveAll())
-      if (isOther && !isStaying) await this.parts.windows.closeFiles()
+      const isStaying = isOther && !(await this.parts.windows.saveAllTabs())
+      if (isOther && !isStaying) await this.parts.windows.saveAndCloseAllTabs()
       this.#list.addOrReplace(session)
       if (!isStaying) this.#list.select(id)
       this.#saveAndNotify()
@@ -217,8 +217,8 @@ export class Accounts {
       const { current } = this.#list
       if (!this.#list.has(userId)) return 'unknown'
       if (current?.user.id === userId) return 'same'
-      if (current && !(await windows.saveAll())) return 'stayed'
-      if (current) await windows.closeFiles()
+      if (current && !(await windows.saveAllTabs())) return 'stayed'
+      if (current) await windows.saveAndCloseAllTabs()
       this.#list.select(userId)
       this.#saveAndNotify()
       await windows.reloadHome()
@@ -233,7 +233,7 @@ export class Accounts {
   async #prepareLogOut(): Promise<boolean> {
     const { windows, server } = this.parts
     const { ok } = await fetchServerStatus(server, HEALTH_TIMEOUT)
-    return (ok === true || (await windows.confirmOfflineLogOut(server))) && windows.saveAll()
+    return (ok === true || (await windows.confirmOfflineLogOut(server))) && windows.saveAllTabs()
   }
 
   signOut(): Promise<AccountState> {
@@ -247,7 +247,7 @@ export class Accounts {
   signOutAll(): Promise<AccountState> {
     return this.#runInTurn(async () => {
       if (this.#list.current && !(await this.#prepareLogOut())) return this.state
-      this.parts.file.removeUndecrypted()
+      this.parts.file.removeUndecryptedEntries()
       await this.#removeSessions(this.#list.all())
       return this.state
     })
@@ -261,9 +261,9 @@ export class Accounts {
     const { windows, file } = this.parts
     const wasCurrent = this.#list.current
     const isLeaving = sessions.some((each) => each === wasCurrent)
-    if (isLeaving) await windows.closeFiles()
+    if (isLeaving) await windows.saveAndCloseAllTabs()
     for (const session of sessions) {
-      file.removeUndecrypted(session.user.id)
+      file.removeUndecryptedEntries(session.user.id)
       this.#list.remove(session.user.id)
       if (ending === 'left') this.#endSessionAtServer(session)
     }
@@ -283,7 +283,7 @@ export class Accounts {
     return this.#runInTurn(async () => {
       const session = this.#list.all().find((each) => each.token === token)
       if (!session) return
-      if (session === this.#list.current && !(await this.parts.windows.saveAll())) return
+      if (session === this.#list.current && !(await this.parts.windows.saveAllTabs())) return
       if (ending === 'deleted') this.parts.accountDeleted(session.user.id)
       await this.#removeSessions([session], ending)
     })
@@ -356,7 +356,7 @@ export class Accounts {
    * Updates the current user's profile from the server, and returns when the session ends for inactivity. Null if the
    * request failed.
    */
-  async refreshProfile(): Promise<IdleSession | null> {
+  async refreshCurrentSession(): Promise<IdleSession | null> {
     const session = this.#list.current
     const answer =
       session && (await this.#ask(session, 'GET', '/me', undefined, ME_TIMEOUT).catch(() => null))

@@ -44,7 +44,7 @@ export async function signInWithBrowser(options: BrowserSignIn): Promise<Account
         () => reject(new SignInError('timeout', t("the browser didn't come back"))),
         timeoutMs,
       )
-      waitForCode(listener, proof.state, resolve, reject)
+      listenForSignInCode(listener, proof.state, resolve, reject)
       listener.on('error', reject)
       listener.listen(0, '127.0.0.1', () => {
         const { port } = listener.address() as AddressInfo
@@ -66,7 +66,7 @@ export async function signInWithBrowser(options: BrowserSignIn): Promise<Account
   }
 }
 
-function waitForCode(
+function listenForSignInCode(
   listener: Server,
   state: string,
   onCode: (code: string) => void,

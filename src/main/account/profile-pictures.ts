@@ -16,18 +16,18 @@ export class ProfilePictures {
     private readonly arrived: () => void,
   ) {}
 
-  view(picture: string | null): string | null {
-    if (picture === null || picture.startsWith('data:')) return picture
-    const known = this.#dataUrls.get(picture)
+  view(pictureUrl: string | null): string | null {
+    if (pictureUrl === null || pictureUrl.startsWith('data:')) return pictureUrl
+    const known = this.#dataUrls.get(pictureUrl)
     if (known !== undefined) return known
-    this.#dataUrls.set(picture, null)
-    this.#fetch(picture).then(
+    this.#dataUrls.set(pictureUrl, null)
+    this.#fetch(pictureUrl).then(
       (data) => {
         if (data === null) return
-        this.#dataUrls.set(picture, data)
+        this.#dataUrls.set(pictureUrl, data)
         this.arrived()
       },
-      () => void setTimeout(() => this.#dataUrls.delete(picture), RETRY_AFTER).unref(),
+      () => void setTimeout(() => this.#dataUrls.delete(pictureUrl), RETRY_AFTER).unref(),
     )
     return null
   }

@@ -19,7 +19,7 @@ import type {
   ListedFile,
   WorkspaceRepository,
 } from '../../shared/store/index.ts'
-import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory-platform.ts'
+import { createFakePlatform, type FakePlatform, type FakeView } from '../platform/memory-platform.ts'
 import { Agents } from './index.ts'
 import type { Session } from './server/sessions.ts'
 import { toAgentSettings } from './settings.ts'
@@ -30,9 +30,9 @@ const PNG = Buffer.from(
 )
 
 let folder: string
-let platform: MemoryPlatform
+let platform: FakePlatform
 let agents: Agents
-let page: MemoryView
+let page: FakeView
 const moveFiles = vi.fn()
 const trash = vi.fn(async () => ({ files: [] }))
 const getFile = async (key: string) =>
@@ -56,7 +56,7 @@ beforeEach(async () => {
   stopped = new AbortController()
   trash.mockClear()
   folder = await mkdtemp(join(tmpdir(), 'mirelo-agents-'))
-  platform = createMemoryPlatform(folder)
+  platform = createFakePlatform(folder)
   const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
   page = platform.makeView({
     window,
@@ -64,7 +64,7 @@ beforeEach(async () => {
     query: '',
     background: '',
     facts: () => ({}) as never,
-  }) as MemoryView
+  }) as FakeView
   const tab = { id: 't', kind: 'file', fileKey: 'file', title: '', status: 'ready' }
   const tabs = { state: { tabs: [tab] }, tab: () => tab, front: tab, ensure: () => ({ view: page }) }
   agents = new Agents({
@@ -119,9 +119,9 @@ const lastCall = async () => {
   return called().at(-1)!
 }
 const say = (reqId: number, more: object, view = page) =>
-  platform.channels.receiveNote(view, 'agents:answerConsent', { reqId, allow: true, ...more })
+  platform.channels.handleNotification(view, 'agents:answerConsent', { reqId, allow: true, ...more })
 const answer = (reqId: number, result: object, view = page) =>
-  platform.channels.receiveNote(view, 'agents:tool-result', { reqId, content: [], ...result })
+  platform.channels.handleNotification(view, 'agents:tool-result', { reqId, content: [], ...result })
 const other = () =>
   platform.makeView({
     window: page.window,
@@ -129,7 +129,7 @@ const other = () =>
     query: '',
     background: '',
     facts: () => ({}) as never,
-  }) as MemoryView
+  }) as FakeView
 const TRASH = { action: 'trash', fileKey: 'k' }
 
 test('asks before actions that can’t be undone, and accepts only the answer of the page that was asked', async () => {
@@ -541,7 +541,7 @@ test('deleting a chat deletes its folder and moves its exports to the downloads'
   const files = ['exports/Poster.png', 'exports/Scene.json', 'Older.pdf', 'mcp.json', 'exports/.env']
   for (const file of files) await writeFile(join(chat, file), file)
   await symlink(join(folder, 'secret.png'), join(chat, 'exports/link.png'))
-  await agents.deleteChatFolder('chat')
+  await agents.deleteChatKeepingExports('chat')
   expect(await readdir(agents.work)).toEqual([])
   const found = await Promise.all(
     ['Poster.png', 'Poster (2).png', 'Scene.json', 'Older.pdf'].map((name) =>
@@ -551,7 +551,7 @@ test('deleting a chat deletes its folder and moves its exports to the downloads'
   expect(found).toEqual(['mine', 'exports/Poster.png', 'exports/Scene.json', 'Older.pdf'])
   for (const name of ['mcp.json', '.env', 'link.png'])
     await expect(stat(join(downloads, name))).rejects.toThrow('ENOENT')
-  await expect(agents.deleteChatFolder('..')).rejects.toThrow('not a chat')
+  await expect(agents.deleteChatKeepingExports('..')).rejects.toThrow('not a chat')
 })
 
 test('deleting a file moves the exports of its chats to the downloads', async () => {
@@ -560,8 +560,8 @@ test('deleting a file moves the exports of its chats to the downloads', async ()
     await mkdir(join(agents.work, chat, 'exports'), { recursive: true })
     await writeFile(join(agents.work, chat, 'exports', name), name)
   }
-  agents.scheduleCleanup()
-  agents.scheduleCleanup()
+  agents.scheduleChatCleanup()
+  agents.scheduleChatCleanup()
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'kept'])
   expect(await readFile(join(downloads, 'Poster.png'), 'utf8')).toBe('Poster.png')
   await expect(stat(join(downloads, 'Scene.png'))).rejects.toThrow('ENOENT')
@@ -572,7 +572,7 @@ test('deletes unused folders of earlier chats, unless they have unsent attachmen
     await mkdir(join(agents.work, chat, 'attachments'), { recursive: true })
   await writeFile(join(agents.work, 'goneUnsent/attachments/Brief.pdf'), '%PDF-1.4')
   for (const chat of ['gone', 'goneUnsent', 'kept']) await utimes(join(agents.work, chat), 1, 1)
-  agents.scheduleCleanup()
+  agents.scheduleChatCleanup()
   await expect.poll(() => readdir(agents.work)).toEqual(['chat', 'goneNow', 'goneUnsent', 'kept'])
 })
 

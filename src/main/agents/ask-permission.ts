@@ -4,7 +4,7 @@ import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { t } from '../../shared/i18n/index.ts'
 import type { PermissionQuestions } from './permission-questions.ts'
 import type { ToolCallHandler } from './router.ts'
-import { describeSubject, listFilesInFolder, type NameSources } from './subject-names.ts'
+import { describeSubject, listFilesRecursively, type NameSources } from './subject-names.ts'
 
 function deletedIds(about: QuestionSubject): readonly unknown[] {
   if ('files' in about) return [...about.files, ...about.folders]
@@ -15,13 +15,13 @@ function deletedIds(about: QuestionSubject): readonly unknown[] {
  * Returns the files inside the folders that would be deleted. The user may have refused to delete one of them, and the
  * agent may have moved it into such a folder since.
  */
-async function filesInDeletedFolders(
-  about: QuestionSubject,
+async function filesInFoldersToDelete(
+  subject: QuestionSubject,
   { workspace }: NameSources,
 ): Promise<readonly unknown[]> {
-  if (!('folders' in about) || about.folders.length === 0) return []
+  if (!('folders' in subject) || subject.folders.length === 0) return []
   const known = await workspace.listFolders().catch(() => [])
-  const files = await Promise.all(about.folders.map((id) => listFilesInFolder(id, known, workspace)))
+  const files = await Promise.all(subject.folders.map((id) => listFilesRecursively(id, known, workspace)))
   return files.flat().map(({ fileKey }) => fileKey)
 }
 
@@ -52,7 +52,7 @@ export const createPermissionHandler =
       turn.id,
       { tool: name, confirm },
       signal,
-      about && { things: deletedIds(about), along: await filesInDeletedFolders(about, nameSources) },
+      about && { things: deletedIds(about), along: await filesInFoldersToDelete(about, nameSources) },
     )
     if (allow) return null
     return createErrorResult(

@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n/index.ts'
 import type { KeyStore } from '../platform/types.ts'
-import { sealAsync, unsealAsync } from '../secrets.ts'
+import { decryptSecret, encryptSecret } from '../secrets.ts'
 import type { PrivateFile } from './private-file.ts'
 
 /** Stores the API keys of model servers and connectors in one file, encrypted by the system's key store. */
@@ -12,7 +12,7 @@ export class EncryptedKeys {
 
   async get(name: string): Promise<string | null> {
     const kept = await this.file.read()
-    return Object.hasOwn(kept, name) ? unsealAsync(kept[name], { keys: this.keys }) : null
+    return Object.hasOwn(kept, name) ? decryptSecret(kept[name], { keys: this.keys }) : null
   }
 
   async has(name: string): Promise<boolean> {
@@ -24,7 +24,7 @@ export class EncryptedKeys {
     const sealed =
       secret === null
         ? undefined
-        : await sealAsync(secret, { keys: this.keys }).catch(() => {
+        : await encryptSecret(secret, { keys: this.keys }).catch(() => {
             throw new Error(t("This computer's keychain isn't available: the key wasn't kept"))
           })
     await this.file.change(({ [name]: _, ...others }) => (sealed ? { ...others, [name]: sealed } : others))

@@ -33,7 +33,7 @@ const optionalText = (value: unknown): string | undefined =>
 const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 
-function requiredText(args: Args, name: string): string {
+function getRequiredText(args: Args, name: string): string {
   const value = args[name]
   if (typeof value !== 'string' || !value.trim()) throw new Error(`${name}: a text is needed`)
   return value.trim()
@@ -70,9 +70,9 @@ export const createFileToolsHandler = (files: FileAccess): ToolCallHandler => {
 function toFileQuery(args: Args): FileQuery {
   switch (args.in) {
     case 'folder':
-      return { in: 'folder', folderId: requiredText(args, 'folderId') }
+      return { in: 'folder', folderId: getRequiredText(args, 'folderId') }
     case 'search':
-      return { in: 'search', text: requiredText(args, 'text') }
+      return { in: 'search', text: getRequiredText(args, 'text') }
     case 'drafts':
     case 'starred':
     case 'trash':
@@ -119,7 +119,7 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
   [
     'open',
     async (files, args) => {
-      const file = await files.workspace.getFile(requiredText(args, 'fileKey'))
+      const file = await files.workspace.getFile(getRequiredText(args, 'fileKey'))
       if (file.trashedAt !== null) throw new Error('The file is in the trash: restore it first')
       return { opened: file.fileKey, name: file.name, note: await files.open(file) }
     },
@@ -128,8 +128,8 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
     'rename',
     async ({ workspace }, args) => {
       const { fileKey, name } = await workspace.renameFile(
-        requiredText(args, 'fileKey'),
-        requiredText(args, 'name'),
+        getRequiredText(args, 'fileKey'),
+        getRequiredText(args, 'name'),
       )
       return { renamed: { fileKey, name } }
     },
@@ -137,7 +137,7 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
   [
     'duplicate',
     async ({ workspace, mayCopy }, args) => {
-      const source = requiredText(args, 'fileKey')
+      const source = getRequiredText(args, 'fileKey')
       if (!(await mayCopy(source))) throw new Error("The file's owner doesn't let viewers copy it.")
       const copy = await workspace.duplicateFile(source)
       const { fileKey, name } = copy
@@ -162,7 +162,7 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
     async ({ workspace }, args) => {
       const color = optionalText(args.color)
       const folder = await workspace.createFolder({
-        name: requiredText(args, 'name'),
+        name: getRequiredText(args, 'name'),
         parentId: optionalText(args.parentId) ?? null,
         ...(color ? { color } : {}),
       })
@@ -172,8 +172,8 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
   [
     'rename_folder',
     async ({ workspace }, args) => {
-      const folder = await workspace.updateFolder(requiredText(args, 'folderId'), {
-        name: requiredText(args, 'name'),
+      const folder = await workspace.updateFolder(getRequiredText(args, 'folderId'), {
+        name: getRequiredText(args, 'name'),
       })
       return { renamed: { folderId: folder.id, name: folder.name } }
     },
@@ -182,16 +182,19 @@ const ACTIONS: ReadonlyMap<unknown, FileTool> = new Map<string, FileTool>([
   ['restore', async (files, args) => ({ restored: await trashOrRestore(files, args, 'restore') })],
 ])
 
-async function setStarred({ workspace }: CallFiles, args: Args, on: boolean) {
+async function setStarred({ workspace }: CallFiles, args: Args, isStarred: boolean) {
   const folderId = optionalText(args.folderId)
-  await workspace.setStarred(folderId ? { folderId } : { fileKey: requiredText(args, 'fileKey') }, on)
-  return { starred: on }
+  await workspace.setStarred(
+    folderId ? { folderId } : { fileKey: getRequiredText(args, 'fileKey') },
+    isStarred,
+  )
+  return { starred: isStarred }
 }
 
-async function trashOrRestore({ workspace }: CallFiles, args: Args, to: 'trash' | 'restore') {
+async function trashOrRestore({ workspace }: CallFiles, args: Args, action: 'trash' | 'restore') {
   const items = { files: fileKeysIn(args), folders: textsIn(args.folderIds) }
   if (items.files.length + items.folders.length === 0) throw new Error('fileKeys or folderIds: what to move')
-  await workspace[to](items)
+  await workspace[action](items)
   return items
 }
 

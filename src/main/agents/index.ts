@@ -12,7 +12,7 @@ import type { FileDialogs } from '../file-dialogs.ts'
 import { ImageProcessor } from '../pictures/index.ts'
 import type { Platform, View } from '../platform/types.ts'
 import type { QuestionDialogs } from '../question-dialogs.ts'
-import { sealAsync, unsealAsync } from '../secrets.ts'
+import { decryptSecret, encryptSecret } from '../secrets.ts'
 import type { Windows } from '../windows/windows.ts'
 import { createPermissionHandler } from './ask-permission.ts'
 import { Connectors } from './connectors/connectors.ts'
@@ -23,13 +23,13 @@ import { isChatId } from './files/file-names.ts'
 import { copyExports, EXPORTS_DIR, listExports } from './files/tool-files.ts'
 import { OpenFiles } from './open-files.ts'
 import {
-  connectCommandFor,
-  countRevocation,
+  createConnectCommand,
   registerAppTokens,
   validTokensOf,
+  withRevocationCounted,
 } from './outside-apps/access.ts'
 import { thisDevice } from './outside-apps/apps.ts'
-import { addToSettings, findTokensInSettings } from './outside-apps/settings-files.ts'
+import { addServerToSettings, findTokensInSettings } from './outside-apps/settings-files.ts'
 import { registerAgentCalls } from './page-calls.ts'
 import { PageToolCalls } from './page-tool-calls.ts'
 import { PermissionQuestions } from './permission-questions.ts'
@@ -148,7 +148,7 @@ export class Agents {
       openBrowser: (url) => platform.system.openExternal(url),
       changed: () => sendEventToPages(platform.views(), agentCalls, 'onConnectors', null),
     })
-    this.toolSources.push(async ({ chat }) => this.connectors.toolsFor(chat?.connectors ?? []))
+    this.toolSources.push(async ({ chat }) => this.connectors.listToolsOf(chat?.connectors ?? []))
     this.pictures = new ImageProcessor(paths.resources)
     this.reach = new Reach({
       ...needs,
@@ -232,7 +232,7 @@ export class Agents {
   }
 
   /** Deletes the folder of a deleted chat, after copying the files that the user exported to the downloads. */
-  async deleteChatFolder(chatId: string): Promise<void> {
+  async deleteChatKeepingExports(chatId: string): Promise<void> {
     const folder = this.chatFolder(chatId)
     this.chats.forgetChat(chatId)
     await copyExports(folder, this.needs.platform.app.paths.downloads)
@@ -240,7 +240,7 @@ export class Agents {
   }
 
   /** Cleans up chat folders after a file was deleted permanently, together with its chats. */
-  scheduleCleanup(): void {
+  scheduleChatCleanup(): void {
     clearTimeout(this.#cleanupTimer)
     this.#cleanupTimer = setTimeout(() => {
       this.#cleanup = this.#cleanup
@@ -255,7 +255,7 @@ export class Agents {
       if ((await listExports(this.chatFolder(id))).length > 0 || (await this.#isLeftOver(id))) asked.push(id)
     const gone = asked.length > 0 ? await this.needs.chatsOfFiles.gone(asked) : []
     const answering = new Set([...this.turns.values()].map(({ chatId }) => chatId))
-    for (const id of gone) if (!answering.has(id)) await this.deleteChatFolder(id)
+    for (const id of gone) if (!answering.has(id)) await this.deleteChatKeepingExports(id)
   }
 
   /**
@@ -294,14 +294,14 @@ export class Agents {
     deleteUnusedAttachments(this.work, this.#since, unused)
       .catch((error: Error) => console.warn(`[agents] old attachments stay: ${error.message}`))
       // the previous run may have ended just after a file was deleted
-      .then(() => this.#stopped || this.scheduleCleanup())
+      .then(() => this.#stopped || this.scheduleChatCleanup())
   }
 
   /** Starts the server with its previous port and token. Returns null if that isn't possible. */
   async #startOnPreviousPort(): Promise<McpServer | null> {
     const { port, token } = await this.settings.read()
     if (!Number.isInteger(port) || BLOCKED_PORTS.includes(Number(port))) return null
-    const known = await unsealAsync(token, { keys: this.needs.platform.keys })
+    const known = await decryptSecret(token, { keys: this.needs.platform.keys })
     const server = this.#createServer(known ?? (await this.#createToken()))
     if (await server.start(Number(port))) return server
     // The port is in use. Wait for it only if our own previous instance has it: any other program may have received the
@@ -332,12 +332,16 @@ export class Agents {
   }
 
   /** Adds our server to another program's settings. If those contained a token until now, it is revoked. */
-  async connectApp(app: string): Promise<ConnectResult> {
-    const held = await this.#tokensInSettingsOf(app)
+  async connectApp(appId: string): Promise<ConnectResult> {
+    const held = await this.#tokensInSettingsOf(appId)
     const stored = await this.settings.read()
-    const next = held.length > 0 ? countRevocation(stored, app) : stored
-    const answer = await addToSettings(app, connectCommandFor(this.discovery, app, next), thisDevice())
-    if (answer.ok && held.length > 0) await this.#revokeAccess(app, held)
+    const next = held.length > 0 ? withRevocationCounted(stored, appId) : stored
+    const answer = await addServerToSettings(
+      appId,
+      createConnectCommand(this.discovery, appId, next),
+      thisDevice(),
+    )
+    if (answer.ok && held.length > 0) await this.#revokeAccess(appId, held)
     return answer
   }
 
@@ -350,12 +354,12 @@ export class Agents {
     findTokensInSettings(app, thisDevice(), validTokensOf(this.server, app))
 
   async #revokeAccess(app: string, heldTokens: readonly string[]): Promise<void> {
-    await this.settings.change((now) => countRevocation(now, app))
+    await this.settings.change((now) => withRevocationCounted(now, app))
     // this also disconnects other programs that used the shared token together with the server's URL
     if (this.server && heldTokens.includes(this.server.token))
       this.server.replaceSharedToken(await this.#createToken())
     await this.#publishAccess()
-    this.server?.reportConnections()
+    this.server?.reportChangedConnections()
   }
 
   /**
@@ -365,7 +369,7 @@ export class Agents {
   async #createToken(): Promise<string> {
     const token = createToken()
     try {
-      const sealed = await sealAsync(token, { keys: this.needs.platform.keys })
+      const sealed = await encryptSecret(token, { keys: this.needs.platform.keys })
       await this.settings.change((now) => ({ ...now, token: sealed }))
     } catch {
       // the next start creates another token, which connected programs look up by themselves

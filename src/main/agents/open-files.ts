@@ -1,6 +1,6 @@
 import type { View } from '../platform/types.ts'
 import { openFile } from '../tabs/open-tabs.ts'
-import { isSameTab, type TabRecord } from '../tabs/state.ts'
+import { haveSameContent, type TabRecord } from '../tabs/state.ts'
 import type { TabManager } from '../tabs/tab-manager.ts'
 import type { Windows } from '../windows/windows.ts'
 
@@ -26,7 +26,7 @@ export class OpenFiles {
 
   #findTab(fileKey: string): FileTab | null {
     for (const { tabs } of this.#windows.controllers.values()) {
-      const tab = tabs.state.tabs.find((one) => isSameTab(one, { kind: 'file', fileKey }))
+      const tab = tabs.state.tabs.find((one) => haveSameContent(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
     }
     return null
@@ -56,9 +56,9 @@ export class OpenFiles {
       const place = this.#findTab(fileKey)
       if (!place || place.tab.status === 'crashed' || signal.aborted) return null
       const { tabs, tab } = place
-      const { view, failed } = tabs.ensure(tab, true)
+      const { view, failed } = tabs.ensureLoaded(tab, true)
       if (failed) throw new Error("The file couldn't be opened. Its tab tells the owner why.")
-      if (tab.status === 'discarded') tabs.pushState()
+      if (tab.status === 'discarded') tabs.broadcastState()
       // also return a page that doesn't respond: it may only be busy
       if (tabs.tab(tab.id)?.status !== 'loading' && view.state !== 'loading') return view
       await new Promise((done) => setTimeout(done, POLL_MS))

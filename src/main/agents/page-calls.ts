@@ -12,11 +12,11 @@ import {
   removeAttachment,
   saveAttachments,
 } from './files/attachments.ts'
-import { readCopiedFiles } from './files/clipboard.ts'
+import { readCopiedFilesOrImage } from './files/clipboard.ts'
 import type { Agents } from './index.ts'
-import { connectCommandFor, validTokensOf } from './outside-apps/access.ts'
+import { createConnectCommand, validTokensOf } from './outside-apps/access.ts'
 import { thisDevice } from './outside-apps/apps.ts'
-import { confirmAndConnect, disconnectWithOwnCommand } from './outside-apps/connect.ts'
+import { confirmAndConnect, removeServerFromApp } from './outside-apps/connect.ts'
 import { listOutsideApps, settingsToPaste } from './outside-apps/settings-files.ts'
 import { changeAgentSettings, toAgentSettings } from './settings.ts'
 
@@ -36,7 +36,7 @@ export function registerAgentCalls(agents: Agents): void {
     return (client: string) =>
       agents.server?.url
         ? {
-            command: connectCommandFor(agents.discovery, client, stored),
+            command: createConnectCommand(agents.discovery, client, stored),
             tokens: validTokensOf(agents.server, client),
           }
         : null
@@ -66,7 +66,7 @@ export function registerAgentCalls(agents: Agents): void {
     },
     async disconnect({ client }) {
       await agents.disconnectApp(client)
-      return disconnectWithOwnCommand(client, thisDevice(), agents.work)
+      return removeServerFromApp(client, thisDevice(), agents.work)
     },
     settings: async () => toAgentSettings(await agents.settings.read()),
     setSettings: (patch) => changeAgentSettings(agents.settings, patch),
@@ -104,13 +104,13 @@ export function registerAgentCalls(agents: Agents): void {
       return paths.length > 0 ? savePaths(chatId, paths) : NOTHING
     },
     async attachClipboard({ chatId }) {
-      const found = await readCopiedFiles(platform.clipboard, agents.pictures)
+      const found = await readCopiedFilesOrImage(platform.clipboard, agents.pictures)
       if (!found) return NOTHING
       return 'paths' in found ? savePaths(chatId, found.paths) : save(chatId, [found.picture])
     },
     attachmentPreview: ({ path }) => createAttachmentPreview(agents.work, path, agents.pictures),
     detach: ({ path }) => removeAttachment(agents.work, path),
-    forgetChat: ({ chatId }) => agents.deleteChatFolder(chatId),
+    forgetChat: ({ chatId }) => agents.deleteChatKeepingExports(chatId),
   })
   platform.channels.listen('agents:tool-result', ['editor'], (view, result) => {
     if (isObject(result)) agents.calls.answer(view, result)

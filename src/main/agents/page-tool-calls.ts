@@ -11,7 +11,7 @@ import {
 import { TOOL_BY_NAME } from '../../shared/agents/tools/index.ts'
 import { isObject } from '../../shared/json.ts'
 import type { View } from '../platform/types.ts'
-import { FilePathError, replacePathsByContent } from './files/path-arguments.ts'
+import { FilePathError, replacePathsWithContent } from './files/path-arguments.ts'
 import { saveToolFiles } from './files/tool-files.ts'
 import type { OpenFiles } from './open-files.ts'
 import type { RoutedCall } from './router.ts'
@@ -47,7 +47,7 @@ export class PageToolCalls {
   async run(call: RoutedCall): Promise<ToolResult> {
     let args: Record<string, unknown>
     try {
-      args = await replacePathsByContent(call, this.#places.readableFolders(call))
+      args = await replacePathsWithContent(call, this.#places.readableFolders(call))
     } catch (error) {
       if (error instanceof FilePathError) return createErrorResult(error)
       throw error
@@ -131,7 +131,7 @@ export class PageToolCalls {
   async save(sender: View, reqId: number, files: readonly ToolFile[]): Promise<string> {
     const call = this.#pending.get(reqId)
     if (call?.view !== sender) throw new Error('Nobody waits for these files any more.')
-    const { text, isError } = await saveAndDescribe(files, call.folder)
+    const { text, isError } = await saveFilesAndDescribe(files, call.folder)
     if (isError) throw new Error(text)
     return text
   }
@@ -139,13 +139,13 @@ export class PageToolCalls {
   async #kept({ content, isError, files = [] }: ToolResult, folder: string): Promise<ToolResult> {
     if (isError) return { content: contentOrNote(content), isError }
     if (files.length === 0) return { content: contentOrNote(content) }
-    const { text, ...outcome } = await saveAndDescribe(files, folder)
+    const { text, ...outcome } = await saveFilesAndDescribe(files, folder)
     return { content: [...content, { type: 'text', text }], ...outcome }
   }
 }
 
 /** Saves the files of a tool call. Returns a text for the agent with their paths, or with the error. */
-function saveAndDescribe(
+function saveFilesAndDescribe(
   files: readonly ToolFile[],
   folder: string,
 ): Promise<{ text: string; isError?: true }> {

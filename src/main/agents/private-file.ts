@@ -51,7 +51,7 @@ export class PrivateFile<Content = JsonObject> {
       if (error.code === 'ENOENT') return this.#kind.empty
       throw error
     })
-    const value = parseJson(text)
+    const value = parseJsonOrUndefined(text)
     if (this.#kind.isValid(value)) return value as Content
     // keep a copy: the next change would overwrite what the user may still be able to repair
     const { broken } = this.#kind
@@ -65,7 +65,7 @@ export class PrivateFile<Content = JsonObject> {
   }
 }
 
-function parseJson(text: string): unknown {
+function parseJsonOrUndefined(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

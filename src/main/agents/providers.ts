@@ -10,7 +10,7 @@ import type {
 import { t } from '../../shared/i18n/index.ts'
 import { findCliSpec } from '../ai/cli/specs.ts'
 import { LOCAL_SERVERS, listModels, type ModelServer, trimBase } from '../ai/servers/models.ts'
-import { createSharedCalls } from '../fonts/file-access.ts'
+import { createCallDeduplicator } from '../fonts/file-access.ts'
 import type { EncryptedKeys } from './encrypted-keys.ts'
 import type { PrivateFile } from './private-file.ts'
 import { ProgramAccounts, type ProgramFolders } from './programs/accounts.ts'
@@ -48,7 +48,7 @@ export class Providers {
   readonly accounts: ProgramAccounts
   readonly #needs: ProvidersNeeds
   readonly #usage: PlanUsage
-  readonly #installing = createSharedCalls<InstallResult>()
+  readonly #installing = createCallDeduplicator<InstallResult>()
   #cachedList: { at: number; list: Promise<ProviderInfo[]> } | null = null
 
   constructor(needs: ProvidersNeeds) {
@@ -154,18 +154,18 @@ export class Providers {
     }
   }
 
-  async addServer(given: { label: string; baseUrl: string; apiKey?: string }): Promise<AgentSettings> {
+  async addServer(newServer: { label: string; baseUrl: string; apiKey?: string }): Promise<AgentSettings> {
     const { settings, keys } = this.#needs
-    let baseUrl = trimBase(given.baseUrl)
+    let baseUrl = trimBase(newServer.baseUrl)
     if (!/^https?:\/\/\S+$/i.test(baseUrl) || !URL.canParse(baseUrl))
       throw new Error(t('A base URL like {example}', { example: 'http://localhost:8080/v1' }))
-    const { apiKey } = given
+    const { apiKey } = newServer
     if (hasNoPath(baseUrl)) {
       const models = await listModels(baseUrl, { apiKey }).catch(() => [])
       if (models.length === 0) baseUrl += '/v1'
     }
     const id = `custom:${randomUUID().slice(0, 8)}`
-    const label = (given.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
+    const label = (newServer.label.trim() || new URL(baseUrl).host).slice(0, MOST_LABEL)
     // store the key first: if that fails, no server without a key is added
     if (apiKey) await keys.set(id, apiKey)
     const stored = await settings.change((now) => ({

@@ -40,37 +40,37 @@ export async function describeSubject(
     return isObject(found) ? found : {}
   }
   const late = new Promise<null>((done) => setTimeout(done, NAMES_TIMEOUT_MS, null).unref())
-  const words = await Promise.race([findNames(subject, workspace, read), late]).catch(() => null)
+  const words = await Promise.race([loadSubjectDescription(subject, workspace, read), late]).catch(() => null)
   return words ?? ''
 }
 
-async function findNames(
+async function loadSubjectDescription(
   subject: QuestionSubject,
   workspace: NameSources['workspace'],
-  read: ReadTool,
+  callTool: ReadTool,
 ): Promise<string | undefined> {
-  if ('files' in subject) return describeTrashed(subject, workspace)
+  if ('files' in subject) return describeItemsToTrash(subject, workspace)
   if ('invite' in subject) return describeSharing(subject)
   if ('version' in subject) {
-    const { versions } = await read('list_versions', { limit: 200 })
+    const { versions } = await callTool('list_versions', { limit: 200 })
     const version = recordsIn(versions).find(({ id }) => id === subject.version)
     if (!version) return undefined
     const title = typeof version.title === 'string' ? version.title : ''
     return [title && `“${title}”`, formatDateTime(Date.parse(String(version.at)))].filter(Boolean).join(' · ')
   }
   if ('comment' in subject) {
-    const { threads } = await read('get_comments', { includeResolved: true })
+    const { threads } = await callTool('get_comments', { includeResolved: true })
     const comments = recordsIn(threads).flatMap((thread) => recordsIn(thread.comments))
     const comment = comments.find(({ id }) => id === subject.comment)
     return comment && `${comment.author}: “${comment.message}”`
   }
   if ('people' in subject) {
-    const people = recordsIn((await read('get_comments')).mentionable)
+    const people = recordsIn((await callTool('get_comments')).mentionable)
     return subject.people
       .map((id) => String(people.find((person) => person.id === id)?.name ?? id))
       .join(', ')
   }
-  const plugins = recordsIn((await read('list_plugins')).plugins)
+  const plugins = recordsIn((await callTool('list_plugins')).plugins)
   const plugin =
     plugins.find(({ id }) => id === subject.plugin) ?? plugins.find(({ name }) => name === subject.plugin)
   const command = recordsIn(plugin?.commands).find((each) => each.command === subject.command)
@@ -81,12 +81,12 @@ async function findNames(
  * Returns all files in a folder and its subfolders, the oldest first. That way an agent can't hide a file behind others
  * that it has just created.
  */
-export async function listFilesInFolder(
-  id: string,
+export async function listFilesRecursively(
+  rootFolderId: string,
   folders: readonly FolderRecord[],
   workspace: Workspace,
 ): Promise<FileMeta[]> {
-  const within = new Set([id])
+  const within = new Set([rootFolderId])
   for (const parent of within)
     for (const folder of folders)
       if (folder.parentId === parent && folder.trashedAt === null) within.add(folder.id)
@@ -100,7 +100,7 @@ export async function listFilesInFolder(
  * Names every file and folder that an agent wants to move to the trash. None is left out, because the user decides by
  * this text.
  */
-async function describeTrashed(
+async function describeItemsToTrash(
   { files: keys, folders: ids }: Extract<QuestionSubject, { files: unknown }>,
   workspace: Workspace,
 ): Promise<string> {
@@ -115,7 +115,7 @@ async function describeTrashed(
   ])
   const folderNamed = async (id: string) => {
     const name = quoteNames([known.find((folder) => folder.id === id)?.name ?? id])
-    const inside = (await listFilesInFolder(id, known, workspace)).map((file) => file.name)
+    const inside = (await listFilesRecursively(id, known, workspace)).map((file) => file.name)
     const more = inside.length - MAX_NAMED_FILES
     const names = [quoteNames(inside.slice(0, MAX_NAMED_FILES)), more > 0 && t('{n} more', { n: more })]
     return inside.length > 0

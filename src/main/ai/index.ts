@@ -11,11 +11,11 @@ import type { Platform, View } from '../platform/types.ts'
 import { Allowance, type AllowanceNeeds } from './allowance.ts'
 import type { ProgramControl } from './cli/one-shot.ts'
 import { helpMentions } from './cli/program-help.ts'
-import { cleanImageRequest } from './images/request.ts'
+import { parseImageRequest } from './images/request.ts'
 import { listImageProviders } from './images/routes.ts'
-import { deleteInterruptedRuns, type ImageNeeds, runImage } from './images/run.ts'
+import { deleteInterruptedRuns, type ImageNeeds, runImageAction } from './images/run.ts'
 import { openModelStore } from './models/index.ts'
-import { cleanAiRunRequest } from './runs/request.ts'
+import { parseAiRunRequest } from './runs/request.ts'
 import { type ProviderInfoSource, resolveRoute } from './runs/routes.ts'
 import { askModel, type RunNeeds } from './runs/run.ts'
 import { AiSettingsFile } from './settings-file.ts'
@@ -44,8 +44,8 @@ export interface Ai {
 }
 
 /** Starts the service for AI outside chats: single questions to models, images, and models that run on this device. */
-export function startAi(given: AiNeeds): Ai {
-  const { platform, data, programs, answerers, store, account, report, turnedOff } = given
+export function startAi(services: AiNeeds): Ai {
+  const { platform, data, programs, answerers, store, account, report, turnedOff } = services
   const { channels } = platform
   const settings = new AiSettingsFile(data, platform.keys)
   const allowance = new Allowance({ settings: () => settings.read(), store, account })
@@ -106,18 +106,18 @@ export function startAi(given: AiNeeds): Ai {
     modelRemove: ({ id }) => models.remove(id),
     imageRoutes: () => listImageProviders(needs),
     run(given, view) {
-      const request = cleanAiRunRequest(given)
+      const request = parseAiRunRequest(given)
       const { runId, prompt, action } = request
       const { signal, end, emit } = follow(view, runId)
       report(view, prompt, action)
       void askModel(request, runNeeds, emit, signal).finally(end)
     },
     image({ request: given }, view) {
-      const request = cleanImageRequest(given)
+      const request = parseImageRequest(given)
       const { runId, prompt, action } = request
       const { signal, end, emit } = follow(view, runId)
       if (prompt) report(view, prompt, action)
-      void runImage(request, needs, emit, signal).finally(end)
+      void runImageAction(request, needs, emit, signal).finally(end)
     },
     cancel: ({ runId }, view) => runs.cancel(view, runId),
   })

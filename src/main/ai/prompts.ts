@@ -24,7 +24,7 @@ const KIND: Readonly<Record<string, string>> = {
 }
 
 /** Builds the message for a chat turn: the open file and selection, attachments, skills and the user's text. */
-export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): string {
+export function promptWithContext(request: CliRequest, attachmentHint = OPEN_THEM): string {
   const { context, attachments, prompt } = request
   const selected = context.selection.map(({ type, name, id, width, height, format }) => {
     const size = `${Math.round(width)} × ${Math.round(height)}`
@@ -32,18 +32,20 @@ export function promptWithContext(request: CliRequest, attachHow = OPEN_THEM): s
     return `${toOneLine(type, 40).toLowerCase()} ${quoteName(name)} (id ${toOneLine(id, 80)}, ${size}${post})`
   })
   const place = `[Design file ${quoteName(context.fileName)}, page ${quoteName(context.pageName)}. Selected: ${selected.join(', ') || 'nothing'}.]`
-  const files = describeAttachments(attachments, attachHow)
+  const files = describeAttachments(attachments, attachmentHint)
   return `${place}\n${files && `${files}\n`}${describeSkills(request)}\n${prompt}`
 }
 
-function describeAttachments(list: readonly TurnAttachment[], how: string): string {
-  if (list.length === 0) return ''
+function describeAttachments(attachments: readonly TurnAttachment[], usageHint: string): string {
+  if (attachments.length === 0) return ''
   const head =
-    list.length === 1
+    attachments.length === 1
       ? 'The user attached a file to this message:'
-      : `The user attached ${list.length} files to this message:`
-  const lines = list.map(({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${quoteName(name)})`)
-  const hint = `${how} An attached picture can go on the canvas as it is with place_image {path}.`
+      : `The user attached ${attachments.length} files to this message:`
+  const lines = attachments.map(
+    ({ path, mime, name }) => `- ${path} (${KIND[mime] ?? mime}, ${quoteName(name)})`,
+  )
+  const hint = `${usageHint} An attached picture can go on the canvas as it is with place_image {path}.`
   return `[${head}\n${lines.join('\n')}\n${hint}]`
 }
 
@@ -68,8 +70,8 @@ function describeSkills({ skills, skill }: Pick<AgentTurnRequest, 'skills' | 'sk
 }
 
 /** Builds the message with all earlier messages of the chat, for an agent that doesn't know them yet. */
-export function promptWithHistory(request: CliRequest, attachHow?: string): string {
-  const message = promptWithContext(request, attachHow)
+export function promptWithHistory(request: CliRequest, attachmentHint?: string): string {
+  const message = promptWithContext(request, attachmentHint)
   if (request.history.length === 0) return message
   // indent further lines: a response may quote text that looks like the beginning of a user's message
   const said = request.history.map(

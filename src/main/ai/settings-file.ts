@@ -8,7 +8,7 @@ import {
 import { t } from '../../shared/i18n/index.ts'
 import type { DataFolder } from '../data-folder.ts'
 import type { KeyStore } from '../platform/types.ts'
-import { sealAsync, unsealAsync } from '../secrets.ts'
+import { decryptSecret, encryptSecret } from '../secrets.ts'
 
 const SETTINGS = 'ai/settings.json'
 const KEYS = 'ai/keys.json'
@@ -49,7 +49,7 @@ export class AiSettingsFile {
     const text = typeof key === 'string' ? key.trim() : ''
     if (text.length > MAX_KEY) throw new Error('ai:set-image-key: the key is too long')
     const sealed = text
-      ? await sealAsync(text, { keys: this.keys }).catch(() => {
+      ? await encryptSecret(text, { keys: this.keys }).catch(() => {
           throw new Error(t("This computer's keychain isn't available: the key wasn't kept"))
         })
       : undefined
@@ -58,6 +58,6 @@ export class AiSettingsFile {
   }
 
   imageKey(provider: ImageKeyProvider): Promise<string | null> {
-    return unsealAsync(this.#keys()[provider], { keys: this.keys })
+    return decryptSecret(this.#keys()[provider], { keys: this.keys })
   }
 }

@@ -11,13 +11,13 @@ const MEMORY = { maxOldGenerationSizeMb: 512, maxYoungGenerationSizeMb: 32 }
  * Converts the first page of a PDF to SVG in a worker thread, so that a slow or malicious file can't block the windows.
  * `threadScript` is the path of the thread's script.
  */
-export function convertPdf(
-  threadScript: string,
+export function convertPdfInWorker(
+  workerScript: string,
   pdf: Uint8Array,
   timeoutMs = PDF_TIMEOUT_MS,
 ): Promise<PdfDrawing | null> {
   return new Promise<PdfDrawing | null>((resolve, reject) => {
-    const worker = new Worker(threadScript, { workerData: pdf, resourceLimits: MEMORY })
+    const worker = new Worker(workerScript, { workerData: pdf, resourceLimits: MEMORY })
     const timer = setTimeout(() => end(() => reject(new Error('it takes too long'))), timeoutMs)
     const end = (tell: () => void) => {
       clearTimeout(timer)

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { deflateSync } from 'node:zlib'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { convertPdf } from './convert.ts'
+import { convertPdfInWorker } from './convert.ts'
 import { createLimitedInflate } from './inflate.ts'
 import { pdfToSvg } from './pdf/page.ts'
-import { pageOf, streamOf } from './pdf/testing.ts'
+import { createTestPagePdf, streamOf } from './pdf/testing.ts'
 import { readVectorClipboard } from './vector.ts'
 
 const read = (flavours: Record<string, string | Uint8Array | null>) =>
@@ -24,7 +24,7 @@ const read = (flavours: Record<string, string | Uint8Array | null>) =>
     async (pdf) => pdfToSvg(pdf, createLimitedInflate()),
   )
 
-const shape = pageOf('0 0 9 9 re f BT (Hi) Tj ET')
+const shape = createTestPagePdf('0 0 9 9 re f BT (Hi) Tj ET')
 
 it('prefers an SVG to a PDF, and ignores data that only claims to be an SVG', async () => {
   const svg = '\ufeff<?xml version="1.0"?><!-- a > b --><!DOCTYPE svg>\n<SVG >'
@@ -42,7 +42,7 @@ it('prefers an SVG to a PDF, and ignores data that only claims to be an SVG', as
 })
 
 it('ignores a PDF of text, and the system’s PDF types unless a drawing program copied them', async () => {
-  expect(await read({ 'application/pdf': pageOf('BT (Hi) Tj ET') })).toBeNull()
+  expect(await read({ 'application/pdf': createTestPagePdf('BT (Hi) Tj ET') })).toBeNull()
   expect(await read({ 'com.adobe.pdf': shape })).toBeNull()
   const mark = 'application/x;format="com.adobe.illustrator.aicb"'
   expect(await read({ 'com.adobe.pdf': shape, [mark]: 'x' })).toMatchObject({ source: 'PDF' })
@@ -51,7 +51,7 @@ it('ignores a PDF of text, and the system’s PDF types unless a drawing program
 it('returns null and logs a warning for a PDF that expands beyond the limit', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const bomb = deflateSync(Buffer.alloc(140 * 2 ** 20)).toString('latin1')
-  const pdf = pageOf(
+  const pdf = createTestPagePdf(
     '/F Do',
     { resources: '/XObject << /F 5 0 R >>' },
     streamOf(bomb, '/Subtype /Form /Filter /Fl'),
@@ -79,6 +79,6 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }))
 
 it('converts in a worker thread with a time limit', async () => {
-  expect(await convertPdf(entry, shape)).toMatchObject({ paths: 1 })
-  await expect(convertPdf(entry, shape, 0)).rejects.toThrow('too long')
+  expect(await convertPdfInWorker(entry, shape)).toMatchObject({ paths: 1 })
+  await expect(convertPdfInWorker(entry, shape, 0)).rejects.toThrow('too long')
 })

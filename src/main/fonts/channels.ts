@@ -27,7 +27,7 @@ function checkScope(value: FontScope): FontScope {
 }
 
 /** Handles requests about fonts from pages, and notifies the editors when fonts have changed. */
-export function serveFonts(
+export function registerFontCalls(
   fonts: FontService,
   {
     channels,

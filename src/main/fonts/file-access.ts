@@ -31,7 +31,11 @@ export const fileExists = (path: string): Promise<boolean> =>
  * Creates a function that runs `work` once per key: callers with the same key share the promise while it is pending.
  * With `keep`, later callers get the result too. Failures are never kept.
  */
-export function createSharedCalls<T>(): (key: string, work: () => Promise<T>, keep?: boolean) => Promise<T> {
+export function createCallDeduplicator<T>(): (
+  key: string,
+  work: () => Promise<T>,
+  keep?: boolean,
+) => Promise<T> {
   const running = new Map<string, Promise<T>>()
   return (key, work, keep = false) => {
     const known = running.get(key)

@@ -53,14 +53,15 @@ export const readSigns = (path: string, index: number): Promise<CharacterRanges>
  * Returns the data of one font in a file. For a collection of fonts, the result is a smaller collection that contains
  * only this font; if it can't be extracted, the whole file is returned.
  */
-export function readFontData(path: string, index: number): Promise<Uint8Array> {
+export function readFontData(path: string, faceIndex: number): Promise<Uint8Array> {
   return withOpenFont(path, async (font) => {
     const header = await font.read(0, 12)
     const whole = async () => toBytes(await font.read(0, font.size))
     if (header.byteLength < 12 || !isCollection(header)) return whole()
-    if (index >= header.getUint32(8)) throw new Error(`fonts: face ${index} is not in the collection`)
-    const entry = await font.read(12 + index * 4, 4)
-    const face = entry.byteLength === 4 ? await extractFont(font, entry.getUint32(0), index) : null
+    if (faceIndex >= header.getUint32(8)) throw new Error(`fonts: face ${faceIndex} is not in the collection`)
+    const entry = await font.read(12 + faceIndex * 4, 4)
+    const face =
+      entry.byteLength === 4 ? await extractFaceAsCollection(font, entry.getUint32(0), faceIndex) : null
     return face ?? whole()
   })
 }
@@ -73,12 +74,16 @@ const alignToFour = (n: number) => (n + 3) & ~3
  * Extracts one font from a collection. The result is a collection too, in which every index up to `index` refers to
  * that font. Callers can therefore use the index from the original file.
  */
-async function extractFont(font: OpenFont, offset: number, index: number): Promise<Uint8Array | null> {
-  const directory = await readTableList(font, offset)
+async function extractFaceAsCollection(
+  font: OpenFont,
+  faceOffset: number,
+  faceIndex: number,
+): Promise<Uint8Array | null> {
+  const directory = await readTableList(font, faceOffset)
   // The new collection needs four bytes for each index, so a false index could make it huge.
-  if (!directory || index >= 1 << 16) return null
+  if (!directory || faceIndex >= 1 << 16) return null
   const { head, tables } = directory
-  const start = 12 + 4 * (index + 1)
+  const start = 12 + 4 * (faceIndex + 1)
   let end = alignToFour(start + 12 + 16 * tables.length)
   const places: number[] = []
   for (const { offset: from, length } of tables) {
@@ -91,8 +96,8 @@ async function extractFont(font: OpenFont, offset: number, index: number): Promi
   const out = new DataView(bytes.buffer)
   out.setUint32(0, 0x74746366)
   out.setUint32(4, 0x00010000)
-  out.setUint32(8, index + 1)
-  for (let i = 0; i <= index; i++) out.setUint32(12 + i * 4, start)
+  out.setUint32(8, faceIndex + 1)
+  for (let i = 0; i <= faceIndex; i++) out.setUint32(12 + i * 4, start)
   bytes.set(toBytes(head), start)
   for (const [i, { tag, checksum, offset: from, length }] of tables.entries()) {
     const at = start + 12 + i * 16

@@ -103,12 +103,13 @@ export class FontService {
   }
 
   /** Returns the data of the font with this ID. Google fonts and shared fonts are downloaded if necessary. */
-  async read(id: string): Promise<Uint8Array> {
-    if (id.startsWith('g:')) return new Uint8Array(await readFile(await this.google.path(id)))
-    if (id.startsWith('s:')) return new Uint8Array(await readFile(await this.shared.path(id.slice(2))))
-    if (!this.installed.place(id)) await this.index()
-    const place = this.installed.place(id)
-    if (!place) throw new Error(`fonts: no face ${id}`)
+  async read(faceId: string): Promise<Uint8Array> {
+    if (faceId.startsWith('g:')) return new Uint8Array(await readFile(await this.google.path(faceId)))
+    if (faceId.startsWith('s:'))
+      return new Uint8Array(await readFile(await this.shared.path(faceId.slice(2))))
+    if (!this.installed.place(faceId)) await this.index()
+    const place = this.installed.place(faceId)
+    if (!place) throw new Error(`fonts: no face ${faceId}`)
     return readFontData(place.path, place.index)
   }
 

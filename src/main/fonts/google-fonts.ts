@@ -16,7 +16,7 @@ import {
   parseMetadataPb,
   pickFontFile,
 } from '../../shared/fonts/google.ts'
-import { createSharedCalls, fileExists, writeFileAtomically } from './file-access.ts'
+import { createCallDeduplicator, fileExists, writeFileAtomically } from './file-access.ts'
 
 const CATALOG_VERSION = 1
 const REFRESH_AGE_MS = 7 * 24 * 3600_000
@@ -45,9 +45,9 @@ export class GoogleFonts {
   #refreshing = false
   #retry: ReturnType<typeof setTimeout> | undefined
   #stopped = false
-  readonly #metadata = createSharedCalls<FamilyFiles | null>()
-  readonly #downloads = createSharedCalls<string>()
-  readonly #previews = createSharedCalls<Uint8Array>()
+  readonly #metadata = createCallDeduplicator<FamilyFiles | null>()
+  readonly #downloads = createCallDeduplicator<string>()
+  readonly #previews = createCallDeduplicator<Uint8Array>()
   /** Called when a refresh has changed the catalogue */
   onChanged: () => void = () => {}
 
@@ -138,11 +138,11 @@ export class GoogleFonts {
   }
 
   /** Returns the path of a font's file, which is downloaded the first time. */
-  path(id: string): Promise<string> {
-    const face = parseGoogleFaceId(id)
+  path(faceId: string): Promise<string> {
+    const face = parseGoogleFaceId(faceId)
     const dir = face && familyFolderName(face.family)
-    if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${id}`))
-    return this.#downloads(id, () => this.#downloadFace(face, dir), true)
+    if (!face || !dir) return Promise.reject(new Error(`google fonts: bad id ${faceId}`))
+    return this.#downloads(faceId, () => this.#downloadFace(face, dir), true)
   }
 
   async #downloadFace(face: GoogleFace, dir: string): Promise<string> {

@@ -3,7 +3,7 @@ import type { Account } from '../account/account.ts'
 import type { Dialogs, Platform } from '../platform/types.ts'
 import type { StoreHost } from '../store-host.ts'
 import type { Windows } from '../windows/windows.ts'
-import { serveFonts } from './channels.ts'
+import { registerFontCalls } from './channels.ts'
 import { FontService } from './font-service.ts'
 import type { SharedFonts } from './shared-fonts.ts'
 
@@ -21,22 +21,22 @@ interface FontNeeds {
 }
 
 /** Starts the font service; `stop` ends it at shutdown. `mirror` is the URL of a server that replaces Google Fonts. */
-export function startFonts(needs: FontNeeds, mirror?: string): { service: FontService; stop(): void } {
-  const { platform, account } = needs
+export function startFonts(services: FontNeeds, mirrorUrl?: string): { service: FontService; stop(): void } {
+  const { platform, account } = services
   const service = new FontService({
     userData: platform.app.paths.userData,
-    google: mirror ? createMirrorUrls(mirror) : GOOGLE_FONTS_URLS,
+    google: mirrorUrl ? createMirrorUrls(mirrorUrl) : GOOGLE_FONTS_URLS,
     session: () => {
       const { session } = account
       return session && { server: session.server, token: session.token, userId: session.user.id }
     },
   })
-  serveFonts(service, {
+  registerFontCalls(service, {
     channels: platform.channels,
-    dialogs: needs.files,
+    dialogs: services.files,
     views: () => platform.views(),
   })
-  const unfollow = keepSharedFontsCurrent(needs, service.shared)
+  const unfollow = keepSharedFontsCurrent(services, service.shared)
   const index = setTimeout(() => void service.index().catch(() => {}), INDEX_AFTER_MS)
   const watch = setTimeout(() => service.watch(), WATCH_AFTER_MS)
   return {
@@ -57,7 +57,7 @@ export function startFonts(needs: FontNeeds, mirror?: string): { service: FontSe
 function keepSharedFontsCurrent({ account, store, windows }: FontNeeds, shared: SharedFonts): () => void {
   const refresh = () => void shared.refreshAfterServerChange()
   const followed = [
-    account.sessionChanges.on(() => void shared.sessionChanged()),
+    account.sessionChanges.on(() => void shared.handleSessionChange()),
     store.client.watchFonts(refresh),
     store.client.orgs.watch((event) => {
       if (/^(orgs|teams)\.changed$/.test(event.type)) refresh()

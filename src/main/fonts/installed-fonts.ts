@@ -56,12 +56,12 @@ export function systemFontFolders(
  */
 export async function listFontFiles(
   folder: string,
-  files: string[] = [],
+  foundFiles: string[] = [],
   depth = 0,
-  folders: string[] = [],
+  visitedFolders: string[] = [],
 ): Promise<string[]> {
-  if (depth > MAX_FOLDER_DEPTH) return files
-  folders.push(folder)
+  if (depth > MAX_FOLDER_DEPTH) return foundFiles
+  visitedFolders.push(folder)
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   // macOS stores all kinds of downloaded assets in this folder; only some of its subfolders contain fonts.
   const assets = depth === 0 && folder.endsWith('AssetsV2')
@@ -69,10 +69,10 @@ export async function listFontFiles(
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
       if (!assets || entry.name.startsWith('com_apple_MobileAsset_Font'))
-        await listFontFiles(path, files, depth + 1, folders)
-    } else if (FONT_FILE.test(entry.name)) files.push(path)
+        await listFontFiles(path, foundFiles, depth + 1, visitedFolders)
+    } else if (FONT_FILE.test(entry.name)) foundFiles.push(path)
   }
-  return files
+  return foundFiles
 }
 
 interface CachedFile {

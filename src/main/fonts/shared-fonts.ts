@@ -11,7 +11,7 @@ import {
   sfntFormat,
 } from '../../shared/fonts/face.ts'
 import { t } from '../../shared/i18n/index.ts'
-import { createSharedCalls, fileExists, writeFileAtomically } from './file-access.ts'
+import { createCallDeduplicator, fileExists, writeFileAtomically } from './file-access.ts'
 import { parseFontFile } from './font-file.ts'
 
 /** The signed-in account, with the fields that requests for fonts need. */
@@ -86,9 +86,9 @@ export class SharedFonts {
   #faces: SharedFontFace[] = []
   #loadedFor: string | undefined
   #refreshedAt = 0
-  readonly #refreshes = createSharedCalls<boolean>()
+  readonly #refreshes = createCallDeduplicator<boolean>()
   #latest: Promise<boolean> | undefined
-  readonly #downloads = createSharedCalls<string>()
+  readonly #downloads = createCallDeduplicator<string>()
   readonly #picked = new Map<
     string,
     { path: string; candidate: UploadCandidate; scope: string; until: number }
@@ -194,7 +194,7 @@ export class SharedFonts {
   }
 
   /** Switches to the fonts of the account that is signed in now, if any. */
-  async sessionChanged(): Promise<void> {
+  async handleSessionChange(): Promise<void> {
     const before = this.#faces
     await this.#loadStoredList()
     // Show the stored list at once, because a request to an unreachable server may take long to fail.
@@ -207,10 +207,10 @@ export class SharedFonts {
   }
 
   /** Returns the path of a font's file, which is downloaded and verified the first time. */
-  async path(id: string): Promise<string> {
+  async path(faceId: string): Promise<string> {
     await this.#loadStoredList()
-    const face = this.#faces.find((each) => each.id === id)
-    if (!face || !this.#account) throw new Error(`shared fonts: no face ${id}`)
+    const face = this.#faces.find((each) => each.id === faceId)
+    if (!face || !this.#account) throw new Error(`shared fonts: no face ${faceId}`)
     const path = join(this.folder, fileName(face))
     if (await fileExists(path)) return path
     return this.#downloads(face.sha1, () => this.#download(face, path))
@@ -300,7 +300,7 @@ export class SharedFonts {
     for (const [token, { until }] of this.#picked) if (until < Date.now()) this.#picked.delete(token)
   }
 
-  async upload(scope: FontScope, tokens: readonly string[], choices: Choices) {
+  async upload(scope: FontScope, fileTokens: readonly string[], conflictChoices: Choices) {
     this.#dropExpired()
     const result = {
       uploaded: [] as unknown[],
@@ -308,7 +308,7 @@ export class SharedFonts {
       replaced: [] as unknown[],
       failed: [] as Failure[],
     }
-    for (const token of tokens) {
+    for (const token of fileTokens) {
       const picked = this.#picked.get(token)
       const fileName = picked?.candidate.fileName ?? ''
       if (picked?.scope !== scopeKey(scope)) {
@@ -318,7 +318,7 @@ export class SharedFonts {
       this.#picked.delete(token)
       const families = [...new Set(picked.candidate.faces.map((face) => face.family))]
       const chosen = families
-        .map((family) => (Object.hasOwn(choices, family) ? choices[family] : undefined))
+        .map((family) => (Object.hasOwn(conflictChoices, family) ? conflictChoices[family] : undefined))
         .filter((choice) => choice === 'skip' || choice === 'replace')
       if (chosen.length > 0 && chosen.every((choice) => choice === 'skip')) {
         result.skipped.push(...families)

@@ -56,7 +56,7 @@ export class Troubleshooting {
     }
   }
 
-  async debugInfo() {
+  async collectDebugInfo() {
     const { platform, look, settings, windows, store } = this.#needs
     const { shortcuts: _, ...shown } = settings.read()
     return {
@@ -68,7 +68,7 @@ export class Troubleshooting {
       },
       system: { platform: process.platform, arch: arch(), release: release() },
       graphics: {
-        backend: look.graphicsBackend(),
+        backend: look.resolveGraphicsBackend(),
         hardwareAccelerationDisabled: shown.disableHardwareAcceleration === true,
         info: await platform.debug.graphics().catch(() => null),
       },
@@ -87,13 +87,13 @@ export class Troubleshooting {
   }
 
   async saveDebugInfo(window: AppWindow) {
-    const info = JSON.stringify(await this.debugInfo(), null, 2)
+    const info = JSON.stringify(await this.collectDebugInfo(), null, 2)
     await this.#saveAs(window, t('Save Debug Info'), `${NAME} Debug Info ${timestamp()}.json`, (path) =>
       writeFile(path, info),
     )
   }
 
-  async saveNetworkLog(window: AppWindow): Promise<boolean> {
+  async recordNetworkLog(window: AppWindow): Promise<boolean> {
     if (this.#logging) return false
     this.#logging = true
     const { platform, questions } = this.#needs
@@ -143,7 +143,7 @@ export class Troubleshooting {
     }
   }
 
-  async toggleHardwareAcceleration(window: AppWindow) {
+  async toggleAccelerationAndRestart(window: AppWindow) {
     const { settings, questions, lifecycle } = this.#needs
     const before = settings.read().disableHardwareAcceleration
     if (await questions.confirmRestart(window)) {
@@ -159,7 +159,7 @@ export class Troubleshooting {
    * Changes how the canvas is drawn, for example with WebGL. Editors and presentations read the setting from their URL,
    * so they are reloaded with a new one.
    */
-  async setGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
+  async applyGraphicsBackend(_window: AppWindow, backend: GraphicsBackend) {
     const { settings, windows } = this.#needs
     settings.update({ graphicsBackend: backend === 'default' ? undefined : backend })
     this.changes.emit()
@@ -169,6 +169,8 @@ export class Troubleshooting {
         ? plain + this.#needs.look.backendQuery()
         : plain
     }
-    await Promise.all([...windows.controllers.values()].map(({ tabs }) => tabs.saver.reloadAll(rewrite)))
+    await Promise.all(
+      [...windows.controllers.values()].map(({ tabs }) => tabs.saver.saveAndReloadAll(rewrite)),
+    )
   }
 }

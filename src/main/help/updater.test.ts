@@ -46,14 +46,14 @@ test('a cancelled restart does not reopen the application after a later quit', a
   const updater = new Updater(component, host, '1.0')
   updater.check(false)
   send({ type: 'downloaded', version: '2.0' })
-  updater.restart()
+  updater.restartToUpdate()
   updater.beforeQuit()
   now = 60_000
   updater.beforeQuit()
-  expect(await updater.installBeforeExit()).toBe(false)
-  updater.restart()
+  expect(await updater.installIfRestartRequested()).toBe(false)
+  updater.restartToUpdate()
   updater.beforeQuit()
-  expect(await updater.installBeforeExit()).toBe(true)
+  expect(await updater.installIfRestartRequested()).toBe(true)
   expect(component.install).toHaveBeenCalledOnce()
 })
 

@@ -47,11 +47,11 @@ export interface UpdaterConditions {
   nsis: boolean
 }
 
-export function whyUpdaterIsDisabled(gate: UpdaterConditions): string | null {
-  if (!gate.packaged) return 'not packaged'
-  if (gate.disableUpdater) return 'disabled by policy'
-  if (gate.platform === 'win32' && gate.msi) return 'installed by a package'
-  return gate.platform === 'win32' && !gate.nsis ? 'not installed' : null
+export function whyUpdaterIsDisabled(conditions: UpdaterConditions): string | null {
+  if (!conditions.packaged) return 'not packaged'
+  if (conditions.disableUpdater) return 'disabled by policy'
+  if (conditions.platform === 'win32' && conditions.msi) return 'installed by a package'
+  return conditions.platform === 'win32' && !conditions.nsis ? 'not installed' : null
 }
 
 export class Updater {
@@ -142,12 +142,12 @@ export class Updater {
     this.#showStatusToUser()
   }
 
-  check(manual: boolean) {
+  check(isManual: boolean) {
     if (!this.#component) return
     const { kind } = this.#state
     const busy = kind === 'ready' || kind === 'checking' || kind === 'downloading'
-    if (busy && !manual) return
-    this.#manual = manual
+    if (busy && !isManual) return
+    this.#manual = isManual
     if (kind === 'ready') return this.#showStatusToUser()
     if (busy) return this.#notifyListeners()
     this.#lastCheck = this.#host.now()
@@ -159,7 +159,7 @@ export class Updater {
     if (this.#host.now() - this.#lastCheck >= CHECK_EVERY_MS) this.check(false)
   }
 
-  restart() {
+  restartToUpdate() {
     if (this.#state.kind !== 'ready') return
     this.#restartRequested = true
     this.#restartAskedAt = this.#host.now()
@@ -174,7 +174,7 @@ export class Updater {
    * Installs the downloaded update as the last step of quitting, if the user chose to restart for it. Returns whether
    * this ends the application.
    */
-  async installBeforeExit(): Promise<boolean> {
+  async installIfRestartRequested(): Promise<boolean> {
     if (!this.#component || !this.#restartRequested || this.#state.kind !== 'ready') return false
     this.#restartRequested = false
     this.stop()
@@ -183,10 +183,10 @@ export class Updater {
   }
 }
 
-export function serveUpdates(platform: Platform, updater: Updater): void {
+export function registerUpdateCalls(platform: Platform, updater: Updater): void {
   registerCallHandlers(platform.channels, updateCalls, {
     get: () => updater.status(),
-    restart: () => updater.restart(),
+    restart: () => updater.restartToUpdate(),
   })
   updater.onChange((status) => sendEventToPages(platform.views(), updateCalls, 'onState', status))
 }

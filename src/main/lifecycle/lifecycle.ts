@@ -105,7 +105,7 @@ export class Lifecycle {
    * Asks the user what to do when the store process keeps crashing. If the user quits but then cancels because of
    * unsaved work, the store is started again, since it is needed to save that work.
    */
-  async storeKeepsCrashing(reason: string | null) {
+  async handleRepeatedStoreCrash(reason: string | null) {
     const { questions, store } = this.#needs
     if ((await questions.askAfterStoreFailure(reason)) === 'quit' && (await this.quit())) return
     store.startAfterGivingUp()
@@ -123,7 +123,7 @@ export class Lifecycle {
     await drainGovernanceReportsWithin()
     await store.shutdown()
     platform.app.relaunchOnExit(this.#relaunch)
-    if (await updater.installBeforeExit()) return
+    if (await updater.installIfRestartRequested()) return
     await platform.app.exit(0)
   }
 

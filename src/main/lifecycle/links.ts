@@ -26,11 +26,11 @@ export interface LinkNeeds {
  * Opens the file or folder of a link to this application, or signs in to the organisation that it names. Links that
  * complete a sign-in are handled elsewhere.
  */
-export function openLink(needs: LinkNeeds, url: string) {
-  const { windows, gate } = needs
+export function openLink(services: LinkNeeds, url: string) {
+  const { windows, gate } = services
   if (!isApplicationLink(url) || url.startsWith('quorix://auth/')) return
   const tenant = signOnTenantFromLink(url)
-  if (tenant) return void signInByLink(needs, tenant).catch(console.error)
+  if (tenant) return void signInByLink(services, tenant).catch(console.error)
   const folder = localFolderIdFromLink(url)
   if (folder) {
     gate.whenOpen(`link:${folder}`, () => {

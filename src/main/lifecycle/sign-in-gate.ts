@@ -29,7 +29,7 @@ export class SignInGate {
 
   constructor(needs: GateNeeds) {
     this.#needs = needs
-    needs.look.changes.on(() => this.#welcome?.lookChanged())
+    needs.look.changes.on(() => this.#welcome?.applyAppearance())
     needs.windows.lastClosed.on(() => {
       if (!this.isWelcoming && !this.#isOpening) this.ended.emit()
     })
@@ -53,12 +53,12 @@ export class SignInGate {
    * Runs an action that opens something: at once if a window with files is open, otherwise as soon as there is one. It
    * replaces a waiting action with the same key.
    */
-  whenOpen(key: string, run: () => void): 'ran' | 'queued' {
+  whenOpen(key: string, action: () => void): 'ran' | 'queued' {
     if (this.#hasStarted && this.#canOpenFiles && this.#needs.windows.controllers.size > 0) {
-      run()
+      action()
       return 'ran'
     }
-    this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run }].slice(
+    this.#queue = [...this.#queue.filter((kept) => kept.key !== key), { key, run: action }].slice(
       -MAX_WAITING_ACTIONS,
     )
     this.#welcome?.focus()
@@ -84,7 +84,7 @@ export class SignInGate {
     await this.#follow()
   }
 
-  #createWelcomeWindow(bounds = this.#needs.windows.savedBounds()): WelcomeWindow {
+  #createWelcomeWindow(bounds = this.#needs.windows.readFirstWindowBounds()): WelcomeWindow {
     return new WelcomeWindow(this.#needs, bounds, () => {
       this.#welcome = null
       const { controllers, keepSession } = this.#needs.windows
@@ -127,7 +127,7 @@ export class SignInGate {
       if (!this.needsNoSignIn) await account.sendSessionToStore()
       if (!this.#canOpenFiles) return
       const welcome = this.#welcome
-      const first = windows.openSession(welcome ? await welcome.bounds() : undefined)
+      const first = windows.restoreSession(welcome ? await welcome.bounds() : undefined)
       if (welcome) {
         await platform.whenShown(first.win)
         await welcome.close()

@@ -42,11 +42,11 @@ function characterFromCode(code: number): string {
   return valid ? String.fromCodePoint(code) : '\ufffd'
 }
 
-function decodeNamedEntity(all: string, name: string): string {
+function decodeNamedEntity(entity: string, name: string): string {
   const marked = /^([a-z])(uml|acute|grave|circ|tilde|cedil|ring)$/i.exec(name)
   if (marked) return (marked[1] + ACCENTS[marked[2].toLowerCase()]).normalize('NFC')
   const key = name.toLowerCase()
-  return Object.hasOwn(NAMED_ENTITIES, key) ? NAMED_ENTITIES[key] : all
+  return Object.hasOwn(NAMED_ENTITIES, key) ? NAMED_ENTITIES[key] : entity
 }
 
 /** Returns the title of an HTML page, or null if it has none. */

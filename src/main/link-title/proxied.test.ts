@@ -2,7 +2,7 @@ import { createServer, type Server } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Resolver } from '../guarded-request.ts'
-import { pluginFetch } from '../plugins/plugin-fetch.ts'
+import { fetchForPlugin } from '../plugins/plugin-fetch.ts'
 import { fetchLinkTitle } from './link-title.ts'
 
 /** Simulates a device that reaches the internet only through a proxy, and therefore can't resolve any host name. */
@@ -46,7 +46,7 @@ afterAll(() => {
 })
 
 const request = (url: string, resolver: Resolver, domains = ['http://api.test', 'http://wiki.test']) =>
-  pluginFetch(domains, url, null, { ownPort: 1, resolver }).then(
+  fetchForPlugin(domains, url, null, { ownPort: 1, resolver }).then(
     ({ body }) => new TextDecoder().decode(body),
     (error: Error) => error.message,
   )

@@ -20,8 +20,8 @@ import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import type { Updater } from '../help/updater.ts'
 import type { MenuItem, View } from '../platform/types.ts'
 import type { Settings } from '../settings/settings.ts'
-import { listRecentlyClosed, reopenClosed } from '../tabs/open-tabs.ts'
-import { displayTitle, type TabManager } from '../tabs/tab-manager.ts'
+import { listRecentlyClosed, reopenClosedTab } from '../tabs/open-tabs.ts'
+import { getDisplayTitle, type TabManager } from '../tabs/tab-manager.ts'
 import type { Views } from '../views.ts'
 import { type CommandNeeds, runCommand } from './run-command.ts'
 
@@ -29,12 +29,12 @@ const MAC = process.platform === 'darwin'
 const SEPARATOR: MenuItem = { type: 'separator' }
 
 /** Returns the editor's default shortcuts for a command. */
-const defaultKeys = (id: string, layout: string) =>
-  defaultCombosOf(id, {
+const defaultKeyCombos = (commandId: string, keyboardLayout: string) =>
+  defaultCombosOf(commandId, {
     mac: MAC,
     desktop: true,
     editor: 'design',
-    layout,
+    layout: keyboardLayout,
     numbersForOpacity: true,
     oldOutlineShortcuts: false,
   }) ?? []
@@ -44,7 +44,7 @@ const defaultKeys = (id: string, layout: string) =>
  * layout.
  */
 function shortcutText(layout: string, id: string, own: KeyCombo[] | undefined): string | undefined {
-  const [first] = own ?? defaultKeys(id, layout)
+  const [first] = own ?? defaultKeyCombos(id, layout)
   return first && comboLabel(first, MAC, getKeyCodeMap(layout).label)
 }
 
@@ -59,10 +59,14 @@ const registersAccelerator = (accelerator: string) =>
  * Returns a command's shortcut. The user's own choice has priority; an empty list means that the user has removed the
  * shortcut.
  */
-function acceleratorFor(id: string, byDefault: string | undefined, own: KeyCombo[] | undefined) {
-  if (own) return own.map(comboToAccelerator).find(Boolean)
-  const [first] = defaultKeys(id, 'generic')
-  return (first && comboToAccelerator(first)) ?? byDefault
+function acceleratorFor(
+  commandId: string,
+  fallback: string | undefined,
+  customCombos: KeyCombo[] | undefined,
+) {
+  if (customCombos) return customCombos.map(comboToAccelerator).find(Boolean)
+  const [first] = defaultKeyCombos(commandId, 'generic')
+  return (first && comboToAccelerator(first)) ?? fallback
 }
 
 const ROLES: Record<string, { label: string; accelerator?: string }> = {
@@ -130,23 +134,25 @@ export class AppMenu {
     if (front) this.#updateItemStates(front.tabs)
   }
 
-  run(id: string, source: 'menu' | 'accelerator', focused: View | null) {
+  run(itemId: string, source: 'menu' | 'accelerator', focused: View | null) {
     const { windows, views, platform, updater, lifecycle } = this.#needs
     // A shortcut applies to the window in which it was pressed, even if another window has come to the front since.
     const own = focused && windows.controllers.get(views.infoOf(focused)?.windowId ?? '')
     const { tabs, win } = own ?? windows.front ?? {}
-    if (id === 'role.quit') return void lifecycle.quit()
-    if (id === 'role.fullscreen') return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
-    if (id === 'app.check-for-updates') return updater.check(true)
-    if (id === 'app.restart-to-update') return updater.restart()
-    if (id.startsWith('role.')) return focused?.edit(id.slice(5) as 'cut')
-    const closed = /^closed\.(\d+)$/.exec(id)
+    if (itemId === 'role.quit') return void lifecycle.quit()
+    if (itemId === 'role.fullscreen')
+      return void win?.setState(win.state.fullScreen ? 'normal' : 'fullScreen')
+    if (itemId === 'app.check-for-updates') return updater.check(true)
+    if (itemId === 'app.restart-to-update') return updater.restartToUpdate()
+    if (itemId.startsWith('role.')) return focused?.runEditCommand(itemId.slice(5) as 'cut')
+    const closed = /^closed\.(\d+)$/.exec(itemId)
     const entry = closed && listRecentlyClosed(tabs)[Number(closed[1])]
-    if (tabs && entry) return void reopenClosed(tabs, entry)
-    if (!tabs || !findMenuCommand(id)) return
-    runCommand(this.#needs, tabs, id, source, focused)
+    if (tabs && entry) return void reopenClosedTab(tabs, entry)
+    if (!tabs || !findMenuCommand(itemId)) return
+    runCommand(this.#needs, tabs, itemId, source, focused)
     // The click has toggled the checkbox. Set it to the state that the page reports.
-    if (findMenuCommand(id)!.kind) platform.menus.patch(id, { checked: this.#checked(tabs, id) })
+    if (findMenuCommand(itemId)!.kind)
+      platform.menus.updateItem(itemId, { checked: this.#checked(tabs, itemId) })
   }
 
   #createItem(id: string, more: MenuItem = {}): MenuItem {
@@ -175,7 +181,8 @@ export class AppMenu {
     const { look, settings } = this.#needs
     if (id.startsWith('app.theme-')) return id === `app.theme-${look.theme().preference}`
     if (id.startsWith('app.language-')) return id === `app.language-${look.locale()}`
-    if (id.startsWith('app.graphics-backend-')) return id === `app.graphics-backend-${look.graphicsBackend()}`
+    if (id.startsWith('app.graphics-backend-'))
+      return id === `app.graphics-backend-${look.resolveGraphicsBackend()}`
     return id === 'app.disable-hardware-acceleration' && settings.read().disableHardwareAcceleration === true
   }
 
@@ -207,7 +214,7 @@ export class AppMenu {
   #createClosedTabsMenu(label: string): MenuItem {
     const closed = listRecentlyClosed(this.#needs.windows.front?.tabs)
     this.#closedKey = JSON.stringify(closed)
-    const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: displayTitle(tab) }))
+    const items = closed.map((tab, index) => ({ id: `closed.${index}`, label: getDisplayTitle(tab) }))
     const submenu = items.length > 0 ? items : [{ label, enabled: false }]
     return { label, type: 'submenu', enabled: items.length > 0, submenu }
   }
@@ -245,22 +252,23 @@ export class AppMenu {
   #updateThemeItems() {
     const { preference } = this.#needs.look.theme()
     for (const name of ['light', 'dark', 'system']) {
-      this.#needs.platform.menus.patch(`app.theme-${name}`, { checked: name === preference })
+      this.#needs.platform.menus.updateItem(`app.theme-${name}`, { checked: name === preference })
     }
   }
 
-  enabled(tabs: TabManager, id: string): boolean {
-    const entry = findMenuCommand(id)
+  enabled(tabs: TabManager, commandId: string): boolean {
+    const entry = findMenuCommand(commandId)
     if (!entry || entry.scope === 'app') return entry !== undefined
     const { state, front } = tabs
     if (entry.scope === 'shell') {
-      if (id === 'file.close-tab') return front !== undefined || state.tabs.length === 0
-      return id !== 'file.reopen-closed-tab' || state.closed.length > 0
+      if (commandId === 'file.close-tab') return front !== undefined || state.tabs.length === 0
+      return commandId !== 'file.reopen-closed-tab' || state.closed.length > 0
     }
-    if (entry.scope === 'view' && !front && (id === 'edit.undo' || id === 'edit.redo')) return true
-    if (front && id === 'file.save-local-copy') return true
+    if (entry.scope === 'view' && !front && (commandId === 'edit.undo' || commandId === 'edit.redo'))
+      return true
+    if (front && commandId === 'file.save-local-copy') return true
     if (entry.scope === 'editor' && !front) return false
-    return tabs.menuStates.get(front?.id ?? HOME_TAB_ID)?.enabled[id] === true
+    return tabs.menuStates.get(front?.id ?? HOME_TAB_ID)?.enabled[commandId] === true
   }
 
   #checked(tabs: TabManager, id: string): boolean {
@@ -272,7 +280,7 @@ export class AppMenu {
   #updateItemStates(tabs: TabManager) {
     for (const id of [...menuCommandIds(), SETTINGS]) {
       const kind = findMenuCommand(id)?.kind
-      this.#needs.platform.menus.patch(id, {
+      this.#needs.platform.menus.updateItem(id, {
         enabled: this.enabled(tabs, id),
         ...(kind ? { checked: this.#checked(tabs, id) } : {}),
       })

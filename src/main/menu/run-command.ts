@@ -8,9 +8,9 @@ import type { Lifecycle } from '../lifecycle/lifecycle.ts'
 import type { Platform, View } from '../platform/types.ts'
 import type { Appearance } from '../settings/appearance.ts'
 import type { GraphicsBackend } from '../settings/settings.ts'
-import { createAndOpenFile, reopenLastClosed } from '../tabs/open-tabs.ts'
+import { createAndOpenFile, reopenLastClosedTab } from '../tabs/open-tabs.ts'
 import type { TabManager } from '../tabs/tab-manager.ts'
-import { importFiles, saveLocalCopy, type TransferNeeds } from '../transfer/transfer.ts'
+import { importFilesAndShowErrors, saveLocalCopy, type TransferServices } from '../transfer/transfer.ts'
 import type { Windows } from '../windows/windows.ts'
 
 type Source = 'menu' | 'accelerator'
@@ -35,7 +35,7 @@ function neighbourTab(tabs: TabManager, step: 1 | -1): string {
 const tabAtShortcut = (tabs: TabManager, digit: number) =>
   (digit === 9 ? tabs.state.tabs.at(-1) : tabs.state.tabs[digit - 1])?.id
 
-export interface CommandNeeds extends TransferNeeds {
+export interface CommandNeeds extends TransferServices {
   platform: Platform
   look: Appearance
   windows: Windows
@@ -49,7 +49,7 @@ const activateTab = (tabs: TabManager, id: string | undefined) =>
   id && tabs.dispatch({ type: 'activate', id, at: Date.now() })
 
 const setBackendCommand = (name: GraphicsBackend): Run => {
-  return (tabs, needs) => needs.troubleshooting.setGraphicsBackend(tabs.ctl.win, name)
+  return (tabs, needs) => needs.troubleshooting.applyGraphicsBackend(tabs.ctl.win, name)
 }
 
 const COMMANDS: Record<string, Run> = {
@@ -59,18 +59,18 @@ const COMMANDS: Record<string, Run> = {
       console.error('[tabs] new file:', error),
     ),
   'file.new-tab': (tabs) => tabs.newTab(),
-  'file.new-window': (tabs, needs) => needs.windows.newWindow(tabs.ctl),
+  'file.new-window': (tabs, needs) => needs.windows.openNewWindow(tabs.ctl),
   'file.open-file-browser': (tabs) => tabs.goHome(),
   'file.import': async (tabs, needs) => {
-    const { files } = await importFiles(needs, tabs, null)
+    const { files } = await importFilesAndShowErrors(needs, tabs, null)
     if (files[0]) tabs.goHome(files[0].fileKey)
   },
   'file.open-link': (tabs) => tabs.showOpenLinkDialog(),
   'file.close-tab': (tabs) => {
-    if (tabs.front) return tabs.saver.closeFront()
+    if (tabs.front) return tabs.saver.saveAndCloseActiveTab()
     return tabs.state.tabs.length === 0 ? tabs.ctl.requestClose() : undefined
   },
-  'file.reopen-closed-tab': (tabs) => reopenLastClosed(tabs),
+  'file.reopen-closed-tab': (tabs) => reopenLastClosedTab(tabs),
   'file.close-window': (tabs) => tabs.ctl.requestClose(),
   'app.theme-light': (_, needs) => needs.look.setTheme('light'),
   'app.theme-dark': (_, needs) => needs.look.setTheme('dark'),
@@ -82,14 +82,14 @@ const COMMANDS: Record<string, Run> = {
   'app.interface-scale-larger': (_, needs) => needs.look.stepScale(1),
   'app.interface-scale-smaller': (_, needs) => needs.look.stepScale(-1),
   'app.disable-hardware-acceleration': (tabs, needs) =>
-    needs.troubleshooting.toggleHardwareAcceleration(tabs.ctl.win),
+    needs.troubleshooting.toggleAccelerationAndRestart(tabs.ctl.win),
   'app.graphics-backend-default': setBackendCommand('default'),
   'app.graphics-backend-webgl2': setBackendCommand('webgl2'),
   'app.reload-all-tabs': (_, needs) => {
-    for (const window of needs.windows.controllers.values()) void window.tabs.saver.reloadAll()
+    for (const window of needs.windows.controllers.values()) void window.tabs.saver.saveAndReloadAll()
   },
   'app.save-debug-info': (tabs, needs) => needs.troubleshooting.saveDebugInfo(tabs.ctl.win),
-  'app.save-network-log': (tabs, needs) => needs.troubleshooting.saveNetworkLog(tabs.ctl.win),
+  'app.save-network-log': (tabs, needs) => needs.troubleshooting.recordNetworkLog(tabs.ctl.win),
   'app.performance-log': (tabs, needs) => needs.troubleshooting.togglePerformanceLog(tabs.ctl.win),
   'window.next-tab': (tabs) => activateTab(tabs, neighbourTab(tabs, 1)),
   'window.next-tab-alt': (tabs) => activateTab(tabs, neighbourTab(tabs, 1)),
@@ -109,50 +109,50 @@ const FAILURES: Record<string, string> = {
   'app.performance-log': 'The performance log couldn’t be saved.',
 }
 
-async function saveCopyAndReport(needs: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
+async function saveCopyAndWarn(services: CommandNeeds, tabs: TabManager, fileKey: string): Promise<void> {
   // `saveLocalCopy` shows an error itself if the copy can't be written.
-  const saved = await saveLocalCopy(needs, tabs, fileKey).catch(() => null)
+  const saved = await saveLocalCopy(services, tabs, fileKey).catch(() => null)
   if (!saved || !('missing' in saved) || saved.missing === 0) return
   const lacking = missingContentMessage({ images: saved.missing, texts: 0 })
-  await needs.questions.showFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
+  await services.questions.showFileError(tabs.ctl.win, t('Some images aren’t in the copy.'), lacking)
 }
 
 /** Runs a command of the menu bar in a window. `focused` is the page that has the keyboard focus, if known. */
 export function runCommand(
-  needs: CommandNeeds,
+  services: CommandNeeds,
   tabs: TabManager,
-  id: string,
+  commandId: string,
   source: Source,
   focused: View | null = null,
 ) {
   const { front } = tabs
   const { frontView } = tabs
   const target = focused && !focused.destroyed && focused.window === tabs.ctl.win ? focused : frontView
-  const send = (view: View) => view.push('menu:command', { id, source })
+  const send = (view: View) => view.push('menu:command', { id: commandId, source })
 
-  const digit = /^window\.tab-(\d)$/.exec(id)
+  const digit = /^window\.tab-(\d)$/.exec(commandId)
   if (digit) return void activateTab(tabs, tabAtShortcut(tabs, Number(digit[1])))
-  const isOffered = front && tabs.menuStates.get(front.id)?.enabled[id] === true
+  const isOffered = front && tabs.menuStates.get(front.id)?.enabled[commandId] === true
   // Normally the editor saves the copy itself. If the page in front doesn't offer the command, save the copy here.
-  if (id === 'file.save-local-copy' && front && !isOffered) {
-    return front.fileKey ? void saveCopyAndReport(needs, tabs, front.fileKey) : undefined
+  if (commandId === 'file.save-local-copy' && front && !isOffered) {
+    return front.fileKey ? void saveCopyAndWarn(services, tabs, front.fileKey) : undefined
   }
-  const own = COMMANDS[id]
+  const own = COMMANDS[commandId]
   if (own) {
-    return void Promise.resolve(own(tabs, needs, target)).catch((error: Error) => {
-      const failure = FAILURES[id]
+    return void Promise.resolve(own(tabs, services, target)).catch((error: Error) => {
+      const failure = FAILURES[commandId]
       if (failure)
-        return needs.questions.showFileError(tabs.ctl.win, t(failure), errorMessageForUsers(error) ?? '')
-      console.error(`[command] ${id}:`, error)
+        return services.questions.showFileError(tabs.ctl.win, t(failure), errorMessageForUsers(error) ?? '')
+      console.error(`[command] ${commandId}:`, error)
     })
   }
 
-  const scope = findMenuCommand(id)?.scope
-  if (Object.hasOwn(NATIVE_EDIT, id)) {
+  const scope = findMenuCommand(commandId)?.scope
+  if (Object.hasOwn(NATIVE_EDIT, commandId)) {
     const isHome = target === tabs.home
-    if (target.role === 'editor' || (isHome && source === 'menu' && HOME_EDIT.includes(id)))
+    if (target.role === 'editor' || (isHome && source === 'menu' && HOME_EDIT.includes(commandId)))
       return send(target)
-    return target.edit(NATIVE_EDIT[id as keyof typeof NATIVE_EDIT])
+    return target.runEditCommand(NATIVE_EDIT[commandId as keyof typeof NATIVE_EDIT])
   }
   if (!front) return scope === 'view' ? send(tabs.home) : undefined
   if (scope === 'view' || scope === 'editor') send(frontView)

@@ -12,7 +12,7 @@ interface ShortcutNeeds {
 }
 
 /** Handles requests to read and change the user's keyboard shortcuts, and notifies all pages of changes. */
-export function serveShortcuts({ platform, settings, menu }: ShortcutNeeds): void {
+export function registerShortcutCalls({ platform, settings, menu }: ShortcutNeeds): void {
   registerCallHandlers(platform.channels, shortcutCalls, {
     get: () => settings.shortcuts(),
     set(patch) {

@@ -24,7 +24,7 @@ export class ImageProcessor {
   }
 
   /** Processes one image. Returns null if the data isn't a PNG, JPEG, WebP, GIF or TIFF image. */
-  make(work: ImageRequest): Promise<EncodedImage | null> {
+  make(imageRequest: ImageRequest): Promise<EncodedImage | null> {
     clearTimeout(this.#idle)
     const worker = (this.#worker ??= this.#start())
     const id = ++this.#count
@@ -34,7 +34,7 @@ export class ImageProcessor {
         clearTimeout(late)
         done(picture)
       })
-      worker.postMessage({ id, ...work })
+      worker.postMessage({ id, ...imageRequest })
     })
   }
 

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
-import { processImage } from './process-image.ts'
+import { resizeAndEncodeImage } from './process-image.ts'
 import { readTiff } from './tiff.ts'
 
 /**
@@ -32,10 +32,10 @@ test('reads TIFF images from the clipboard', () => {
 })
 
 test('resizes, crops and encodes images', () => {
-  const png = processImage(kit, { bytes: TIFF })!
+  const png = resizeAndEncodeImage(kit, { bytes: TIFF })!
   expect(png).toMatchObject({ width: 6, height: 2 })
   const sizes = (work: object) => {
-    const made = processImage(kit, { bytes: png.bytes, ...work })!
+    const made = resizeAndEncodeImage(kit, { bytes: png.bytes, ...work })!
     const image = kit.MakeImageFromEncoded(made.bytes)!
     expect([image.width(), image.height()]).toEqual([made.width, made.height])
     return [made.width, made.height]
@@ -44,5 +44,5 @@ test('resizes, crops and encodes images', () => {
   expect(sizes({ side: 112 })).toEqual([6, 2])
   expect(sizes({ side: 112, enlarge: true })).toEqual([112, 37])
   expect(sizes({ cut: { x: 1, y: 0, width: 2, height: 2 }, format: 'jpeg' })).toEqual([2, 2])
-  expect(processImage(kit, { bytes: Buffer.from('no picture at all') })).toBeNull()
+  expect(resizeAndEncodeImage(kit, { bytes: Buffer.from('no picture at all') })).toBeNull()
 })

@@ -5,17 +5,17 @@ import { readTiff } from './tiff.ts'
 /** Maximum number of pixels. A small file can claim to contain a huge image, which would take gigabytes of memory. */
 const MAX_PIXELS = 200_000_000
 
-export function processImage(kit: CanvasKit, work: ImageRequest): EncodedImage | null {
-  const image = decodeImage(kit, work.bytes)
+export function resizeAndEncodeImage(kit: CanvasKit, imageRequest: ImageRequest): EncodedImage | null {
+  const image = decodeImage(kit, imageRequest.bytes)
   if (!image) return null
   try {
     const [full, high] = [image.width(), image.height()]
     if (full * high > MAX_PIXELS) return null
-    const cut = work.cut ?? { x: 0, y: 0, width: full, height: high }
-    const wanted = (work.side ?? 0) / Math.max(cut.width, cut.height)
-    const scale = work.side === undefined || (wanted > 1 && !work.enlarge) ? 1 : wanted
+    const cut = imageRequest.cut ?? { x: 0, y: 0, width: full, height: high }
+    const wanted = (imageRequest.side ?? 0) / Math.max(cut.width, cut.height)
+    const scale = imageRequest.side === undefined || (wanted > 1 && !imageRequest.enlarge) ? 1 : wanted
     const size = (length: number) => Math.max(1, Math.round(length * scale))
-    return drawAndEncode(kit, image, cut, { width: size(cut.width), height: size(cut.height) }, work)
+    return drawAndEncode(kit, image, cut, { width: size(cut.width), height: size(cut.height) }, imageRequest)
   } finally {
     image.delete()
   }
@@ -39,7 +39,7 @@ function decodeImage(kit: CanvasKit, bytes: Uint8Array): Image | null {
 function drawAndEncode(
   kit: CanvasKit,
   image: Image,
-  cut: NonNullable<ImageRequest['cut']>,
+  cropRect: NonNullable<ImageRequest['cut']>,
   { width, height }: { width: number; height: number },
   { format = 'png', quality = 90 }: ImageRequest,
 ): EncodedImage | null {
@@ -47,7 +47,7 @@ function drawAndEncode(
   if (!surface) return null
   const mipmaps = image.makeCopyWithDefaultMipmaps()
   try {
-    const from = kit.XYWHRect(cut.x, cut.y, cut.width, cut.height)
+    const from = kit.XYWHRect(cropRect.x, cropRect.y, cropRect.width, cropRect.height)
     const to = kit.XYWHRect(0, 0, width, height)
     const { FilterMode, MipmapMode } = kit
     surface.getCanvas().drawImageRectOptions(mipmaps, from, to, FilterMode.Linear, MipmapMode.Linear)

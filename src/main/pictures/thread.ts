@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 import type { CanvasKit } from 'canvaskit-wasm'
 import type { ImageRequest } from './image-request.ts'
-import { processImage } from './process-image.ts'
+import { resizeAndEncodeImage } from './process-image.ts'
 
 const require = createRequire(import.meta.url)
 const script = require.resolve('canvaskit-wasm/bin/full/canvaskit.js')
@@ -13,6 +13,6 @@ const kit: Promise<CanvasKit> = require(script)({
 })
 
 parentPort?.on('message', async ({ id, ...work }: ImageRequest & { id: number }) => {
-  const made = await kit.then((kit) => processImage(kit, work)).catch(() => null)
+  const made = await kit.then((kit) => resizeAndEncodeImage(kit, work)).catch(() => null)
   parentPort?.postMessage({ id, picture: made })
 })

@@ -86,14 +86,14 @@ function decodeTiff(bytes: Uint8Array, isLittleEndian: boolean): TiffImage | nul
     const packed = bytes.subarray(offset, offset + (sizes[index] ?? 0))
     unpack(packed, samples.subarray(index * strip, (index + 1) * strip))
   })
-  if (one(TAG.predictor, 1) === 2) restoreFromDifferences(samples, width * channels, channels)
+  if (one(TAG.predictor, 1) === 2) undoHorizontalPredictor(samples, width * channels, channels)
   return { width, height, pixels: toRgba(samples, channels, kind === 0, one(TAG.extra, 2) === 1) }
 }
 
 /** Restores the samples of an image in which each pixel is stored as the difference from the pixel before it. */
-function restoreFromDifferences(samples: Uint8Array, row: number, channels: number) {
-  for (let start = 0; start < samples.length; start += row)
-    for (let at = start + channels; at < start + row; at++)
+function undoHorizontalPredictor(samples: Uint8Array, rowBytes: number, channels: number) {
+  for (let start = 0; start < samples.length; start += rowBytes)
+    for (let at = start + channels; at < start + rowBytes; at++)
       samples[at] = samples[at]! + samples[at - channels]!
 }
 
@@ -123,21 +123,21 @@ type Unpack = (packed: Uint8Array, into: Uint8Array) => void
 
 const UNPACK: ReadonlyMap<number, Unpack> = new Map<number, Unpack>([
   [1, (packed, into) => into.set(packed.subarray(0, into.length))],
-  [5, unpackLzw],
-  [32773, unpackBits],
+  [5, decodeLzw],
+  [32773, decodePackBits],
 ])
 
 /** Decompresses PackBits data, which consists of repeated bytes and of sequences that are copied unchanged. */
-function unpackBits(packed: Uint8Array, into: Uint8Array) {
-  for (let from = 0, to = 0; from < packed.length && to < into.length; ) {
+function decodePackBits(packed: Uint8Array, target: Uint8Array) {
+  for (let from = 0, to = 0; from < packed.length && to < target.length; ) {
     const count = packed[from++]!
     if (count === 128) continue
     if (count < 128) {
-      into.set(packed.subarray(from, from + Math.min(count + 1, into.length - to)), to)
+      target.set(packed.subarray(from, from + Math.min(count + 1, target.length - to)), to)
       from += count + 1
       to += count + 1
     } else {
-      into.fill(packed[from++] ?? 0, to, (to += 257 - count))
+      target.fill(packed[from++] ?? 0, to, (to += 257 - count))
     }
   }
 }
@@ -145,7 +145,7 @@ function unpackBits(packed: Uint8Array, into: Uint8Array) {
 const CLEAR = 256
 const END = 257
 
-function unpackLzw(packed: Uint8Array, into: Uint8Array) {
+function decodeLzw(packed: Uint8Array, target: Uint8Array) {
   /** For each code, the position in the output where its bytes were last written. They are copied from there. */
   const starts = new Uint32Array(4097)
   /** For each code, the number of its bytes */
@@ -155,7 +155,7 @@ function unpackLzw(packed: Uint8Array, into: Uint8Array) {
   let last = -1
   let to = 0
   let lastTo = 0
-  for (let bit = 0; bit + width <= packed.length * 8 && to < into.length; ) {
+  for (let bit = 0; bit + width <= packed.length * 8 && to < target.length; ) {
     let code = 0
     for (const end = bit + width; bit < end; ) {
       const left = 8 - (bit & 7)
@@ -177,10 +177,10 @@ function unpackLzw(packed: Uint8Array, into: Uint8Array) {
     }
     if (code >= next) return
     const start = to
-    if (code < 256) into[to++] = code
+    if (code < 256) target[to++] = code
     else
-      for (let at = starts[code]!, end = at + lengths[code]!; at < end && to < into.length; )
-        into[to++] = into[at++]!
+      for (let at = starts[code]!, end = at + lengths[code]!; at < end && to < target.length; )
+        target[to++] = target[at++]!
     last = code
     lastTo = start
     // In TIFF files the codes become longer one code earlier than in other LZW formats.

@@ -50,7 +50,7 @@ const RESTRICTION_SCRIPT = `if (self.origin === 'null') {
 /**
  * Runs the script `RESTRICTION_SCRIPT` in a frame before the frame's own scripts, and likewise in all frames inside it.
  */
-function restrictFrame(browser: Browser, session: string) {
+function restrictAndResumeFrame(browser: Browser, sessionId: string) {
   const within = {
     autoAttach: true,
     waitForDebuggerOnStart: true,
@@ -66,7 +66,7 @@ function restrictFrame(browser: Browser, session: string) {
     ['Runtime.runIfWaitingForDebugger'],
   ]
   // Errors are ignored, because a frame may be removed at any time.
-  for (const [method, params] of steps) browser.send(method, params, session).catch(() => {})
+  for (const [method, params] of steps) browser.send(method, params, sessionId).catch(() => {})
 }
 
 /** Resumes a worker that was paused together with its frame, and disconnects from it. */
@@ -87,7 +87,7 @@ export async function trackTargets(browser: Browser, events: TargetEvents): Prom
   })
   browser.on('Target.attachedToTarget', async ({ sessionId, targetInfo: info }: ProtocolResult, parent) => {
     if (info.type === 'worker') return resumeWorker(browser, sessionId, parent)
-    if (info.type === 'iframe') restrictFrame(browser, sessionId)
+    if (info.type === 'iframe') restrictAndResumeFrame(browser, sessionId)
     if (byId.has(info.targetId)) return
     const target: Target = { id: info.targetId, type: info.type, url: info.url, session: sessionId }
     // The URL of a frame isn't known yet. The event targetInfoChanged reports it later.

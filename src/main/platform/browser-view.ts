@@ -65,7 +65,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.query = options.query
     this.id =
       (options.role === 'editor' && layer.blank.take(this.#window)) ||
-      layer.freeHostName(LETTER[options.role])
+      layer.findFreeHostName(LETTER[options.role])
     this.#look = { background: options.background, dark: options.facts().theme.split(':')[1] === 'dark' }
     layer.views.set(this.id, this)
     queueMicrotask(() => this.#show())
@@ -125,7 +125,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 
   /** Returns the page's HTML. It begins with the bridge script and the data that this script needs. */
-  createHtml(nonce: string): string {
+  resetAndCreateHtml(nonce: string): string {
     this.#disconnect()
     this.state = 'loading'
     this.loaded = false
@@ -172,7 +172,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.#line !== line || this.destroyed || this.#isolation !== this.#layer.isolation) return
     switch (message.t) {
       case 'hello': {
-        if (!message.isolated && this.#isolation === 'document') return this.#layer.isolateWindows()
+        if (!message.isolated && this.#isolation === 'document') return this.#layer.switchToWindowIsolation()
         this.state = 'live'
         this.#show()
         // These values may have changed since the HTML was created.
@@ -239,7 +239,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
         return this.#layer.store(this, message)
       case 'note':
         if (message.channel === 'view:ready') this.emit('ready')
-        return this.#layer.channels.receiveNote(this, message.channel, message.value)
+        return this.#layer.channels.handleNotification(this, message.channel, message.value)
       case 'call':
         void this.#layer.channels.call(this, message.channel, message.value).then(
           (value) => line.post({ t: 'answer', id: message.id, value } satisfies MessageToBridge),
@@ -277,10 +277,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
    * Checks whether the page responds. Called every few seconds for all pages at the same moment, so that the processes
    * that they share wake up only once.
    */
-  checkResponse(turn: number) {
+  pingOrMarkHung(tick: number) {
     if (!this.#line || this.state === 'gone') return
     if (!this.#asked) {
-      if (!this.#place.shown && turn % HIDDEN_CHECK_INTERVAL !== 0) return
+      if (!this.#place.shown && tick % HIDDEN_CHECK_INTERVAL !== 0) return
       this.#asked = true
       return this.#line.post({ t: 'ping' } satisfies MessageToBridge)
     }
@@ -300,7 +300,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     if (this.#window.focusedView === this) this.focus()
   }
 
-  crashed() {
+  handleCrash() {
     if (this.destroyed || this.state === 'gone') return
     this.#disconnect()
     this.state = 'gone'
@@ -321,13 +321,13 @@ export class BrowserView extends Events<ViewEvents> implements View {
     })
   }
 
-  focus(anew = false) {
+  focus(isRepeated = false) {
     const before = this.#window.focusedView
     if (before !== this) this.#window.leftView = before
     this.#window.focusedView = this
     // Focus the window instead of a frame without a working page, which would swallow the application's shortcuts.
     if (this.state === 'hung' || this.state === 'loading') return this.#window.sendToHostPage({ t: 'take' })
-    this.#window.sendToHostPage({ t: 'focus', id: this.id, anew })
+    this.#window.sendToHostPage({ t: 'focus', id: this.id, anew: isRepeated })
     this.send({ t: 'focus' })
   }
 
@@ -337,7 +337,7 @@ export class BrowserView extends Events<ViewEvents> implements View {
     return this.#layer.browser!.send(method, params, target.session)
   }
 
-  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete') {
+  runEditCommand(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete') {
     // The page recognises undo and redo by these key names. Otherwise the browser would undo the last typing, even in a
     // field that isn't focused any more.
     const key = command === 'undo' ? 'Undo' : command === 'redo' ? 'Redo' : 'Unidentified'
@@ -350,9 +350,9 @@ export class BrowserView extends Events<ViewEvents> implements View {
     this.#sendToBrowser('Page.crash').catch(() => {})
   }
 
-  async pathOf(number: number): Promise<string> {
+  async getPageFilePath(fileNumber: number): Promise<string> {
     const { result } = await this.#sendToBrowser('Runtime.evaluate', {
-      expression: `__fileNumbered(${number})`,
+      expression: `__fileNumbered(${fileNumber})`,
     })
     if (!result.objectId) return ''
     const { path } = await this.#sendToBrowser('DOM.getFileInfo', { objectId: result.objectId })
@@ -411,10 +411,10 @@ export class BrowserView extends Events<ViewEvents> implements View {
   }
 }
 
-export function startCheckingViews(views: Map<string, BrowserView>) {
+export function startHangChecks(views: Map<string, BrowserView>) {
   let turn = 0
   return setInterval(() => {
     turn++
-    for (const view of views.values()) view.checkResponse(turn)
+    for (const view of views.values()) view.pingOrMarkHung(turn)
   }, TICK_MS)
 }

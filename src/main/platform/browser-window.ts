@@ -13,7 +13,7 @@ import { Events } from './events.ts'
 import { InputQueue } from './input-queue.ts'
 import type { PlatformCore } from './platform-core.ts'
 import type { AppWindow, Rect, WindowEvents, WindowOptions, WindowState } from './types.ts'
-import { fitsWithFrame, fitToScreen, restoredBounds } from './window-placement.ts'
+import { fitsWithFrame, fitToScreen, insetByWindowFrame } from './window-placement.ts'
 
 const STATES = { normal: 'normal', maximised: 'maximized', minimised: 'minimized', fullScreen: 'fullscreen' }
 /** How long to wait for a window's page before requesting it again, in ms. */
@@ -151,10 +151,10 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     }
   }
 
-  holdInputUntil(coming: Promise<unknown>) {
+  holdInputUntil(pageOpened: Promise<unknown>) {
     const view = this.focusedView
     view?.send({ t: 'leaving' })
-    this.turns.waitForPage(coming)
+    this.turns.holdInputForPage(pageOpened)
     this.turns.enqueue(() => view?.send({ t: 'left' }))
   }
 
@@ -186,20 +186,23 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
   }
 
   /** Shows a menu or dialog. `answer` is called with each of its messages until the returned function is called. */
-  ask(show: MessageToHost & { id: number }, answer: (message: MessageFromHost) => void): () => void {
-    this.#questions.set(show.id, { show, answer })
-    this.sendToHostPage(show)
-    return () => this.#questions.delete(show.id)
+  ask(
+    shownMessage: MessageToHost & { id: number },
+    onAnswer: (message: MessageFromHost) => void,
+  ): () => void {
+    this.#questions.set(shownMessage.id, { show: shownMessage, answer: onAnswer })
+    this.sendToHostPage(shownMessage)
+    return () => this.#questions.delete(shownMessage.id)
   }
 
-  again(show: MessageToHost & { id: number }) {
-    const question = this.#questions.get(show.id)
-    if (question) question.show = show
-    this.sendToHostPage(show)
+  again(shownMessage: MessageToHost & { id: number }) {
+    const question = this.#questions.get(shownMessage.id)
+    if (question) question.show = shownMessage
+    this.sendToHostPage(shownMessage)
   }
 
   /** Called when the browser shows the window's page, which can be controlled from then on. */
-  attached(target: { id: string; session: string }) {
+  handleAttached(target: { id: string; session: string }) {
     this.#target = target.id
     this.session = target.session
     this.#simulateGesture()
@@ -236,7 +239,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (bounds.x === undefined && !fitsWithFrame(wanted, screen)) {
       // Maximise the window. Only the system knows the height of its title bar, which isn't included in the browser's
       // figures.
-      await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(restoredBounds(screen)) })
+      await send('Browser.setWindowBounds', { windowId, bounds: toBrowserBounds(insetByWindowFrame(screen)) })
       this.state = { ...this.state, maximised: true }
       await send('Browser.setWindowBounds', { windowId, bounds: { windowState: STATES.maximised } })
       return
@@ -339,7 +342,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (resized) this.emit('resize', { x: 0, y: 0, ...this.content })
     if (changed) {
       this.emit('state', this.state)
-      this.#layer.focusChanged()
+      this.#layer.updateActiveState()
     }
     clearTimeout(this.#settled)
     this.#settled = setTimeout(() => void this.#readState().catch(() => {}), SETTLED_MS)
@@ -359,7 +362,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
     if (!minimum || bounds.windowState !== 'normal') return
     if (bounds.width >= minimum.width && bounds.height >= minimum.height) return
     // On a small screen with a large scale, the available space may be less than the minimum size.
-    const most = restoredBounds((await this.#screen()).screen)
+    const most = insetByWindowFrame((await this.#screen()).screen)
     const size = {
       width: Math.max(bounds.width, Math.min(minimum.width, most.width)),
       height: Math.max(bounds.height, Math.min(minimum.height, most.height)),
@@ -407,7 +410,7 @@ export class BrowserWindow extends Events<WindowEvents> implements AppWindow {
       question.answer({ t: 'picked', id: -1, pick: null })
     }
     this.#questions.clear()
-    this.#layer.windowEnded(this)
+    this.#layer.handleWindowClosed(this)
     this.emit('closed')
   }
 }

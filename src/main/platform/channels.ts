@@ -29,21 +29,21 @@ export class BrowserChannels implements Channels {
     return reason
   }
 
-  async call(sender: View, name: string, value: unknown): Promise<unknown> {
-    const reason = this.#whyRefused(sender, name)
-    if (reason) throw new Error(`${name}: ${reason}`)
-    return await this.#handlers.get(name)!.run(sender, value as never)
+  async call(sender: View, channel: string, value: unknown): Promise<unknown> {
+    const reason = this.#whyRefused(sender, channel)
+    if (reason) throw new Error(`${channel}: ${reason}`)
+    return await this.#handlers.get(channel)!.run(sender, value as never)
   }
 
-  receiveNote(sender: View, name: string, value: unknown) {
+  handleNotification(sender: View, channel: string, value: unknown) {
     // The platform handles this note itself, so it is no error if the application has no handler for it.
-    if (name === 'view:ready' && !this.#handlers.has(name)) return
-    if (this.#whyRefused(sender, name)) return
+    if (channel === 'view:ready' && !this.#handlers.has(channel)) return
+    if (this.#whyRefused(sender, channel)) return
     try {
-      const done = this.#handlers.get(name)!.run(sender, value as never)
-      if (done instanceof Promise) done.catch((error) => console.error(`[channels] ${name}:`, error))
+      const done = this.#handlers.get(channel)!.run(sender, value as never)
+      if (done instanceof Promise) done.catch((error) => console.error(`[channels] ${channel}:`, error))
     } catch (error) {
-      console.error(`[channels] ${name}:`, error)
+      console.error(`[channels] ${channel}:`, error)
     }
   }
 }

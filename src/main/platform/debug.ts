@@ -15,10 +15,10 @@ const CATEGORIES = [
   'toplevel',
 ]
 
-export function openDebug(layer: PlatformCore): Debug {
+export function createDebugTools(platformCore: PlatformCore): Debug {
   const send = (method: string, params?: object, session?: string): Promise<ProtocolResult> =>
-    layer.browser
-      ? layer.browser.send(method, params, session)
+    platformCore.browser
+      ? platformCore.browser.send(method, params, session)
       : Promise.reject(new Error('No window is open'))
   let network: { events: unknown[]; stop: Off[] } | null = null
 
@@ -27,7 +27,7 @@ export function openDebug(layer: PlatformCore): Debug {
       const { processInfo } = await send('SystemInfo.getProcessInfo')
       const own = [
         { type: 'main', pid: process.pid },
-        ...(layer.storeProcess ? [{ type: 'store', pid: layer.storeProcess.pid }] : []),
+        ...(platformCore.storeProcess ? [{ type: 'store', pid: platformCore.storeProcess.pid }] : []),
       ]
       const pages = processInfo.map((one: ProtocolResult) => ({
         type: one.type,
@@ -45,7 +45,7 @@ export function openDebug(layer: PlatformCore): Debug {
     },
     async stopTrace(file) {
       const complete = new Promise<string>((done) => {
-        const off = layer.browser!.on('Tracing.tracingComplete', ({ stream }) => {
+        const off = platformCore.browser!.on('Tracing.tracingComplete', ({ stream }) => {
           off()
           done(stream)
         })
@@ -67,7 +67,7 @@ export function openDebug(layer: PlatformCore): Debug {
       const events: unknown[] = []
       const names = ['requestWillBeSent', 'responseReceived', 'loadingFinished', 'loadingFailed']
       const stop = names.map((name) =>
-        layer.browser!.on(`Network.${name}`, (event) => {
+        platformCore.browser!.on(`Network.${name}`, (event) => {
           // Leave out all other fields. Users send this log to others, so it mustn't contain cookies or access tokens.
           const { type, timestamp, requestId, request, response, errorText } = event
           events.push({
@@ -84,7 +84,7 @@ export function openDebug(layer: PlatformCore): Debug {
       )
       network = { events, stop }
       await Promise.allSettled(
-        layer.targets!.sessions().map((session) => send('Network.enable', {}, session)),
+        platformCore.targets!.sessions().map((session) => send('Network.enable', {}, session)),
       )
     },
     async stopNetworkLog(file) {
@@ -92,7 +92,7 @@ export function openDebug(layer: PlatformCore): Debug {
       network = null
       for (const off of log?.stop ?? []) off()
       await Promise.allSettled(
-        (layer.targets?.sessions() ?? []).map((session) => send('Network.disable', {}, session)),
+        (platformCore.targets?.sessions() ?? []).map((session) => send('Network.disable', {}, session)),
       )
       await writeFile(file, JSON.stringify({ events: log?.events ?? [] }, null, 1))
     },

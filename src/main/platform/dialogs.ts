@@ -6,7 +6,7 @@ import { t } from '../../shared/i18n/index.ts'
 import type { FolderChooserData, MessageFromHost } from '../../shared/page-messages.ts'
 import { explainSystemError } from '../../shared/store/error-messages.ts'
 import type { BrowserWindow } from './browser-window.ts'
-import { followDownload } from './download.ts'
+import { trackDownload } from './download.ts'
 import type { PlatformCore } from './platform-core.ts'
 import type { AppWindow, BoxOptions, Dialogs, Filter, FolderOptions, Saved, SaveOptions } from './types.ts'
 
@@ -17,8 +17,8 @@ const acceptedExtensions = (filters: Filter[]) =>
  * Adds the offered file extension if the user has typed a name without one. The file keeps its name if another file has
  * the longer one already.
  */
-async function addFileExtension(path: string, offered: string): Promise<string> {
-  const ending = extname(offered)
+async function renameWithMissingExtension(path: string, suggestedName: string): Promise<string> {
+  const ending = extname(suggestedName)
   if (!ending || extname(path)) return path
   const whole = path + ending
   try {
@@ -119,7 +119,7 @@ export class BrowserDialogs implements Dialogs {
     const made = join(folder, 'file')
     const written = write(made)
     const address = `/_save?id=${id}`
-    const { placed, path } = followDownload(browser, address)
+    const { placed, path } = trackDownload(browser, address)
     const file = Promise.all([written, placed]).then(() => made)
     // Errors are reported by the `await` below. Without these handlers they would also count as unhandled.
     for (const each of [file, path]) each.catch(() => {})
@@ -130,7 +130,7 @@ export class BrowserDialogs implements Dialogs {
       const chosen = await Promise.race([path, written.then(() => path)])
       return chosen === null
         ? null
-        : { path: await addFileExtension(chosen, options.name), value: await written }
+        : { path: await renameWithMissingExtension(chosen, options.name), value: await written }
     } finally {
       this.#layer.downloads.delete(id)
       written.catch(() => {}).finally(() => rm(folder, { recursive: true, force: true }).catch(() => {}))

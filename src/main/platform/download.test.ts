@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { followDownload } from './download.ts'
+import { trackDownload } from './download.ts'
 
 /** Simulates a download with the events that the browser sends after it has opened its save dialog. */
 function download(...events: { state: string; filePath?: string }[]) {
@@ -10,7 +10,7 @@ function download(...events: { state: string; filePath?: string }[]) {
       return () => void listeners.delete(event)
     },
   }
-  const { path, placed } = followDownload(browser, '/_save?id=1')
+  const { path, placed } = trackDownload(browser, '/_save?id=1')
   listeners.get('Browser.downloadWillBegin')?.({ guid: 'a', url: 'http://app/_save?id=1' })
   for (const event of [{ state: 'inProgress' }, ...events])
     listeners.get('Browser.downloadProgress')?.({ guid: 'a', ...event })

@@ -21,7 +21,7 @@ const CHOICE_TIMEOUT_MS = 30_000
  * next progress event therefore means that the user has chosen a location. `path` is that location, or null if the user
  * cancels. The browser also reports a full disk as "canceled", but only after the choice.
  */
-export function followDownload(browser: DownloadEvents, address: string) {
+export function trackDownload(browser: DownloadEvents, urlSuffix: string) {
   let start = () => {}
   const placed = new Promise<void>((done) => {
     start = done
@@ -35,7 +35,7 @@ export function followDownload(browser: DownloadEvents, address: string) {
     const began = Date.now()
     const off = [
       browser.on('Browser.downloadWillBegin', (event: { url: string; guid: string }) => {
-        if (event.url.endsWith(address)) guid = event.guid
+        if (event.url.endsWith(urlSuffix)) guid = event.guid
       }),
       browser.on('Browser.downloadProgress', (event: Progress) => {
         if (event.guid !== guid) return

@@ -3,16 +3,16 @@
 import { BrowserView } from './browser-view.ts'
 import type { BrowserWindow } from './browser-window.ts'
 import { openClipboard } from './clipboard.ts'
-import { openDebug } from './debug.ts'
+import { createDebugTools } from './debug.ts'
 import { Events } from './events.ts'
-import { createTemporaryKeyStore, openKeyStore } from './key-store.ts'
+import { createInMemoryKeyStore, openKeyStore } from './key-store.ts'
 import type { Launch } from './launch.ts'
 import { openOtherWindows } from './other-windows.ts'
 import { PlatformCore, type PlatformOptions } from './platform-core.ts'
 import { FRAME_SUFFIX } from './server.ts'
 import { ForkedStore } from './store-process.ts'
 import type { App, AppEvents, Platform } from './types.ts'
-import { UnseenBrowser } from './unseen/browser.ts'
+import { HeadlessBrowser } from './unseen/browser.ts'
 
 export { Events } from './events.ts'
 
@@ -29,8 +29,8 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
   layer.onActive = (active) => events.emit('active', active)
   layer.onBrowserGone = () => events.emit('browserGone')
 
-  const debug = openDebug(layer)
-  const unseen = new UnseenBrowser()
+  const debug = createDebugTools(layer)
+  const unseen = new HeadlessBrowser()
   let relaunch = false
   let leaving: Promise<boolean> | null = null
   const app: App = {
@@ -81,7 +81,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
     otherWindows: openOtherWindows(async () => new Set((await debug.processes()).map(({ pid }) => pid))),
     ports: [launch.port.number],
     // Tests don't use the user's own key store.
-    keys: options.test ? createTemporaryKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
+    keys: options.test ? createInMemoryKeyStore(process.env.QUORIX_TEST_KEY) : openKeyStore(),
     clipboard: openClipboard(),
     pageItems: layer,
     openWindow: (window) => layer.openWindow(window),
@@ -98,7 +98,7 @@ export function startPlatform(launch: Launch, options: StartOptions): Platform {
         layer.modelFile = find
       },
     },
-    pathOfFile: (view, number) => (view as BrowserView).pathOf(number),
+    pathOfFile: (view, number) => (view as BrowserView).getPageFilePath(number),
     notify: (notice, pressed) => layer.notify(notice, pressed),
     whenShown: (window) => (window as BrowserWindow).whenShown(),
     startStore({ script, env }) {

@@ -12,9 +12,9 @@ function play(turns: InputQueue, first: Promise<unknown>, second: Promise<unknow
   const done: string[] = []
   const note = (name: string) => turns.enqueue(() => done.push(name), name !== name.toLowerCase())
   note('a')
-  turns.waitForPage(first)
+  turns.holdInputForPage(first)
   note('B')
-  turns.waitForPage(second)
+  turns.holdInputForPage(second)
   note('C')
   note('d')
   return done

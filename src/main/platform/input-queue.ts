@@ -22,7 +22,7 @@ export class InputQueue {
     this.#runWaiting()
   }
 
-  waitForPage(page: Promise<unknown>) {
+  holdInputForPage(pageOpened: Promise<unknown>) {
     this.#coming++
     let isOver = false
     const end = (hasCome: boolean) => {
@@ -34,7 +34,7 @@ export class InputQueue {
       this.#runWaiting()
     }
     const timer = setTimeout(end, PAGE_TIMEOUT_MS, false)
-    page.then(
+    pageOpened.then(
       () => end(true),
       () => end(false),
     )

@@ -31,11 +31,11 @@ function openSystemEntry(): KeyEntry {
 }
 
 /** Creates an object that encrypts texts. The key is in the system's key store, which only this user can access. */
-export function openKeyStore(open: () => KeyEntry = openSystemEntry): KeyStore {
+export function openKeyStore(openEntry: () => KeyEntry = openSystemEntry): KeyStore {
   let opened: Promise<Buffer> | null = null
   const key = () => {
     // Calls at the same time share one promise, so that only one key is created.
-    opened ??= readOrCreateKey(open).catch((error) => {
+    opened ??= readOrCreateKey(openEntry).catch((error) => {
       opened = null
       throw error
     })
@@ -63,8 +63,8 @@ export function openKeyStore(open: () => KeyEntry = openSystemEntry): KeyStore {
   }
 }
 
-async function readOrCreateKey(open: () => KeyEntry): Promise<Buffer> {
-  const entry = open()
+async function readOrCreateKey(openEntry: () => KeyEntry): Promise<Buffer> {
+  const entry = openEntry()
   const kept = await entry.getSecret()
   if (kept?.length === KEY_BYTES) return Buffer.from(kept)
   // A key of another length was stored by another program and must not be replaced.
@@ -78,8 +78,8 @@ async function readOrCreateKey(open: () => KeyEntry): Promise<Buffer> {
  * Creates a key store in memory. Its key is lost when the application ends, unless a key is given as a hexadecimal
  * text.
  */
-export function createTemporaryKeyStore(givenKey = ''): KeyStore {
-  let kept: Uint8Array | null = givenKey ? Buffer.from(givenKey, 'hex') : null
+export function createInMemoryKeyStore(hexKey = ''): KeyStore {
+  let kept: Uint8Array | null = hexKey ? Buffer.from(hexKey, 'hex') : null
   return openKeyStore(() => ({
     getSecret: async () => kept,
     async setSecret(secret) {

@@ -6,7 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, findBrowser, startBrowser } from './browser.ts'
 import { type LoopbackPort, openPort, urlOfHost } from './port.ts'
-import { freeDiskSpace } from './profile.ts'
+import { clearCachesIfDiskFull } from './profile.ts'
 import { becomeOnlyInstance, type Instance } from './single-instance.ts'
 
 export interface LaunchOptions {
@@ -83,6 +83,6 @@ export async function launchPlatform(options: LaunchOptions): Promise<Launch | n
     downloads,
     firstBrowser: start('1'),
     startBrowser: start,
-    freeDiskSpace: () => freeDiskSpace(profile, applicationDataFolder()),
+    freeDiskSpace: () => clearCachesIfDiskFull(profile, applicationDataFolder()),
   }
 }

@@ -5,7 +5,7 @@
 import { tmpdir } from 'node:os'
 import { BrowserChannels } from './channels.ts'
 import { Events } from './events.ts'
-import { createTemporaryKeyStore } from './key-store.ts'
+import { createInMemoryKeyStore } from './key-store.ts'
 import type {
   AppEvents,
   AppWindow,
@@ -26,7 +26,7 @@ import type {
   WindowState,
 } from './types.ts'
 
-class MemoryWindow extends Events<WindowEvents> implements AppWindow {
+class FakeWindow extends Events<WindowEvents> implements AppWindow {
   readonly id: string
   state: WindowState = { maximised: false, minimised: false, fullScreen: false, focused: false }
   closed = false
@@ -65,7 +65,7 @@ class MemoryWindow extends Events<WindowEvents> implements AppWindow {
   }
 }
 
-export class MemoryView extends Events<ViewEvents> implements View {
+export class FakeView extends Events<ViewEvents> implements View {
   readonly id: string
   readonly role
   readonly window: AppWindow
@@ -116,7 +116,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
   focus() {
     this.emit('focus')
   }
-  edit() {}
+  runEditCommand() {}
   crash() {
     this.state = 'gone'
     this.emit('gone', { clean: false })
@@ -133,7 +133,7 @@ export class MemoryView extends Events<ViewEvents> implements View {
   memoryMb = async () => 100
 }
 
-class MemoryStore extends Events<StoreEvents> implements StoreProcess {
+class FakeStore extends Events<StoreEvents> implements StoreProcess {
   readonly pid = 1
   readonly port
   #say: (value: unknown) => void = () => {}
@@ -172,11 +172,11 @@ class MemoryStore extends Events<StoreEvents> implements StoreProcess {
   }
 }
 
-export interface MemoryPlatform extends Platform {
+export interface FakePlatform extends Platform {
   channels: BrowserChannels
-  windows: MemoryWindow[]
-  made: MemoryView[]
-  stores: MemoryStore[]
+  windows: FakeWindow[]
+  made: FakeView[]
+  stores: FakeStore[]
   asked: BoxOptions[]
   /**
    * Labels of the buttons that are chosen in the next message boxes, in order. If there is none, a box stays open until
@@ -189,10 +189,10 @@ export interface MemoryPlatform extends Platform {
   exited: number | null
 }
 
-export function createMemoryPlatform(
+export function createFakePlatform(
   userData: string,
   calls: Record<string, (...args: never[]) => unknown> = {},
-): MemoryPlatform {
+): FakePlatform {
   const channels = new BrowserChannels()
   const app = Object.assign(new Events<AppEvents>(), {
     paths: { userData, downloads: userData, temp: tmpdir(), resources: userData },
@@ -224,8 +224,8 @@ export function createMemoryPlatform(
       return all(items).find((one) => one.label === label && one.enabled !== false)?.id ?? null
     },
   })
-  const answer = (view: View, value: object) => channels.receiveNote(view, 'tab:flushed', value)
-  const memory: MemoryPlatform = {
+  const answer = (view: View, value: object) => channels.handleNotification(view, 'tab:flushed', value)
+  const memory: FakePlatform = {
     windows: [],
     made: [],
     stores: [],
@@ -266,7 +266,7 @@ export function createMemoryPlatform(
       stopNetworkLog: async () => {},
       versions: async () => ({}),
     },
-    keys: createTemporaryKeyStore(),
+    keys: createInMemoryKeyStore(),
     clipboard: { listTypes: async () => ({ types: [], read: async () => null }) },
     pageItems: {
       items: () => ({ ...items }),
@@ -276,18 +276,18 @@ export function createMemoryPlatform(
       },
     },
     openWindow(options) {
-      const window = new MemoryWindow(String(memory.windows.length + 1), options)
+      const window = new FakeWindow(String(memory.windows.length + 1), options)
       memory.windows.push(window)
       return window
     },
     makeView(options) {
-      const view = new MemoryView(`v${memory.made.length + 1}`, options, answer)
+      const view = new FakeView(`v${memory.made.length + 1}`, options, answer)
       memory.made.push(view)
       return view
     },
     views: () => memory.made.filter((view) => !view.destroyed),
     startStore() {
-      const store = new MemoryStore(calls)
+      const store = new FakeStore(calls)
       memory.stores.push(store)
       return store
     },

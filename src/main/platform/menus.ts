@@ -52,11 +52,11 @@ export class BrowserMenus extends Events<MenuEvents> implements Menus {
     for (const window of this.#layer.windows.values()) window.sendToHostPage({ t: 'keys', keys })
   }
 
-  patch(id: string, to: { enabled?: boolean; checked?: boolean }) {
+  updateItem(id: string, changes: { enabled?: boolean; checked?: boolean }) {
     const item = this.#items.get(id)
     if (!item) return
     const before = handlesShortcut(item)
-    Object.assign(item, to)
+    Object.assign(item, changes)
     if (handlesShortcut(item) === before || this.#telling) return
     // Dozens of items are updated at once. Send the shortcuts only once afterwards.
     this.#telling = true

@@ -13,7 +13,7 @@ export async function serveModelFile(
   { method }: IncomingMessage,
   response: ServerResponse,
   pathname: string,
-  find: (id: string, path: string) => Promise<string | null>,
+  findFilePath: (id: string, path: string) => Promise<string | null>,
 ) {
   if (method === 'OPTIONS') {
     const allowed = { 'Access-Control-Allow-Methods': 'GET, HEAD', 'Access-Control-Allow-Headers': '*' }
@@ -25,7 +25,7 @@ export async function serveModelFile(
       .end(reason)
   if (method !== 'GET' && method !== 'HEAD') return refuse(405, 'Not allowed')
   const asked = parseModelPath(pathname)
-  const path = asked && (await find(...asked).catch(() => null))
+  const path = asked && (await findFilePath(...asked).catch(() => null))
   const size = path && (await stat(path).catch(() => null))?.size
   if (!path || !size) return refuse(404, 'Not found')
   response.writeHead(200, {

@@ -18,7 +18,7 @@ const PIXEL_BYTES = 4
 /** How many pixels of an image are checked to detect that it is black */
 const SAMPLES = 20_000
 
-function systemWindows(): SystemWindow[] {
+function listSystemWindows(): SystemWindow[] {
   // This native module can't be bundled, so it is loaded at run time. It throws if there is no display.
   const load = createRequire(import.meta.url)
   const { Window } = load('node-screenshots') as { Window: { all(): SystemWindow[] } }
@@ -39,7 +39,7 @@ const valueOrFallback = <T>(ask: () => T, other: T): T => {
  */
 export function openOtherWindows(
   own: () => Promise<ReadonlySet<number>>,
-  all: () => SystemWindow[] = systemWindows,
+  all: () => SystemWindow[] = listSystemWindows,
 ): OtherWindows {
   async function others() {
     const ours = await own()

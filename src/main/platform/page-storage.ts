@@ -13,8 +13,8 @@ export interface PageStorage {
   flush(): Promise<void>
 }
 
-export function openPageStorage(path: string): PageStorage {
-  const items = new Map(Object.entries(readItems(path)))
+export function openPageStorage(filePath: string): PageStorage {
+  const items = new Map(Object.entries(readItems(filePath)))
   /** The number of each item's last change. Removed items are included. */
   const changes = new Map<string, number>()
   let change = 0
@@ -24,15 +24,15 @@ export function openPageStorage(path: string): PageStorage {
   async function save() {
     const text = JSON.stringify(Object.fromEntries(items))
     try {
-      mkdirSync(dirname(path), { recursive: true })
-      const file = await open(`${path}.tmp`, 'w')
+      mkdirSync(dirname(filePath), { recursive: true })
+      const file = await open(`${filePath}.tmp`, 'w')
       try {
         await file.writeFile(text)
         await file.sync()
       } finally {
         await file.close()
       }
-      await rename(`${path}.tmp`, path)
+      await rename(`${filePath}.tmp`, filePath)
     } catch (error) {
       console.warn("The pages' storage couldn't be written:", error)
     }

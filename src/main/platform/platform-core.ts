@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import type { Isolation } from '../../shared/page-messages.ts'
 import { type Browser, findBrowser, type ProtocolResult } from './browser.ts'
 import { type Targets, trackTargets } from './browser-targets.ts'
-import { type BrowserView, startCheckingViews } from './browser-view.ts'
+import { type BrowserView, startHangChecks } from './browser-view.ts'
 import { BrowserWindow } from './browser-window.ts'
 import { BrowserChannels } from './channels.ts'
 import { BrowserDialogs } from './dialogs.ts'
@@ -83,7 +83,7 @@ export class PlatformCore {
         document: (name, query, nonce) =>
           name === 'app'
             ? (this.#windowAt(query.get('w') ?? '')?.createHtml(nonce) ?? null)
-            : (this.views.get(name)?.createHtml(nonce) ?? null),
+            : (this.views.get(name)?.resetAndCreateHtml(nonce) ?? null),
         blank: () => this.documents.preparedFrameHtml(),
         preview: (name, nonce) => (this.views.get(name)?.role === 'editor' ? previewDocument(nonce) : null),
         frame: (id) => this.framePage(id),
@@ -94,7 +94,7 @@ export class PlatformCore {
       },
       launch.port,
     )
-    this.#timer = startCheckingViews(this.views)
+    this.#timer = startHangChecks(this.views)
   }
 
   address(name: string) {
@@ -105,17 +105,17 @@ export class PlatformCore {
    * Returns a host name for a new view, with the lowest free number. Names are reused because the browser caches
    * compiled scripts separately for each.
    */
-  freeHostName(letter: string) {
+  findFreeHostName(prefix: string) {
     let number = 1
-    while (this.views.has(`${letter}${number}`) || this.blank.name === `${letter}${number}`) number++
-    return `${letter}${number}`
+    while (this.views.has(`${prefix}${number}`) || this.blank.name === `${prefix}${number}`) number++
+    return `${prefix}${number}`
   }
 
   /**
    * Reloads all windows after the first view has found that the browser can't isolate views separately. Each window is
    * then isolated as a whole.
    */
-  isolateWindows() {
+  switchToWindowIsolation() {
     console.warn('[browser] an older browser: its views are isolated together with their windows')
     this.isolation = 'window'
     for (const window of this.windows.values()) window.reload()
@@ -154,14 +154,14 @@ export class PlatformCore {
         // A page whose loading was stopped early has no URL. It belongs to the window that still waits for its page.
         const waiting = () => [...this.windows.values()].find((window) => !window.session && !window.closed)
         const window = target.url ? this.#windowOf(target.url) : waiting()
-        window?.attached(target)
+        window?.handleAttached(target)
       },
       pageClosed: (target) => this.#windowOf(target.url)?.handleClosed(),
       closeRequested: (target) => this.#windowOf(target.url)?.emit('closeRequest'),
       crashed: (target) => {
         if (target.type === 'page')
           return void browser.send('Page.reload', {}, target.session).catch(() => {})
-        this.#viewOf(target.url)?.crashed()
+        this.#viewOf(target.url)?.handleCrash()
       },
       frame: (target) => {
         if (this.#launch.options.pageLogs) browser.send('Runtime.enable', {}, target.session).catch(() => {})
@@ -255,11 +255,11 @@ export class PlatformCore {
     await this.browser!.send('Runtime.evaluate', { expression, userGesture: true }, opener?.session ?? '')
   }
 
-  windowEnded(window: BrowserWindow) {
+  handleWindowClosed(window: BrowserWindow) {
     this.windows.delete(window.id)
     if (this.front === window) this.front = this.anyWindow()
     this.blank.closed(window)
-    this.focusChanged()
+    this.updateActiveState()
   }
 
   anyWindow(): BrowserWindow | null {
@@ -268,15 +268,15 @@ export class PlatformCore {
   }
 
   /** Shows a desktop notification through the page of any window. Without a window, no notification is shown. */
-  notify({ title, body }: Notice, pressed: () => void) {
+  notify({ title, body }: Notice, onClick: () => void) {
     const id = this.number()
     const end = this.anyWindow()?.ask({ t: 'notice', id, title, body }, (message) => {
       end?.()
-      if (message.t === 'picked' && message.pick !== null) pressed()
+      if (message.t === 'picked' && message.pick !== null) onClick()
     })
   }
 
-  focusChanged() {
+  updateActiveState() {
     const active = [...this.windows.values()].some((window) => window.state.focused)
     if (active === this.#active) return
     this.#active = active
@@ -287,12 +287,12 @@ export class PlatformCore {
     return ++this.#numbers
   }
 
-  token(name: string, use: 'main' | 'store' | 'host'): string {
+  token(ownerId: string, use: 'main' | 'store' | 'host'): string {
     for (const [token, own] of this.#tokens) {
-      if (own.name === name && own.use === use) this.#tokens.delete(token)
+      if (own.name === ownerId && own.use === use) this.#tokens.delete(token)
     }
     const token = randomBytes(18).toString('hex')
-    this.#tokens.set(token, { name, use })
+    this.#tokens.set(token, { name: ownerId, use })
     return token
   }
 

@@ -27,7 +27,7 @@ export async function openPort(userData: string): Promise<LoopbackPort> {
   const waiting: Parameters<http.RequestListener>[] = []
   let answer: http.RequestListener = (...asked) => void waiting.push(asked)
   const file = join(userData, 'port')
-  const last = lastPort(file)
+  const last = readLastPort(file)
   const { port, servers } = await listenOnLoopback((request, response) => answer(request, response), last)
   if (port !== last) {
     try {
@@ -47,7 +47,7 @@ export async function openPort(userData: string): Promise<LoopbackPort> {
   }
 }
 
-function lastPort(file: string): number {
+function readLastPort(file: string): number {
   try {
     const port = Number(readFileSync(file, 'utf8'))
     return Number.isInteger(port) && port > 1023 && port < 65536 ? port : 0
@@ -60,8 +60,8 @@ function lastPort(file: string): number {
  * Listens on both loopback addresses, 127.0.0.1 and ::1. The browser tries ::1 first, so another program that listens
  * there would receive the requests.
  */
-async function listenOnLoopback(handler: http.RequestListener, wanted: number) {
-  for (let port = wanted; ; port = 0) {
+async function listenOnLoopback(handler: http.RequestListener, preferredPort: number) {
+  for (let port = preferredPort; ; port = 0) {
     const servers: http.Server[] = []
     try {
       for (const host of ['127.0.0.1', '::1']) {

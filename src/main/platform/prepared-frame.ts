@@ -55,7 +55,7 @@ export class PreparedFrame {
     if ([...this.#layer.views.values()].some((view) => !view.loaded && view.state !== 'gone')) return
     this.#window?.sendToHostPage({ t: 'blank', url: null })
     this.#forget()
-    this.name = this.#layer.freeHostName('e')
+    this.name = this.#layer.findFreeHostName('e')
     this.#window = window
     window.sendToHostPage({ t: 'blank', url: `${this.#layer.address(this.name)}_blank` })
   }

@@ -11,7 +11,7 @@ import {
 import { hostname, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { freeDiskSpace, prepareProfile } from './profile.ts'
+import { clearCachesIfDiskFull, prepareProfile } from './profile.ts'
 
 let free = 0
 vi.mock('node:fs', async (original) => ({
@@ -53,7 +53,7 @@ test('deletes only the browser’s caches, and only on a full disk', () => {
   const caches = ['config/app/Default/Cache', 'cache/app/Default/Code Cache'].map((path) => join(data, path))
   for (const folder of [kept, ...caches]) mkdirSync(folder, { recursive: true })
   vi.stubEnv('XDG_CACHE_HOME', join(data, 'cache'))
-  const make = () => freeDiskSpace(join(data, 'config/app'), join(data, 'config'))
+  const make = () => clearCachesIfDiskFull(join(data, 'config/app'), join(data, 'config'))
   free = 1_000_000
   expect([make(), caches.every(existsSync)]).toEqual([false, true])
   free = 10

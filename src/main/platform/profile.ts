@@ -16,9 +16,9 @@ import { isObject } from '../../shared/json.ts'
 
 type Settings = Record<string, unknown>
 
-export function prepareProfile(profile: string, settings: object) {
-  removeStaleLock(profile)
-  const file = join(profile, 'Default/Preferences')
+export function prepareProfile(profileFolder: string, settings: object) {
+  removeStaleLock(profileFolder)
+  const file = join(profileFolder, 'Default/Preferences')
   const kept = readSettings(file)
   if (kept && !addMissingSettings(kept, settings as Settings)) return
   try {
@@ -39,16 +39,16 @@ const MIN_FREE_BYTES = 16 * 1024 * 1024
  * enough space. `data` is the folder in which applications store their data: if the profile is inside, the browser
  * keeps its caches in the system's cache folder.
  */
-export function freeDiskSpace(profile: string, data: string): boolean {
+export function clearCachesIfDiskFull(profileFolder: string, dataFolder: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(profile)
+    const { bavail, bsize } = statfsSync(profileFolder)
     if (bavail * bsize >= MIN_FREE_BYTES) return false
     const caches =
       process.platform === 'darwin'
         ? join(homedir(), 'Library/Caches')
         : (process.env.XDG_CACHE_HOME ?? join(homedir(), '.cache'))
-    const inside = relative(data, profile)
-    const folders = inside.startsWith('..') ? [profile] : [profile, join(caches, inside)]
+    const inside = relative(dataFolder, profileFolder)
+    const folders = inside.startsWith('..') ? [profileFolder] : [profileFolder, join(caches, inside)]
     for (const folder of folders)
       for (const name of ['Cache', 'Code Cache'])
         rmSync(join(folder, 'Default', name), { recursive: true, force: true })
@@ -64,8 +64,8 @@ export function freeDiskSpace(profile: string, data: string): boolean {
  * device's name, so the browser would believe that another device is using the profile, and never start.
  * `becomeOnlyInstance` has already ensured that no other instance uses the folder.
  */
-function removeStaleLock(profile: string) {
-  const lock = join(profile, 'SingletonLock')
+function removeStaleLock(profileFolder: string) {
+  const lock = join(profileFolder, 'SingletonLock')
   try {
     const holder = readlinkSync(lock)
     if (holder.slice(0, holder.lastIndexOf('-')) !== hostname()) unlinkSync(lock)
@@ -88,11 +88,11 @@ function readSettings(file: string): Settings | null {
 }
 
 /** Adds missing settings, for example those that an earlier version didn't have. Returns whether any were missing. */
-function addMissingSettings(kept: Settings, wanted: Settings): boolean {
+function addMissingSettings(settings: Settings, defaults: Settings): boolean {
   let changed = false
-  for (const [name, value] of Object.entries(wanted)) {
-    const own = kept[name]
-    if (own === undefined) kept[name] = value
+  for (const [name, value] of Object.entries(defaults)) {
+    const own = settings[name]
+    if (own === undefined) settings[name] = value
     else if (!isObject(own) || !isObject(value) || !addMissingSettings(own, value)) continue
     changed = true
   }

@@ -10,8 +10,8 @@ import {
   openServer,
   parseRange,
   resolveInside,
+  resolveWorkspaceFile,
   type ServerSources,
-  workspaceFile,
 } from './server.ts'
 
 test('survives invalid requests and connections that are closed early', async () => {
@@ -49,7 +49,7 @@ test.each([
   ['/_thumb/abc_-1.png', 'files/abc_-1/thumbnail.png'],
   ['/_thumb/../x.png', null],
 ])('the URL path %s leads to the workspace file %s', (address, path) => {
-  expect(workspaceFile(address)?.path ?? null).toBe(path)
+  expect(resolveWorkspaceFile(address)?.path ?? null).toBe(path)
 })
 
 test.each([

@@ -62,7 +62,7 @@ export interface Server {
   close(): void
 }
 
-export function openServer(doors: ServerSources, loopback: LoopbackPort): Server {
+export function openServer(sources: ServerSources, loopback: LoopbackPort): Server {
   const { number: port, servers } = loopback
   const cookie = randomBytes(24).toString('hex')
   let unlock = () => {}
@@ -84,12 +84,12 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const name = nameOf(request)
     const url = parseRequestUrl(request)
-    if (name === null || !url) return forbid(request, response, 'a foreign host name')
+    if (name === null || !url) return sendForbidden(request, response, 'a foreign host name')
     if (!hasCookie(request)) {
       // The browser requests its first page before the main process can set the cookie. This request waits for that,
       // and is then redirected so that it is sent again.
       if (name !== 'app' || url.pathname !== '/' || url.searchParams.has('again')) {
-        return forbid(request, response, 'no cookie')
+        return sendForbidden(request, response, 'no cookie')
       }
       await unlocked
       url.searchParams.set('again', '')
@@ -101,18 +101,18 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
       return serveWorkspace(request, response, url.pathname)
     }
     if (url.pathname.startsWith('/_model/'))
-      return serveModelFile(request, response, url.pathname, doors.model)
+      return serveModelFile(request, response, url.pathname, sources.model)
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
     if (url.pathname === '/')
-      return serveDocument(response, name, (nonce) => doors.document(name, url.searchParams, nonce))
-    if (url.pathname === '/_blank') return serveDocument(response, name, doors.blank)
+      return serveDocument(response, name, (nonce) => sources.document(name, url.searchParams, nonce))
+    if (url.pathname === '/_blank') return serveDocument(response, name, sources.blank)
     if (url.pathname === '/_preview')
-      return serveDocument(response, name, (nonce) => doors.preview(name, nonce))
+      return serveDocument(response, name, (nonce) => sources.preview(name, nonce))
     if (url.pathname === '/_save' && name === 'app') {
-      return serveDownload(response, doors.download(Number(url.searchParams.get('id'))))
+      return serveDownload(response, sources.download(Number(url.searchParams.get('id'))))
     }
     const shell = url.pathname.startsWith('/_shell/')
-    return servePageFile(response, shell ? doors.shell : doors.pages, url.pathname.slice(shell ? 8 : 1))
+    return servePageFile(response, shell ? sources.shell : sources.pages, url.pathname.slice(shell ? 8 : 1))
   }
 
   function serveDocument(response: ServerResponse, name: string, write: (nonce: string) => string | null) {
@@ -151,14 +151,14 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
       'Content-Type': CONTENT_TYPES['.html'],
       'Content-Security-Policy': policy.join('; '),
       'Cache-Control': 'no-store',
-      ...(doors.isolation() === 'window' ? WINDOW_ISOLATED : name === 'app' ? {} : DOCUMENT_ISOLATED),
+      ...(sources.isolation() === 'window' ? WINDOW_ISOLATED : name === 'app' ? {} : DOCUMENT_ISOLATED),
     })
     response.end(text)
   }
 
   function serveFrame(request: IncomingMessage, response: ServerResponse, name: string, path: string) {
     if (request.method !== 'GET' && request.method !== 'HEAD') return refuse(response, 405, 'Not allowed')
-    const page = path === '/' ? doors.frame(name.slice(0, -FRAME_SUFFIX.length)) : null
+    const page = path === '/' ? sources.frame(name.slice(0, -FRAME_SUFFIX.length)) : null
     if (!page) return refuse(response, 404, 'Not found')
     response.writeHead(200, {
       ...SAFE_HEADERS,
@@ -176,7 +176,7 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
   const kept = new Map<string, Promise<Buffer>>()
   function keepFiles(files: string[]) {
     for (const file of files) {
-      const path = `${doors.pages}${sep}${normalize(file)}`
+      const path = `${sources.pages}${sep}${normalize(file)}`
       if (kept.has(path)) continue
       const bytes = readFile(path)
       bytes.catch(() => kept.delete(path))
@@ -204,9 +204,9 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
   }
 
   async function serveWorkspace(request: IncomingMessage, response: ServerResponse, pathname: string) {
-    const found = workspaceFile(pathname)
+    const found = resolveWorkspaceFile(pathname)
     if (!found) return refuse(response, 404, 'Not found')
-    const file = await open(`${doors.workspace}/${found.path}`)
+    const file = await open(`${sources.workspace}/${found.path}`)
     const { size, head } = await readFileStart(file).catch(async (error) => {
       await file.close()
       throw error
@@ -252,7 +252,7 @@ export function openServer(doors: ServerSources, loopback: LoopbackPort): Server
           : origin !== `http://${name}.${DOMAIN}:${port}`
             ? 'a foreign origin'
             : null
-    const admitted = reason ? null : doors.admit(name!, url!.pathname, url!.searchParams.get('token') ?? '')
+    const admitted = reason ? null : sources.admit(name!, url!.pathname, url!.searchParams.get('token') ?? '')
     if (!admitted) {
       console.warn(
         `[server] refused a socket to ${url?.pathname} from ${origin || 'a program'}: ${reason ?? 'no valid token'}`,
@@ -316,7 +316,7 @@ function refuse(response: ServerResponse, status: number, reason: string) {
   response.writeHead(status, { 'Content-Type': 'text/plain; charset=utf-8' }).end(reason)
 }
 
-function forbid(request: IncomingMessage, response: ServerResponse, reason: string) {
+function sendForbidden(request: IncomingMessage, response: ServerResponse, reason: string) {
   const path = (request.url ?? '').split('?')[0]
   console.warn(`[server] refused ${request.method} ${path} of ${request.headers.host}: ${reason}`)
   refuse(response, 403, 'Forbidden')
@@ -344,10 +344,10 @@ async function serveDownload(response: ServerResponse, download: ReturnType<Serv
 }
 
 /** Returns the path of the requested file, or null if it isn't inside the folder. */
-export function resolveInside(folder: string, encoded: string): string | null {
+export function resolveInside(folder: string, encodedPath: string): string | null {
   let decoded: string
   try {
-    decoded = decodeURIComponent(encoded)
+    decoded = decodeURIComponent(encodedPath)
   } catch {
     return null
   }
@@ -357,7 +357,7 @@ export function resolveInside(folder: string, encoded: string): string | null {
 }
 
 /** Returns a file's path inside the workspace folder for the path of its URL. Files of the type "blob" never change. */
-export function workspaceFile(pathname: string): { path: string; immutable: boolean } | null {
+export function resolveWorkspaceFile(pathname: string): { path: string; immutable: boolean } | null {
   const blob = /^\/_blob\/(([0-9a-f]{2})[0-9a-f]{38})$/.exec(pathname)
   if (blob) return { path: `blobs/${blob[2]}/${blob[1]}`, immutable: true }
   const thumb = /^\/_thumb\/([A-Za-z0-9_-]{1,64})\.png$/.exec(pathname)

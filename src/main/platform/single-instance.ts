@@ -41,11 +41,14 @@ async function socketPathOf(userData: string): Promise<string> {
   // The socket must be in a folder that belongs to this user. Otherwise another user could create a socket there first
   // and receive the arguments.
   const folder = join(process.env.XDG_RUNTIME_DIR ?? tmpdir(), `mirelo-${userInfo().uid}`)
-  return join(isPrivateFolder(folder) ? folder : await findRandomFolder(userData), `${digest()}.sock`)
+  return join(
+    ensurePrivateFolder(folder) ? folder : await findOrCreateRandomFolder(userData),
+    `${digest()}.sock`,
+  )
 }
 
 /** Whether a folder belongs to this user and other users can't access it. Creates the folder if it is missing. */
-function isPrivateFolder(folder: string): boolean {
+function ensurePrivateFolder(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
   } catch {
@@ -60,16 +63,16 @@ function isPrivateFolder(folder: string): boolean {
  * Returns another folder for the socket if a different user has already created the usual one. Its name is random, so
  * the file `door` in the data folder stores it.
  */
-async function findRandomFolder(userData: string): Promise<string> {
+async function findOrCreateRandomFolder(userData: string): Promise<string> {
   const name = join(userData, 'door')
   const known = () => {
     const folder = existsSync(name) ? readFileSync(name, 'utf8') : ''
-    return folder && existsSync(folder) && isPrivateFolder(folder) ? folder : null
+    return folder && existsSync(folder) && ensurePrivateFolder(folder) ? folder : null
   }
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const folder =
       known() ??
-      (await runLocked(name, () => {
+      (await tryRunLocked(name, () => {
         const made = known() ?? mkdtempSync(join(tmpdir(), 'mirelo-'))
         writeFileSync(name, made, { mode: 0o600 })
         return made
@@ -83,8 +86,11 @@ async function findRandomFolder(userData: string): Promise<string> {
  * Runs a function under a lock, so that only one of several simultaneous starts does it. Returns null after a short
  * pause if another start has the lock.
  */
-async function runLocked<Result>(place: string, run: () => Result | Promise<Result>): Promise<Result | null> {
-  const lock = `${place}.lock`
+async function tryRunLocked<Result>(
+  lockedPath: string,
+  run: () => Result | Promise<Result>,
+): Promise<Result | null> {
+  const lock = `${lockedPath}.lock`
   try {
     mkdirSync(lock)
   } catch (error) {
@@ -140,7 +146,7 @@ async function claimDataFolder(userData: string, args: string[]): Promise<Instan
   const early: string[][] = []
   let onSecond: HandleArguments = (given) => void early.push(given)
   const waiting = new Set<Socket>()
-  restrictToOwner(userData)
+  ensureOwnerOnlyFolder(userData)
   const door = await socketPathOf(userData)
   for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt++) {
     const server = await listenOnSocket(door, waiting, (given) => onSecond(given))
@@ -160,13 +166,13 @@ async function claimDataFolder(userData: string, args: string[]): Promise<Instan
     const answer = await sendArguments(door, args)
     if (answer === 'taken') return null
     if (answer === 'silent') break
-    if (answer === 'nobody' && (await removeStaleSocket(door, args))) return null
+    if (answer === 'nobody' && (await sendArgumentsOrRemoveSocket(door, args))) return null
   }
   throw new Error('Mirelo already runs on this folder and does not answer')
 }
 
 /** Makes the data folder inaccessible to other users of this device, because it contains documents and accounts. */
-function restrictToOwner(folder: string) {
+function ensureOwnerOnlyFolder(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     chmodSync(folder, 0o700)
@@ -180,33 +186,33 @@ function restrictToOwner(folder: string) {
  * Removes the socket that a crash has left. The lock prevents simultaneous starts from removing each other's socket.
  * Returns true if another instance is running and has received the arguments.
  */
-async function removeStaleSocket(door: string, args: string[]): Promise<boolean> {
-  const taken = await runLocked(door, async () => {
-    const answer = await sendArguments(door, args)
-    if (answer === 'nobody') rmSync(door, { force: true })
+async function sendArgumentsOrRemoveSocket(socketPath: string, args: string[]): Promise<boolean> {
+  const taken = await tryRunLocked(socketPath, async () => {
+    const answer = await sendArguments(socketPath, args)
+    if (answer === 'nobody') rmSync(socketPath, { force: true })
     return answer === 'taken'
   })
   return taken ?? false
 }
 
 function listenOnSocket(
-  door: string,
-  waiting: Set<Socket>,
-  onSecond: HandleArguments,
+  socketPath: string,
+  openSockets: Set<Socket>,
+  onSecondStart: HandleArguments,
 ): Promise<Server | null> {
   return new Promise((done, fail) => {
     const server = createServer((socket) => {
       let text = ''
       socket.setEncoding('utf8')
-      waiting.add(socket)
-      socket.on('error', () => {}).on('close', () => waiting.delete(socket))
+      openSockets.add(socket)
+      socket.on('error', () => {}).on('close', () => openSockets.delete(socket))
       socket.on('data', async (part: string) => {
         text += part
         if (!text.endsWith('\n') || text.length > 1e6) return
         socket.write(HEARD)
         try {
           const given: unknown = JSON.parse(text)
-          if (Array.isArray(given)) await onSecond(given.map(String))
+          if (Array.isArray(given)) await onSecondStart(given.map(String))
         } catch (error) {
           console.warn('[instance] a second start was not understood:', error)
         }
@@ -216,16 +222,16 @@ function listenOnSocket(
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? done(null) : fail(error),
     )
-    server.listen(door, () => {
+    server.listen(socketPath, () => {
       server.unref()
       done(server)
     })
   })
 }
 
-function sendArguments(door: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
+function sendArguments(socketPath: string, args: string[]): Promise<'taken' | 'left' | 'nobody' | 'silent'> {
   return new Promise((done) => {
-    const socket = connect(door)
+    const socket = connect(socketPath)
     let reached = false
     let silent = false
     let answer = ''

@@ -72,14 +72,14 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
   }
 
   openExternal(url: string) {
-    if (/^(https?|mailto|tel):/i.test(url) && URL.canParse(url)) openWithSystem(new URL(url).href)
+    if (/^(https?|mailto|tel):/i.test(url) && URL.canParse(url)) openWithDefaultProgram(new URL(url).href)
   }
 
   openPath(path: string) {
-    openWithSystem(path)
+    openWithDefaultProgram(path)
   }
 
-  async becomeHandler() {
+  async registerAsDefaultHandler() {
     if (process.platform !== 'linux') return
     const { registerAsDefaultProgram } = await import('./default-program.ts')
     await registerAsDefaultProgram([process.execPath, process.argv[1]!])
@@ -94,15 +94,15 @@ export class DesktopSystem extends Events<SystemEvents> implements System {
  * Opens a URL or a file with the system's default program. It is passed as an argument and not as part of a command
  * line, so it can't contain commands.
  */
-function openWithSystem(what: string) {
+function openWithDefaultProgram(pathOrUrl: string) {
   const [program, ...args] =
     process.platform === 'darwin'
-      ? ['open', what]
+      ? ['open', pathOrUrl]
       : process.platform === 'win32'
-        ? ['rundll32', 'url.dll,FileProtocolHandler', what]
-        : ['xdg-open', what]
+        ? ['rundll32', 'url.dll,FileProtocolHandler', pathOrUrl]
+        : ['xdg-open', pathOrUrl]
   const child = spawn(program!, args, { stdio: 'ignore', detached: true })
-  child.on('error', (error) => console.warn(`[system] ${what} couldn't be opened:`, error.message))
+  child.on('error', (error) => console.warn(`[system] ${pathOrUrl} couldn't be opened:`, error.message))
   child.unref()
 }
 

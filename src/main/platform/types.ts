@@ -169,7 +169,7 @@ export interface View extends EventSubscriptions<ViewEvents> {
   reload(): void
   focus(): void
   push(channel: string, value: unknown): void
-  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete'): void
+  runEditCommand(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll' | 'delete'): void
   /** Ends the page's process. The event `gone` follows. */
   kill(): void
   destroy(): void
@@ -247,7 +247,7 @@ export interface MenuEvents {
 }
 export interface Menus extends EventSubscriptions<MenuEvents> {
   setBar(items: MenuItem[]): void
-  patch(id: string, to: { enabled?: boolean; checked?: boolean }): void
+  updateItem(id: string, to: { enabled?: boolean; checked?: boolean }): void
   /** Returns the menu bar's items with their current state */
   bar(): readonly MenuItem[]
   popup(window: AppWindow, items: MenuItem[], x: number, y: number): Promise<string | null>
@@ -316,7 +316,7 @@ export interface System extends EventSubscriptions<SystemEvents> {
   openExternal(url: string): void
   openPath(path: string): void
   /** Registers the application as the program that opens its own links and `.fig` files */
-  becomeHandler(): Promise<void>
+  registerAsDefaultHandler(): Promise<void>
 }
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { fitsWithFrame, fitToScreen, restoredBounds } from './window-placement.ts'
+import { fitsWithFrame, fitToScreen, insetByWindowFrame } from './window-placement.ts'
 
 const laptop = { x: 0, y: 24, width: 1280, height: 696 }
 const one = { placed: true, others: false }
@@ -29,6 +29,6 @@ test.each([
 test('a window as large as the screen leaves no space for its title bar', () => {
   const screen = { x: 0, y: 0, width: 1440, height: 900 }
   expect(fitsWithFrame(screen, screen)).toBe(false)
-  expect(fitsWithFrame(restoredBounds(screen), screen)).toBe(true)
+  expect(fitsWithFrame(insetByWindowFrame(screen), screen)).toBe(true)
   expect(fitsWithFrame(screen, { ...screen, width: 1920, height: 1080 })).toBe(true)
 })

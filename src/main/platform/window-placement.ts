@@ -14,7 +14,7 @@ export const fitsWithFrame = (window: Rect, screen: Rect) =>
  * Returns the position and size for a window that starts maximised on a small screen. The window gets them when it is
  * restored.
  */
-export const restoredBounds = ({ x, y, width, height }: Rect): Rect => ({
+export const insetByWindowFrame = ({ x, y, width, height }: Rect): Rect => ({
   x: x + FRAME_PX,
   y: y + FRAME_PX,
   width: width - 2 * FRAME_PX,

@@ -71,13 +71,13 @@ export class DevelopmentPlugins {
     await this.#save((await this.list()).filter((each) => each.id !== id))
   }
 
-  async read(id: string): Promise<PluginBundle> {
-    const entry = (await this.list()).find((each) => each.id === id)
+  async read(pluginId: string): Promise<PluginBundle> {
+    const entry = (await this.list()).find((each) => each.id === pluginId)
     if (!entry) throw new PluginFileError(t('This development plugin isn’t imported'))
     const bundle = await readBundle(entry.path)
     const { name } = bundle.manifest
     if (name !== entry.name) {
-      const list = (await this.list()).map((each) => (each.id === id ? { ...each, name } : each))
+      const list = (await this.list()).map((each) => (each.id === pluginId ? { ...each, name } : each))
       this.#save(list).catch(() => {})
     }
     return bundle

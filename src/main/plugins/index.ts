@@ -6,10 +6,10 @@ import { registerCallHandlers, sendEventToPages } from '../calls.ts'
 import type { Dialogs, Platform, View } from '../platform/types.ts'
 import { ClientStorage } from './client-storage.ts'
 import { DevelopmentPlugins } from './development.ts'
-import { pluginFetch } from './plugin-fetch.ts'
-import { loadManifest, PluginFileError, watchedFiles } from './plugin-files.ts'
+import { fetchForPlugin } from './plugin-fetch.ts'
+import { listFilesToWatch, loadManifest, PluginFileError } from './plugin-files.ts'
 import { PluginRuns } from './plugin-runs.ts'
-import { templateFiles } from './templates.ts'
+import { createPluginFiles } from './templates.ts'
 import { PluginWatcher } from './watcher.ts'
 
 /**
@@ -40,7 +40,7 @@ export function startPlugins(
     watcher.watchOnly(list.map(({ id }) => id))
     for (const { id, path } of list) {
       const files = await loadManifest(path).then(
-        ({ manifest }) => watchedFiles(manifest),
+        ({ manifest }) => listFilesToWatch(manifest),
         () => ['manifest.json'],
       )
       watcher.watch(id, path, files)
@@ -82,7 +82,7 @@ export function startPlugins(
         t('“{name}” already exists and isn’t an empty folder', { name: basename(place) }),
       )
     await mkdir(place, { recursive: true })
-    for (const [file, text] of Object.entries(templateFiles(template, name)))
+    for (const [file, text] of Object.entries(createPluginFiles(template, name)))
       await writeFile(join(place, file), text, { flag: 'wx' })
     return add(join(place, 'manifest.json'))
   }
@@ -100,12 +100,12 @@ export function startPlugins(
     },
     read: ({ id }) => development.read(id),
     newPlugin,
-    beginRun: (access, view) => void runs.begin(view, access),
+    beginRun: (access, view) => void runs.registerOrUpdateRun(view, access),
     endRun: ({ runId }, view) => runs.end(view, runId),
-    openUi: (given, view) => ({ url: platform.frames.address(runs.openUi(view, given)) }),
+    openUi: (given, view) => ({ url: platform.frames.address(runs.storeUiHtml(view, given)) }),
     closeUi: ({ runId }, view) => runs.closeUi(view, runId),
     fetch: ({ runId, url, init }, view) =>
-      pluginFetch(runs.requireRunOf(view, runId).domains, url, init, {
+      fetchForPlugin(runs.requireRunOf(view, runId).domains, url, init, {
         ownPort: Number(new URL(platform.frames.address('a')).port),
       }),
     storage: (call) => storage.call(call),

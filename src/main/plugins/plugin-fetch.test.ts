@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { pluginFetch } from './plugin-fetch.ts'
+import { fetchForPlugin } from './plugin-fetch.ts'
 
 let server: Server
 let port: number
@@ -20,7 +20,7 @@ const ask = async (domains: string[], host: string, path = '/', ownPort = 1) => 
   const resolver = async () => [{ address: '127.0.0.1', family: 4 }]
   const options = { ownPort, resolver }
   const url = `http://${host}:${port}${fill(path)}`
-  return pluginFetch(domains.map(fill), url, null, options).then(
+  return fetchForPlugin(domains.map(fill), url, null, options).then(
     ({ body }) => new TextDecoder().decode(body),
     (error: Error) => error.message.replace(/:\/\/.*? /, ' '),
   )

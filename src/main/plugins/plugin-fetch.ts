@@ -14,7 +14,7 @@ import {
   resolveAllowedAddress,
   systemResolver,
 } from '../guarded-request.ts'
-import { readBodyUpTo } from '../read-body.ts'
+import { readBodyWithLimit } from '../read-body.ts'
 
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE', 'OPTIONS']
 /** Request headers that browsers don't allow pages to set. */
@@ -35,7 +35,7 @@ interface Request {
   body?: string | Uint8Array
 }
 
-function parseRequest(init: unknown): Request {
+function parseFetchInit(init: unknown): Request {
   const given = (typeof init === 'object' && init !== null ? init : {}) as Record<string, unknown>
   const method = (typeof given.method === 'string' ? given.method : 'GET').toUpperCase()
   if (!METHODS.includes(method)) throw new Error(`fetch: the method ${method.slice(0, 20)} isn't allowed`)
@@ -73,25 +73,25 @@ export interface FetchOptions {
  * Sends a plugin's request from the main process. The plugin's allowed domains must include the URL, and also that of
  * each redirect.
  */
-export async function pluginFetch(
-  domains: readonly string[],
-  address: unknown,
+export async function fetchForPlugin(
+  allowedDomains: readonly string[],
+  requestedUrl: unknown,
   init: unknown,
   options: FetchOptions,
 ): Promise<FetchAnswer> {
-  if (typeof address !== 'string' || address.length > 8192) throw new Error('fetch: not a URL')
-  if (!URL.canParse(address)) throw new Error(`fetch: "${address.slice(0, 200)}" isn't a URL`)
-  const request = parseRequest(init)
+  if (typeof requestedUrl !== 'string' || requestedUrl.length > 8192) throw new Error('fetch: not a URL')
+  if (!URL.canParse(requestedUrl)) throw new Error(`fetch: "${requestedUrl.slice(0, 200)}" isn't a URL`)
+  const request = parseFetchInit(init)
   const signal = AbortSignal.timeout(options.timeoutMs ?? TIMEOUT_MS)
   const failed = (error: unknown) => {
     if (signal.aborted) return new Error('fetch: the request timed out')
     return new Error(`fetch: ${error instanceof Error ? error.message : String(error)}`)
   }
-  let url = new URL(address)
+  let url = new URL(requestedUrl)
   for (let hop = 0; ; hop++) {
-    if (!/^https?:$/.test(url.protocol) || !isUrlAllowed(domains, url.href))
+    if (!/^https?:$/.test(url.protocol) || !isUrlAllowed(allowedDomains, url.href))
       throw new Error(urlNotAllowedMessage(url.href))
-    const pinned = await chooseConnection(url, domains, options).catch((error) => {
+    const pinned = await chooseConnection(url, allowedDomains, options).catch((error) => {
       throw failed(error)
     })
     if (pinned === 'refused') throw new Error(urlNotAllowedMessage(url.href))
@@ -121,7 +121,7 @@ export async function pluginFetch(
     const bytes =
       method === 'HEAD'
         ? new Uint8Array()
-        : await readBodyUpTo(response, options.maxBytes ?? MAX_BYTES, tooLarge).catch((error) => {
+        : await readBodyWithLimit(response, options.maxBytes ?? MAX_BYTES, tooLarge).catch((error) => {
             throw signal.aborted ? failed(error) : error
           })
     return { status, statusText: response.statusText, headers: Object.fromEntries(answered), body: bytes }
@@ -135,7 +135,7 @@ export async function pluginFetch(
  */
 async function chooseConnection(
   url: URL,
-  domains: readonly string[],
+  allowedDomains: readonly string[],
   { ownPort, resolver = systemResolver, proxy = proxyFor }: FetchOptions,
 ): Promise<Address | 'refused' | 'proxy'> {
   const { hostname, port } = url
@@ -145,15 +145,19 @@ async function chooseConnection(
   const ours = Number(port) === ownPort && isInOwnNetwork(found.address)
   if (ours) return 'refused'
   const named = isInOwnNetwork(hostname)
-    ? isHostNamedExplicitly(domains, url.href)
-    : allowsLocalAddress(domains, url, found)
+    ? isHostNamedExplicitly(allowedDomains, url.href)
+    : allowsLocalAddress(allowedDomains, url, found)
   const place = named ? found : await resolveAllowedAddress(hostname, resolver, false)
   if (!place) return 'refused'
   return !isInOwnNetwork(place.address) && proxy(url) ? 'proxy' : place
 }
 
-function allowsLocalAddress(domains: readonly string[], url: URL, { address, family }: Address): boolean {
+function allowsLocalAddress(
+  allowedDomains: readonly string[],
+  url: URL,
+  { address, family }: Address,
+): boolean {
   const direct = new URL(url)
   direct.hostname = family === 6 ? `[${address}]` : address
-  return isHostNamedExplicitly(domains, url.href) && isHostNamedExplicitly(domains, direct.href)
+  return isHostNamedExplicitly(allowedDomains, url.href) && isHostNamedExplicitly(allowedDomains, direct.href)
 }

@@ -31,15 +31,15 @@ async function resolveInFolder(folder: string, file: string): Promise<string> {
   return path
 }
 
-export async function readTextFile(path: string, max = MAX_PLUGIN_FILE_BYTES): Promise<string> {
+export async function readTextFile(path: string, maxBytes = MAX_PLUGIN_FILE_BYTES): Promise<string> {
   const file = await open(path, 'r')
   try {
     const { size } = await file.stat()
-    if (size > max)
+    if (size > maxBytes)
       throw new PluginFileError(
-        t('“{file}” is larger than {mb} MB', { file: path, mb: Math.round(max / 2 ** 20) }),
+        t('“{file}” is larger than {mb} MB', { file: path, mb: Math.round(maxBytes / 2 ** 20) }),
       )
-    return (await file.readFile()).subarray(0, max).toString('utf8')
+    return (await file.readFile()).subarray(0, maxBytes).toString('utf8')
   } finally {
     await file.close()
   }
@@ -49,9 +49,13 @@ export async function readTextFile(path: string, max = MAX_PLUGIN_FILE_BYTES): P
  * Reads and checks a plugin's manifest. A plugin without an ID, which hasn't been published yet, gets one that is
  * derived from the manifest's path.
  */
-export async function loadManifest(path: string): Promise<{ manifest: PluginManifest; warnings: string[] }> {
-  const text = await readTextFile(path, MAX_MANIFEST_BYTES).catch((error) => {
-    throw error instanceof PluginFileError ? error : new PluginFileError(t('Couldn’t read {path}', { path }))
+export async function loadManifest(
+  manifestPath: string,
+): Promise<{ manifest: PluginManifest; warnings: string[] }> {
+  const text = await readTextFile(manifestPath, MAX_MANIFEST_BYTES).catch((error) => {
+    throw error instanceof PluginFileError
+      ? error
+      : new PluginFileError(t('Couldn’t read {path}', { path: manifestPath }))
   })
   let raw: unknown
   try {
@@ -63,22 +67,25 @@ export async function loadManifest(path: string): Promise<{ manifest: PluginMani
   if ('errors' in parsed)
     throw new PluginFileError(`${t('The manifest has errors:')}\n${parsed.errors.join('\n')}`)
   const { manifest, warnings } = parsed
-  return { manifest: manifest.id ? manifest : { ...manifest, id: createDevelopmentPluginId(path) }, warnings }
+  return {
+    manifest: manifest.id ? manifest : { ...manifest, id: createDevelopmentPluginId(manifestPath) },
+    warnings,
+  }
 }
 
 const uiFiles = ({ ui }: PluginManifest): [key: string, file: string][] =>
   ui === undefined ? [] : typeof ui === 'string' ? [['', ui]] : Object.entries(ui)
 
 /** Lists the files that are read when a plugin runs, relative to its manifest. */
-export const watchedFiles = (manifest: PluginManifest): string[] => [
+export const listFilesToWatch = (manifest: PluginManifest): string[] => [
   'manifest.json',
   manifest.main,
   ...uiFiles(manifest).map(([, file]) => file),
 ]
 
-export async function readBundle(path: string): Promise<PluginBundle> {
-  const { manifest } = await loadManifest(path)
-  const read = async (file: string) => readTextFile(await resolveInFolder(dirname(path), file))
+export async function readBundle(manifestPath: string): Promise<PluginBundle> {
+  const { manifest } = await loadManifest(manifestPath)
+  const read = async (file: string) => readTextFile(await resolveInFolder(dirname(manifestPath), file))
   const ui: Record<string, string> = {}
   for (const [key, file] of uiFiles(manifest)) ui[key] = await read(file)
   return { manifest, code: await read(manifest.main), ui }

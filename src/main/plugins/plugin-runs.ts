@@ -25,7 +25,7 @@ export class PluginRuns {
   #runs = new Map<string, Run>()
   #followed = new WeakSet<View>()
 
-  begin(owner: View, input: Record<string, unknown>): Run {
+  registerOrUpdateRun(owner: View, input: Record<string, unknown>): Run {
     const { runId: id, dev } = input
     if (typeof id !== 'string' || !RUN_ID.test(id))
       throw new Error('plugins: a run id is lower-case letters, digits and hyphens')
@@ -55,12 +55,12 @@ export class PluginRuns {
     view.on('destroyed', endAll)
   }
 
-  openUi(owner: View, input: Record<string, unknown>): string {
+  storeUiHtml(owner: View, input: Record<string, unknown>): string {
     const { html } = input
     if (typeof html !== 'string') throw new Error('plugins:open-ui: no html')
     if (Buffer.byteLength(html) > MAX_UI_HTML_BYTES)
       throw new Error('plugins:open-ui: the UI is larger than 20 MB')
-    const run = this.begin(owner, input)
+    const run = this.registerOrUpdateRun(owner, input)
     run.html = html
     return run.id
   }
@@ -80,8 +80,8 @@ export class PluginRuns {
     return run?.owner === owner ? run : null
   }
 
-  requireRunOf(owner: View, id: unknown): Run {
-    const run = this.#findRunOf(owner, id)
+  requireRunOf(owner: View, runId: unknown): Run {
+    const run = this.#findRunOf(owner, runId)
     if (!run) throw new Error("plugins: this plugin run isn't registered (plugins:begin-run)")
     return run
   }

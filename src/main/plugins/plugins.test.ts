@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TemplateId } from '../../shared/plugins/plugin-calls.ts'
 import { ClientStorage } from './client-storage.ts'
 import { DevelopmentPlugins } from './development.ts'
-import { templateFiles } from './templates.ts'
+import { createPluginFiles } from './templates.ts'
 
 let folder: string
 beforeEach(() => {
@@ -24,7 +24,7 @@ const TEMPLATES: TemplateId[] = ['default', 'run-once', 'custom-ui', 'inspect', 
 
 test.each(TEMPLATES)('the template %s creates a complete plugin', async (template) => {
   const plugins = new DevelopmentPlugins(folder)
-  const { plugin, manifest, warnings } = await plugins.add(write(templateFiles(template, 'Mine')))
+  const { plugin, manifest, warnings } = await plugins.add(write(createPluginFiles(template, 'Mine')))
   expect([plugin.name, manifest.id.length, warnings]).toEqual(['Mine', 19, []])
   const { code } = await plugins.read(plugin.id)
   expect(() => new Function(code)).not.toThrow()
@@ -36,7 +36,7 @@ test('rejects plugin files outside the plugin’s folder', async () => {
   writeFileSync(join(folder, 'secret'), 'secret')
   const plugins = new DevelopmentPlugins(folder)
   const add = (main: string) => {
-    const files = templateFiles('default', 'Mine')
+    const files = createPluginFiles('default', 'Mine')
     const manifest = { ...JSON.parse(files['manifest.json']!), main }
     return plugins.add(write({ 'manifest.json': JSON.stringify(manifest) }))
   }

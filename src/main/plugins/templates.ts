@@ -147,15 +147,15 @@ vuzir.codegen.on('generate', ({ node }) => {
 const newPluginId = () => String(randomInt(1e9, 1e10)) + String(randomInt(1e8, 1e9))
 
 /** Returns the files of a new plugin, which can be run without changes. */
-export function templateFiles(
+export function createPluginFiles(
   template: TemplateId,
-  name: string,
-  id: string = newPluginId(),
+  pluginName: string,
+  pluginId: string = newPluginId(),
 ): Record<string, string> {
   const { editor, manifest: more, code, ui } = TEMPLATES[template]
   const manifest = {
-    name,
-    id,
+    name: pluginName,
+    id: pluginId,
     api: '1.0.0',
     main: 'code.js',
     ...(ui && { ui: 'ui.html' }),

@@ -27,15 +27,15 @@ export class PluginWatcher {
     this.#quietMs = quietMs
   }
 
-  watch(id: string, manifestPath: string, files: readonly string[]): void {
+  watch(pluginId: string, manifestPath: string, files: readonly string[]): void {
     const paths = files.map((file) => join(dirname(manifestPath), file))
     const key = paths.join('\n')
-    if (this.#watched.get(id)?.files === key) return
-    this.unwatch(id)
+    if (this.#watched.get(pluginId)?.files === key) return
+    this.unwatch(pluginId)
     const watched: Watched = { files: key, watchers: [] }
     const poke = () => {
       clearTimeout(watched.timer)
-      watched.timer = setTimeout(() => this.#changed(id), this.#quietMs)
+      watched.timer = setTimeout(() => this.#changed(pluginId), this.#quietMs)
     }
     // Watch the folders instead of the files, because text editors replace a file when they save it.
     for (const folder of new Set(paths.map(dirname))) {
@@ -50,14 +50,14 @@ export class PluginWatcher {
         // the folder no longer exists
       }
     }
-    this.#watched.set(id, watched)
+    this.#watched.set(pluginId, watched)
   }
 
-  unwatch(id: string): void {
-    const watched = this.#watched.get(id)
+  unwatch(pluginId: string): void {
+    const watched = this.#watched.get(pluginId)
     clearTimeout(watched?.timer)
     for (const watcher of watched?.watchers ?? []) watcher.close()
-    this.#watched.delete(id)
+    this.#watched.delete(pluginId)
   }
 
   /** Stops watching all plugins except those with the given IDs. */

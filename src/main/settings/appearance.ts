@@ -43,29 +43,29 @@ export class Appearance {
     return [preference, resolved, contrast ? 'contrast' : '', underlineLinks ? 'underline' : ''].join(':')
   }
 
-  setTheme(next: unknown): ThemeState {
-    this.#preference = next === 'light' || next === 'dark' ? next : 'system'
+  setTheme(newTheme: unknown): ThemeState {
+    this.#preference = newTheme === 'light' || newTheme === 'dark' ? newTheme : 'system'
     this.#settings.update({ theme: this.#preference === 'system' ? undefined : this.#preference })
-    return this.themeChanged()
+    return this.notifyIfThemeChanged()
   }
 
-  setContrast(on: boolean): ThemeState {
-    this.#contrast = on
-    this.#settings.update({ contrast: on })
-    return this.themeChanged()
+  setHighContrast(enabled: boolean): ThemeState {
+    this.#contrast = enabled
+    this.#settings.update({ contrast: enabled })
+    return this.notifyIfThemeChanged()
   }
 
   setUnderlineLinks(on: boolean): ThemeState {
     this.#underlineLinks = on
     this.#settings.update({ underlineLinks: on || undefined })
-    return this.themeChanged()
+    return this.notifyIfThemeChanged()
   }
 
   /**
    * Notifies listeners if the theme has changed since the last notification. Call this after anything that may affect
    * the theme.
    */
-  themeChanged(): ThemeState {
+  notifyIfThemeChanged(): ThemeState {
     const state = this.theme()
     const key = this.encodedTheme()
     if (key === this.#sent) return state
@@ -91,8 +91,8 @@ export class Appearance {
     setLocale(next)
   }
 
-  async setLocale(wanted: unknown): Promise<Locale> {
-    const next = parseLocale(wanted)
+  async setLocale(newLocale: unknown): Promise<Locale> {
+    const next = parseLocale(newLocale)
     if (next === getLocale()) return next
     await this.#applyLocale(next)
     this.#settings.update({ locale: next === 'tr' ? 'tr' : undefined })
@@ -108,8 +108,8 @@ export class Appearance {
     return this.#stop
   }
 
-  setScale(next: number): number {
-    const stop = isZoomStop(next) ? next : DEFAULT_ZOOM_STOP
+  setScale(percent: number): number {
+    const stop = isZoomStop(percent) ? percent : DEFAULT_ZOOM_STOP
     if (stop === this.#stop) return stop
     this.#stop = stop
     this.#settings.update({ zoomStop: stop })
@@ -121,7 +121,7 @@ export class Appearance {
     return this.setScale(ZOOM_STOPS[ZOOM_STOPS.indexOf(this.#stop) + step] ?? this.#stop)
   }
 
-  graphicsBackend(): GraphicsBackend {
+  resolveGraphicsBackend(): GraphicsBackend {
     const { graphicsBackend = 'default' } = this.#settings.read()
     // Nothing is drawn with WebGPU yet. The setting is kept for when that is possible.
     return graphicsBackend === 'webgpu' ? 'default' : graphicsBackend
@@ -129,7 +129,7 @@ export class Appearance {
 
   /** Returns the URL parameter that tells an editor page which graphics backend to use. */
   backendQuery(): string {
-    const backend = this.graphicsBackend()
+    const backend = this.resolveGraphicsBackend()
     return backend === 'default' ? '' : `&gfx=${backend}`
   }
 }

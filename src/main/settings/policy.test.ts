@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import {
+  createProxyEnv,
   describePolicy,
   isOriginAllowed,
-  mergePolicy,
+  mergePolicySources,
   parsePlistJson,
   parseRegQuery,
   readPolicy,
-  storeProxyEnv,
 } from './policy.ts'
 
 const registry = (...lines: string[]) =>
@@ -66,9 +66,9 @@ test.each([
 })
 
 test('warns about an unusable proxy without revealing its password', () => {
-  const policy = (ProxyUrl: string) => mergePolicy([{ source: 'user', values: { ProxyUrl } }])
-  expect(storeProxyEnv(policy('DIRECT://'))).toEqual({ env: {}, warning: null })
-  expect(storeProxyEnv(policy('http://p:1')).env.HTTPS_PROXY).toBe('http://p:1')
+  const policy = (ProxyUrl: string) => mergePolicySources([{ source: 'user', values: { ProxyUrl } }])
+  expect(createProxyEnv(policy('DIRECT://'))).toEqual({ env: {}, warning: null })
+  expect(createProxyEnv(policy('http://p:1')).env.HTTPS_PROXY).toBe('http://p:1')
   const socks = policy('socks5://ann:secret@p:1')
-  expect(storeProxyEnv(socks).warning + describePolicy(socks)).not.toContain('secret')
+  expect(createProxyEnv(socks).warning + describePolicy(socks)).not.toContain('secret')
 })

@@ -4,11 +4,11 @@ import { spawn } from 'node:child_process'
 const MAC_DOMAIN = 'design.mirelo.desktop'
 const WIN_KEY = 'Software\\Policies\\Mirelo'
 
-type Key = 'DisableUpdater' | 'AllowedOriginHosts' | 'ProxyUrl'
-type Values = { DisableUpdater?: boolean; AllowedOriginHosts?: string[]; ProxyUrl?: string }
+type PolicyKey = 'DisableUpdater' | 'AllowedOriginHosts' | 'ProxyUrl'
+type PolicyValues = { DisableUpdater?: boolean; AllowedOriginHosts?: string[]; ProxyUrl?: string }
 export interface PolicySource {
   source: string
-  values: Values
+  values: PolicyValues
 }
 
 export interface DesktopPolicy {
@@ -16,7 +16,7 @@ export interface DesktopPolicy {
   /** The cloud services that users may sign in to; empty to allow any */
   allowedOriginHosts: string[]
   proxyUrl: string | null
-  sources: Partial<Record<Key, string>>
+  sources: Partial<Record<PolicyKey, string>>
 }
 
 /** Runs a command and returns its output, or an empty text if it fails. */
@@ -48,7 +48,7 @@ function parseBoolean(value: unknown): boolean | undefined {
   return ['0', 'false', 'no'].includes(text) ? false : undefined
 }
 
-export function parsePlistJson(json: string): Values {
+export function parsePlistJson(json: string): PolicyValues {
   let given: Record<string, unknown>
   try {
     given = JSON.parse(json)
@@ -56,7 +56,7 @@ export function parsePlistJson(json: string): Values {
     return {}
   }
   if (typeof given !== 'object' || given === null || Array.isArray(given)) return {}
-  const values: Values = {}
+  const values: PolicyValues = {}
   const disabled = parseBoolean(given.DisableUpdater)
   if (disabled !== undefined) values.DisableUpdater = disabled
   const hosts = given.AllowedOriginHosts
@@ -66,8 +66,8 @@ export function parsePlistJson(json: string): Values {
   return values
 }
 
-export function parseRegQuery(output: string): Values {
-  const values: Values = {}
+export function parseRegQuery(output: string): PolicyValues {
+  const values: PolicyValues = {}
   for (const line of output.split(/\r?\n/)) {
     const match = /^\s+(\S.*?) {4}(REG_\w+)(?: {4}(.*))?$/.exec(line)
     if (!match) continue
@@ -94,10 +94,10 @@ export function parseRegQuery(output: string): Values {
 }
 
 /** Combines the policies of several sources. For each setting, the first source that defines it has priority. */
-export function mergePolicy(list: PolicySource[]): DesktopPolicy {
+export function mergePolicySources(sourcesByPriority: PolicySource[]): DesktopPolicy {
   const sources: DesktopPolicy['sources'] = {}
-  const first = <K extends Key>(key: K): Values[K] => {
-    const found = list.find(({ values }) => values[key] !== undefined)
+  const first = <K extends PolicyKey>(key: K): PolicyValues[K] => {
+    const found = sourcesByPriority.find(({ values }) => values[key] !== undefined)
     if (found) sources[key] = found.source
     return found?.values[key]
   }
@@ -126,7 +126,7 @@ export async function readPolicy(platform: string, exec: RunCommand): Promise<De
       sources.push(output.then((text) => ({ source: root, values: parseRegQuery(text) })))
     }
   }
-  return mergePolicy(await Promise.all(sources))
+  return mergePolicySources(await Promise.all(sources))
 }
 
 export interface ProxyEnv {
@@ -135,7 +135,7 @@ export interface ProxyEnv {
 }
 
 /** Returns the environment variables with which the store process sends its requests through the proxy. */
-export function storeProxyEnv(policy: DesktopPolicy): ProxyEnv {
+export function createProxyEnv(policy: DesktopPolicy): ProxyEnv {
   const address = (policy.proxyUrl ?? '').trim()
   if (address === '' || address.toLowerCase() === 'direct://') return { env: {}, warning: null }
   if (!/^https?:\/\/[^\s;=]+$/i.test(address)) {
@@ -170,8 +170,12 @@ export function isOriginAllowed(origin: string, patterns: string[]): boolean {
   })
 }
 
-export function chooseAllowedServer(requested: string | undefined, policy: DesktopPolicy, byDefault: string) {
-  const fallback = byDefault.replace(/\/+$/, '')
+export function chooseAllowedServer(
+  requested: string | undefined,
+  policy: DesktopPolicy,
+  defaultServer: string,
+) {
+  const fallback = defaultServer.replace(/\/+$/, '')
   const wanted = (requested ?? '').trim().replace(/\/+$/, '')
   if (!wanted) return { server: fallback, ignored: null }
   const allowed = policy.allowedOriginHosts.length === 0 || isOriginAllowed(wanted, policy.allowedOriginHosts)
@@ -184,7 +188,7 @@ export function describePolicy({
   proxyUrl,
   sources,
 }: DesktopPolicy): string {
-  const from = (key: Key) => (sources[key] ? ` (${sources[key]})` : '')
+  const from = (key: PolicyKey) => (sources[key] ? ` (${sources[key]})` : '')
   return (
     `[policy] DisableUpdater=${disableUpdater}${from('DisableUpdater')} ` +
     `AllowedOriginHosts=[${allowedOriginHosts.join(', ')}]${from('AllowedOriginHosts')} ` +

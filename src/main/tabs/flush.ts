@@ -51,16 +51,16 @@ export function requestFlush(
 /** Handles a page's response to `requestFlush`. Responses from any other page are ignored. */
 export function handleFlushResponse(
   sender: View,
-  answer: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },
+  response: { reqId?: unknown; ok?: unknown; error?: unknown; works?: unknown },
 ) {
-  const request = pending.get(Number(answer?.reqId))
+  const request = pending.get(Number(response?.reqId))
   if (request?.view !== sender) return
-  if (answer.works === true) {
+  if (response.works === true) {
     request.works = true
     return
   }
-  if (answer.ok === true) return request.settle({ ok: true })
+  if (response.ok === true) return request.settle({ ok: true })
   const error =
-    typeof answer.error === 'string' && answer.error ? answer.error : t('The file couldn’t be saved.')
+    typeof response.error === 'string' && response.error ? response.error : t('The file couldn’t be saved.')
   request.settle({ ok: false, error })
 }

@@ -5,9 +5,9 @@ import { t } from '../../shared/i18n/index.ts'
 import { GROUP_COLOR_NAMES, GROUP_COLORS, HOME_TAB_ID } from '../../shared/tabs.ts'
 import { sendEventToPages } from '../calls.ts'
 import type { MenuItem } from '../platform/types.ts'
-import { listRecentlyClosed, reopenClosed } from './open-tabs.ts'
-import { groupsOf, isPageTab, newTabId, splitPartner, type TabGroup, type TabRecord } from './state.ts'
-import { displayTitle, type TabManager } from './tab-manager.ts'
+import { listRecentlyClosed, reopenClosedTab } from './open-tabs.ts'
+import { findSplitPartner, groupsOf, isPageTab, newTabId, type TabGroup, type TabRecord } from './state.ts'
+import { getDisplayTitle, type TabManager } from './tab-manager.ts'
 
 const SEPARATOR: MenuItem = { type: 'separator' }
 const groupLabel = (group: TabGroup) => group.name || t('Group {number}', { number: group.number })
@@ -24,10 +24,10 @@ const canSplit = (tab: TabRecord, front: TabRecord | undefined) =>
 /** Creates menu entries, and stores by entry id which function each one runs. */
 class MenuActions {
   readonly actionsById = new Map<string, () => void>()
-  item(label: string, run: () => void, more: MenuItem = {}): MenuItem {
+  createItem(label: string, onSelect: () => void, options: MenuItem = {}): MenuItem {
     const id = String(this.actionsById.size)
-    this.actionsById.set(id, run)
-    return { id, label, ...more }
+    this.actionsById.set(id, onSelect)
+    return { id, label, ...options }
   }
 }
 
@@ -35,9 +35,14 @@ class MenuActions {
  * Shows a menu, and runs the function of the chosen entry. `x` and `y` are in CSS pixels of the tab strip, which may be
  * zoomed.
  */
-async function showMenu(tabs: TabManager, build: (actions: MenuActions) => MenuItem[], x: number, y: number) {
+async function showMenu(
+  tabs: TabManager,
+  buildItems: (actions: MenuActions) => MenuItem[],
+  x: number,
+  y: number,
+) {
   const actions = new MenuActions()
-  const items = build(actions)
+  const items = buildItems(actions)
   if (items.length === 0) return
   tabs.ctl.preview.hide()
   const { zoom } = tabs.needs.look
@@ -47,34 +52,34 @@ async function showMenu(tabs: TabManager, build: (actions: MenuActions) => MenuI
 }
 
 export const showTabMenu = (tabs: TabManager, tabId: string, x: number, y: number) =>
-  showMenu(tabs, (actions) => tabMenuItems(tabs, actions, tabId), x, y)
+  showMenu(tabs, (actions) => createTabMenuItems(tabs, actions, tabId), x, y)
 
-function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): MenuItem[] {
+function createTabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): MenuItem[] {
   const copyLink: MenuItem = { label: t('Copy Link'), accelerator: 'CmdOrCtrl+L', enabled: false }
   if (tabId === HOME_TAB_ID) {
-    return [copyLink, SEPARATOR, actions.item(t('Reload'), () => tabs.home.reload())]
+    return [copyLink, SEPARATOR, actions.createItem(t('Reload'), () => tabs.home.reload())]
   }
   const tab = tabs.tab(tabId)
   if (!tab) return []
   const loaded = tabs.loadedTabs.has(tabId)
-  const reload = actions.item(t('Reload'), () => void tabs.saver.reload(tabId), { enabled: loaded })
-  const close = actions.item(t('Close'), () => void tabs.saver.close([tabId]))
+  const reload = actions.createItem(t('Reload'), () => void tabs.saver.reload(tabId), { enabled: loaded })
+  const close = actions.createItem(t('Close'), () => void tabs.saver.close([tabId]))
   if (isPageTab(tab)) return [reload, SEPARATOR, close]
 
   const ids = () => tabs.state.tabs.map((one) => one.id)
   const places = [
-    ...groupItems(tabs, actions, tab),
-    ...windowItems(tabs, actions, tab),
-    ...splitItems(tabs, actions, tab),
+    ...createTabGroupItems(tabs, actions, tab),
+    ...createMoveToWindowItems(tabs, actions, tab),
+    ...createSplitViewItems(tabs, actions, tab),
   ]
   return [
-    actions.item(tab.pinned ? t('Unpin') : t('Pin'), () =>
+    actions.createItem(tab.pinned ? t('Unpin') : t('Pin'), () =>
       tabs.dispatch({ type: 'pin', id: tabId, pinned: !tab.pinned }),
     ),
     copyLink,
     ...(tab.kind === 'file'
       ? [
-          actions.item(t('Rename File'), () => renameFile(tabs, tabId), {
+          actions.createItem(t('Rename File'), () => startRenamingFile(tabs, tabId), {
             enabled: loaded && tab.status === 'ready',
           }),
         ]
@@ -84,15 +89,19 @@ function tabMenuItems(tabs: TabManager, actions: MenuActions, tabId: string): Me
     ...places,
     ...(places.length > 0 ? [SEPARATOR] : []),
     close,
-    actions.item(t('Close Other Tabs'), () => void tabs.saver.close(ids().filter((id) => id !== tabId)), {
-      enabled: tabs.state.tabs.length > 1,
-    }),
-    actions.item(t('Close All Tabs'), () => void tabs.saver.close(ids())),
+    actions.createItem(
+      t('Close Other Tabs'),
+      () => void tabs.saver.close(ids().filter((id) => id !== tabId)),
+      {
+        enabled: tabs.state.tabs.length > 1,
+      },
+    ),
+    actions.createItem(t('Close All Tabs'), () => void tabs.saver.close(ids())),
   ]
 }
 
 /** Brings a tab to the front, and lets the user rename its file in the editor's title. */
-function renameFile(tabs: TabManager, tabId: string) {
+function startRenamingFile(tabs: TabManager, tabId: string) {
   const shown = tabs.shownTabId === tabId
   tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() })
   const view = tabs.loadedTabs.get(tabId)?.view
@@ -105,11 +114,13 @@ function renameFile(tabs: TabManager, tabId: string) {
   })
 }
 
-function groupItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
+function createTabGroupItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
   if (tab.pinned) return []
   if (tab.groupId) {
     return [
-      actions.item(t('Remove from Tab Group'), () => tabs.dispatch({ type: 'group-remove', ids: [tab.id] })),
+      actions.createItem(t('Remove from Tab Group'), () =>
+        tabs.dispatch({ type: 'group-remove', ids: [tab.id] }),
+      ),
     ]
   }
   const add = (groupId: string) => tabs.dispatch({ type: 'group-add', ids: [tab.id], groupId })
@@ -118,42 +129,44 @@ function groupItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): Men
     {
       label: t('Add to Tab Group'),
       submenu: [
-        actions.item(t('New Tab Group'), () => add(newTabId())),
+        actions.createItem(t('New Tab Group'), () => add(newTabId())),
         ...(groups.length > 0 ? [SEPARATOR] : []),
-        ...groups.map((group) => actions.item(groupLabel(group), () => add(group.id))),
+        ...groups.map((group) => actions.createItem(groupLabel(group), () => add(group.id))),
       ],
     },
   ]
 }
 
-function windowItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
+function createMoveToWindowItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
   if (tab.splitWith) return []
   const others = [...tabs.needs.windows.controllers.values()].filter((window) => window !== tabs.ctl)
   if (others.length === 0) {
-    return [actions.item(t('Move to New Window'), () => void tabs.moveToWindow(tab.id))]
+    return [actions.createItem(t('Move to New Window'), () => void tabs.moveToWindow(tab.id))]
   }
   return [
     {
       label: t('Move to Another Window'),
       submenu: [
-        actions.item(t('New Window'), () => void tabs.moveToWindow(tab.id)),
+        actions.createItem(t('New Window'), () => void tabs.moveToWindow(tab.id)),
         SEPARATOR,
         ...others.map((window) =>
-          actions.item(window.tabs.windowLabel(), () => void tabs.moveToWindow(tab.id, window)),
+          actions.createItem(window.tabs.windowLabel(), () => void tabs.moveToWindow(tab.id, window)),
         ),
       ],
     },
   ]
 }
 
-function splitItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
-  if (splitPartner(tabs.state, tab.id)) {
-    return [actions.item(t('Separate Tabs'), () => tabs.dispatch({ type: 'unsplit', id: tab.id }))]
+function createSplitViewItems(tabs: TabManager, actions: MenuActions, tab: TabRecord): MenuItem[] {
+  if (findSplitPartner(tabs.state, tab.id)) {
+    return [actions.createItem(t('Separate Tabs'), () => tabs.dispatch({ type: 'unsplit', id: tab.id }))]
   }
   const { front } = tabs
   if (!front || !canSplit(tab, front)) return []
   return [
-    actions.item(t('Open in Split Tab'), () => tabs.dispatch({ type: 'split', id: front.id, with: tab.id })),
+    actions.createItem(t('Open in Split Tab'), () =>
+      tabs.dispatch({ type: 'split', id: front.id, with: tab.id }),
+    ),
   ]
 }
 
@@ -165,13 +178,13 @@ export const showGroupMenu = (tabs: TabManager, groupId: string, x: number, y: n
       if (!group) return []
       const members = () => tabs.state.tabs.filter((tab) => tab.groupId === groupId).map((tab) => tab.id)
       return [
-        actions.item(t('Edit group name'), () =>
+        actions.createItem(t('Edit group name'), () =>
           sendEventToPages([tabs.ctl.tabbar], tabCalls, 'onEditGroup', { groupId }),
         ),
         {
           label: t('Group color'),
           submenu: GROUP_COLORS.map((color) =>
-            actions.item(
+            actions.createItem(
               t(GROUP_COLOR_NAMES[color]),
               () => tabs.dispatch({ type: 'group-set', groupId, color }),
               { type: 'radio', checked: group.color === color },
@@ -179,8 +192,8 @@ export const showGroupMenu = (tabs: TabManager, groupId: string, x: number, y: n
           ),
         },
         SEPARATOR,
-        actions.item(t('Ungroup'), () => tabs.dispatch({ type: 'ungroup', groupId })),
-        actions.item(t('Delete group'), () => void tabs.saver.close(members())),
+        actions.createItem(t('Ungroup'), () => tabs.dispatch({ type: 'ungroup', groupId })),
+        actions.createItem(t('Delete group'), () => void tabs.saver.close(members())),
       ]
     },
     x,
@@ -188,9 +201,9 @@ export const showGroupMenu = (tabs: TabManager, groupId: string, x: number, y: n
   )
 
 export const showTabListMenu = (tabs: TabManager, x: number, y: number) =>
-  showMenu(tabs, (actions) => tabListItems(tabs, actions), x, y)
+  showMenu(tabs, (actions) => createTabListItems(tabs, actions), x, y)
 
-function tabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
+function createTabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
   const { tabs: own, active } = tabs.state
   const closed = listRecentlyClosed(tabs)
   if (own.length === 0 && tabs.state.closed.length === 0) {
@@ -204,16 +217,19 @@ function tabListItems(tabs: TabManager, actions: MenuActions): MenuItem[] {
   if (own.length > 0) heading(t('Tabs in this window'))
   for (const tab of own) {
     const show = () => tabs.dispatch({ type: 'activate', id: tab.id, at: Date.now() })
-    items.push(actions.item(displayTitle(tab), show, { type: 'checkbox', checked: tab.id === active }))
+    items.push(
+      actions.createItem(getDisplayTitle(tab), show, { type: 'checkbox', checked: tab.id === active }),
+    )
   }
   ;[...tabs.needs.windows.controllers.values()].forEach((window, index) => {
     if (window === tabs.ctl || window.tabs.state.tabs.length === 0) return
     heading(t('Tabs in window {windowIndex}', { windowIndex: index + 1 }))
     for (const tab of window.tabs.state.tabs) {
-      items.push(actions.item(displayTitle(tab), () => window.tabs.bringForward(tab.id)))
+      items.push(actions.createItem(getDisplayTitle(tab), () => window.tabs.bringForward(tab.id)))
     }
   })
   if (closed.length > 0) heading(t('Recently closed tabs'))
-  for (const tab of closed) items.push(actions.item(displayTitle(tab), () => void reopenClosed(tabs, tab)))
+  for (const tab of closed)
+    items.push(actions.createItem(getDisplayTitle(tab), () => void reopenClosedTab(tabs, tab)))
   return items
 }

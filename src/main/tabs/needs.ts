@@ -18,7 +18,7 @@ export interface TabWindow {
   /** Position and size of the window when it was last neither maximised, minimised nor in full screen. */
   readonly bounds: { x?: number; y?: number; width: number; height: number }
   contentBounds(): Rect
-  keepAlive(view: View, title: () => string): void
+  reloadOnCrash(view: View, title: () => string): void
   /** Saves the changed session of the window, from which the next launch restores it. */
   persist(): void
   requestClose(): Promise<void>
@@ -27,7 +27,7 @@ export interface TabWindow {
 /** All windows that are open. */
 export interface TabWindows {
   readonly controllers: ReadonlyMap<string, TabWindow>
-  newWindow(from?: TabWindow): TabWindow
+  openNewWindow(from?: TabWindow): TabWindow
   /**
    * Updates menus after a change: the list of recently closed tabs ("history"), or the commands that the front page
    * offers.

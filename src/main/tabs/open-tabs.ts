@@ -2,7 +2,7 @@
 import type { OpenedTab } from '../../shared/bridge.ts'
 import type { LinkedPosition } from '../../shared/shared-link.ts'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
-import { type ClosedTab, isSameTab } from './state.ts'
+import { type ClosedTab, haveSameContent } from './state.ts'
 import type { TabManager } from './tab-manager.ts'
 
 const MAX_REOPEN_TRIES = 20
@@ -31,7 +31,7 @@ export function openFile(
   replacedTabId?: string,
 ): OpenedTab {
   const { fileKey, title, background = false, place, unasked = false } = request
-  const other = tabs.elsewhere(fileKey)
+  const other = tabs.findInOtherWindow(fileKey)
   if (other) {
     if (replacedTabId && tabs.tab(replacedTabId)?.kind === 'new-tab')
       tabs.dispatch({ type: 'close', ids: [replacedTabId] })
@@ -40,7 +40,7 @@ export function openFile(
     if (place) other.tabs.land(other.tab.id, place)
     return { tabId: other.tab.id, existing: true }
   }
-  const find = () => tabs.state.tabs.find((tab) => isSameTab(tab, { kind: 'file', fileKey }))
+  const find = () => tabs.state.tabs.find((tab) => haveSameContent(tab, { kind: 'file', fileKey }))
   const existing = find() !== undefined
   tabs.openRequest = { at: requestedAt, fileKey }
   tabs.dispatch({ type: 'open', fileKey, title, background, replace: replacedTabId, at: Date.now() })
@@ -53,13 +53,13 @@ export function openFile(
 
 export function openPrototype(
   tabs: TabManager,
-  r: { fileKey: string; pageId: string; startNodeId?: string; title?: string },
+  request: { fileKey: string; pageId: string; startNodeId?: string; title?: string },
 ): OpenedTab {
-  const wanted = { kind: 'prototype', ...r } as const
-  const find = () => tabs.state.tabs.find((tab) => isSameTab(tab, wanted))
+  const wanted = { kind: 'prototype', ...request } as const
+  const find = () => tabs.state.tabs.find((tab) => haveSameContent(tab, wanted))
   const existing = find() !== undefined
-  const file = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === r.fileKey)
-  tabs.dispatch({ type: 'open', ...wanted, title: r.title ?? file?.title, at: Date.now() })
+  const file = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === request.fileKey)
+  tabs.dispatch({ type: 'open', ...wanted, title: request.title ?? file?.title, at: Date.now() })
   return { tabId: find()?.id ?? HOME_TAB_ID, existing }
 }
 
@@ -84,7 +84,7 @@ export async function createAndOpenFile(
 
 /** Returns the closed tabs that menus offer to reopen. Files that another window has open by now are left out. */
 export const listRecentlyClosed = (tabs: TabManager | undefined): ClosedTab[] =>
-  tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.elsewhere(fileKey)) ?? []
+  tabs?.state.closed.filter(({ kind, fileKey }) => kind !== 'file' || !tabs.findInOtherWindow(fileKey)) ?? []
 
 const lastReopen = new WeakMap<TabManager, Promise<void>>()
 
@@ -92,8 +92,8 @@ const lastReopen = new WeakMap<TabManager, Promise<void>>()
  * Reopens the most recently closed tab whose file still exists. Repeated calls run one after another, so that each
  * reopens a different tab.
  */
-export function reopenLastClosed(tabs: TabManager): Promise<void> {
-  const next = (lastReopen.get(tabs) ?? Promise.resolve()).then(() => reopenNow(tabs))
+export function reopenLastClosedTab(tabs: TabManager): Promise<void> {
+  const next = (lastReopen.get(tabs) ?? Promise.resolve()).then(() => reopenNewestClosedTab(tabs))
   lastReopen.set(
     tabs,
     next.catch(() => {}),
@@ -101,7 +101,7 @@ export function reopenLastClosed(tabs: TabManager): Promise<void> {
   return next
 }
 
-async function reopenNow(tabs: TabManager) {
+async function reopenNewestClosedTab(tabs: TabManager) {
   for (let tries = 0; tries < MAX_REOPEN_TRIES; tries++) {
     const newest = tabs.state.closed[0]
     if (!newest) return
@@ -110,22 +110,22 @@ async function reopenNow(tabs: TabManager) {
       continue
     }
     if (newest !== tabs.state.closed[0]) return
-    if (showInOtherWindow(tabs, newest)) return
+    if (showIfOpenInOtherWindow(tabs, newest)) return
     return tabs.dispatch({ type: 'reopen', at: Date.now() })
   }
 }
 
-function showInOtherWindow(tabs: TabManager, closed: ClosedTab): boolean {
-  const other = closed.kind === 'file' ? tabs.elsewhere(closed.fileKey) : undefined
+function showIfOpenInOtherWindow(tabs: TabManager, closedTab: ClosedTab): boolean {
+  const other = closedTab.kind === 'file' ? tabs.findInOtherWindow(closedTab.fileKey) : undefined
   if (!other) return false
-  tabs.dispatch({ type: 'forget-closed', fileKey: closed.fileKey })
+  tabs.dispatch({ type: 'forget-closed', fileKey: closedTab.fileKey })
   other.tabs.bringForward(other.tab.id)
   return true
 }
 
-export async function reopenClosed(tabs: TabManager, closed: ClosedTab) {
-  if (closed.fileKey && (await tabs.files.state(closed.fileKey)) === 'gone') {
-    return tabs.dispatch({ type: 'drop-file', fileKey: closed.fileKey })
+export async function reopenClosedTab(tabs: TabManager, closedTab: ClosedTab) {
+  if (closedTab.fileKey && (await tabs.files.state(closedTab.fileKey)) === 'gone') {
+    return tabs.dispatch({ type: 'drop-file', fileKey: closedTab.fileKey })
   }
-  if (!showInOtherWindow(tabs, closed)) tabs.dispatch({ type: 'open', ...closed, at: Date.now() })
+  if (!showIfOpenInOtherWindow(tabs, closedTab)) tabs.dispatch({ type: 'open', ...closedTab, at: Date.now() })
 }

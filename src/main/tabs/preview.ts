@@ -6,7 +6,7 @@ import type { View } from '../platform/types.ts'
 import type { TabNeeds, TabWindow } from './needs.ts'
 import { isPageTab } from './state.ts'
 import type { TabManager } from './tab-manager.ts'
-import { displayTitle } from './tab-manager.ts'
+import { getDisplayTitle } from './tab-manager.ts'
 
 /** Size of the preview card's view in CSS pixels, with space for the card's shadow. */
 const PREVIEW_SIZE = { width: 260, height: 260 }
@@ -33,7 +33,7 @@ async function buildPreviewCard(
   const memory: TabPreviewCard['memory'] =
     mb !== null ? { kind: 'usage', mb } : freed !== undefined ? { kind: 'freed', mb: freed } : null
   const kind = tab.kind === 'prototype' ? 'prototype' : 'design'
-  return { tabId, title: displayTitle(tab), kind, image, time, memory, immediate }
+  return { tabId, title: getDisplayTitle(tab), kind, image, time, memory, immediate }
 }
 
 /**
@@ -56,10 +56,10 @@ export class TabPreviewView {
     this.#ctl = ctl
   }
 
-  async hover(tabId: string | null, x: number, keyboard: boolean) {
+  async handleTabHover(tabId: string | null, x: number, isKeyboardFocus: boolean) {
     const turn = ++this.#hoverCount
     if (!tabId) return this.hide()
-    const card = await buildPreviewCard(this.#ctl.tabs, tabId, keyboard || this.#shownTabId !== null)
+    const card = await buildPreviewCard(this.#ctl.tabs, tabId, isKeyboardFocus || this.#shownTabId !== null)
     if (turn !== this.#hoverCount || this.#ctl.closed) return
     if (!card) return this.hide()
     const view = this.view && !this.view.destroyed ? this.view : this.#make()

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
-import { arrangeTabs, emptyTabs, type TabRecord, type TabsState } from './state.ts'
+import { emptyTabs, normalizeTabs, type TabRecord, type TabsState } from './state.ts'
 
 const group = (id: string, number = 1) => ({ id, number, name: '', color: 'blue' as const })
 const tab = (id: string, more: Partial<TabRecord> = {}): TabRecord => ({
@@ -32,17 +32,17 @@ test('puts pinned tabs first, keeps groups and split views together and removes 
     ],
     { groups: [group('g'), group('h', 2)] },
   )
-  const tidy = arrangeTabs(mixed)
+  const tidy = normalizeTabs(mixed)
   expect(ids(tidy)).toBe('cadebf')
   expect(tidy.tabs.map((t) => t.groupId)).toEqual([undefined, 'g', 'g', 'g', undefined, undefined])
   expect(tidy.tabs.at(-1)).not.toHaveProperty('splitWith')
   expect(tidy.groups).toEqual([group('g')])
-  expect(arrangeTabs(tidy)).toBe(tidy)
+  expect(normalizeTabs(tidy)).toBe(tidy)
 })
 
 test('pinning one half ends a split view', () => {
   const pinned = state([tab('a', { splitWith: 'b' }), tab('b', { splitWith: 'a', pinned: true })])
-  expect(arrangeTabs(pinned).tabs.some((t) => t.splitWith)).toBe(false)
+  expect(normalizeTabs(pinned).tabs.some((t) => t.splitWith)).toBe(false)
 })
 
 test('opens a file next to the front tab, or at the end from Home, and never twice', () => {

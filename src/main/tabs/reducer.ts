@@ -6,14 +6,14 @@ import {
   type TabStatus,
 } from '../../shared/tabs.ts'
 import {
-  arrangeTabs,
   type ClosedTab,
   groupsOf,
-  isSameTab,
+  haveSameContent,
   MAX_CLOSED_TABS,
   MAX_GROUP_NAME,
   NEW_TAB_TITLE,
   newTabId,
+  normalizeTabs,
   prototypeFieldsOf,
   type TabRecord,
   type TabsState,
@@ -58,12 +58,12 @@ export type TabAction =
  */
 export function tabsReducer(state: TabsState, action: TabAction): TabsState {
   const next = reduce(state, action)
-  return next === state ? state : arrangeTabs(forgetReopened(next))
+  return next === state ? state : normalizeTabs(forgetReopened(next))
 }
 
 /** Removes tabs that are open again from the list of recently closed tabs. */
 function forgetReopened(state: TabsState): TabsState {
-  const closed = state.closed.filter((entry) => !state.tabs.some((tab) => isSameTab(tab, entry)))
+  const closed = state.closed.filter((entry) => !state.tabs.some((tab) => haveSameContent(tab, entry)))
   return closed.length === state.closed.length ? state : { ...state, closed }
 }
 
@@ -115,7 +115,7 @@ function reduce(state: TabsState, action: TabAction): TabsState {
     case 'move':
       return moveTab(state, action.id, action.index)
     case 'group-add':
-      return addToGroup(state, action.ids, action.groupId)
+      return addToNewOrExistingGroup(state, action.ids, action.groupId)
     case 'group-remove':
       // both halves of a split view leave the group together
       return updateTabs(state, addSplitPartners(state, action.ids), ({ groupId, ...tab }) => tab)
@@ -133,7 +133,7 @@ function reduce(state: TabsState, action: TabAction): TabsState {
       return updateTabs(state, ids, ({ groupId, ...tab }) => tab)
     }
     case 'split':
-      return splitTabs(state, action.id, action.with)
+      return createSplitView(state, action.id, action.with)
     case 'unsplit':
       return updateTabs(state, addSplitPartners(state, [action.id]), ({ splitWith, ...tab }) => tab)
   }
@@ -157,10 +157,10 @@ const setTabFields = (state: TabsState, ids: string[], fields: Partial<TabRecord
 const addSplitPartners = (state: TabsState, ids: string[]) =>
   state.tabs.filter((tab) => ids.includes(tab.id) || ids.includes(tab.splitWith ?? '')).map((tab) => tab.id)
 
-function activateTab(state: TabsState, id: string, at: number): TabsState {
+function activateTab(state: TabsState, id: string, timestamp: number): TabsState {
   if (id === HOME_TAB_ID) return state.active === HOME_TAB_ID ? state : { ...state, active: HOME_TAB_ID }
   if (!state.tabs.some((tab) => tab.id === id)) return state
-  const seen = setTabFields(state, [id], { viewedAt: at })
+  const seen = setTabFields(state, [id], { viewedAt: timestamp })
   return seen.active === id ? seen : { ...seen, active: id }
 }
 
@@ -171,7 +171,7 @@ function openTab(state: TabsState, action: Extract<TabAction, { type: 'open' }>)
   const giving = background
     ? undefined
     : state.tabs.find((tab) => tab.id === replace && tab.kind === 'new-tab')
-  const known = state.tabs.find((tab) => isSameTab(tab, wanted))
+  const known = state.tabs.find((tab) => haveSameContent(tab, wanted))
   if (known) {
     const left = giving ? removeTabs(state, [giving.id], false) : state
     return background ? left : activateTab(left, known.id, at)
@@ -197,11 +197,11 @@ function openTab(state: TabsState, action: Extract<TabAction, { type: 'open' }>)
   return background ? next : activateTab(next, tab.id, at)
 }
 
-function removeTabs(state: TabsState, ids: string[], remember: boolean): TabsState {
+function removeTabs(state: TabsState, ids: string[], addToHistory: boolean): TabsState {
   const leaving = state.tabs.filter((tab) => ids.includes(tab.id))
   if (leaving.length === 0) return state
   const tabs = state.tabs.filter((tab) => !leaving.includes(tab))
-  const history: ClosedTab[] = remember
+  const history: ClosedTab[] = addToHistory
     ? leaving
         .filter((tab) => tab.kind !== 'new-tab')
         .map((tab) => ({ kind: tab.kind, fileKey: tab.fileKey, title: tab.title, ...prototypeFieldsOf(tab) }))
@@ -213,7 +213,7 @@ function removeTabs(state: TabsState, ids: string[], remember: boolean): TabsSta
       history.length > 0 ? [...history.reverse(), ...state.closed].slice(0, MAX_CLOSED_TABS) : state.closed,
   }
   return leaving.some((tab) => tab.id === state.active)
-    ? { ...next, active: nextFrontTab(state, leaving) }
+    ? { ...next, active: findNextActiveTabId(state, leaving) }
     : next
 }
 
@@ -221,7 +221,7 @@ function removeTabs(state: TabsState, ids: string[], remember: boolean): TabsSta
  * Returns the id of the tab to show after the front tab was closed: its split partner, else the file that a prototype
  * belongs to, else the next tab to the right, else the nearest one to the left, else Home.
  */
-function nextFrontTab(state: TabsState, leaving: TabRecord[]): string {
+function findNextActiveTabId(state: TabsState, closingTabs: TabRecord[]): string {
   const index = state.tabs.findIndex((tab) => tab.id === state.active)
   const front = state.tabs[index]
   const partner = state.tabs.filter((tab) => tab.id === front?.splitWith)
@@ -231,7 +231,7 @@ function nextFrontTab(state: TabsState, leaving: TabRecord[]): string {
       : []
   const after = state.tabs.slice(index + 1)
   const before = state.tabs.slice(0, index).reverse()
-  const next = [...partner, ...shown, ...after, ...before].find((tab) => !leaving.includes(tab))
+  const next = [...partner, ...shown, ...after, ...before].find((tab) => !closingTabs.includes(tab))
   return next?.id ?? HOME_TAB_ID
 }
 
@@ -267,7 +267,7 @@ function moveTab(state: TabsState, id: string, index: number): TabsState {
   return { ...state, tabs: others.toSpliced(follows ? at + 1 : at, 0, partner) }
 }
 
-function addToGroup(state: TabsState, ids: string[], groupId: string): TabsState {
+function addToNewOrExistingGroup(state: TabsState, ids: string[], groupId: string): TabsState {
   const members = addSplitPartners(state, ids)
   if (members.length === 0) return state
   const groups = groupsOf(state)
@@ -280,12 +280,12 @@ function addToGroup(state: TabsState, ids: string[], groupId: string): TabsState
   return { ...setTabFields(state, members, { groupId }), groups: [...groups, group] }
 }
 
-function splitTabs(state: TabsState, id: string, other: string): TabsState {
-  const both = [id, other].map((one) => state.tabs.find((tab) => tab.id === one))
-  if (id === other || both.some((tab) => !tab || tab.pinned)) return state
+function createSplitView(state: TabsState, id: string, otherId: string): TabsState {
+  const both = [id, otherId].map((one) => state.tabs.find((tab) => tab.id === one))
+  if (id === otherId || both.some((tab) => !tab || tab.pinned)) return state
   const tabs = state.tabs.map((tab) => {
-    if (tab.id === id) return { ...tab, splitWith: other }
-    if (tab.id === other) return { ...tab, splitWith: id }
+    if (tab.id === id) return { ...tab, splitWith: otherId }
+    if (tab.id === otherId) return { ...tab, splitWith: id }
     return tab
   })
   return { ...state, tabs }

@@ -50,13 +50,13 @@ export class SpareEditor {
     console.warn(`[spare] the spare editor's renderer died ${this.#crashes} times in a row — not made again`)
   }
 
-  adopt(attach: TabAttach): View | null {
+  assignToTab(target: TabAttach): View | null {
     const spare = this.#spare
     if (!spare) return null
     this.#spare = null
     spare.unwatch()
     this.#crashes = 0
-    this.#host.attach(spare.view, attach)
+    this.#host.attach(spare.view, target)
     this.scheduleLoading()
     return spare.view
   }

@@ -62,10 +62,10 @@ export function prototypeFieldsOf(tab: Pick<TabRecord, 'kind' | 'pageId' | 'star
   }
 }
 
-type Identity = Pick<TabRecord, 'kind' | 'fileKey' | 'pageId' | 'startNodeId'>
+type TabIdentity = Pick<TabRecord, 'kind' | 'fileKey' | 'pageId' | 'startNodeId'>
 
 /** Whether two tabs show the same content. New-tab pages are always different from each other. */
-export const isSameTab = (a: Identity, b: Identity) =>
+export const haveSameContent = (a: TabIdentity, b: TabIdentity) =>
   a.kind !== 'new-tab' &&
   a.kind === b.kind &&
   a.fileKey === b.fileKey &&
@@ -73,10 +73,10 @@ export const isSameTab = (a: Identity, b: Identity) =>
 
 export const groupsOf = (state: TabsState): TabGroup[] => state.groups ?? []
 
-export function splitPartner(state: TabsState, id: string): TabRecord | undefined {
-  const tab = state.tabs.find((one) => one.id === id)
+export function findSplitPartner(state: TabsState, tabId: string): TabRecord | undefined {
+  const tab = state.tabs.find((one) => one.id === tabId)
   const other = tab?.splitWith && state.tabs.find((one) => one.id === tab.splitWith)
-  return other && other.splitWith === id && !other.pinned && !tab.pinned ? other : undefined
+  return other && other.splitWith === tabId && !other.pinned && !tab.pinned ? other : undefined
 }
 
 const withoutField = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRecord => {
@@ -88,11 +88,12 @@ const withoutField = <K extends keyof TabRecord>(tab: TabRecord, key: K): TabRec
  * Returns the state in a valid order: pinned tabs come first and are in no group, the tabs of a group or a split view
  * are next to each other, and empty groups are removed. Returns the same object if nothing changes.
  */
-export function arrangeTabs(state: TabsState): TabsState {
+export function normalizeTabs(state: TabsState): TabsState {
   const groupIds = new Set(groupsOf(state).map((group) => group.id))
   let tabs = state.tabs.map((tab) => {
     let next = tab
-    if (tab.splitWith !== undefined && !splitPartner(state, tab.id)) next = withoutField(next, 'splitWith')
+    if (tab.splitWith !== undefined && !findSplitPartner(state, tab.id))
+      next = withoutField(next, 'splitWith')
     if (tab.groupId !== undefined && (tab.pinned || !groupIds.has(tab.groupId)))
       next = withoutField(next, 'groupId')
     return next

@@ -40,12 +40,12 @@ export class TabFiles {
         })
       case 'file.trashed':
       case 'file.deleted':
-        void this.closeDeletedFile(event.fileKey)
+        void this.closeTabsOfDeletedFile(event.fileKey)
     }
   }
 
   /** Closes all tabs of a deleted file without asking the user. Their pages can save first. */
-  async closeDeletedFile(fileKey: string) {
+  async closeTabsOfDeletedFile(fileKey: string) {
     if (!fileKey) return
     const open = this.#tabs.state.tabs.filter((tab) => tab.fileKey === fileKey)
     const views = open.flatMap((tab) => this.#tabs.loadedTabs.get(tab.id)?.view ?? [])

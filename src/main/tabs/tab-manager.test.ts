@@ -2,14 +2,14 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { registerIpc } from '../ipc.ts'
+import { registerIpcHandlers } from '../ipc.ts'
 import { runCommand } from '../menu/run-command.ts'
-import { createMemoryPlatform, type MemoryPlatform, type MemoryView } from '../platform/memory-platform.ts'
+import { createFakePlatform, type FakePlatform, type FakeView } from '../platform/memory-platform.ts'
 import { Shell } from '../shell.ts'
 import { FLUSH_TIMEOUT_MS } from './flush.ts'
 import { showTabListMenu, showTabMenu } from './menus.ts'
 import type { TabWindow } from './needs.ts'
-import { openFile, reopenLastClosed } from './open-tabs.ts'
+import { openFile, reopenLastClosedTab } from './open-tabs.ts'
 import { MAX_SPARE_CRASHES, SPARE_DELAY_MS } from './spare-editor.ts'
 import { DISCARD_AFTER_MS } from './unload-rules.ts'
 
@@ -17,7 +17,7 @@ const key = (letter: string) => letter.repeat(22)
 const HOUR = 3_600_000
 
 let folder: string
-let memory: MemoryPlatform
+let memory: FakePlatform
 let shell: Shell
 const gone = new Set<string>()
 let viewed: string[] = []
@@ -39,7 +39,7 @@ afterEach(() => {
 })
 
 async function start() {
-  memory = createMemoryPlatform(folder, {
+  memory = createFakePlatform(folder, {
     'workspace.getFile': (fileKey: string) => {
       if (gone.has(fileKey)) throw Object.assign(new Error('gone'), { code: 'not-found' })
       return { fileKey, name: `File ${fileKey[0]}`, trashedAt: null, thumbnail: null, updatedAt: 5 }
@@ -49,17 +49,17 @@ async function start() {
     'store.shutdown': () => null,
   })
   shell = new Shell(memory)
-  registerIpc(shell)
+  registerIpcHandlers(shell)
   shell.menu.install()
-  shell.store.start((reason) => void shell.lifecycle.storeKeepsCrashing(reason))
+  shell.store.start((reason) => void shell.lifecycle.handleRepeatedStoreCrash(reason))
   await settle()
-  const window = shell.windows.openSession()
+  const window = shell.windows.restoreSession()
   await settle()
   return window.tabs
 }
 const settle = () => vi.advanceTimersByTimeAsync(1)
 const pageOf = (index: number, window: TabWindow = shell.windows.front!) =>
-  window.tabs.loadedTabs.get(window.tabs.state.tabs[index]!.id)?.view as MemoryView
+  window.tabs.loadedTabs.get(window.tabs.state.tabs[index]!.id)?.view as FakeView
 const titles = (window = shell.windows.front!) => window.tabs.state.tabs.map((tab) => tab.title)
 
 test('switching tabs shows one page, hides the previous one and lets it save', async () => {
@@ -83,7 +83,7 @@ test('switching tabs shows one page, hides the previous one and lets it save', a
 test('a file has one tab in the whole application', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
-  const other = shell.windows.newWindow(tabs.ctl).tabs
+  const other = shell.windows.openNewWindow(tabs.ctl).tabs
   other.newTab()
   const waiting = other.state.tabs[0]!.id
   expect(openFile(other, { fileKey: key('a') }, 0, waiting)).toMatchObject({ existing: true })
@@ -92,7 +92,7 @@ test('a file has one tab in the whole application', async () => {
 
 test('opening a file in a closed window creates no page', async () => {
   const { ctl } = await start()
-  const other = shell.windows.newWindow(ctl)
+  const other = shell.windows.openNewWindow(ctl)
   await other.win.destroy()
   openFile(other.tabs, { fileKey: key('a') })
   expect(memory.made.filter(({ window, destroyed }) => window === other.win && !destroyed)).toEqual([])
@@ -107,7 +107,7 @@ test('closing a window saves all pages at the same time, then asks one question 
   const closing = tabs.ctl.requestClose()
   await settle()
   // Home and the tab strip save, too: the user may be typing a name there
-  const asked = [pageOf(0), pageOf(1), pageOf(2), tabs.home as MemoryView, tabs.ctl.tabbar as MemoryView]
+  const asked = [pageOf(0), pageOf(1), pageOf(2), tabs.home as FakeView, tabs.ctl.tabbar as FakeView]
   expect(asked.map((page) => page.heard('tab:flush').at(-1))).toMatchObject(
     Array(5).fill({ reason: 'close' }),
   )
@@ -160,7 +160,7 @@ test('repeating the shortcut closes one tab after another, until the user keeps 
 test('one "Cancel" stops quitting; otherwise the application exits and saves its session', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
-  const other = shell.windows.newWindow(tabs.ctl).tabs
+  const other = shell.windows.openNewWindow(tabs.ctl).tabs
   openFile(other, { fileKey: key('b'), title: 'B' })
   const page = pageOf(0, other.ctl)
   page.saving = () => 'No'
@@ -261,7 +261,7 @@ test('unloaded tabs that the user only passes don’t continue loading', async (
 test('when memory runs short, the least recently viewed tabs of all windows are saved and unloaded', async () => {
   const tabs = await start()
   Object.assign(memory.system, { memoryMb: 1500 })
-  const other = shell.windows.newWindow(tabs.ctl).tabs
+  const other = shell.windows.openNewWindow(tabs.ctl).tabs
   const open = async (into: typeof tabs, letter: string) => {
     openFile(into, { fileKey: key(letter), title: letter })
     await vi.advanceTimersByTimeAsync(10)
@@ -282,14 +282,14 @@ test('when memory runs short, the least recently viewed tabs of all windows are 
 
 test('the spare editor takes the next opened file and is replaced, unless it keeps crashing', async () => {
   const tabs = await start()
-  const home = tabs.home as MemoryView
+  const home = tabs.home as FakeView
   home.emit('ready')
   const spares = () => memory.made.filter((view) => view.query === 'editor' && !view.destroyed)
   await vi.advanceTimersByTimeAsync(SPARE_DELAY_MS)
   const [spare] = spares()
-  await shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, 'webgl2')
+  await shell.troubleshooting.applyGraphicsBackend(tabs.ctl.win, 'webgl2')
   expect(spare!.query).toBe('editor&gfx=webgl2')
-  await shell.troubleshooting.setGraphicsBackend(tabs.ctl.win, 'default')
+  await shell.troubleshooting.applyGraphicsBackend(tabs.ctl.win, 'default')
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   expect(pageOf(0)).toBe(spare)
   expect(spare!.heard('tab:attach')).toMatchObject([{ fileKey: key('a'), mode: 'edit' }])
@@ -309,7 +309,7 @@ test('deleting a file closes its tab and removes it from the recently closed tab
   memory.stores[0]!.tell('workspace', { type: 'file.renamed', fileKey: key('b'), name: 'New' })
   expect(titles()).toEqual(['New'])
   gone.add(key('a'))
-  await reopenLastClosed(tabs)
+  await reopenLastClosedTab(tabs)
   expect([titles(), tabs.state.closed]).toEqual([['New'], []])
   const trashed = { type: 'file.trashed', fileKey: key('b'), viaFolder: null }
   memory.stores[0]!.tell('workspace', trashed)
@@ -326,7 +326,7 @@ test('reopening twice in quick succession reopens two closed tabs', async () => 
   const tabs = await start()
   const open = ['a', 'b', 'c'].map((letter) => openFile(tabs, { fileKey: key(letter), title: letter }).tabId)
   await tabs.saver.close(open)
-  await Promise.all([reopenLastClosed(tabs), reopenLastClosed(tabs)])
+  await Promise.all([reopenLastClosedTab(tabs), reopenLastClosedTab(tabs)])
   expect(titles()).toEqual(['c', 'b'])
 })
 
@@ -336,7 +336,7 @@ test('recently closed tabs leave out files that are open again in any window', a
   await tabs.saver.close(['a', 'b', 'c'].map((letter) => open(tabs, letter).tabId))
   await tabs.saver.close([open(tabs, 'c').tabId])
   open(tabs, 'a')
-  open(shell.windows.newWindow().tabs, 'b')
+  open(shell.windows.openNewWindow().tabs, 'b')
   const popup = vi.spyOn(memory.menus, 'popup')
   await showTabListMenu(tabs, 0, 0)
   const offered = popup.mock.lastCall![1].map((item) => item.label)
@@ -359,7 +359,7 @@ test.each([
 ])('Home and the tab strip reload three times, then the user decides: %s', async (answer, loads, closed) => {
   for (const part of ['home', 'strip']) {
     const tabs = await start()
-    const page = (part === 'home' ? tabs.home : tabs.ctl.tabbar) as MemoryView
+    const page = (part === 'home' ? tabs.home : tabs.ctl.tabbar) as FakeView
     memory.answers = [answer]
     for (let crash = 0; crash < 4; crash++) {
       page.crash()
@@ -378,7 +378,7 @@ test('the menu bar shows the state of the front page’s commands', async () => 
   expect([item('edit.undo')?.enabled, item('file.export')?.enabled]).toEqual([true, false])
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
-  memory.channels.receiveNote(page, 'menu:state', {
+  memory.channels.handleNotification(page, 'menu:state', {
     enabled: {
       'file.export': true,
       'file.save-local-copy': true,
@@ -471,9 +471,8 @@ test('invalid and forbidden calls from pages are rejected', async () => {
   const tabs = await start()
   openFile(tabs, { fileKey: key('a'), title: 'A' })
   const page = pageOf(0)
-  const call = (view: MemoryView, channel: string, value: unknown) =>
-    memory.channels.call(view, channel, value)
-  const strip = tabs.ctl.tabbar as MemoryView
+  const call = (view: FakeView, channel: string, value: unknown) => memory.channels.call(view, channel, value)
+  const strip = tabs.ctl.tabbar as FakeView
   await expect(call(strip, 'nav:openFile', { fileKey: key('b') })).rejects.toThrow(
     'nav:openFile: role tabbar',
   )
@@ -495,7 +494,7 @@ test('invalid and forbidden calls from pages are rejected', async () => {
   for (const refused of [
     () => write('a.png'),
     () => write('c.png'),
-    () => write('b.png', tabs.home as MemoryView),
+    () => write('b.png', tabs.home as FakeView),
   ])
     await expect(refused()).rejects.toThrow('not a file of an export')
   expect(await call(page, 'nav:openFile', { fileKey: key('b'), title: 'x'.repeat(301) })).toMatchObject({
@@ -506,6 +505,6 @@ test('invalid and forbidden calls from pages are rejected', async () => {
   // a comment's link opens a file, and the user opens the same file from Home before it has loaded
   const landed = vi.spyOn(tabs, 'land')
   await call(page, 'nav:openFile', { fileKey: key('c'), commentId: 'c_1' })
-  await call(tabs.home as MemoryView, 'nav:openFile', { fileKey: key('c') })
+  await call(tabs.home as FakeView, 'nav:openFile', { fileKey: key('c') })
   expect(landed.mock.calls.map(([, place]) => place.commentId)).toEqual(['c_1'])
 })

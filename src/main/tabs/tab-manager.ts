@@ -11,7 +11,14 @@ import { HomePage } from './home-page.ts'
 import type { TabNeeds, TabWindow } from './needs.ts'
 import { type TabAction, tabsReducer } from './reducer.ts'
 import { SpareEditor } from './spare-editor.ts'
-import { groupsOf, isPageTab, isSameTab, splitPartner, type TabRecord, type TabsState } from './state.ts'
+import {
+  findSplitPartner,
+  groupsOf,
+  haveSameContent,
+  isPageTab,
+  type TabRecord,
+  type TabsState,
+} from './state.ts'
 import { TabFiles } from './tab-files.ts'
 import { TabSaver } from './tab-saver.ts'
 import { findTabsToLoadAtStart } from './unload-rules.ts'
@@ -50,7 +57,7 @@ interface OpenRecord {
 }
 
 /** Returns the title that the user reads on a tab. */
-export const displayTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
+export const getDisplayTitle = (tab: Pick<TabRecord, 'kind' | 'title'>) =>
   tab.kind === 'new-tab'
     ? t('New tab')
     : tab.kind === 'developer'
@@ -96,14 +103,14 @@ export class TabManager {
     this.primary = primary
     this.saver = new TabSaver(this)
     this.files = new TabFiles(this)
-    this.home = this.addView('home', null, 'files', null)
+    this.home = this.createHiddenView('home', null, 'files', null)
     this.#home = new HomePage(this.home)
-    ctl.keepAlive(this.home, () => t('Home'))
+    ctl.reloadOnCrash(this.home, () => t('Home'))
     this.home.on('ready', () => this.spare.scheduleLoading())
     this.home.on('navigated', () => this.menuStates.delete(HOME_TAB_ID))
     this.spare = new SpareEditor(
       {
-        create: () => this.addView('editor', null, 'editor', null),
+        create: () => this.createHiddenView('editor', null, 'editor', null),
         attach: (view, attach) => this.#attach(view, attach),
       },
       primary && process.env.QUORIX_DISABLE_SPARE !== '1',
@@ -117,8 +124,8 @@ export class TabManager {
    */
   start() {
     this.show()
-    this.pushState()
-    this.saver.start()
+    this.broadcastState()
+    this.saver.startUnloadingUnusedTabs()
     void this.files.check().then(() => (this.primary ? this.loadRecentTabs() : undefined))
   }
 
@@ -127,8 +134,8 @@ export class TabManager {
       const tab = this.tab(id)
       if (this.ctl.closed) return
       if (!tab || this.loadedTabs.has(id)) continue
-      const { view } = this.ensure(tab, true)
-      this.pushState()
+      const { view } = this.ensureLoaded(tab, true)
+      this.broadcastState()
       await new Promise<void>((done) => {
         for (const event of ['loaded', 'gone', 'destroyed'] as const) view.on(event, () => done())
       })
@@ -150,16 +157,16 @@ export class TabManager {
     const next = tabsReducer(before, action)
     if (next === before) return
     this.state = next
-    const splits = (state: TabsState) => state.tabs.map((tab) => splitPartner(state, tab.id)?.id).join()
+    const splits = (state: TabsState) => state.tabs.map((tab) => findSplitPartner(state, tab.id)?.id).join()
     for (const id of this.freedMemory.keys())
       if (this.tab(id)?.status !== 'discarded') this.freedMemory.delete(id)
     for (const id of [...this.loadedTabs.keys()]) if (!this.tab(id)) this.unload(id)
-    const partner = (state: TabsState) => splitPartner(state, state.active)?.id
+    const partner = (state: TabsState) => findSplitPartner(state, state.active)?.id
     const lost =
       this.shownTabId !== null && this.shownTabId !== HOME_TAB_ID && !this.loadedTabs.has(this.shownTabId)
     if (next.active !== before.active || partner(next) !== partner(before) || lost) this.show()
     else if (splits(next) !== splits(before)) this.layout()
-    this.pushState()
+    this.broadcastState()
     this.ctl.persist()
   }
 
@@ -179,7 +186,7 @@ export class TabManager {
     }
   }
 
-  pushState() {
+  broadcastState() {
     const snapshot = this.snapshot()
     sendEventToPages([this.ctl.tabbar, this.home], tabCalls, 'onState', snapshot)
     this.needs.windows.tabsChanged(this, 'history')
@@ -197,9 +204,9 @@ export class TabManager {
   /** Shows the page of the front tab, or Home. Pages that are no longer visible save their changes. */
   show() {
     const front = this.front
-    const partner = front && splitPartner(this.state, front.id)
-    const target = front ? this.ensure(front).view : this.home
-    if (partner) this.ensure(partner)
+    const partner = front && findSplitPartner(this.state, front.id)
+    const target = front ? this.ensureLoaded(front).view : this.home
+    if (partner) this.ensureLoaded(partner)
     const before = this.visibleTabIds
     const changed = this.shownTabId !== this.state.active
     this.shownTabId = this.state.active
@@ -227,12 +234,12 @@ export class TabManager {
     }
     if (changed) {
       this.#recordViews(front?.fileKey ?? null)
-      void this.saver.unloadToFreeMemory()
+      void this.saver.unloadExcessEditors()
     }
     if (target !== this.#justFocused) target.focus()
     this.applyMenu()
-    if (front?.status === 'crashed') void this.saver.askAboutCrash(front.id)
-    if (front?.status === 'unresponsive') void this.saver.askAboutHang(front.id)
+    if (front?.status === 'crashed') void this.saver.offerReloadAfterCrash(front.id)
+    if (front?.status === 'unresponsive') void this.saver.offerReloadAfterHang(front.id)
   }
 
   /**
@@ -252,20 +259,34 @@ export class TabManager {
     const { zoom } = this.needs.look
     this.home.place({ rect: bounds, zoom, shown: this.visibleTabIds.length === 0, layer: 0 })
     for (const [id, { view }] of this.loadedTabs) {
-      view.place({ rect: this.slot(id, bounds), zoom, shown: this.visibleTabIds.includes(id), layer: 0 })
+      view.place({
+        rect: this.getTabBounds(id, bounds),
+        zoom,
+        shown: this.visibleTabIds.includes(id),
+        layer: 0,
+      })
     }
   }
 
-  slot(id: string, bounds: Rect): Rect {
-    const partner = splitPartner(this.state, id)
-    if (!partner) return bounds
-    const left = Math.floor((bounds.width - SPLIT_GAP) / 2)
+  getTabBounds(tabId: string, contentBounds: Rect): Rect {
+    const partner = findSplitPartner(this.state, tabId)
+    if (!partner) return contentBounds
+    const left = Math.floor((contentBounds.width - SPLIT_GAP) / 2)
     const order = this.state.tabs.map((tab) => tab.id)
-    if (order.indexOf(id) < order.indexOf(partner.id)) return { ...bounds, width: left }
-    return { ...bounds, x: bounds.x + left + SPLIT_GAP, width: bounds.width - left - SPLIT_GAP }
+    if (order.indexOf(tabId) < order.indexOf(partner.id)) return { ...contentBounds, width: left }
+    return {
+      ...contentBounds,
+      x: contentBounds.x + left + SPLIT_GAP,
+      width: contentBounds.width - left - SPLIT_GAP,
+    }
   }
 
-  addView(role: 'home' | 'editor', tabId: string | null, query: string, fileKey: string | null): View {
+  createHiddenView(
+    role: 'home' | 'editor',
+    tabId: string | null,
+    query: string,
+    fileKey: string | null,
+  ): View {
     const view = this.needs.views.create(role, this.ctl, tabId, query, fileKey)
     const rect = this.ctl.contentBounds()
     view.place({ rect, zoom: this.needs.look.zoom, shown: false, layer: 0 })
@@ -273,13 +294,13 @@ export class TabManager {
   }
 
   /** Returns the loaded page of a tab. Creates it if the tab has none. */
-  ensure(tab: TabRecord, background = false): LoadedTab {
+  ensureLoaded(tab: TabRecord, inBackground = false): LoadedTab {
     const known = this.loadedTabs.get(tab.id)
     if (known) return known
     if (tab.kind === 'file') for (const listener of this.needs.views.showListeners) listener(tab.fileKey)
     const attach: TabAttach = { tabId: tab.id, fileKey: tab.fileKey, mode: 'edit' }
-    const adopted = tab.kind === 'file' && !background ? this.spare.adopt(attach) : null
-    const view = adopted ?? this.addView(...this.#viewArguments(tab))
+    const adopted = tab.kind === 'file' && !inBackground ? this.spare.assignToTab(attach) : null
+    const view = adopted ?? this.createHiddenView(...this.#viewArguments(tab))
     const request = this.openRequest
     this.openRequest = null
     const at = request?.fileKey === tab.fileKey ? request.at : Date.now()
@@ -326,12 +347,12 @@ export class TabManager {
       }
       runtime.crashed = true
       status('crashed')
-      if (this.visibleTabIds.includes(id)) void this.saver.askAboutCrash(id)
+      if (this.visibleTabIds.includes(id)) void this.saver.offerReloadAfterCrash(id)
     })
     view.on('hung', () => {
       if (!own()) return
       status('unresponsive')
-      if (this.visibleTabIds.includes(id)) void this.saver.askAboutHang(id)
+      if (this.visibleTabIds.includes(id)) void this.saver.offerReloadAfterHang(id)
     })
     view.on('back', () => {
       runtime.hung?.abort()
@@ -339,7 +360,7 @@ export class TabManager {
       if (own() && this.tab(id)?.status === 'unresponsive') status('ready')
     })
     view.on('focus', () => {
-      if (own() && splitPartner(this.state, this.state.active)?.id === id) {
+      if (own() && findSplitPartner(this.state, this.state.active)?.id === id) {
         // focusing the page again would take the focus away for a moment, which cancels a drag that has just begun
         this.#justFocused = view
         this.dispatch({ type: 'activate', id, at: Date.now() })
@@ -358,10 +379,12 @@ export class TabManager {
   }
 
   /** Finds the tab in which another window has this file open. */
-  elsewhere(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
+  findInOtherWindow(fileKey: string): { tabs: TabManager; tab: TabRecord } | undefined {
     for (const { tabs } of this.needs.windows.controllers.values()) {
       const tab =
-        tabs === this ? undefined : tabs.state.tabs.find((one) => isSameTab(one, { kind: 'file', fileKey }))
+        tabs === this
+          ? undefined
+          : tabs.state.tabs.find((one) => haveSameContent(one, { kind: 'file', fileKey }))
       if (tab) return { tabs, tab }
     }
     return undefined
@@ -430,26 +453,26 @@ export class TabManager {
    * Moves a tab to another window, or to a new one. A loaded page can't change its window, so it saves and is loaded
    * again there.
    */
-  async moveToWindow(id: string, to?: TabWindow) {
-    const tab = this.tab(id)
-    if (!tab || tab.splitWith || to === this.ctl || to?.closed) return
-    if (!(await this.saver.saveBeforeClosing(id, 'close'))) return
-    const last = this.tab(id)
-    if (!last || to?.closed) return
-    const target = to ?? this.needs.windows.newWindow(this.ctl)
-    this.dispatch({ type: 'detach', ids: [id] })
+  async moveToWindow(tabId: string, targetWindow?: TabWindow) {
+    const tab = this.tab(tabId)
+    if (!tab || tab.splitWith || targetWindow === this.ctl || targetWindow?.closed) return
+    if (!(await this.saver.saveBeforeClosing(tabId, 'close'))) return
+    const last = this.tab(tabId)
+    if (!last || targetWindow?.closed) return
+    const target = targetWindow ?? this.needs.windows.openNewWindow(this.ctl)
+    this.dispatch({ type: 'detach', ids: [tabId] })
     target.tabs.dispatch({ type: 'adopt', tabs: [{ ...last, status: 'discarded' }], at: Date.now() })
     target.win.focus()
   }
 
   windowLabel(): string {
     const others = this.state.tabs.length - (this.front ? 1 : 0)
-    const tabName = this.front ? displayTitle(this.front) : t('Home')
+    const tabName = this.front ? getDisplayTitle(this.front) : t('Home')
     if (others === 0) return tabName
     return tp(others, '{tabName} and {n} Other Tab', '{tabName} and {n} Other Tabs', { tabName })
   }
 
-  setMenuState(sender: View, patch: MenuStatePatch) {
+  updateMenuState(sender: View, patch: MenuStatePatch) {
     const key = sender === this.home ? HOME_TAB_ID : this.tabIdOf(sender)
     if (!key) return
     const own = this.menuStates.get(key) ?? { enabled: {}, checked: {} }
@@ -473,11 +496,11 @@ export class TabManager {
   forgetAll() {
     this.dispatch({ type: 'close', ids: this.state.tabs.map(({ id }) => id) })
     this.state = { ...this.state, closed: [] }
-    this.pushState()
+    this.broadcastState()
     this.ctl.persist()
   }
 
-  debug() {
+  getDebugState() {
     const views = [...this.loadedTabs].map(([id, { view, crashed }]) => ({
       id,
       view: view.id,

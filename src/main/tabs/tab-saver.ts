@@ -5,7 +5,7 @@
 import { type FlushOutcome, requestFlush } from './flush.ts'
 import { isPageTab, type TabRecord } from './state.ts'
 import type { LoadedTab, TabManager } from './tab-manager.ts'
-import { displayTitle } from './tab-manager.ts'
+import { getDisplayTitle } from './tab-manager.ts'
 import { DISCARD_IDLE_MS, DISCARD_SWEEP_MS, findTabsToUnload, maxLoadedEditors } from './unload-rules.ts'
 
 /**
@@ -33,7 +33,7 @@ export class TabSaver {
     this.#tabs = tabs
   }
 
-  start() {
+  startUnloadingUnusedTabs() {
     this.#sweepTimer = setInterval(() => {
       if (this.#unfocusedSince === null || Date.now() - this.#unfocusedSince < DISCARD_IDLE_MS)
         void this.unloadUnusedTabs()
@@ -65,9 +65,9 @@ export class TabSaver {
    * Saves and closes tabs one after another. If the user keeps one open, the remaining tabs stay open, too, and the
    * result is false.
    */
-  close(ids: string[]): Promise<boolean> {
+  close(tabIds: string[]): Promise<boolean> {
     return this.#runInTurn(async () => {
-      for (const id of ids) {
+      for (const id of tabIds) {
         if (!this.#tabs.tab(id)) continue
         if (!(await this.saveBeforeClosing(id, 'close'))) return false
         this.#tabs.dispatch({ type: 'close', ids: [id] })
@@ -81,7 +81,7 @@ export class TabSaver {
    * closes the tab that has come to the front. It does nothing if the user kept the previous tab open or has switched
    * to another one.
    */
-  async closeFront(): Promise<void> {
+  async saveAndCloseActiveTab(): Promise<void> {
     const last = this.#closing
     const next = this.#runInTurn(async () => {
       const id = last ? await last : this.#tabs.front?.id
@@ -132,7 +132,7 @@ export class TabSaver {
       void late?.then(() => question.abort())
       const answer = await questions.askAfterSaveTimeout(
         win,
-        displayTitle(tab),
+        getDisplayTitle(tab),
         action,
         outcome.works,
         question.signal,
@@ -140,7 +140,7 @@ export class TabSaver {
       if (question.signal.aborted) return this.#resolveOutcome(id, await late!, action)
       return answer === 'go' ? 'go' : 'again'
     }
-    const answer = await questions.askAfterFailedSave(win, displayTitle(tab), outcome.error, action)
+    const answer = await questions.askAfterFailedSave(win, getDisplayTitle(tab), outcome.error, action)
     return answer === 'go' ? 'go' : answer === 'retry' ? 'again' : 'stay'
   }
 
@@ -173,19 +173,19 @@ export class TabSaver {
     await Promise.all(live.map((runtime) => requestFlush(runtime.view, 'hide', timeoutMs)))
   }
 
-  async askAboutCrash(id: string) {
+  async offerReloadAfterCrash(id: string) {
     const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab || runtime.asking) return
     runtime.asking = true
-    const answer = await this.#tabs.needs.questions.askAfterCrash(this.#tabs.ctl.win, displayTitle(tab))
+    const answer = await this.#tabs.needs.questions.askAfterCrash(this.#tabs.ctl.win, getDisplayTitle(tab))
     runtime.asking = false
     if (this.#tabs.loadedTabs.get(id) !== runtime || !runtime.crashed) return
     if (answer === 'close') this.#tabs.dispatch({ type: 'close', ids: [id] })
     else await this.reload(id)
   }
 
-  async askAboutHang(id: string) {
+  async offerReloadAfterHang(id: string) {
     const runtime = this.#tabs.loadedTabs.get(id)
     const tab = this.#tabs.tab(id)
     if (!runtime || !tab || runtime.hung) return
@@ -194,7 +194,7 @@ export class TabSaver {
     const { questions } = this.#tabs.needs
     const answer = await questions.askAboutUnresponsivePage(
       this.#tabs.ctl.win,
-      displayTitle(tab),
+      getDisplayTitle(tab),
       question.signal,
     )
     if (runtime.hung === question) runtime.hung = null
@@ -225,7 +225,7 @@ export class TabSaver {
       const { questions } = this.#tabs.needs
       const answer = await questions.askAfterFailedSave(
         this.#tabs.ctl.win,
-        displayTitle(tab),
+        getDisplayTitle(tab),
         outcome.error,
         'reload',
       )
@@ -246,16 +246,16 @@ export class TabSaver {
    * Saves and reloads all pages. `rewrite` can change the query string with which a page is loaded. A page that can't
    * save isn't reloaded.
    */
-  async reloadAll(rewrite: (query: string) => string = (query) => query) {
+  async saveAndReloadAll(rewriteQuery: (query: string) => string = (query) => query) {
     const spare = this.#tabs.spare.view()
-    if (spare && rewrite(spare.query) !== spare.query) spare.load(rewrite(spare.query))
+    if (spare && rewriteQuery(spare.query) !== spare.query) spare.load(rewriteQuery(spare.query))
     await Promise.all(
       [...this.#tabs.loadedTabs].map(async ([id, runtime]) => {
         const live = this.#loadedTab(id)
         const outcome = live ? await requestFlush(live.view, 'reload') : null
         if (outcome && !outcome.ok) return
         if (!runtime.view.destroyed && runtime.view.state !== 'gone') {
-          this.#load(id, runtime, rewrite(runtime.view.query))
+          this.#load(id, runtime, rewriteQuery(runtime.view.query))
         }
       }),
     )
@@ -270,7 +270,7 @@ export class TabSaver {
    * Unloads file tabs in all windows, least recently viewed first, until the loaded editors fit into the device's
    * memory.
    */
-  async unloadToFreeMemory() {
+  async unloadExcessEditors() {
     const { windows, platform } = this.#tabs.needs
     const live = () =>
       [...windows.controllers.values()].flatMap(({ tabs }) =>

@@ -1,6 +1,6 @@
 /** Decides which tabs are unloaded to free memory, and which ones load at launch. */
 import { HOME_TAB_ID } from '../../shared/tabs.ts'
-import { splitPartner, type TabsState } from './state.ts'
+import { findSplitPartner, type TabsState } from './state.ts'
 
 /** A file tab may be unloaded once it hasn't been viewed for this long: two days. */
 export const DISCARD_AFTER_MS = 48 * 60 * 60 * 1000
@@ -22,15 +22,15 @@ export const maxLoadedEditors = (memoryMb: number): number =>
  * Returns the ids of tabs to unload now, least recently viewed first. Pinned and visible tabs stay loaded, and at least
  * `DISCARD_KEEP_LOADED` tabs in total.
  */
-export function findTabsToUnload(state: TabsState, loaded: string[], now: number): string[] {
+export function findTabsToUnload(state: TabsState, loadedTabIds: string[], now: number): string[] {
   if (state.tabs.length < DISCARD_MIN_TABS) return []
-  const partner = splitPartner(state, state.active)
+  const partner = findSplitPartner(state, state.active)
   const old = state.tabs
-    .filter((tab) => loaded.includes(tab.id) && tab.kind === 'file' && !tab.pinned)
+    .filter((tab) => loadedTabIds.includes(tab.id) && tab.kind === 'file' && !tab.pinned)
     .filter((tab) => tab.id !== state.active && tab !== partner)
     .filter((tab) => now - (tab.viewedAt ?? 0) > DISCARD_AFTER_MS)
     .sort((a, b) => (a.viewedAt ?? 0) - (b.viewedAt ?? 0))
-  return old.slice(0, Math.max(0, loaded.length - DISCARD_KEEP_LOADED)).map((tab) => tab.id)
+  return old.slice(0, Math.max(0, loadedTabIds.length - DISCARD_KEEP_LOADED)).map((tab) => tab.id)
 }
 
 /** Returns the ids of file tabs to load in the background after launch, most recently viewed first. */

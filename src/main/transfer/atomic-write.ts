@@ -20,20 +20,20 @@ export async function writeFileAtomically(
     } finally {
       await file.close()
     }
-    await (replaces ? rename(temporaryPath, path) : renameIfFree(temporaryPath, path))
+    await (replaces ? rename(temporaryPath, path) : renameWithoutOverwriting(temporaryPath, path))
   } finally {
     await rm(temporaryPath, { force: true }).catch(() => {})
   }
 }
 
-async function renameIfFree(temporaryPath: string, path: string): Promise<void> {
+async function renameWithoutOverwriting(temporaryPath: string, targetPath: string): Promise<void> {
   try {
-    await link(temporaryPath, path)
+    await link(temporaryPath, targetPath)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
     // some file systems don't support hard links: reserve the name with an empty file, then replace that
-    await (await open(path, 'wx')).close()
-    await rename(temporaryPath, path)
+    await (await open(targetPath, 'wx')).close()
+    await rename(temporaryPath, targetPath)
   }
 }
 
@@ -41,12 +41,12 @@ async function renameIfFree(temporaryPath: string, path: string): Promise<void> 
  * Creates a folder and its missing parent folders. If Node.js has to create several folders at once and the disk is
  * full, it reports a missing folder instead. Creating them one by one gives the correct error.
  */
-export async function createFolder(path: string): Promise<void> {
+export async function createFolderWithParents(path: string): Promise<void> {
   try {
     await mkdir(path, { recursive: true })
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT' || path === dirname(path)) throw error
-    await createFolder(dirname(path))
+    await createFolderWithParents(dirname(path))
     await mkdir(path)
   }
 }

@@ -6,12 +6,12 @@ import type { Platform, Role } from '../platform/types.ts'
 import type { Windows } from '../windows/windows.ts'
 import {
   chooseExportPaths,
-  exportPreview,
+  exportPreviewHtml,
   exportSingleFile,
-  importFiles,
+  importFilesAndShowErrors,
   saveLocalCopy,
-  type TransferNeeds,
-  writeAnnouncedFile,
+  type TransferServices,
+  writePlannedExport,
 } from './transfer.ts'
 
 const PAGES: Role[] = ['editor', 'home']
@@ -19,22 +19,22 @@ const MAX_EXPORT_BYTES = 2 ** 32
 const MAX_SNAPSHOT_BYTES = 2 ** 30
 const MAX_PAGES = 1000
 
-export interface FileNeeds extends TransferNeeds {
+export interface FileCallServices extends TransferServices {
   platform: Platform
   windows: Windows
 }
 
 /** Serves the calls with which pages import files from disk and export files to it. */
-export function serveFiles(needs: FileNeeds): void {
-  const { platform, windows, store } = needs
+export function registerFileCalls(services: FileCallServices): void {
+  const { platform, windows, store } = services
   const { channels } = platform
 
   registerCallHandlers(channels, fileCalls, {
     import: ({ folderId, paths }, view) =>
-      importFiles(needs, windows.windowOf(view).tabs, textUpTo(folderId, 100), paths),
+      importFilesAndShowErrors(services, windows.requireWindowOf(view).tabs, textUpTo(folderId, 100), paths),
     saveLocalCopy({ fileKey, partial }, view) {
       if (!isFileKey(fileKey)) return throwRefusal('files:saveLocalCopy', 'not a file key')
-      return saveLocalCopy(needs, windows.windowOf(view).tabs, fileKey, { partial })
+      return saveLocalCopy(services, windows.requireWindowOf(view).tabs, fileKey, { partial })
     },
     exportPreview({ fileKey, snapshot, options }, view) {
       const name = 'files:exportPreview'
@@ -45,7 +45,7 @@ export function serveFiles(needs: FileNeeds): void {
         ? options.pageIds.filter((id) => textUpTo(id, 64)).slice(0, MAX_PAGES)
         : ('all' as const)
       const wanted = { pageIds, inspect: options.inspect !== false, export: options.export !== false }
-      return exportPreview(needs, windows.windowOf(view).tabs, fileKey, snapshot, wanted)
+      return exportPreviewHtml(services, windows.requireWindowOf(view).tabs, fileKey, snapshot, wanted)
     },
     revealDataFolder: () => platform.system.openPath(store.workspace),
   })
@@ -67,14 +67,16 @@ export function serveFiles(needs: FileNeeds): void {
       bytes += size
     }
     if (bytes > MAX_EXPORT_BYTES) return throwRefusal(name, 'too large')
-    return single ? exportSingleFile(needs, view.window, files[0]) : chooseExportPaths(needs, view, files)
+    return single
+      ? exportSingleFile(services, view.window, files[0])
+      : chooseExportPaths(services, view, files)
   })
   channels.handle(
     'files:writeAsset',
     PAGES,
     async (view, given: { path?: unknown; bytes?: unknown } | null) => {
       const { path, bytes } = given ?? {}
-      const written = bytes instanceof Uint8Array && (await writeAnnouncedFile(view, String(path), bytes))
+      const written = bytes instanceof Uint8Array && (await writePlannedExport(view, String(path), bytes))
       if (!written) throwRefusal('files:writeAsset', 'not a file of an export')
     },
   )

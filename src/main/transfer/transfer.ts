@@ -16,9 +16,9 @@ import type { Settings } from '../settings/settings.ts'
 import type { StoreHost } from '../store-host.ts'
 import { requestFlush } from '../tabs/flush.ts'
 import type { TabManager } from '../tabs/tab-manager.ts'
-import { createFolder, writeFileAtomically } from './atomic-write.ts'
+import { createFolderWithParents, writeFileAtomically } from './atomic-write.ts'
 
-export interface TransferNeeds {
+export interface TransferServices {
   store: StoreHost
   files: FileDialogs
   questions: QuestionDialogs
@@ -32,14 +32,14 @@ const COPY_TIMEOUT_MS = 60_000
 
 const messageOf = (error: unknown) => errorMessageForUsers(error) ?? String(error)
 
-async function importPaths(
-  needs: TransferNeeds,
+async function importFigFiles(
+  services: TransferServices,
   window: AppWindow,
   folderId: string | null,
   paths?: string[],
 ) {
   const filters = figFilters()
-  const picked = paths ?? (await needs.files.open(window, { title: t('Import'), filters, many: true }))
+  const picked = paths ?? (await services.files.open(window, { title: t('Import'), filters, many: true }))
   const usable = picked.filter((path) => typeof path === 'string' && isAbsolute(path))
   const answer: ImportAnswer = { files: [], failed: [] }
   for (const path of usable.slice(MAX_IMPORTS)) {
@@ -51,7 +51,7 @@ async function importPaths(
       continue
     }
     try {
-      const { files, workspace } = needs.store.client
+      const { files, workspace } = services.store.client
       const file = await files.importLocalCopy(path, folderId)
       // list the file in Recents, where the user is likely to look for it
       await workspace.recordViewed(file.fileKey).catch(() => {})
@@ -68,14 +68,14 @@ async function importPaths(
  * Imports `.fig` files into a folder. Without `paths`, the user chooses the files. One dialog lists all files that
  * failed.
  */
-export async function importFiles(
-  needs: TransferNeeds,
+export async function importFilesAndShowErrors(
+  services: TransferServices,
   tabs: TabManager,
   folderId: string | null,
   paths?: string[],
 ) {
   const { ctl } = tabs
-  const answer = await importPaths(needs, ctl.win, folderId, paths).catch(
+  const answer = await importFigFiles(services, ctl.win, folderId, paths).catch(
     (error): ImportAnswer => ({ files: [], failed: [{ path: '', error: messageOf(error) }] }),
   )
   if (answer.failed.length > 0) {
@@ -87,13 +87,13 @@ export async function importFiles(
     const lines = answer.failed.map(
       ({ path, error }) => `${path.split(/[/\\]/).pop() || t('The file')}: ${error}`,
     )
-    void needs.questions.showFileError(ctl.win, title, lines.join('\n'))
+    void services.questions.showFileError(ctl.win, title, lines.join('\n'))
   }
   const torn = answer.files.flatMap(({ name, missing = 0 }) =>
     missing > 0 ? `${name}: ${missingContentMessage({ images: missing, texts: 0 })}` : [],
   )
   if (torn.length > 0)
-    void needs.questions.showFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
+    void services.questions.showFileError(ctl.win, t('Some images weren’t in the file.'), torn.join('\n'))
   return answer
 }
 
@@ -105,7 +105,7 @@ function partialCopyName(name: string): string {
 }
 
 export async function saveLocalCopy(
-  needs: TransferNeeds,
+  services: TransferServices,
   tabs: TabManager,
   fileKey: string,
   { partial = false } = {},
@@ -113,7 +113,7 @@ export async function saveLocalCopy(
   const { ctl } = tabs
   const open = tabs.state.tabs.find((tab) => tab.kind === 'file' && tab.fileKey === fileKey)
   const view = open && tabs.loadedTabs.get(open.id)?.view
-  const { client } = needs.store
+  const { client } = services.store
   // an open editor first saves its latest changes, and converts what other programs can't read
   const flushed = view ? await requestFlush(view, 'copy', COPY_TIMEOUT_MS) : null
   let unseen: View | null = null
@@ -124,7 +124,7 @@ export async function saveLocalCopy(
     const name = safeName((await client.workspace.getFile(fileKey)).name)
     const fileName = `${partial ? partialCopyName(name) : name}.fig`
     const asks = { title: t('Save local copy'), name: fileName, filters: figFilters() }
-    const saved = await needs.files.save(ctl.win, asks, async (path) => {
+    const saved = await services.files.save(ctl.win, asks, async (path) => {
       if (!view && (await client.files.needsPlainDocument(fileKey)))
         unseen = tabs.needs.views.create(
           'editor',
@@ -143,7 +143,7 @@ export async function saveLocalCopy(
     const unsaved = flushed.timeout ? t('The file took too long to answer.') : flushed.error
     return { ...copy, unsaved }
   } catch (error) {
-    void needs.questions.showFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
+    void services.questions.showFileError(ctl.win, t('The local copy couldn’t be saved.'), messageOf(error))
     throw error
   } finally {
     ;(unseen as View | null)?.destroy()
@@ -151,19 +151,19 @@ export async function saveLocalCopy(
   }
 }
 
-export async function exportPreview(
-  needs: TransferNeeds,
+export async function exportPreviewHtml(
+  services: TransferServices,
   tabs: TabManager,
   fileKey: string,
   snapshot: Uint8Array,
   options: PreviewParts,
 ): Promise<{ path: string; bytes: number; lacking?: MissingContent } | { cancelled: true }> {
-  const { client } = needs.store
+  const { client } = services.store
   const name = safeName((await client.workspace.getFile(fileKey)).name)
   const filters = [{ name: t('Web page'), extensions: ['html'] }]
   const asks = { title: t('Export preview as HTML'), name: `${name}.html`, filters }
   const request = { snapshot, options: { ...options, expiresInDays: null } }
-  const saved = await needs.files.save(tabs.ctl.win, asks, (path) =>
+  const saved = await services.files.save(tabs.ctl.win, asks, (path) =>
     client.previews.exportHtml(fileKey, request, path),
   )
   if (!saved) return { cancelled: true }
@@ -182,7 +182,7 @@ const FORMAT_BY_EXTENSION: Record<string, string> = {
 }
 
 export async function exportSingleFile(
-  needs: TransferNeeds,
+  services: TransferServices,
   window: AppWindow,
   file: { name: string; bytes: Uint8Array },
 ): Promise<{ paths: string[] } | { cancelled: true }> {
@@ -191,11 +191,11 @@ export async function exportSingleFile(
   const [, extension] = splitExt(name)
   const format = FORMAT_BY_EXTENSION[extension.toLowerCase()]
   const filters = format ? [{ name: format, extensions: [extension.slice(1)] }] : []
-  const saved = await needs.files.save(window, { title: t('Export'), name, filters }, (path) =>
+  const saved = await services.files.save(window, { title: t('Export'), name, filters }, (path) =>
     writeFileAtomically(path, file.bytes, { replaces: true }),
   )
   if (!saved) return { cancelled: true }
-  needs.settings.update({ exportFolder: dirname(saved.path) })
+  services.settings.update({ exportFolder: dirname(saved.path) })
   return { paths: [saved.path] }
 }
 
@@ -207,14 +207,14 @@ const announcedFiles = new WeakMap<View, Map<string, number>>()
  * time to `writeAnnouncedFile`, because all of them together could take gigabytes of memory.
  */
 export async function chooseExportPaths(
-  needs: TransferNeeds,
+  services: TransferServices,
   page: View,
   files: { name: string; size: number }[],
 ): Promise<{ paths: string[] } | { cancelled: true }> {
-  const first = needs.settings.read().exportFolder
-  const folder = await needs.files.folder(page.window, { title: t('Export'), button: t('Export'), first })
+  const first = services.settings.read().exportFolder
+  const folder = await services.files.folder(page.window, { title: t('Export'), button: t('Export'), first })
   if (!folder) return { cancelled: true }
-  needs.settings.update({ exportFolder: folder })
+  services.settings.update({ exportFolder: folder })
   const names = files.map((file) => file.name)
   const paths = planExportPaths(names, (path) => existsSync(join(folder, path))).map((path) =>
     join(folder, path),
@@ -228,11 +228,11 @@ export async function chooseExportPaths(
  * Writes a file of an export. Returns false if the page hasn't announced a file with this path and size, or has already
  * sent it.
  */
-export async function writeAnnouncedFile(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
+export async function writePlannedExport(page: View, path: string, bytes: Uint8Array): Promise<boolean> {
   const places = announcedFiles.get(page)
   if (places?.get(path) !== bytes.byteLength) return false
   places.delete(path)
-  await createFolder(dirname(path))
+  await createFolderWithParents(dirname(path))
   // the path was unused when it was chosen; if a file has appeared there since, it isn't overwritten
   await writeFileAtomically(path, bytes)
   return true

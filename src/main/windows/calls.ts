@@ -5,13 +5,13 @@ import { registerCallHandlers, textUpTo, throwRefusal } from '../calls.ts'
 import type { Channels, View } from '../platform/types.ts'
 import type { Appearance } from '../settings/appearance.ts'
 import { showGroupMenu, showTabListMenu, showTabMenu } from '../tabs/menus.ts'
-import { createAndOpenFile, openFile, openPrototype, reopenLastClosed } from '../tabs/open-tabs.ts'
+import { createAndOpenFile, openFile, openPrototype, reopenLastClosedTab } from '../tabs/open-tabs.ts'
 import type { TabManager } from '../tabs/tab-manager.ts'
 import type { Views } from '../views.ts'
 import type { WindowController } from './controller.ts'
 import type { Windows } from './windows.ts'
 
-interface StripNeeds {
+interface TabCallServices {
   windows: Windows
   look: Appearance
   /** Shows the main menu at a point of the window. */
@@ -19,7 +19,7 @@ interface StripNeeds {
 }
 
 /** Serves the calls of the tab strip and of Home that control the tabs of their window. */
-export function serveTabs(channels: Channels, { windows, look, popupMenu }: StripNeeds): void {
+export function registerTabCalls(channels: Channels, { windows, look, popupMenu }: TabCallServices): void {
   /**
    * Runs a handler with the window of the calling view. Calls from a view whose window has closed are
    * ignored.
@@ -32,11 +32,11 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
     }
 
   registerCallHandlers(channels, tabCalls, {
-    get: (_none, view) => windows.windowOf(view).tabs.snapshot(),
+    get: (_none, view) => windows.requireWindowOf(view).tabs.snapshot(),
     activate: inWindow(({ tabs }, { tabId }) =>
       tabs.dispatch({ type: 'activate', id: tabId, at: Date.now() }),
     ),
-    reopen: inWindow(({ tabs }) => reopenLastClosed(tabs)),
+    reopen: inWindow(({ tabs }) => reopenLastClosedTab(tabs)),
     close: inWindow(({ tabs }, { tabId }) => tabs.saver.close([tabId])),
     move: inWindow(({ tabs }, { tabId, index }) =>
       tabs.dispatch({ type: 'move', id: tabId, index: index - 1 }),
@@ -51,14 +51,16 @@ export function serveTabs(channels: Channels, { windows, look, popupMenu }: Stri
     mainMenu: inWindow(({ tabs }, { x, y }) =>
       popupMenu(tabs, Math.round(x * look.zoom), Math.round(y * look.zoom)),
     ),
-    hover: inWindow(({ preview }, { tabId, x, keyboard }) => preview.hover(tabId || null, x, keyboard)),
+    hover: inWindow(({ preview }, { tabId, x, keyboard }) =>
+      preview.handleTabHover(tabId || null, x, keyboard),
+    ),
   })
 }
 
 const isNodeId = (value: unknown): value is string => typeof value === 'string' && /^\d+:\d+$/.test(value)
 
 /** Serves the calls by which pages open files, prototypes and Home in tabs of their window. */
-export function serveNavigation(
+export function registerNavigationCalls(
   channels: Channels,
   { windows, views }: { windows: Windows; views: Views },
 ): void {
@@ -67,7 +69,7 @@ export function serveNavigation(
    * tab.
    */
   const replaced = (view: View) =>
-    view.role === 'home' && view !== windows.windowOf(view).tabs.home
+    view.role === 'home' && view !== windows.requireWindowOf(view).tabs.home
       ? (views.infoOf(view)?.tabId ?? undefined)
       : undefined
 
@@ -82,11 +84,11 @@ export function serveNavigation(
       // without a target, a tab that is already open keeps its current location in the file
       const place = Object.values(wanted).some(Boolean) ? wanted : undefined
       const title = textUpTo(given.title, 300) ?? undefined
-      const { tabs } = windows.windowOf(view)
+      const { tabs } = windows.requireWindowOf(view)
       return openFile(tabs, { fileKey, title, background, place }, Date.now(), replaced(view))
     },
     newFile: ({ name, folderId, editorType }, view) =>
-      createAndOpenFile(windows.windowOf(view).tabs, {
+      createAndOpenFile(windows.requireWindowOf(view).tabs, {
         name: textUpTo(name, 300) ?? undefined,
         folderId: textUpTo(folderId, 100),
         editorType,
@@ -96,7 +98,7 @@ export function serveNavigation(
       if (!isFileKey(fileKey)) return throwRefusal('nav:openPrototype', 'not a file key')
       if (!isNodeId(pageId)) return throwRefusal('nav:openPrototype', 'not a page')
       const start = isNodeId(startNodeId) ? { startNodeId } : {}
-      const { tabs } = windows.windowOf(view)
+      const { tabs } = windows.requireWindowOf(view)
       return openPrototype(tabs, { fileKey, pageId, ...start, title: textUpTo(title, 300) ?? undefined })
     },
     goHome: ({ revealFileKey }, view) =>

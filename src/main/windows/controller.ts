@@ -15,7 +15,7 @@ export const MIN_WINDOW_SIZE = { width: 800, height: 600 }
 /** Receives the events of one window. Implemented by `Windows`. */
 export interface WindowHost {
   opened(window: WindowController): void
-  focused(window: WindowController): void
+  handleWindowFocus(window: WindowController): void
   closed(window: WindowController): void
   /** Schedules saving the session file after a change of this window. `flushSession` saves it immediately. */
   persist(): void
@@ -48,10 +48,10 @@ export class WindowController implements TabWindow {
     this.#host = host
     this.win = win
     this.id = record?.id ?? 'main'
-    this.bounds = restoreBounds(record)
+    this.bounds = readSavedBounds(record)
     host.opened(this)
     this.tabbar = needs.views.create('tabbar', this, null, 'tabbar')
-    this.keepAlive(this.tabbar, () => t('Tabs'))
+    this.reloadOnCrash(this.tabbar, () => t('Tabs'))
     const { tabs, activeTabId: active, closed, groups } = record ?? {}
     const state = record ? restoreTabs({ tabs, active, closed, groups }) : emptyTabs()
     this.tabs = new TabManager(needs, this, state, primary)
@@ -66,9 +66,9 @@ export class WindowController implements TabWindow {
    * Reloads a view after a crash. If it keeps crashing, the user chooses between closing the window and
    * trying again.
    */
-  keepAlive(view: View, title: () => string) {
+  reloadOnCrash(view: View, getTitle: () => string) {
     reloadAfterCrash(view, async () => {
-      const answer = await this.#needs.questions.askAfterRepeatedCrashes(this.win, title())
+      const answer = await this.#needs.questions.askAfterRepeatedCrashes(this.win, getTitle())
       if (answer === 'close' && !this.closed) await this.requestClose()
       return !this.closed
     })
@@ -88,11 +88,11 @@ export class WindowController implements TabWindow {
     })
     let last = { ...win.state }
     win.on('state', (state) => {
-      if (state.focused && !last.focused) this.#host.focused(this)
+      if (state.focused && !last.focused) this.#host.handleWindowFocus(this)
       if (!state.focused && last.focused) this.preview.hide()
       if (state.fullScreen !== last.fullScreen) {
         this.layout()
-        this.tabs.pushState()
+        this.tabs.broadcastState()
       }
       last = { ...state }
       tellState()
@@ -147,7 +147,7 @@ export class WindowController implements TabWindow {
     this.tabs.layout()
   }
 
-  themeChanged() {
+  applyTheme() {
     const theme = this.#needs.look.theme().resolved
     const dark = theme === 'dark'
     this.win.setTheme(dark, backgroundColorOf('tabbar', theme))
@@ -192,7 +192,7 @@ export class WindowController implements TabWindow {
   }
 }
 
-export function restoreBounds(record: Partial<WindowSession> | null): Bounds {
+export function readSavedBounds(record: Partial<WindowSession> | null): Bounds {
   const saved = record?.bounds
   if (typeof saved?.width !== 'number' || typeof saved.height !== 'number') return DEFAULT_WINDOW_SIZE
   const width = Math.max(MIN_WINDOW_SIZE.width, saved.width)

@@ -5,16 +5,16 @@ import { isFileKey } from '../../shared/store/index.ts'
 import { GROUP_COLORS, type GroupColor, HOME_TAB_ID, type TabKind } from '../../shared/tabs.ts'
 import type { DataFolder } from '../data-folder.ts'
 import {
-  arrangeTabs,
   type ClosedTab,
   emptyTabs,
   groupsOf,
-  isSameTab,
+  haveSameContent,
   isTabId,
   MAX_CLOSED_TABS,
   MAX_GROUP_NAME,
   NEW_TAB_TITLE,
   newTabId,
+  normalizeTabs,
   prototypeFieldsOf,
   type TabGroup,
   type TabRecord,
@@ -96,7 +96,7 @@ export function restoreTabs(saved: unknown): TabsState {
   for (const tab of Array.isArray(saved.tabs) ? saved.tabs : []) {
     if (!isValidTab(tab)) continue
     const own = parseTabIdentity(tab)
-    if (tabs.some((kept) => isSameTab(kept, own))) continue
+    if (tabs.some((kept) => haveSameContent(kept, own))) continue
     const kept: TabRecord = {
       id: isTabId(tab.id) && !tabs.some(({ id }) => id === tab.id) ? tab.id : newTabId(),
       ...own,
@@ -114,7 +114,7 @@ export function restoreTabs(saved: unknown): TabsState {
     .slice(0, MAX_CLOSED_TABS)
     .map((entry): ClosedTab => ({ ...parseTabIdentity(entry), title: parseTitle(entry.title) }))
   const active = tabs.some(({ id }) => id === saved.active) ? (saved.active as string) : HOME_TAB_ID
-  return arrangeTabs({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
+  return normalizeTabs({ tabs, active, closed, ...(groups.length > 0 ? { groups } : {}) })
 }
 
 export function readSession(folder: DataFolder): { version: 1; windows: Record<string, unknown>[] } {

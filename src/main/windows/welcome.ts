@@ -49,7 +49,7 @@ export class WelcomeWindow {
   }
 
   /** Applies a changed theme or interface size. */
-  lookChanged() {
+  applyAppearance() {
     const theme = this.#needs.look.theme().resolved
     const colour = backgroundColorOf('welcome', theme)
     this.#win.setTheme(theme === 'dark', colour)

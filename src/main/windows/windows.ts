@@ -7,7 +7,7 @@ import type { TabNeeds, TabWindow, TabWindows } from '../tabs/needs.ts'
 import { newTabId } from '../tabs/state.ts'
 import type { TabManager } from '../tabs/tab-manager.ts'
 import { backgroundColorOf } from '../views.ts'
-import { MIN_WINDOW_SIZE, restoreBounds, WindowController, type WindowHost } from './controller.ts'
+import { MIN_WINDOW_SIZE, readSavedBounds, WindowController, type WindowHost } from './controller.ts'
 import { type Bounds, readSession, type WindowSession } from './session.ts'
 
 const NEW_WINDOW_OFFSET = 24
@@ -48,7 +48,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     needs.account.windows = this
     needs.look.changes.on((what) => {
       for (const window of this.controllers.values()) {
-        if (what === 'theme') window.themeChanged()
+        if (what === 'theme') window.applyTheme()
         // a language change also translates the frame titles, which are sent with the layout
         else window.layout()
       }
@@ -67,7 +67,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /** Returns the window of a view. Throws if it has closed: for calls that need a result. */
-  windowOf(view: View): WindowController {
+  requireWindowOf(view: View): WindowController {
     const window = this.findWindowOf(view)
     if (!window) throw new Error('not a view')
     return window
@@ -79,8 +79,8 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /** Returns the saved bounds of the first window. */
-  savedBounds(): Bounds {
-    return restoreBounds(
+  readFirstWindowBounds(): Bounds {
+    return readSavedBounds(
       (readSession(this.#needs.data).windows[0] as Partial<WindowSession> | undefined) ?? null,
     )
   }
@@ -89,10 +89,10 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
    * Restores the windows of the last session, or opens one empty window. `bounds` replaces the saved bounds
    * of the first.
    */
-  openSession(bounds?: Bounds): WindowController {
+  restoreSession(firstWindowBounds?: Bounds): WindowController {
     const [first, ...others] = readSession(this.#needs.data).windows as Partial<WindowSession>[]
     const id = typeof first?.id === 'string' && first.id ? first.id : 'main'
-    const place = bounds && { bounds }
+    const place = firstWindowBounds && { bounds: firstWindowBounds }
     const main = this.#open(first || place ? { ...first, ...place, id } : null, true)
     for (const record of others) {
       if (typeof record.id === 'string' && record.id && !this.controllers.has(record.id)) {
@@ -106,7 +106,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     const { platform, look } = this.#needs
     const theme = look.theme().resolved
     const win = platform.openWindow({
-      bounds: restoreBounds(record),
+      bounds: readSavedBounds(record),
       minimum: MIN_WINDOW_SIZE,
       background: backgroundColorOf('tabbar', theme),
       dark: theme === 'dark',
@@ -115,8 +115,9 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return new WindowController({ ...this.#needs, windows: this }, this, win, record, primary)
   }
 
-  newWindow(from?: TabWindow): WindowController {
-    const { x, y, width, height } = from && !from.closed ? from.bounds : restoreBounds(null)
+  openNewWindow(sourceWindow?: TabWindow): WindowController {
+    const { x, y, width, height } =
+      sourceWindow && !sourceWindow.closed ? sourceWindow.bounds : readSavedBounds(null)
     const moved =
       x === undefined || y === undefined ? {} : { x: x + NEW_WINDOW_OFFSET, y: y + NEW_WINDOW_OFFSET }
     const window = this.#open({ id: `w${newTabId()}`, bounds: { ...moved, width, height } }, false)
@@ -132,7 +133,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     if (what === 'history' || this.front === tabs.ctl) this.menuChanges.emit(what)
   }
 
-  focused(window: WindowController) {
+  handleWindowFocus(window: WindowController) {
     this.#focusOrder = [window.id, ...this.#focusOrder.filter((id) => id !== window.id)]
     this.menuChanges.emit('history')
     window.tabs.applyMenu()
@@ -152,7 +153,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
   }
 
   /** Saves the work in all tabs before another user signs in. Returns false if the user cancels. */
-  async saveAll(): Promise<boolean> {
+  async saveAllTabs(): Promise<boolean> {
     for (const { tabs } of [...this.controllers.values()])
       if (!(await tabs.saver.saveAllBeforeClosing('close'))) return false
     return true
@@ -162,7 +163,7 @@ export class Windows implements TabWindows, WindowHost, AccountWindows {
     return this.#needs.questions.confirmOfflineLogOut(this.front?.win ?? null, server)
   }
 
-  async closeFiles() {
+  async saveAndCloseAllTabs() {
     const all = [...this.controllers.values()]
     // save edits made while a question about another tab was open
     await Promise.all(all.map(({ tabs }) => tabs.saver.saveAllWithoutAsking(LAST_SAVE_TIMEOUT_MS)))

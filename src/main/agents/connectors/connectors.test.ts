@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { textOfResult } from '../../../shared/agents/tool-call.ts'
-import { type ConnectorRecord, createConnector, parseTools, setPolicies } from './records.ts'
+import { type ConnectorRecord, createConnector, parseTools, withPolicies } from './records.ts'
 import { listExposedTools, toConnectorSlug } from './tool-names.ts'
 import { toErrorResult, toToolResult } from './tool-result.ts'
 
@@ -59,7 +59,7 @@ test('stores only valid values, and shortens those that are too long', () => {
   expect(parseTools([{ name: 'bad name' }, { name: 'good', description: '' }, null])).toEqual([
     { name: 'good' },
   ])
-  expect(setPolicies(kept, { a: 'off', b: 'maybe' }).policies).toEqual({ a: 'off' })
+  expect(withPolicies(kept, { a: 'off', b: 'maybe' }).policies).toEqual({ a: 'off' })
 })
 
 const picture = { type: 'image', data: 'AA==', mimeType: 'image/png' }

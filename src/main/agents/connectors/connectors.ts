@@ -8,7 +8,7 @@ import type { EncryptedKeys } from '../encrypted-keys.ts'
 import { PrivateFile } from '../private-file.ts'
 import { findProgram } from '../programs/find-program.ts'
 import { endGroup, spawnGroup } from '../programs/process-groups.ts'
-import { programEnvironment } from '../programs/spawn.ts'
+import { createProgramEnvironment } from '../programs/spawn.ts'
 import { initializeMessage, McpConnection } from './connection.ts'
 import { HttpMcpClient } from './http-client.ts'
 import { SignInNeeded } from './mcp-client.ts'
@@ -20,7 +20,7 @@ import {
   parseTools,
   policyOf,
   type ServerTool,
-  setPolicies,
+  withPolicies,
 } from './records.ts'
 import { StdioMcpClient } from './stdio-client.ts'
 import { apiKeyName, ConnectorTokens } from './tokens.ts'
@@ -127,7 +127,7 @@ export class Connectors {
   async update({ id, enabled, policies }: { id: string; enabled?: boolean; policies?: unknown }) {
     await this.#record(id)
     await this.#changeRecord(id, (record) => ({
-      ...setPolicies(record, policies),
+      ...withPolicies(record, policies),
       enabled: enabled ?? record.enabled,
     }))
     if (enabled === false) this.#disconnect(id)
@@ -212,7 +212,7 @@ export class Connectors {
       program,
       args,
       spawn: spawnGroup,
-      env: programEnvironment(),
+      env: createProgramEnvironment(),
       cwd: work,
       end: (child) => endGroup(child, 'SIGTERM'),
     })
@@ -283,15 +283,15 @@ export class Connectors {
   // ---------------------------------------------------------------- tools in chats
 
   /** Returns those of the ids that belong to an enabled connector. */
-  async enabled(ids: readonly string[]): Promise<string[]> {
-    if (ids.length === 0) return []
+  async enabled(connectorIds: readonly string[]): Promise<string[]> {
+    if (connectorIds.length === 0) return []
     return (await this.#file.read())
-      .filter(({ id, enabled }) => enabled && ids.includes(id))
+      .filter(({ id, enabled }) => enabled && connectorIds.includes(id))
       .map(({ id }) => id)
   }
 
-  async toolsFor(ids: readonly string[]): Promise<ToolDescription[]> {
-    const wanted = await this.enabled(ids)
+  async listToolsOf(connectorIds: readonly string[]): Promise<ToolDescription[]> {
+    const wanted = await this.enabled(connectorIds)
     if (wanted.length === 0) return []
     await Promise.all(wanted.map((id) => this.#waitForTools(id)))
     return [...listExposedTools(await this.#file.read(), wanted).values()].map(

@@ -5,12 +5,12 @@ import {
   cancelNotification,
   createNotification,
   createRequest,
+  getResultOrThrow,
   MAX_RESPONSE_BYTES,
   MCP_CLIENT_PROTOCOL,
   type McpClient,
   RESPONSE_TIMEOUT_MS,
   type RequestOptions,
-  readResult,
   SessionLost,
   SignInNeeded,
   timeoutError,
@@ -60,7 +60,7 @@ export class HttpMcpClient implements McpClient {
     if (isStart) this.#session = this.#protocol = null
     try {
       const response = await this.#send(createRequest(id, method, params), AbortSignal.any(signals), isStart)
-      const result = readResult(await readResponse(response, id))
+      const result = getResultOrThrow(await readResponse(response, id))
       if (isStart) {
         const { protocolVersion } = isObject(result) ? result : {}
         this.#protocol = typeof protocolVersion === 'string' ? protocolVersion : MCP_CLIENT_PROTOCOL
@@ -171,7 +171,7 @@ export class HttpMcpClient implements McpClient {
 /**
  * Reads the response to a request from the HTTP body. Returns as soon as it is complete, even if the stream goes on.
  */
-async function readResponse(response: Response, id: number): Promise<Record<string, unknown>> {
+async function readResponse(response: Response, requestId: number): Promise<Record<string, unknown>> {
   const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false
   const decoder = new TextDecoder()
   let [text, size] = ['', 0]
@@ -180,12 +180,14 @@ async function readResponse(response: Response, id: number): Promise<Record<stri
     if (size > MAX_RESPONSE_BYTES) throw tooLargeError()
     text += decoder.decode(chunk, { stream: true })
     if (!isStream) continue
-    const { answer, rest } = findReplyInEvents(text, id)
+    const { answer, rest } = findReplyInEvents(text, requestId)
     if (answer) return answer
     text = rest
   }
   text += decoder.decode()
-  const answer = isStream ? findReplyInEvents(`${text}\n\n`, id).answer : findReply(parseJson(text), id, true)
+  const answer = isStream
+    ? findReplyInEvents(`${text}\n\n`, requestId).answer
+    : findReply(parseJsonOrNull(text), requestId, true)
   if (!answer) throw new Error(t('The server didn’t answer.'))
   return answer
 }
@@ -196,7 +198,7 @@ async function readResponse(response: Response, id: number): Promise<Record<stri
  */
 export function findReplyInEvents(
   text: string,
-  id: number,
+  requestId: number,
 ): { answer: Record<string, unknown> | null; rest: string } {
   const events = text.split(/\r?\n\r?\n/)
   const rest = events.pop() ?? ''
@@ -206,19 +208,24 @@ export function findReplyInEvents(
       .filter((line) => line.startsWith('data:'))
       .map((line) => line.slice(5).trimStart())
       .join('\n')
-    const answer = data && findReply(parseJson(data), id, false)
+    const answer = data && findReply(parseJsonOrNull(data), requestId, false)
     if (answer) return { answer, rest: '' }
   }
   return { answer: null, rest }
 }
 
-function findReply(value: unknown, id: number, isOnly: boolean): Record<string, unknown> | null {
-  const isAnswer = (message: unknown) => isObject(message) && message.id === id && !('method' in message)
+function findReply(
+  value: unknown,
+  requestId: number,
+  isOnlyMessage: boolean,
+): Record<string, unknown> | null {
+  const isAnswer = (message: unknown) =>
+    isObject(message) && message.id === requestId && !('method' in message)
   if (Array.isArray(value)) return value.find(isAnswer) ?? null
-  return isObject(value) && (isOnly || isAnswer(value)) ? value : null
+  return isObject(value) && (isOnlyMessage || isAnswer(value)) ? value : null
 }
 
-function parseJson(text: string): unknown {
+function parseJsonOrNull(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {

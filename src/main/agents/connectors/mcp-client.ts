@@ -58,7 +58,7 @@ export const cancelNotification = (requestId: number, { message }: Error) =>
   ['notifications/cancelled', { requestId, reason: message }] as const
 
 /** Returns the result in a server's response, or throws the error message that it contains. */
-export function readResult(response: Record<string, unknown>): unknown {
+export function getResultOrThrow(response: Record<string, unknown>): unknown {
   const { error } = response
   if (!error) return response.result
   const { message, code } = isObject(error) ? error : {}

@@ -71,8 +71,8 @@ export function parseTools(list: unknown): ServerTool[] {
 export const policyOf = ({ policies }: ConnectorRecord, tool: string): ToolPolicy =>
   Object.hasOwn(policies, tool) ? policies[tool]! : 'ask'
 
-export function setPolicies(record: ConnectorRecord, given: unknown): ConnectorRecord {
-  const valid = Object.entries(isObject(given) ? given : {}).filter(
+export function withPolicies(record: ConnectorRecord, newPolicies: unknown): ConnectorRecord {
+  const valid = Object.entries(isObject(newPolicies) ? newPolicies : {}).filter(
     (entry): entry is [string, ToolPolicy] =>
       POLICIES.includes(entry[1]) && entry[0].length <= MOST_POLICY_NAME,
   )

@@ -8,11 +8,11 @@ import {
   cancelNotification,
   createNotification,
   createRequest,
+  getResultOrThrow,
   MAX_RESPONSE_BYTES,
   type McpClient,
   RESPONSE_TIMEOUT_MS,
   type RequestOptions,
-  readResult,
   SessionLost,
   timeoutError,
   tooLargeError,
@@ -130,7 +130,7 @@ export class StdioMcpClient implements McpClient {
     const pending = this.#pending.get(message.id)
     if (!pending) return
     try {
-      pending.done(readResult(message))
+      pending.done(getResultOrThrow(message))
     } catch (error) {
       pending.fail(error as Error)
     }

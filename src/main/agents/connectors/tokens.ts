@@ -1,5 +1,5 @@
 import { isObject } from '../../../shared/json.ts'
-import { createSharedCalls } from '../../fonts/file-access.ts'
+import { createCallDeduplicator } from '../../fonts/file-access.ts'
 import type { EncryptedKeys } from '../encrypted-keys.ts'
 import type { TokenSource } from './http-client.ts'
 import { refreshTokens, type StoredTokens } from './oauth/sign-in.ts'
@@ -12,7 +12,7 @@ const storedTokensName = (id: string) => apiKeyName(`${id}:tokens`)
 /** Stores the access tokens of connectors encrypted, and renews them when they expire. */
 export class ConnectorTokens {
   readonly #keys: EncryptedKeys
-  readonly #renewing = createSharedCalls<StoredTokens | null>()
+  readonly #renewing = createCallDeduplicator<StoredTokens | null>()
 
   constructor(keys: EncryptedKeys) {
     this.#keys = keys

@@ -36,12 +36,12 @@ const shortenToolName = (name: string): string =>
 /** Returns the tools that a chat with these connectors can use, by the names under which agents call them. */
 export function listExposedTools(
   records: readonly ConnectorRecord[],
-  ids: readonly string[],
+  connectorIds: readonly string[],
 ): Map<string, ExposedTool> {
   const slugs = new Set<string>()
   const exposed = new Map<string, ExposedTool>()
   for (const connector of records) {
-    if (!connector.enabled || !ids.includes(connector.id)) continue
+    if (!connector.enabled || !connectorIds.includes(connector.id)) continue
     const own = toConnectorSlug(connector.name)
     const slug = slugs.has(own) ? `${own}-${connector.id.slice(-4)}` : own
     slugs.add(slug)

@@ -6,14 +6,14 @@ const MOST_ITEMS = 20
 const MOST_TEXT = 100_000
 
 /** Converts a connector's response to a result for agents: first its text, marked as untrusted, then its images. */
-export function toToolResult(connector: string, response: unknown): ToolResult {
+export function toToolResult(connectorName: string, response: unknown): ToolResult {
   const { content, structuredContent, isError } = isObject(response) ? response : {}
   const items = (Array.isArray(content) ? content : []).flatMap(toToolItems).slice(0, MOST_ITEMS)
   if (items.length === 0 && structuredContent !== undefined)
     items.push(textItem(JSON.stringify(structuredContent)))
   const words = items.filter(({ type }) => type === 'text')
   const shaped = [
-    ...(words.length > 0 ? [untrustedTextItem(connector, textOfResult({ content: words }))] : []),
+    ...(words.length > 0 ? [untrustedTextItem(connectorName, textOfResult({ content: words }))] : []),
     ...items.filter(({ type }) => type === 'image'),
   ]
   return {

@@ -47,7 +47,7 @@ const createId = () => randomUUID().replaceAll('-', '').slice(0, 8)
 export async function saveAttachments(
   folder: string,
   files: readonly GivenFile[],
-  pictures: Pick<ImageProcessor, 'make'>,
+  imageProcessor: Pick<ImageProcessor, 'make'>,
 ): Promise<AttachResult> {
   const attachments: ChatAttachment[] = []
   const errors: string[] = []
@@ -72,7 +72,7 @@ export async function saveAttachments(
     )
     await writeFileAtomically(path, bytes)
     const thumb =
-      detectImageType(bytes) && (await toDataUrl(pictures, { bytes, side: THUMB_SIDE, enlarge: true }))
+      detectImageType(bytes) && (await toDataUrl(imageProcessor, { bytes, side: THUMB_SIDE, enlarge: true }))
     attachments.push({ id, name, mime, size: bytes.length, path, ...(thumb ? { thumb } : {}) })
   }
   return { attachments, errors }
@@ -112,11 +112,14 @@ async function readFirstBytes(path: string): Promise<Uint8Array> {
 }
 
 /** Checks which files a message may pass to its agent: only those that really are in the chat's attachments folder. */
-export async function checkTurnAttachments(folder: string, list: unknown): Promise<TurnAttachment[]> {
-  const own = await realpath(join(folder, ATTACHMENTS_DIR)).catch(() => null)
-  if (!Array.isArray(list) || own === null) return []
+export async function filterValidAttachments(
+  chatFolder: string,
+  attachments: unknown,
+): Promise<TurnAttachment[]> {
+  const own = await realpath(join(chatFolder, ATTACHMENTS_DIR)).catch(() => null)
+  if (!Array.isArray(attachments) || own === null) return []
   const found = await Promise.all(
-    list
+    attachments
       .slice(0, MAX_ATTACHMENTS)
       .map(async (given): Promise<TurnAttachment[]> => {
         if (!isObject(given) || typeof given.path !== 'string' || !isAbsolute(given.path)) return []
@@ -132,26 +135,26 @@ export async function checkTurnAttachments(folder: string, list: unknown): Promi
 }
 
 /** Returns the real path of an attachment, or null if the path leads to any other file on the disk. */
-async function resolveAttachment(work: string, path: string): Promise<string | null> {
+async function resolveAttachmentPath(workFolder: string, path: string): Promise<string | null> {
   if (!isAbsolute(path)) return null
   try {
     const real = await realpath(path)
-    const steps = relative(await realpath(work), real).split(sep)
+    const steps = relative(await realpath(workFolder), real).split(sep)
     return steps.length === 3 && steps[0] !== '..' && steps[1] === ATTACHMENTS_DIR ? real : null
   } catch {
     return null
   }
 }
 
-async function resolveImageAttachment(work: string, path: string): Promise<string | null> {
-  const real = await resolveAttachment(work, path)
+async function resolveImagePath(workFolder: string, path: string): Promise<string | null> {
+  const real = await resolveAttachmentPath(workFolder, path)
   const head = real && (await readFirstBytes(real).catch(() => null))
   return head && detectImageType(head) ? real : null
 }
 
 /** Deletes a file that the user has removed from a message. Otherwise agents would still find it in the folder. */
 export async function removeAttachment(work: string, path: string): Promise<void> {
-  const real = await resolveAttachment(work, path)
+  const real = await resolveAttachmentPath(work, path)
   if (real) await rm(real, { force: true })
 }
 
@@ -161,16 +164,16 @@ export async function removeAttachment(work: string, path: string): Promise<void
  * deleted.
  */
 export async function deleteUnusedAttachments(
-  work: string,
-  before: number,
+  workFolder: string,
+  modifiedBeforeMs: number,
   findUnused: (kept: Record<string, string[]>) => Promise<Record<string, string[]>>,
 ): Promise<void> {
   const kept: Record<string, string[]> = {}
-  const folderOf = (chat: string) => join(work, chat, ATTACHMENTS_DIR)
-  for (const chat of (await readdir(work)).filter(isChatId)) {
+  const folderOf = (chat: string) => join(workFolder, chat, ATTACHMENTS_DIR)
+  for (const chat of (await readdir(workFolder)).filter(isChatId)) {
     const names = await readdir(folderOf(chat)).catch(() => [])
     const old = await Promise.all(
-      names.map(async (name) => (await stat(join(folderOf(chat), name))).mtimeMs < before),
+      names.map(async (name) => (await stat(join(folderOf(chat), name))).mtimeMs < modifiedBeforeMs),
     )
     if (old.includes(true)) kept[chat] = names.filter((_, i) => old[i])
   }
@@ -180,10 +183,10 @@ export async function deleteUnusedAttachments(
 }
 
 export async function createAttachmentPreview(
-  work: string,
+  workFolder: string,
   path: string,
-  pictures: Pick<ImageProcessor, 'make'>,
+  imageProcessor: Pick<ImageProcessor, 'make'>,
 ): Promise<string | null> {
-  const real = await resolveImageAttachment(work, path)
-  return real && toDataUrl(pictures, { bytes: await readFile(real), side: PREVIEW_SIDE })
+  const real = await resolveImagePath(workFolder, path)
+  return real && toDataUrl(imageProcessor, { bytes: await readFile(real), side: PREVIEW_SIDE })
 }

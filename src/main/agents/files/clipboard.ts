@@ -33,9 +33,9 @@ function parseCopiedPaths({ filenames, fileUrls }: { filenames: string; fileUrls
 }
 
 /** Reads what the user has copied to attach it to a message: files, or else an image. */
-export async function readCopiedFiles(
+export async function readCopiedFilesOrImage(
   clipboard: SystemClipboard,
-  pictures: Pick<ImageProcessor, 'make'>,
+  imageProcessor: Pick<ImageProcessor, 'make'>,
 ): Promise<{ paths: string[] } | { picture: GivenFile } | null> {
   const { types, read } = await clipboard.listTypes()
   const textOf = async (type: string | undefined) =>
@@ -50,7 +50,7 @@ export async function readCopiedFiles(
   if (png) return { picture: { name, bytes: png } }
   for (const type of types.filter((one) => one.startsWith('image/') || TIFF.test(one))) {
     const bytes = await read(type, MOST_PICTURE_BYTES)
-    const made = bytes && (await pictures.make({ bytes }))
+    const made = bytes && (await imageProcessor.make({ bytes }))
     if (made) return { picture: { name, bytes: made.bytes } }
   }
   return null

@@ -20,7 +20,7 @@ export class FilePathError extends Error {}
 const MOST_LEVELS = 24
 
 /** Replaces file paths in the arguments of a tool call by the files' content, because pages can't read the disk. */
-export async function replacePathsByContent(
+export async function replacePathsWithContent(
   { name, args, turn }: Pick<AgentToolCall, 'name' | 'args'> & { turn: { role?: string } | null },
   allowedFolders: string[],
 ): Promise<Args> {
@@ -28,13 +28,14 @@ export async function replacePathsByContent(
   if (!file || (file.only && turn?.role !== file.only)) return args
   if (file.in) return replaceImagePaths(args, file.in, allowedFolders)
   if (file.type === 'audio')
-    return typeof args.path === 'string' ? readAudio(args, args.path, allowedFolders) : args
-  return isImageArg(args) ? { ...(await readImage(args, allowedFolders)) } : args
+    return typeof args.path === 'string' ? loadAudioArgument(args, args.path, allowedFolders) : args
+  return isImageArg(args) ? { ...(await loadImageArgument(args, allowedFolders)) } : args
 }
 
-async function replaceImagePaths(args: Args, argument: string, roots: string[]): Promise<Args> {
+async function replaceImagePaths(args: Args, argumentName: string, allowedFolders: string[]): Promise<Args> {
   const read = new Map<unknown, ImageArg>()
-  for (const image of findImagePaths(args, argument)) read.set(image, await readImage(image, roots))
+  for (const image of findImagePaths(args, argumentName))
+    read.set(image, await loadImageArgument(image, allowedFolders))
   return read.size === 0 ? args : (replaceValues(args, read) as Args)
 }
 
@@ -57,17 +58,21 @@ function replaceValues(value: unknown, replacements: ReadonlyMap<unknown, unknow
   return Array.isArray(value) ? members.map(([, member]) => member) : Object.fromEntries(members)
 }
 
-async function readImage(image: ImageArg, roots: string[]): Promise<ImageArg> {
+async function loadImageArgument(image: ImageArg, allowedFolders: string[]): Promise<ImageArg> {
   if (typeof image.path !== 'string') return image
   const { path, ...rest } = image
-  const { bytes, file } = await readAllowedFile(path, roots, 'image', MAX_IMAGE_BYTES)
+  const { bytes, file } = await readAllowedFile(path, allowedFolders, 'image', MAX_IMAGE_BYTES)
   if (!detectImageType(bytes))
     throw new FilePathError(`image ${JSON.stringify(path)}: not a PNG, JPEG, WebP or GIF`)
   return { ...rest, data: bytes.toString('base64'), name: rest.name ?? nameWithoutExtension(file) }
 }
 
-async function readAudio({ path: _, ...rest }: Args, path: string, roots: string[]): Promise<Args> {
-  const { bytes, file } = await readAllowedFile(path, roots, 'audio', MAX_AUDIO_ARG_BYTES)
+async function loadAudioArgument(
+  { path: _, ...rest }: Args,
+  path: string,
+  allowedFolders: string[],
+): Promise<Args> {
+  const { bytes, file } = await readAllowedFile(path, allowedFolders, 'audio', MAX_AUDIO_ARG_BYTES)
   const mime = detectAudioType(bytes)
   if (!mime) throw new FilePathError(`audio ${JSON.stringify(path)}: not an AAC, MP3, WAV or M4A file`)
   const name = typeof rest.name === 'string' ? rest.name : nameWithoutExtension(file)
@@ -76,11 +81,11 @@ async function readAudio({ path: _, ...rest }: Args, path: string, roots: string
 
 async function readAllowedFile(
   path: string,
-  roots: string[],
+  allowedFolders: string[],
   mediaKind: 'image' | 'audio',
   maxBytes: number,
 ) {
-  const file = await resolveAllowedPath(path, roots, mediaKind)
+  const file = await resolveAllowedPath(path, allowedFolders, mediaKind)
   const { size } = await stat(file)
   if (size > maxBytes)
     throw new FilePathError(`${mediaKind} ${JSON.stringify(path)}: larger than ${toMegabytes(maxBytes)} MB`)
@@ -92,12 +97,12 @@ async function readAllowedFile(
  */
 async function resolveAllowedPath(
   path: string,
-  roots: string[],
+  allowedFolders: string[],
   mediaKind: 'image' | 'audio',
 ): Promise<string> {
-  const found = await Promise.all(roots.map((root) => realpath(root).catch(() => null)))
+  const found = await Promise.all(allowedFolders.map((root) => realpath(root).catch(() => null)))
   const existing = found.filter((root) => root !== null)
-  const first = existing[0] ?? roots[0] ?? sep
+  const first = existing[0] ?? allowedFolders[0] ?? sep
   const plain = path.replace(/^file:\/\//, '')
   // agents often give just the name of a file that they have exported: search all allowed folders for it
   const places = isAbsolute(plain) ? [plain] : [first, ...existing].map((root) => resolve(root, plain))

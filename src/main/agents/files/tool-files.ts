@@ -46,10 +46,10 @@ export async function listExports(chatFolder: string): Promise<string[]> {
 }
 
 /** Copies the files that were exported in a chat to another folder. Existing files aren't replaced. */
-export async function copyExports(chatFolder: string, folder: string): Promise<void> {
+export async function copyExports(chatFolder: string, targetFolder: string): Promise<void> {
   const files = await listExports(chatFolder)
-  if (files.length > 0) await mkdir(folder, { recursive: true })
-  for (const file of files) await copyToFreeName(file, folder)
+  if (files.length > 0) await mkdir(targetFolder, { recursive: true })
+  for (const file of files) await copyToFreeName(file, targetFolder)
 }
 
 /**

@@ -14,8 +14,8 @@ const revocationCount = ({ revoked }: Stored, app: string): number =>
  * Returns the settings after a program was disconnected. They count how often that has happened, which changes the
  * program's token.
  */
-export const countRevocation = (stored: Stored, id: string): Stored => {
-  const app = findApp(id).id
+export const withRevocationCounted = (stored: Stored, appId: string): Stored => {
+  const app = findApp(appId).id
   const revoked = { ...(isObject(stored.revoked) && stored.revoked), [app]: revocationCount(stored, app) + 1 }
   return { ...stored, revoked }
 }
@@ -46,13 +46,13 @@ export function registerAppTokens(server: McpServer, stored: Stored): Record<str
  * program would send them to whatever uses the port while this application is closed. Instead it starts our bridge
  * script, which looks them up each time.
  */
-export function connectCommandFor(
+export function createConnectCommand(
   { bridge, file }: ServerFile,
-  app: string,
+  appId: string,
   stored: Stored,
   { platform, execPath } = process,
 ): ConnectCommand {
-  const args = [file, tokenNameOf(findApp(app).id, stored)]
+  const args = [file, tokenNameOf(findApp(appId).id, stored)]
   // on other systems the script's first line contains the path of our Node.js, which may change with an update
   return platform === 'win32' ? { command: execPath, args: [bridge, ...args] } : { command: bridge, args }
 }

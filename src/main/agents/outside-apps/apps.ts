@@ -47,7 +47,7 @@ export interface OutsideProgram {
 
 const SERVERS = createJsonFormat('mcpServers')
 
-function vsCodeFolder({ home, platform, env }: Device): string {
+function vsCodeSettingsFolder({ home, platform, env }: Device): string {
   if (platform === 'darwin') return join(home, 'Library/Application Support/Code/User')
   if (platform === 'win32') return join(env.APPDATA ?? join(home, 'AppData/Roaming'), 'Code/User')
   return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Code/User')
@@ -72,8 +72,12 @@ export const APPS: readonly OutsideProgram[] = [
     id: 'vscode',
     label: 'VS Code',
     format: createJsonFormat('servers'),
-    files: (it) => [join(vsCodeFolder(it), 'mcp.json')],
-    signs: { programs: ['code'], bundles: ['Visual Studio Code'], folders: (it) => [vsCodeFolder(it)] },
+    files: (it) => [join(vsCodeSettingsFolder(it), 'mcp.json')],
+    signs: {
+      programs: ['code'],
+      bundles: ['Visual Studio Code'],
+      folders: (it) => [vsCodeSettingsFolder(it)],
+    },
   },
   {
     id: 'antigravity',

@@ -50,7 +50,7 @@ function contentWithoutOurEntry(format: ConfigFormat, text: string) {
  * Returns the changed text of a settings file. Throws if the change affects anything besides our entry, because the
  * file belongs to another program.
  */
-function checkOnlyEntryChanged(
+function ensureOnlyEntryChanged(
   format: ConfigFormat,
   before: string,
   after: string,
@@ -74,7 +74,7 @@ function isTrueWithoutError(check: () => boolean): boolean {
 export function addOurEntry(format: ConfigFormat, text: string, entry: ServerEntry): string {
   // throw now if the file itself is invalid, so that the error isn't about our change
   findOurEntry(format, text)
-  return checkOnlyEntryChanged(format, text, format.addEntry(text, entry), entry)
+  return ensureOnlyEntryChanged(format, text, format.addEntry(text, entry), entry)
 }
 
 /**
@@ -95,5 +95,5 @@ export function removeOurEntry(
     )
   if (restored) return originalText
   if (originalText === null && format.addEntry('', entry) === text) return null
-  return checkOnlyEntryChanged(format, text, format.remove(text), null)
+  return ensureOnlyEntryChanged(format, text, format.remove(text), null)
 }

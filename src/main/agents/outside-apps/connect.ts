@@ -1,22 +1,22 @@
 import type { ConnectResult } from '../../../shared/agents/calls.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { BoxOptions } from '../../platform/types.ts'
-import { programEnvironment, spawnProgram } from '../programs/spawn.ts'
+import { createProgramEnvironment, spawnProgram } from '../programs/spawn.ts'
 import type { Device } from './apps.ts'
 import { OUR_NAME } from './config.ts'
-import { findApp, mainSettingsFile, removeFromSettings } from './settings-files.ts'
+import { findApp, mainSettingsFile, removeServerFromSettings } from './settings-files.ts'
 
 /** Adds our server to another program's settings, after the user has seen which file will change and has agreed. */
 export async function confirmAndConnect(
-  id: string,
+  appId: string,
   device: Device,
-  ask: (options: BoxOptions) => Promise<string>,
-  write: () => Promise<ConnectResult>,
+  askUser: (options: BoxOptions) => Promise<string>,
+  writeSettings: () => Promise<ConnectResult>,
 ): Promise<ConnectResult> {
-  const app = findApp(id)
+  const app = findApp(appId)
   const path = mainSettingsFile(app, device)
   const shown = path.startsWith(device.home) ? `~${path.slice(device.home.length)}` : path
-  const answer = await ask({
+  const answer = await askUser({
     type: 'info',
     message: t("Connect {client} to this app's MCP server?", { client: app.label }),
     detail: t(
@@ -27,7 +27,7 @@ export async function confirmAndConnect(
     defaultId: 0,
     cancelId: 1,
   })
-  return answer === 'Connect' ? write() : { ok: false, path }
+  return answer === 'Connect' ? writeSettings() : { ok: false, path }
 }
 
 const REMOVING_MS = 10_000
@@ -36,21 +36,21 @@ const REMOVING_MS = 10_000
  * Removes our server from another program's settings. Claude Code writes its settings file all the time, so its own
  * command is used first. Anything it leaves is removed too, so that the program can't keep its access.
  */
-export async function disconnectWithOwnCommand(
-  id: string,
+export async function removeServerFromApp(
+  appId: string,
   device: Device,
-  work: string,
+  workFolder: string,
 ): Promise<ConnectResult> {
-  const program = id === 'claude-code' ? await device.which('claude') : null
-  if (program) await runToEnd(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], work)
-  return removeFromSettings(id, device)
+  const program = appId === 'claude-code' ? await device.which('claude') : null
+  if (program) await runToEnd(program, ['mcp', 'remove', '--scope', 'user', OUR_NAME], workFolder)
+  return removeServerFromSettings(appId, device)
 }
 
 const runToEnd = (program: string, args: string[], cwd: string) =>
   new Promise<unknown>((done) => {
     const child = spawnProgram(program, args, {
       cwd,
-      env: programEnvironment(),
+      env: createProgramEnvironment(),
       stdio: 'ignore',
       timeout: REMOVING_MS,
     })

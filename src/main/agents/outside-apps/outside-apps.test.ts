@@ -5,15 +5,15 @@ import { parse } from 'smol-toml'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { fileExists } from '../../fonts/file-access.ts'
 import { ServerFile } from '../server-file.ts'
-import { connectCommandFor } from './access.ts'
+import { createConnectCommand } from './access.ts'
 import { APPS, type Device } from './apps.ts'
-import { disconnectWithOwnCommand } from './connect.ts'
+import { removeServerFromApp } from './connect.ts'
 import {
-  addToSettings,
+  addServerToSettings,
   findTokensInSettings,
   listOutsideApps,
   mainSettingsFile,
-  removeFromSettings,
+  removeServerFromSettings,
   settingsToPaste,
 } from './settings-files.ts'
 
@@ -32,7 +32,7 @@ async function put(id: string, text: string) {
   await writeFile(fileOf(id), text)
 }
 const textOf = (id: string) => readFile(fileOf(id), 'utf8')
-const connect = (id: string, command = COMMAND) => addToSettings(id, command, here)
+const connect = (id: string, command = COMMAND) => addServerToSettings(id, command, here)
 const stateOf = async (id: string) =>
   (await listOutsideApps(here, () => ({ command: COMMAND, tokens: ['own', 'shared-secret'] }))).find(
     (app) => app.id === id,
@@ -82,7 +82,7 @@ describe.each([
     await connect(id, { ...COMMAND, args: ['/My data/server.json', 'it 1'] })
     expect(await stateOf(id)).toMatchObject({ connected: false })
     expect(await readFile(`${fileOf(id)}.quorix-backup`, 'utf8')).toBe(before)
-    expect(await removeFromSettings(id, here)).toEqual({ ok: true, path: fileOf(id) })
+    expect(await removeServerFromSettings(id, here)).toEqual({ ok: true, path: fileOf(id) })
     expect(await textOf(id)).toBe(before)
     expect(await readdir(dirname(fileOf(id)))).toHaveLength(1)
   })
@@ -92,7 +92,7 @@ describe.each([
     await connect(id)
     const more = id === 'codex' ? '\n# my own\n[own]\na = [\n[1]]\n# later\n' : '\n// later\n'
     await writeFile(fileOf(id), (await textOf(id)) + more)
-    expect(await removeFromSettings(id, here)).toMatchObject({ ok: true })
+    expect(await removeServerFromSettings(id, here)).toMatchObject({ ok: true })
     const after = await textOf(id)
     expect(after).not.toContain('quorix-mcp')
     expect(after.endsWith(more)).toBe(true)
@@ -121,7 +121,7 @@ test('deletes a file that it has created, and uses a program’s other files onl
   await writeFile(second, '{}')
   expect(await connect('antigravity')).toMatchObject({ ok: true, path: fileOf('antigravity') })
   expect(await readFile(second, 'utf8')).toContain(COMMAND.command)
-  await removeFromSettings('antigravity', here)
+  await removeServerFromSettings('antigravity', here)
   expect(await fileExists(fileOf('antigravity'))).toBe(false)
   expect(await readFile(second, 'utf8')).toBe('{}')
 })
@@ -147,7 +147,7 @@ test('removes the entry even if the program’s own command has left it', async 
   await put('claude-code', '{}')
   await connect('claude-code')
   const it = { ...here, which: async () => '/bin/true' }
-  expect(await disconnectWithOwnCommand('claude-code', it, home)).toEqual({
+  expect(await removeServerFromApp('claude-code', it, home)).toEqual({
     ok: true,
     path: fileOf('claude-code'),
   })
@@ -177,7 +177,7 @@ test('starts the bridge script with Node.js on Windows', () => {
   const stored = { revoked: { codex: 2 } }
   const on = { platform: 'win32', execPath: 'C:\\node.exe' } as NodeJS.Process
   const [script, file] = ['/data/quorix-mcp.mjs', '/data/server.json']
-  expect(connectCommandFor(new ServerFile('/data'), 'codex', stored, on)).toEqual({
+  expect(createConnectCommand(new ServerFile('/data'), 'codex', stored, on)).toEqual({
     command: 'C:\\node.exe',
     args: [script, file, 'codex 2'],
   })

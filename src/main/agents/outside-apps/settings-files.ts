@@ -31,9 +31,9 @@ async function checkWritable(path: string): Promise<void> {
 
 const backupPathOf = (path: string) => `${path}.quorix-backup`
 
-async function settingsFilesOf(app: OutsideProgram, it: Device): Promise<string[]> {
-  const [main, ...others] = app.files(it)
-  const there = await Promise.all(others.map((path) => it.exists(path)))
+async function settingsFilesOf(app: OutsideProgram, device: Device): Promise<string[]> {
+  const [main, ...others] = app.files(device)
+  const there = await Promise.all(others.map((path) => device.exists(path)))
   return [main!, ...others.filter((_, at) => there[at])]
 }
 
@@ -41,10 +41,10 @@ async function settingsFilesOf(app: OutsideProgram, it: Device): Promise<string[
  * Returns the names of all servers in a program's settings. Unreadable files are skipped, since the program can't read
  * them either.
  */
-export async function listServerNames(id: string, it: Device): Promise<string[]> {
-  const app = findApp(id)
+export async function listServerNames(appId: string, device: Device): Promise<string[]> {
+  const app = findApp(appId)
   const names = app
-    .files(it)
+    .files(device)
     .map(async (path) => readServerNames(app.format, (await readTextOrNull(path)) ?? ''))
   const found = await Promise.all(names.map((each) => each.catch(() => [])))
   return [...new Set(found.flat())]
@@ -106,23 +106,28 @@ const findTokens = (entry: ServerEntry | null | undefined, tokens: readonly stri
 
 /** Returns those of the tokens that a program's settings files contain. Anyone who can read these files has access. */
 export const findTokensInSettings = async (
-  id: string,
-  it: Device,
+  appId: string,
+  device: Device,
   tokens: readonly string[],
-): Promise<string[]> => (await readOurEntries(findApp(id), it)).flatMap((entry) => findTokens(entry, tokens))
+): Promise<string[]> =>
+  (await readOurEntries(findApp(appId), device)).flatMap((entry) => findTokens(entry, tokens))
 
 export function settingsToPaste(
-  id: string,
+  appId: string,
   command: ConnectCommand,
-  it: Device,
+  device: Device,
 ): { path: string; text: string } {
-  const app = findApp(id)
-  return { path: mainSettingsFile(app, it), text: app.format.textToPaste({ ...command }) }
+  const app = findApp(appId)
+  return { path: mainSettingsFile(app, device), text: app.format.textToPaste({ ...command }) }
 }
 
-export async function addToSettings(id: string, command: ConnectCommand, it: Device): Promise<ConnectResult> {
-  const app = findApp(id)
-  const main = mainSettingsFile(app, it)
+export async function addServerToSettings(
+  appId: string,
+  command: ConnectCommand,
+  device: Device,
+): Promise<ConnectResult> {
+  const app = findApp(appId)
+  const main = mainSettingsFile(app, device)
   let backup: string | undefined
   const answer = (error?: string) => ({
     ok: !error,
@@ -130,7 +135,7 @@ export async function addToSettings(id: string, command: ConnectCommand, it: Dev
     ...(backup && { backup }),
     ...(error && { error }),
   })
-  for (const path of await settingsFilesOf(app, it)) {
+  for (const path of await settingsFilesOf(app, device)) {
     try {
       const text = await readTextOrNull(path)
       if (text !== null) await checkWritable(path)
@@ -151,11 +156,11 @@ export async function addToSettings(id: string, command: ConnectCommand, it: Dev
   return answer()
 }
 
-export async function removeFromSettings(id: string, it: Device): Promise<ConnectResult> {
-  const app = findApp(id)
-  const main = mainSettingsFile(app, it)
+export async function removeServerFromSettings(appId: string, device: Device): Promise<ConnectResult> {
+  const app = findApp(appId)
+  const main = mainSettingsFile(app, device)
   try {
-    for (const path of await settingsFilesOf(app, it)) {
+    for (const path of await settingsFilesOf(app, device)) {
       const text = await readTextOrNull(path)
       if (text === null) continue
       const before = await readTextOrNull(backupPathOf(path))

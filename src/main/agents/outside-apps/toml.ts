@@ -64,7 +64,7 @@ function findOurSections(text: string): { start: number; end: number }[] {
   for (const start of heads) {
     if (!OUR_SECTION.test(text.slice(start)) || !isCompleteToml(text.slice(0, start))) continue
     const next = heads.find((each) => each > start && isCompleteToml(text.slice(start, each))) ?? text.length
-    found.push({ start, end: endBeforeComments(text, start, next) })
+    found.push({ start, end: findSectionEnd(text, start, next) })
   }
   return found
 }
@@ -73,7 +73,7 @@ function findOurSections(text: string): { start: number; end: number }[] {
  * Returns the end of a section without the comments after its last line. They belong to what follows, and must stay
  * when the section is removed.
  */
-function endBeforeComments(text: string, start: number, end: number): number {
+function findSectionEnd(text: string, start: number, end: number): number {
   const lines = text.slice(start, end).split(/(?<=\n)/)
   const last = lines.findLastIndex((line) => /^\s*[^\s#]/.test(line))
   const remark = lines.findIndex((line, at) => at > last && /^\s*#/.test(line))

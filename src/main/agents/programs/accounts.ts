@@ -7,8 +7,8 @@ import type { CliSpec } from '../../ai/cli/spec.ts'
 import { findCliSpec } from '../../ai/cli/specs.ts'
 import { cliPath } from './find-program.ts'
 import { runProgram } from './run-program.ts'
-import { programEnvironment, spawnProgram } from './spawn.ts'
-import { type CommandWords, openInTerminal } from './terminal.ts'
+import { createProgramEnvironment, spawnProgram } from './spawn.ts'
+import { type CommandWords, runInTerminalWindow } from './terminal.ts'
 
 const STATUS_MS = 10_000
 /** How long the user may take to sign in, in ms. */
@@ -55,8 +55,8 @@ export class ProgramAccounts {
     return { state: 'not-installed', detail: t('Looked for “{bin}” on PATH and in {dirs}', places) }
   }
 
-  async cliAuthStatus(spec: CliSpec, path: string): Promise<AuthState> {
-    const now = await this.#read(spec, path)
+  async cliAuthStatus(spec: CliSpec, programPath: string): Promise<AuthState> {
+    const now = await this.#read(spec, programPath)
     const signIn = this.#signIns.get(spec.id)
     if (now.state === 'connected') {
       this.#cancelSignIn(spec.id)
@@ -104,7 +104,7 @@ export class ProgramAccounts {
     await mkdir(this.#places.work, { recursive: true })
     const child = spawnProgram(path, args, {
       cwd: this.#places.work,
-      env: programEnvironment(),
+      env: createProgramEnvironment(),
       stdio: 'pipe',
     })
     signIn.child = child
@@ -123,7 +123,7 @@ export class ProgramAccounts {
   }
 
   #runInTerminal({ id }: CliSpec, what: string, command: CommandWords, note = ''): Promise<string | null> {
-    return openInTerminal(this.#places, `${id}-${what}`, [['echo', t(note)], ['echo'], command])
+    return runInTerminalWindow(this.#places, `${id}-${what}`, [['echo', t(note)], ['echo'], command])
   }
 
   async signOut(providerId: string): Promise<AuthState> {

@@ -5,7 +5,7 @@ import { CLI_SPECS } from '../../ai/cli/specs.ts'
 import { KeyRefused, LOCAL_SERVERS, listModels, type ModelServer } from '../../ai/servers/models.ts'
 import type { SendRequest } from '../../ai/servers/request.ts'
 import { cliPath, findProgram } from './find-program.ts'
-import { installCommandHere } from './install.ts'
+import { installCommandForPlatform } from './install.ts'
 
 export interface DetectOptions {
   which?(name: string): Promise<string | null>
@@ -18,15 +18,15 @@ export interface DetectOptions {
 
 /** Checks all agent programs and model servers, and returns what each one still lacks before it can be used. */
 export async function detectProviders(
-  custom: readonly (ModelServer & { hasKey?: boolean })[],
-  keyOf: (id: string) => Promise<string | null>,
+  customServers: readonly (ModelServer & { hasKey?: boolean })[],
+  getApiKey: (id: string) => Promise<string | null>,
   options: DetectOptions = {},
 ): Promise<ProviderInfo[]> {
-  const servers = [...LOCAL_SERVERS.map((server) => ({ ...server, hasKey: false })), ...custom]
+  const servers = [...LOCAL_SERVERS.map((server) => ({ ...server, hasKey: false })), ...customServers]
   const answered: (ProviderInfo | undefined)[] = []
   const asked = [
-    ...CLI_SPECS.map((spec) => checkAgentProgram(spec, options)),
-    ...servers.map((server) => checkModelServer(server, keyOf, options)),
+    ...CLI_SPECS.map((spec) => detectAgentProgram(spec, options)),
+    ...servers.map((server) => detectModelServer(server, getApiKey, options)),
   ]
   return Promise.all(
     asked.map(async (asking, i) => {
@@ -38,7 +38,7 @@ export async function detectProviders(
   )
 }
 
-async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
+async function detectAgentProgram(spec: CliSpec, options: DetectOptions): Promise<ProviderInfo> {
   const { id, label, note, bins, install, efforts } = spec
   const path = await cliPath(spec, options.which ?? findProgram)
   const connected: AuthState = { state: 'connected' }
@@ -55,7 +55,7 @@ async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise
     label,
     available,
     auth,
-    install: { ...install, command: installCommandHere(install) },
+    install: { ...install, command: installCommandForPlatform(install) },
     ...(note && { note: t(note) }),
     ...(path && { detail: path }),
     models: read?.models ?? [...spec.models],
@@ -65,13 +65,13 @@ async function checkAgentProgram(spec: CliSpec, options: DetectOptions): Promise
   }
 }
 
-async function checkModelServer(
+async function detectModelServer(
   server: ModelServer & { hasKey?: boolean; install?: ProviderInfo['install'] },
-  keyOf: (id: string) => Promise<string | null>,
+  getApiKey: (id: string) => Promise<string | null>,
   { ask }: DetectOptions,
 ): Promise<ProviderInfo> {
   const { id, label, baseUrl, hasKey = false, install } = server
-  const apiKey = hasKey ? await keyOf(id) : null
+  const apiKey = hasKey ? await getApiKey(id) : null
   const answer = await listModels(baseUrl, { apiKey, ...(ask && { ask }) }).catch((error: Error) => error)
   const models = Array.isArray(answer) ? answer : []
   const problem =

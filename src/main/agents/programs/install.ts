@@ -2,8 +2,8 @@ import { delimiter } from 'node:path'
 import type { Install, InstallResult } from '../../../shared/agents/providers.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { cliPath, programFolders } from './find-program.ts'
-import { endGroup, endGroupWithApplication, OWN_GROUP } from './process-groups.ts'
-import { programEnvironment, spawnShell } from './spawn.ts'
+import { endGroup, endGroupOnAppExit, OWN_GROUP } from './process-groups.ts'
+import { createProgramEnvironment, spawnShell } from './spawn.ts'
 
 const LONGEST_MS = 10 * 60_000
 const OUTPUT_KEPT = 4000
@@ -15,7 +15,7 @@ const UNIX_COMMANDS = /\b(?:curl|bash|sh|brew)\b/
  * Returns the command that installs a program on this system. Undefined if there is none, and the maker's web page has
  * to be opened instead. Packages of npm are installed in the user's own folder.
  */
-export function installCommandHere({ command }: Pick<Install, 'command'>): string | undefined {
+export function installCommandForPlatform({ command }: Pick<Install, 'command'>): string | undefined {
   if (!command) return undefined
   if (process.platform === 'win32') return UNIX_COMMANDS.test(command) ? undefined : command
   return command.replace(
@@ -36,7 +36,7 @@ export async function installProgram(
   { label, bins, install: given }: Installable,
   { work, openPage }: { work: string; openPage(url: string): void },
 ): Promise<InstallResult> {
-  const command = installCommandHere(given)
+  const command = installCommandForPlatform(given)
   if (!command) {
     openPage(given.page)
     return { ok: true, opened: 'page' }
@@ -56,8 +56,8 @@ export async function installProgram(
 const runInstaller = (command: string, cwd: string) =>
   new Promise<{ code: number | null; output: string; error?: string }>((done) => {
     let output = ''
-    const env = programEnvironment({ PATH: programFolders().join(delimiter) })
-    const child = endGroupWithApplication(spawnShell(command, { cwd, env, stdio: 'pipe', ...OWN_GROUP }))
+    const env = createProgramEnvironment({ PATH: programFolders().join(delimiter) })
+    const child = endGroupOnAppExit(spawnShell(command, { cwd, env, stdio: 'pipe', ...OWN_GROUP }))
     const timer = setTimeout(() => endGroup(child), LONGEST_MS).unref()
     const end = (code: number | null, error?: string) => {
       clearTimeout(timer)

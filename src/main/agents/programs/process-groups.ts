@@ -43,7 +43,7 @@ let guard: ChildProcess | null = null
  * Reports a process group to a separate guard process. If the application is killed, the guard ends the groups that are
  * left.
  */
-function reportToGuard(sign: '+' | '-', group: number): void {
+function reportToGuard(sign: '+' | '-', groupId: number): void {
   if (isWindows) return
   if (!guard) {
     const started = spawn('/bin/sh', ['-c', GUARD_SCRIPT], {
@@ -59,9 +59,9 @@ function reportToGuard(sign: '+' | '-', group: number): void {
     started.unref()
     ;(started.stdin as Socket).unref()
     // the previous guard has ended: report all running groups to the new one
-    for (const { pid } of runningPrograms) if (pid !== group) started.stdin!.write(`+ ${pid}\n`)
+    for (const { pid } of runningPrograms) if (pid !== groupId) started.stdin!.write(`+ ${pid}\n`)
   }
-  guard.stdin!.write(`${sign} ${group}\n`)
+  guard.stdin!.write(`${sign} ${groupId}\n`)
 }
 
 /** Starts a program in its own process group. When the program ends, everything else in the group is ended too. */
@@ -72,14 +72,14 @@ export function spawnGroup(
 ): ChildProcess {
   const mark = randomUUID()
   const env = { ...(options.env ?? process.env), [MARK_VARIABLE]: mark }
-  const child = endGroupWithApplication(spawnProgram(program, args, { ...options, env, ...OWN_GROUP }))
+  const child = endGroupOnAppExit(spawnProgram(program, args, { ...options, env, ...OWN_GROUP }))
   marks.set(child, `${MARK_VARIABLE}=${mark}`)
   if (!isWindows) child.once('exit', () => sendSignal(child, 'SIGKILL'))
   return child
 }
 
 /** Ensures that a process group ends with the application, even if the application is killed. */
-export function endGroupWithApplication(child: ChildProcess): ChildProcess {
+export function endGroupOnAppExit(child: ChildProcess): ChildProcess {
   const { pid } = child
   if (pid === undefined) return child
   runningPrograms.add(child)
@@ -92,9 +92,9 @@ export function endGroupWithApplication(child: ChildProcess): ChildProcess {
 }
 
 /** Asks a process group to end, and kills it if it doesn't in time. */
-export function endGroup(child: ChildProcess, how: 'SIGINT' | 'SIGTERM' = 'SIGINT'): void {
+export function endGroup(child: ChildProcess, signal: 'SIGINT' | 'SIGTERM' = 'SIGINT'): void {
   if (!runningPrograms.has(child)) return
-  sendSignal(child, how)
+  sendSignal(child, signal)
   setTimeout(() => runningPrograms.has(child) && sendSignal(child, 'SIGKILL'), PATIENCE_MS).unref()
 }
 
@@ -150,13 +150,13 @@ function findDetachedGroups(child: ChildProcess): number[] {
   }
   const kin = all.filter(({ pid }) => family.has(pid)).map(({ group }) => group)
   const letGo = all.filter(({ group, isMarked }) => isMarked && !kin.includes(group))
-  const persons = new Set(letGo.filter(({ pid }) => hasWindows(pid)).map(({ group }) => group))
+  const persons = new Set(letGo.filter(({ pid }) => hasGuiWindows(pid)).map(({ group }) => group))
   const groups = [...kin, ...letGo.map(({ group }) => group).filter((group) => !persons.has(group))]
   return [...new Set(groups)].filter((group) => group > 1 && group !== own)
 }
 
 /** Whether a process has windows. A browser or editor that was opened for the user must stay open. */
-function hasWindows(pid: number): boolean {
+function hasGuiWindows(pid: number): boolean {
   try {
     return /\/lib(?:X11|xcb|wayland-client)\.so/.test(readFileSync(`/proc/${pid}/maps`, 'latin1'))
   } catch {

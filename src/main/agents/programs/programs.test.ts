@@ -9,8 +9,8 @@ import { needs } from '../../../../scripts/needs.ts'
 import { displayNameOfClient } from './client-names.ts'
 import { findProgram, programFolders } from './find-program.ts'
 import { endWithDetachedProcesses, spawnGroup } from './process-groups.ts'
-import { programEnvironment, quoteForWindows } from './spawn.ts'
-import { openInTerminal } from './terminal.ts'
+import { createProgramEnvironment, quoteForWindows } from './spawn.ts'
+import { runInTerminalWindow } from './terminal.ts'
 
 test('finds programs in the folders where they are usually installed', async () => {
   const folders = programFolders('/home/a', '/usr/bin::/usr/local/bin')
@@ -36,13 +36,13 @@ test('doesn’t pass on the environment variables of an agent that runs this app
     CLAUDE_CONFIG: 'kept',
     NODE_OPTIONS: '-x',
   }
-  const env = programEnvironment({ MORE: '1' }, from)
+  const env = createProgramEnvironment({ MORE: '1' }, from)
   expect(Object.keys(env).sort()).toEqual(['CLAUDE_CONFIG', 'MORE', 'PATH'])
   // requests to our own server must not go through a company's proxy
-  expect(programEnvironment({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe(
+  expect(createProgramEnvironment({}, { https_proxy: 'p', NO_PROXY: 'a.test' }).NO_PROXY).toBe(
     'a.test,127.0.0.1,localhost,::1',
   )
-  expect(programEnvironment({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
+  expect(createProgramEnvironment({}, { ANTHROPIC_BASE_URL: 'x' })).toHaveProperty('ANTHROPIC_BASE_URL')
 })
 
 test.each([
@@ -121,7 +121,7 @@ test('runs commands in a terminal with unchanged arguments', async () => {
   vi.stubEnv('PATH', `${bin}:/usr/bin:/bin`)
   const words = [join(bin, 'agent'), 'sign in', "it's; $HOME"]
   expect(
-    await openInTerminal({ folder, work: folder }, 'agent-sign-in', [['echo', '`ls`'], words]),
+    await runInTerminalWindow({ folder, work: folder }, 'agent-sign-in', [['echo', '`ls`'], words]),
   ).toBeNull()
   const said = () => readFile(join(folder, 'said'), 'utf8').catch(() => '')
   await expect.poll(said).toBe("sign in|it's; $HOME|")

@@ -1,7 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import type { RunResult } from '../../ai/cli/spec.ts'
 import { endGroup, spawnGroup } from './process-groups.ts'
-import { programEnvironment } from './spawn.ts'
+import { createProgramEnvironment } from './spawn.ts'
 
 /**
  * Runs a short command of an agent's program and returns its output. Never throws; if the program can't be started, the
@@ -17,7 +17,7 @@ export async function runProgram(
     const output = { stdout: '', stderr: '' }
     const child = spawnGroup(path, args, {
       cwd,
-      env: programEnvironment(),
+      env: createProgramEnvironment(),
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     const timer = setTimeout(() => endGroup(child, 'SIGTERM'), ms).unref()

@@ -16,13 +16,13 @@ const LOCAL_HOSTS = '127.0.0.1,localhost,::1'
  * Returns the environment variables for programs that we start. Options for Node.js are left out, because they are
  * meant for our own process only.
  */
-export function programEnvironment(
+export function createProgramEnvironment(
   extra: NodeJS.ProcessEnv = {},
-  from: NodeJS.ProcessEnv = process.env,
+  baseEnvironment: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {
-    ...from,
-    PATH: programFolders(from.HOME, from.PATH).join(delimiter),
+    ...baseEnvironment,
+    PATH: programFolders(baseEnvironment.HOME, baseEnvironment.PATH).join(delimiter),
     ...extra,
   }
   // requests to our own server must not go through a company's proxy
@@ -40,14 +40,14 @@ export function programEnvironment(
 }
 
 /** Runs a command line in the system's shell. */
-export function spawnShell(line: string, options: SpawnOptions = {}): ChildProcess {
+export function spawnShell(commandLine: string, options: SpawnOptions = {}): ChildProcess {
   const hidden = { ...options, windowsHide: true }
   if (process.platform === 'win32')
-    return spawn(process.env.ComSpec ?? 'cmd.exe', ['/d', '/s', '/c', line], {
+    return spawn(process.env.ComSpec ?? 'cmd.exe', ['/d', '/s', '/c', commandLine], {
       ...hidden,
       windowsVerbatimArguments: true,
     })
-  return spawn(SHELL, ['-c', line], hidden)
+  return spawn(SHELL, ['-c', commandLine], hidden)
 }
 
 /** The shell for commands: zsh if it is installed. */

@@ -21,17 +21,17 @@ const TERMINALS: readonly CommandWords[] = [
 const quoteForShell = (word: string): string => `'${word.replaceAll("'", `'\\''`)}'`
 
 /** Opens a terminal window that runs the commands. Returns an error message, or null if that worked. */
-export async function openInTerminal(
+export async function runInTerminalWindow(
   { folder, work }: { folder: string; work: string },
-  name: string,
+  scriptName: string,
   commands: readonly CommandWords[],
 ): Promise<string | null> {
   try {
     const isWindows = process.platform === 'win32'
-    const file = join(folder, 'terminal', `${name}.${isWindows ? 'cmd' : 'command'}`)
+    const file = join(folder, 'terminal', `${scriptName}.${isWindows ? 'cmd' : 'command'}`)
     await writeFileAtomically(file, isWindows ? windowsScript(work, commands) : unixScript(work, commands))
     await chmod(file, 0o700)
-    await startDetached(await terminalCommand(file))
+    await startDetached(await findTerminalCommand(file))
     return null
   } catch (error) {
     return (error as Error).message
@@ -57,12 +57,12 @@ const windowsLine = ([program, ...args]: CommandWords) =>
     ? `echo.${args.join(' ').replace(/[\^&|<>%()]/g, '^$&')}`
     : `call ${[program!, ...args].map((word) => quoteForWindows(word).replaceAll('%', '%%')).join(' ')}`
 
-async function terminalCommand(file: string): Promise<CommandWords> {
-  if (process.platform === 'darwin') return ['open', file]
-  if (process.platform === 'win32') return [process.env.ComSpec ?? 'cmd.exe', '/c', 'start', '', file]
+async function findTerminalCommand(scriptPath: string): Promise<CommandWords> {
+  if (process.platform === 'darwin') return ['open', scriptPath]
+  if (process.platform === 'win32') return [process.env.ComSpec ?? 'cmd.exe', '/c', 'start', '', scriptPath]
   for (const [program, ...args] of TERMINALS) {
     const path = await findProgram(program!)
-    if (path) return [path, ...args, file]
+    if (path) return [path, ...args, scriptPath]
   }
   throw new Error('no terminal was found')
 }

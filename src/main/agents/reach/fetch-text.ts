@@ -1,6 +1,6 @@
 import { shortenUrlForDisplay } from '../../../shared/agents/reach/addresses.ts'
 import { type Address, fetchFromAddress, fetchThroughProxy } from '../../guarded-request.ts'
-import { readBodyUpTo } from '../../read-body.ts'
+import { readBodyWithLimit } from '../../read-body.ts'
 import { checkDestination, type DestinationParts } from './check-destination.ts'
 import { isBinary } from './folders/file-types.ts'
 import type { OutsideCallContext } from './outside-access.ts'
@@ -26,14 +26,14 @@ const KIB = 1024
 const MOST_SKILL = 256 * KIB
 const ACCEPT = 'text/plain, text/markdown, application/vnd.github+json, */*;q=0.5'
 
-async function checkAddress(
+async function resolveCheckedAddress(
   url: URL,
-  from: string,
+  sourceLabel: string,
   { settings }: WebContext,
   parts: WebParts,
 ): Promise<Address | null> {
   const found = await checkDestination(url, settings.web.allowedHosts, parts)
-  if ('reason' in found) throw new TextFetchError(`${from}: ${found.reason}`)
+  if ('reason' in found) throw new TextFetchError(`${sourceLabel}: ${found.reason}`)
   return found.byProxy ? null : found.address
 }
 
@@ -49,7 +49,7 @@ export async function fetchText(
     // after a redirect, show only the new host: the website chooses the rest of the URL and could write instructions
     // into it
     const from = shortenUrlForDisplay(address) + (hop > 0 ? ` (from ${url.host})` : '')
-    const place = await checkAddress(url, from, context, parts)
+    const place = await resolveCheckedAddress(url, from, context, parts)
     const request = {
       headers: { 'user-agent': 'Mirelo', accept: ACCEPT, ...(part && { range: `bytes=0-${most - 1}` }) },
       signal: context.signal,
@@ -69,22 +69,22 @@ export async function fetchText(
   throw new TextFetchError('Too many redirects.')
 }
 
-async function readText(response: Response, from: string, maxBytes: number, part: boolean) {
+async function readText(response: Response, sourceLabel: string, maxBytes: number, isPartial: boolean) {
   if (!response.ok) {
     await response.body?.cancel()
     const hint = response.status === 404 ? " (not found: is it the SKILL.md's address?)" : ''
-    throw new TextFetchError(`${from} answered ${response.status}${hint}.`)
+    throw new TextFetchError(`${sourceLabel} answered ${response.status}${hint}.`)
   }
   const length = Number(response.headers.get('content-length'))
   const size = length > maxBytes ? `${Math.round(length / KIB)} KB: ` : ''
-  const bytes = part
+  const bytes = isPartial
     ? await readFirstBytes(response, maxBytes)
-    : await readBodyUpTo(
+    : await readBodyWithLimit(
         response,
         maxBytes,
-        () => new TextFetchError(`${from} is ${size}too large for a skill.`),
+        () => new TextFetchError(`${sourceLabel} is ${size}too large for a skill.`),
       )
-  if (isBinary(bytes)) throw new TextFetchError(`${from} is a binary file, not a SKILL.md.`)
+  if (isBinary(bytes)) throw new TextFetchError(`${sourceLabel} is a binary file, not a SKILL.md.`)
   return { text: Buffer.from(bytes).toString('utf8'), type: response.headers.get('content-type') ?? '' }
 }
 

@@ -17,7 +17,7 @@ import { PrivateFile } from '../private-file.ts'
 import type { RoutedCall, ToolCallHandler } from '../router.ts'
 import { AccessLog } from './access-log.ts'
 import type { WebParts } from './fetch-text.ts'
-import { whyNotGrantable } from './folders/granted-paths.ts'
+import { findGrantProblem } from './folders/granted-paths.ts'
 import { createFoldersHandler } from './folders/index.ts'
 import { errorTextForUser, GithubAccount } from './github/account.ts'
 import { GITHUB_URLS } from './github/api.ts'
@@ -27,8 +27,8 @@ import { OutsideAccess } from './outside-access.ts'
 import { ReachSettingsFile } from './settings-file.ts'
 import { createSkillFetcher } from './skills/index.ts'
 import type { CaptureParts } from './web/capture-design.ts'
-import { createWebHandler } from './web/index.ts'
-import { createWindowsHandler } from './windows/index.ts'
+import { createWebToolsHandler } from './web/index.ts'
+import { createWindowCaptureHandler } from './windows/index.ts'
 
 export interface ReachParts extends Pick<OrganisationsNeeds, 'orgs' | 'account'> {
   platform: Platform
@@ -69,7 +69,7 @@ export class Reach {
     this.#parts = parts
     const { platform, folder, keys, consent, orgs, account, github: { server, clientId } = {} } = parts
     const { userData } = platform.app.paths
-    this.#closed = [...new Set([userData, realPathOr(userData)])]
+    this.#closed = [...new Set([userData, realPathOrSame(userData)])]
     this.#settings = new ReachSettingsFile(join(folder, 'reach.json'))
     this.#log = new AccessLog(join(folder, 'access-log.jsonl'))
     const places = server ? { api: server, web: server } : GITHUB_URLS
@@ -92,14 +92,14 @@ export class Reach {
     this.hub = new OutsideAccess({
       settings: this.#settings.readForCall,
       setPolicy: this.#settings.setPolicy,
-      forcedOff: () => this.#organisations.forbiddenCapabilities(),
+      forcedOff: () => this.#organisations.fetchForbiddenCapabilities(),
       ask,
       log: (entry) => this.#log.append(entry),
       runners: {
-        web: createWebHandler(this.#web),
+        web: createWebToolsHandler(this.#web),
         github: createGithubHandler(this.#reader),
         files: createFoldersHandler(this.#closed),
-        apps: createWindowsHandler({ windows: platform.otherWindows, pictures, ask }),
+        apps: createWindowCaptureHandler({ windows: platform.otherWindows, pictures, ask }),
       },
     })
     this.#registerPageCalls()
@@ -143,7 +143,7 @@ export class Reach {
   async view(): Promise<AccessState> {
     const [settings, forcedOff, github, screenPermission] = await Promise.all([
       this.#settings.read(),
-      this.#organisations.forbiddenCapabilities(),
+      this.#organisations.fetchForbiddenCapabilities(),
       this.#github.status(),
       this.#parts.platform.otherWindows.permission(),
     ])
@@ -160,7 +160,7 @@ export class Reach {
 
   async #addFolder(picked: string): Promise<void> {
     const real = await realpath(picked)
-    const problem = whyNotGrantable(real, homedir(), this.#closed)
+    const problem = findGrantProblem(real, homedir(), this.#closed)
     if (problem) throw new Error(t(problem))
     await this.#settings.addFolder(real)
   }
@@ -199,7 +199,7 @@ export class Reach {
   }
 }
 
-function realPathOr(path: string): string {
+function realPathOrSame(path: string): string {
   try {
     return realpathSync(path)
   } catch {

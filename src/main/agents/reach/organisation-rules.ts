@@ -30,7 +30,7 @@ export class OrganisationRules {
     this.#needs = needs
   }
 
-  async forbiddenCapabilities(): Promise<readonly ReachCapability[]> {
+  async fetchForbiddenCapabilities(): Promise<readonly ReachCapability[]> {
     const { account: who, now = Date.now } = this.#needs
     const account = who()
     if (account === null) return []

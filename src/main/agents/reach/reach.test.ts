@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AccessState } from '../../../shared/agents/reach/access.ts'
 import { createTextResult, textOfResult } from '../../../shared/agents/tool-call.ts'
-import { createMemoryPlatform, type MemoryPlatform } from '../../platform/memory-platform.ts'
+import { createFakePlatform, type FakePlatform } from '../../platform/memory-platform.ts'
 import type { View } from '../../platform/types.ts'
 import { EncryptedKeys } from '../encrypted-keys.ts'
 import { PrivateFile } from '../private-file.ts'
@@ -15,7 +15,7 @@ import { Reach } from './index.ts'
 const TOKEN = `github_pat_${'a'.repeat(30)}`
 
 let folder: string
-let platform: MemoryPlatform
+let platform: FakePlatform
 let page: View
 let reach: Reach
 let picked: string | null
@@ -51,7 +51,7 @@ const start = () => {
 
 beforeEach(async () => {
   folder = await realpath(await mkdtemp(join(tmpdir(), 'mirelo-reach-')))
-  platform = createMemoryPlatform(join(folder, 'data'))
+  platform = createFakePlatform(join(folder, 'data'))
   const window = platform.openWindow({ bounds: { width: 100, height: 100 }, background: '' })
   const facts = () => ({}) as never
   page = platform.makeView({ window, role: 'home', query: '', background: '', facts })

@@ -13,7 +13,7 @@ interface SimulatedWeb {
  * Simulates the web for tests with a server on this device. It only replaces the network: whether a URL may be
  * requested is checked as usual.
  */
-export function simulateWeb(settingsJson: string): NonNullable<ReachParts['web']> {
+export function createSimulatedWeb(settingsJson: string): NonNullable<ReachParts['web']> {
   const { port, names } = JSON.parse(settingsJson) as SimulatedWeb
   const isPlayed = (address: string) => !/^127\.|^::1$/.test(address)
   return {

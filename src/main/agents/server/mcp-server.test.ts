@@ -144,7 +144,7 @@ test('a script that never reuses its session counts as one connection and displa
   agent.isKept = true
   for (let now = 1; now <= 1100; now++) sessions.open('external', now)
   expect(sessions.find(agent.id)).toBe(agent)
-  expect(sessions.connections(1100)).toHaveLength(2)
+  expect(sessions.listActiveConnections(1100)).toHaveLength(2)
 })
 
 test('responds to several messages with a list, and to notifications with nothing', async () => {

@@ -8,7 +8,7 @@ import type { McpHost } from './mcp-host.ts'
 import { createRpcError, handleMessage } from './messages.ts'
 import { type ChatAccess, type Session, Sessions, type TokenOwner } from './sessions.ts'
 import { createServerProof, PROOF_HEADER } from './tokens.ts'
-import { callTool, findRefusal, listTools } from './tools.ts'
+import { callTool, findToolRefusal, listTools } from './tools.ts'
 
 /** Maximum size of a request, in bytes. It is high because agents outside chats may send images as base64. */
 const MAX_BODY_BYTES = 32 * 2 ** 20
@@ -86,7 +86,7 @@ export class McpServer {
     if (!server) return null
     this.#server = server
     this.#port = (server.address() as AddressInfo).port
-    this.#announceTimer = setInterval(() => this.reportConnections(), ANNOUNCE_MS)
+    this.#announceTimer = setInterval(() => this.reportChangedConnections(), ANNOUNCE_MS)
     this.#announceTimer.unref()
     return this.#port
   }
@@ -125,7 +125,7 @@ export class McpServer {
    * Returns the tools of a chat and a function to call them, without HTTP. Used if this process itself calls the chat's
    * model.
    */
-  toolsOfChat(chat: ChatAccess) {
+  createChatToolClient(chat: ChatAccess) {
     const host = this.#host
     const session: Session = {
       id: `chat:${chat.turnId}`,
@@ -140,7 +140,7 @@ export class McpServer {
     return {
       list: () => listTools(host, session) as Promise<ToolDescription[]>,
       async call(name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<ToolResult> {
-        const refused = await findRefusal(host, session, name)
+        const refused = await findToolRefusal(host, session, name)
         if (refused === 'unknown') return createErrorResult(`Unknown tool: ${name}`)
         return refused ?? callTool(host, session, name, args, signal)
       },
@@ -154,19 +154,19 @@ export class McpServer {
   /** Ends the sessions of a chat. Its token stays valid for the next turn. */
   endChatSessions(token: string): void {
     this.#sessions.endChatSessions(token)
-    this.reportConnections()
+    this.reportChangedConnections()
   }
 
   revokeChatToken(token: string): void {
     this.#sessions.revokeChatToken(token)
-    this.reportConnections()
+    this.reportChangedConnections()
   }
 
   connections(now = Date.now()): McpConnection[] {
-    return this.#sessions.connections(now)
+    return this.#sessions.listActiveConnections(now)
   }
 
-  reportConnections(): void {
+  reportChangedConnections(): void {
     const list = this.connections()
     const text = JSON.stringify(list)
     if (text === this.#lastAnnounced) return
@@ -199,7 +199,7 @@ export class McpServer {
     if (method === 'DELETE') {
       const session = sessionId === undefined ? undefined : this.#findOwnSession(sessionId, owner)
       if (session) this.#sessions.delete(session.id)
-      this.reportConnections()
+      this.reportChangedConnections()
       return void response.writeHead(200).end()
     }
     if (method !== 'POST') throw new HttpRefusal(405, 0, '', { Allow: 'POST, DELETE' })
@@ -221,7 +221,7 @@ export class McpServer {
       const reply = await handleMessage(this.#host, session, message, answer.signal)
       if (reply) replies.push(reply)
     }
-    this.reportConnections()
+    this.reportChangedConnections()
     answer.end(replies.length === 0 ? null : Array.isArray(body) ? replies : replies[0]!)
   }
 

@@ -4,7 +4,7 @@ import { displayNameOfClient } from '../programs/client-names.ts'
 import { createInstructions } from './instructions.ts'
 import type { McpHost } from './mcp-host.ts'
 import type { Session } from './sessions.ts'
-import { callTool, findRefusal, listTools } from './tools.ts'
+import { callTool, findToolRefusal, listTools } from './tools.ts'
 
 /** Supported versions of the Model Context Protocol, the newest first. */
 const PROTOCOL_VERSIONS = ['2025-06-18', '2025-03-26', '2024-11-05']
@@ -41,7 +41,7 @@ export async function handleMessage(
     if (method === 'notifications/cancelled') session.running.get(params.requestId)?.abort()
     const run = METHODS.get(method)
     if (!run) return isNotice ? null : createRpcError(id, -32601, `Method not found: ${method}`)
-    const result = await runUntilCancelled(session, id, signal, (ended) => run(host, session, params, ended))
+    const result = await runCancellable(session, id, signal, (ended) => run(host, session, params, ended))
     return isNotice ? null : { jsonrpc: '2.0', id: id ?? null, result }
   } catch (error) {
     if (error instanceof RpcError) return createRpcError(id, error.code, error.message)
@@ -54,18 +54,18 @@ export async function handleMessage(
  * Runs a request until its client cancels it. Clients that get impatient cancel a request and repeat it; if the first
  * one went on, its changes would be made twice.
  */
-async function runUntilCancelled<T>(
+async function runCancellable<T>(
   { running }: Session,
-  id: unknown,
+  requestId: unknown,
   signal: AbortSignal,
   run: (signal: AbortSignal) => T,
 ): Promise<Awaited<T>> {
   const cancelled = new AbortController()
-  running.set(id, cancelled)
+  running.set(requestId, cancelled)
   try {
     return await run(AbortSignal.any([signal, cancelled.signal]))
   } finally {
-    if (running.get(id) === cancelled) running.delete(id)
+    if (running.get(requestId) === cancelled) running.delete(requestId)
   }
 }
 
@@ -93,7 +93,7 @@ function handleInitialize(host: McpHost, session: Session, { protocolVersion, cl
 
 async function handleToolCall(host: McpHost, session: Session, params: Params, signal: AbortSignal) {
   const name = typeof params.name === 'string' ? params.name : ''
-  const refused = await findRefusal(host, session, name)
+  const refused = await findToolRefusal(host, session, name)
   if (refused === 'unknown') throw new RpcError(-32602, `Unknown tool: ${name}`)
   if (refused) return refused
   const args = params.arguments ?? {}

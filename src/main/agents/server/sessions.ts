@@ -55,8 +55,8 @@ export class Sessions {
   }
 
   /** Returns whose token an Authorization header contains. Null if it isn't valid. */
-  findTokenOwner(header: string | undefined): TokenOwner | null {
-    const token = /^Bearer\s+(\S+)$/i.exec(header ?? '')?.[1]
+  findTokenOwner(authorizationHeader: string | undefined): TokenOwner | null {
+    const token = /^Bearer\s+(\S+)$/i.exec(authorizationHeader ?? '')?.[1]
     if (token === undefined) return null
     let found: TokenOwner | null = isSameSecret(token, this.externalToken) ? 'external' : null
     for (const [app, own] of this.#apps) if (isSameSecret(token, own)) found ??= `app:${app}`
@@ -72,10 +72,10 @@ export class Sessions {
    * Accepts a program with this token only. Sessions that it has opened with another token end, together with their
    * running calls.
    */
-  setAppToken(app: string, token: string): void {
-    if (this.#apps.get(app) === token) return
-    this.#apps.set(app, token)
-    this.#endSessionsOf(`app:${app}`)
+  setAppToken(appId: string, token: string): void {
+    if (this.#apps.get(appId) === token) return
+    this.#apps.set(appId, token)
+    this.#endSessionsOf(`app:${appId}`)
   }
 
   replaceSharedToken(token: string): void {
@@ -112,9 +112,9 @@ export class Sessions {
   }
 
   /** Opens a session. `file` is the key of the file that the client worked on before. */
-  open(owner: TokenOwner, now: number, file: string | null = null): Session {
+  open(owner: TokenOwner, now: number, initialFileKey: string | null = null): Session {
     const chat = typeof owner === 'string' ? null : owner
-    const { client = 'MCP client', fileKey = file } = chat ?? {}
+    const { client = 'MCP client', fileKey = initialFileKey } = chat ?? {}
     const session = {
       id: randomUUID(),
       owner,
@@ -143,7 +143,7 @@ export class Sessions {
     this.#sessions.clear()
   }
 
-  connections(now: number): McpConnection[] {
+  listActiveConnections(now: number): McpConnection[] {
     const live = [...this.#sessions.values()].filter(({ lastSeen }) => now - lastSeen < SESSION_IDLE_MS)
     // a script that opens a new session with each request counts as one connection
     const last = new Map(

@@ -29,17 +29,17 @@ export function createDraft({ name, description, instructions, text }: Args): Sk
 }
 
 /** Returns the skill that a tool call names by id or name. If there is none, returns a text that says why. */
-export function findSkill(
+export function findSkillOrError(
   { id, name }: Args,
-  all: readonly SkillRecord[],
-  builtIn: readonly { name: string }[],
+  skillRecords: readonly SkillRecord[],
+  builtInSkills: readonly { name: string }[],
 ): SkillRecord | string {
   const wantedId = textOrEmpty(id).trim()
   const wanted = normalizeSkillName(name)
   if (!wantedId && !wanted) return "Give the skill's id or name (list_skills lists them)."
-  const found = all.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
+  const found = skillRecords.find((skill) => (wantedId ? skill.id === wantedId : skill.name === wanted))
   if (found) return found
-  if (builtIn.some((skill) => skill.name === wanted))
+  if (builtInSkills.some((skill) => skill.name === wanted))
     return `“${wanted}” is one of Mirelo's built-in skills: it can't be changed or removed.`
   return `No skill ${wantedId || `named “${wanted}”`} (list_skills lists them).`
 }

@@ -5,7 +5,7 @@ import {
   type SkillDraft,
   type SkillRecord,
 } from '../../../shared/ai/skills.ts'
-import { createDraft, findSkill } from './drafts.ts'
+import { createDraft, findSkillOrError } from './drafts.ts'
 import type { SkillsParts } from './index.ts'
 
 /** A change of the user's skills that an agent has requested: what to ask the user, and how to make the change. */
@@ -61,7 +61,7 @@ const planCreation: PlanChange = async (asked) => {
 
 const planUpdate: PlanChange = async (asked) => {
   const { args, store, all, builtIn } = asked
-  const skill = findSkill(args, all, builtIn)
+  const skill = findSkillOrError(args, all, builtIn)
   if (typeof skill === 'string') return createErrorResult(skill)
   const { newName, description, instructions, enabled } = args
   const isDefault = skill.origin === 'default'
@@ -96,7 +96,7 @@ const planUpdate: PlanChange = async (asked) => {
 }
 
 const planRemoval: PlanChange = async ({ args, store, all, builtIn }) => {
-  const skill = findSkill(args, all, builtIn)
+  const skill = findSkillOrError(args, all, builtIn)
   if (typeof skill === 'string') return createErrorResult(skill)
   const { id, name, origin, enabled } = skill
   if (args.reset === true && origin !== 'override')

@@ -21,11 +21,11 @@ export class ChatTokens {
     this.#server = server
   }
 
-  getTokenFor(turn: Turn, client: string): string {
+  issueTurnToken(turn: Turn, clientName: string): string {
     const server = this.#server()
     if (!server) throw new Error('agents: the server has ended')
     const { id, chatId, fileKey, connectors, role, managerTools, denied } = turn
-    const grant = { fileKey, turnId: id, client, connectors, role, managerTools, denied }
+    const grant = { fileKey, turnId: id, client: clientName, connectors, role, managerTools, denied }
     const key = `${fileKey}/${chatId}`
     const known = role === 'worker' ? undefined : this.#chats.get(key)
     // use the chat's token again only if its last turn has ended: an agent that is still running must not get the new

@@ -14,7 +14,7 @@ import type { RunningTurn } from '../running-turn.ts'
 import { toAgentSettings } from '../settings.ts'
 import { ChatTokens } from './chat-tokens.ts'
 import { joinTextEvents } from './join-text.ts'
-import { type CleanRequest, cleanRequest } from './request.ts'
+import { type CleanRequest, sanitizeTurnRequest } from './request.ts'
 import { runTurnWithProgram } from './run-program.ts'
 import { runTurnWithServer } from './run-server.ts'
 import type { Turn, TurnsHost } from './turn.ts'
@@ -61,7 +61,7 @@ export class ChatTurns {
     const fileKey = needs.fileOf(view)
     if (!server?.url) throw new Error(t("The agents' server isn't running"))
     if (fileKey === null) throw new Error('agents:turn: the page shows no file')
-    const request = cleanRequest(pageRequest)
+    const request = sanitizeTurnRequest(pageRequest)
     const turn = this.#createTurn(view, fileKey, request)
     needs.reportPrompt(fileKey, request.prompt)
     setImmediate(
@@ -178,7 +178,9 @@ export class ChatTurns {
     if (turn.signal.aborted) return
     if (server) return runTurnWithServer(this.#host, turn, server, full)
     if (!spec) return turn.finish(t('Pick an agent first (the model menu under the message box).'))
-    await runTurnWithProgram(this.#host, turn, spec, full, (client) => this.#tokens.getTokenFor(turn, client))
+    await runTurnWithProgram(this.#host, turn, spec, full, (client) =>
+      this.#tokens.issueTurnToken(turn, client),
+    )
   }
 
   /** Stops a turn. Only the page that has started it can do so. */

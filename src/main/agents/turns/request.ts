@@ -22,7 +22,7 @@ export type CleanRequest = Omit<AgentTurnRequest, 'member' | 'attachments'> & {
  * Keeps only the valid fields of a page's request. Others must not reach the agent's program or change the chat's
  * access rights.
  */
-export function cleanRequest(pageRequest: Record<string, unknown>): CleanRequest {
+export function sanitizeTurnRequest(pageRequest: Record<string, unknown>): CleanRequest {
   const { chatId, providerId, model, effort, prompt, resume, role, skill } = pageRequest
   const context = isObject(pageRequest.context) ? pageRequest.context : {}
   const kept = role === 'manager' || role === 'worker' ? role : undefined

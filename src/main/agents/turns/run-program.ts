@@ -3,17 +3,17 @@ import { appendFile, mkdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { t } from '../../../shared/i18n/index.ts'
-import { planWithinLimits } from '../../ai/cli/command-line-limits.ts'
+import { planWithTrimmedHistory } from '../../ai/cli/command-line-limits.ts'
 import { deleteTemporaryFiles } from '../../ai/cli/one-shot.ts'
 import { runCliProcess } from '../../ai/cli/run-process.ts'
 import type { CliSpec } from '../../ai/cli/spec.ts'
 import { writeFileAtomically } from '../../fonts/file-access.ts'
-import { ATTACHMENTS_DIR, checkTurnAttachments } from '../files/attachments.ts'
+import { ATTACHMENTS_DIR, filterValidAttachments } from '../files/attachments.ts'
 import { thisDevice } from '../outside-apps/apps.ts'
 import { listServerNames } from '../outside-apps/settings-files.ts'
 import { cliPath } from '../programs/find-program.ts'
 import { endWithDetachedProcesses, spawnGroup } from '../programs/process-groups.ts'
-import { programEnvironment } from '../programs/spawn.ts'
+import { createProgramEnvironment } from '../programs/spawn.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
@@ -33,13 +33,13 @@ export async function runTurnWithProgram(
   const folder = host.chatFolder(turn.chatId)
   await mkdir(cwd, { recursive: true })
   const [attachments, attachmentsDir, otherServers] = await Promise.all([
-    checkTurnAttachments(folder, request.attachments),
+    filterValidAttachments(folder, request.attachments),
     realpath(join(folder, ATTACHMENTS_DIR)).catch(() => undefined),
     spec.ownServersOf ? listServerNames(spec.ownServersOf, thisDevice()) : [],
   ])
   // the user has stopped the turn meanwhile: don't start the program or create a token
   if (signal.aborted) return
-  const plan = planWithinLimits(spec, {
+  const plan = planWithTrimmedHistory(spec, {
     request: { ...request, member: undefined, attachments },
     mcp: { url: host.server!.url!, token: createToken(label) },
     cwd,
@@ -66,7 +66,7 @@ export async function runTurnWithProgram(
     path,
     plan,
     cwd,
-    env: programEnvironment(plan.env),
+    env: createProgramEnvironment(plan.env),
     spawn: spawnGroup,
     emit(event) {
       if (event.type === 'session') sawSession(event.resume)
@@ -75,7 +75,7 @@ export async function runTurnWithProgram(
     },
     done: over,
     stopped: () => signal.aborted,
-    ...recordOutput(`${id}-${turn.id}.ndjson`),
+    ...createOutputRecorder(`${id}-${turn.id}.ndjson`),
   })
   if (child) turn.interrupt = () => endWithDetachedProcesses(child)
 }
@@ -84,14 +84,14 @@ export async function runTurnWithProgram(
  * Saves the program's complete output to a folder, if the environment variable names one. This shows developers what
  * agents really send.
  */
-function recordOutput(name: string): { raw?(chunk: Buffer): void } {
+function createOutputRecorder(fileName: string): { raw?(chunk: Buffer): void } {
   const folder = process.env.QUORIX_AGENTS_RECORD
   if (!folder) return {}
   let written: Promise<unknown> = mkdir(folder, { recursive: true })
   return {
     raw(chunk) {
       written = written
-        .then(() => appendFile(join(folder, name), chunk, { mode: 0o600 }))
+        .then(() => appendFile(join(folder, fileName), chunk, { mode: 0o600 }))
         .catch((error) => console.warn('[agents]', error.message))
     },
   }

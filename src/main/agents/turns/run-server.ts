@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { chooseModel, type ModelServer } from '../../ai/servers/models.ts'
 import { runServerTurn } from '../../ai/servers/turn.ts'
-import { checkTurnAttachments } from '../files/attachments.ts'
+import { filterValidAttachments } from '../files/attachments.ts'
 import type { CleanRequest } from './request.ts'
 import type { Turn, TurnsHost } from './turn.ts'
 
@@ -26,8 +26,8 @@ export async function runTurnWithServer(
   })
   stopped.catch(() => {})
   const grant = { fileKey, turnId: id, client: label, connectors, role, managerTools, denied }
-  const tools = host.server!.toolsOfChat(grant)
-  const attachments = await checkTurnAttachments(host.chatFolder(turn.chatId), request.attachments)
+  const tools = host.server!.createChatToolClient(grant)
+  const attachments = await filterValidAttachments(host.chatFolder(turn.chatId), request.attachments)
   try {
     // the page may name a model that the server no longer has
     const model = await Promise.race([chooseModel(server, [request.model]), stopped])

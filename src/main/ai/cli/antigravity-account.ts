@@ -16,7 +16,7 @@ const SIGNED_IN = /(?:authenticated successfully as |applyAuthResult: email=)([\
  */
 export function parseAntigravityModels(
   stdout: string,
-  preferred: string,
+  preferredModel: string,
 ): { models: string[]; labels: Record<string, string> } | null {
   const found = stdout.split('\n').flatMap((line): [string, string][] => {
     const [slug = '', label] = line.split('\t').map((part) => part.trim())
@@ -24,17 +24,17 @@ export function parseAntigravityModels(
   })
   if (found.length === 0) return null
   const slugs = found.map(([slug]) => slug)
-  const first = slugs.includes(preferred) ? preferred : slugs[0]!
+  const first = slugs.includes(preferredModel) ? preferredModel : slugs[0]!
   return { models: [first, ...slugs.filter((slug) => slug !== first)], labels: Object.fromEntries(found) }
 }
 
 export async function parseAntigravityStatus(
   result: RunResult,
   env: AuthEnv,
-  logs: string,
+  logFolder: string,
 ): Promise<AuthState> {
   if (result.code === 0 && parseAntigravityModels(result.stdout, '')) {
-    const account = await findAntigravityAccount(env, logs)
+    const account = await findAccountInLogs(env, logFolder)
     return { state: 'connected', ...(account && { account }), plan: t('Google account') }
   }
   const detail = result.stderr
@@ -45,18 +45,18 @@ export async function parseAntigravityStatus(
   return { state: 'signed-out', ...(detail && { detail }) }
 }
 
-async function findAntigravityAccount(
+async function findAccountInLogs(
   { list, readFile }: AuthEnv,
-  logs: string,
+  logFolder: string,
 ): Promise<string | undefined> {
-  const names = (await list?.(logs).catch(() => [])) ?? []
+  const names = (await list?.(logFolder).catch(() => [])) ?? []
   const newest = names
     .filter((name) => /^cli-.*\.log$/.test(name))
     .sort()
     .reverse()
     .slice(0, LOGS_READ)
   for (const name of newest) {
-    const account = SIGNED_IN.exec((await readFile(join(logs, name))) ?? '')?.[1]
+    const account = SIGNED_IN.exec((await readFile(join(logFolder, name))) ?? '')?.[1]
     if (account) return account
   }
   return undefined

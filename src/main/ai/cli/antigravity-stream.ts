@@ -59,10 +59,10 @@ function parseStep(update: Record<string, unknown>, state: ParseState): AgentEve
 }
 
 /** Returns the events for a piece of text. A blank line separates the texts of two steps. */
-function toTextEvents(id: string, delta: string, state: ParseState): AgentEvent[] {
+function toTextEvents(stepId: string, delta: string, state: ParseState): AgentEvent[] {
   if (!delta) return []
-  const isNext = state.textStep !== undefined && state.textStep !== id && state.streamed
-  state.textStep = id
+  const isNext = state.textStep !== undefined && state.textStep !== stepId && state.streamed
+  state.textStep = stepId
   state.streamed = !delta.endsWith('\n\n')
   return [...(isNext ? [{ type: 'text', delta: '\n\n' } as const] : []), { type: 'text', delta }]
 }
@@ -86,11 +86,11 @@ function toolOfStep(update: Record<string, unknown>): { name: string; args?: unk
 function parseResult(result: Record<string, unknown>): AgentEvent[] {
   const usage = parseTokenUsage(result.usage)
   const events: AgentEvent[] = usage ? [{ type: 'usage', usage }] : []
-  const message = findProblem(result)
+  const message = findErrorMessage(result)
   return message ? [...events, { type: 'error', message }] : events
 }
 
-function findProblem(result: Record<string, unknown>): string | null {
+function findErrorMessage(result: Record<string, unknown>): string | null {
   const { status } = result
   if (status === 'CANCELED' || status === 'INTERRUPTED') return t('Antigravity stopped.')
   if (status !== undefined && status !== 'SUCCESS')

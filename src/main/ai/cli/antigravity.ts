@@ -81,7 +81,7 @@ interface Project {
  * Creates the settings file from which the program reads its permissions. There is one for each working directory, so
  * that chats can't see each other's files.
  */
-function createProjectFile(home: string, cwd: string, { name, folder, allow, deny }: Project) {
+function buildProjectFile(home: string, cwd: string, { name, folder, allow, deny }: Project) {
   const id = `mirelo-${createHash('sha256').update(cwd).digest('hex').slice(0, 16)}`
   const project = {
     id,
@@ -101,7 +101,7 @@ function planTurn(turn: CliTurn): CliPlan {
   const prompt = resume
     ? promptWithContext(request, ATTACH_HOW)
     : [CHAT_SERVER_PROMPT, AGY_NOTE, promptWithHistory(request, ATTACH_HOW)].join('\n\n')
-  const project = createProjectFile(home, cwd, {
+  const project = buildProjectFile(home, cwd, {
     name: 'Mirelo chats',
     folder: attachmentsDir ? dirname(attachmentsDir) : cwd,
     allow: [`mcp(${CHAT_SERVER}/*)`],
@@ -124,7 +124,7 @@ function planTurn(turn: CliTurn): CliPlan {
 
 function planOneShot(input: OneShotInput): OneShotPlan {
   const { cwd, home, schema } = input
-  const project = createProjectFile(home, cwd, {
+  const project = buildProjectFile(home, cwd, {
     name: 'Mirelo AI',
     folder: cwd,
     allow: [],

@@ -86,7 +86,7 @@ function parseLine(line: Line, state: ParseState): AgentEvent[] {
     case 'system':
       return line.subtype === 'init' ? parseInit(line) : []
     case 'stream_event':
-      return parseTextPiece(isObject(line.event) ? line.event : {}, state)
+      return parseStreamEvent(isObject(line.event) ? line.event : {}, state)
     case 'assistant':
       return parseMessage(contentBlocksOf(line), state)
     case 'user':
@@ -136,7 +136,7 @@ function parseInit({ session_id, model, mcp_servers }: Line): AgentEvent[] {
   return events
 }
 
-function parseTextPiece({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
+function parseStreamEvent({ type, delta }: Record<string, unknown>, state: ParseState): AgentEvent[] {
   if (type === 'message_start') state.streamed = false
   if (
     type !== 'content_block_delta' ||

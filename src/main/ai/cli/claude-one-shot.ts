@@ -38,7 +38,7 @@ function createImageMessage(images: readonly { data: string }[], prompt: string)
 function parseOneShotLine(line: Line): OneShotStep {
   if (line.type === 'system' && line.subtype === 'init')
     return textOrEmpty(line.model) ? { model: textOrEmpty(line.model) } : {}
-  if (line.type === 'stream_event') return parsePiece(isObject(line.event) ? line.event : {})
+  if (line.type === 'stream_event') return parseContentDelta(isObject(line.event) ? line.event : {})
   if (line.type !== 'result') return {}
   const usage = parseTokenUsage(line.usage)
   const spent = usage ? { usage } : {}
@@ -54,7 +54,7 @@ function parseOneShotLine(line: Line): OneShotStep {
   return { ...spent, result: textOrEmpty(line.result) }
 }
 
-function parsePiece({ type, delta }: Record<string, unknown>): OneShotStep {
+function parseContentDelta({ type, delta }: Record<string, unknown>): OneShotStep {
   if (type !== 'content_block_delta' || !isObject(delta)) return {}
   // with a JSON schema, the response arrives in pieces of JSON text
   const words = delta.type === 'input_json_delta' ? textOrEmpty(delta.partial_json) : textOrEmpty(delta.text)

@@ -134,10 +134,10 @@ const signedOutMessage = (why: string): string | null =>
       })
     : null
 
-function parseItem(item: Record<string, unknown>, isOver: boolean, state: ParseState): AgentEvent[] {
+function parseItem(item: Record<string, unknown>, isCompleted: boolean, state: ParseState): AgentEvent[] {
   if (item.type === 'agent_message') {
     // texts arrive complete, so ignore the events before the end of a message
-    if (!isOver || !textOrEmpty(item.text)) return []
+    if (!isCompleted || !textOrEmpty(item.text)) return []
     const delta = `${state.streamed ? '\n\n' : ''}${textOrEmpty(item.text)}`
     state.streamed = true
     return [{ type: 'text', delta }]
@@ -145,7 +145,7 @@ function parseItem(item: Record<string, unknown>, isOver: boolean, state: ParseS
   const id = textOrEmpty(item.id)
   if (item.type !== 'mcp_tool_call' || !id) return []
   const name = shortToolName(textOrEmpty(item.tool)) || 'tool'
-  if (!isOver) return [{ type: 'tool', id, name, args: item.arguments, state: 'running' }]
+  if (!isCompleted) return [{ type: 'tool', id, name, args: item.arguments, state: 'running' }]
   const { error, result, status } = item
   const failure = textOrEmpty(error) || (isObject(error) ? textOrEmpty(error.message) : '')
   const isFailed = failure !== '' || status === 'failed'

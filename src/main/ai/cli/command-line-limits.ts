@@ -11,14 +11,14 @@ const MAX_WINDOWS_LINE = 32_767
 const MAX_MAC_ARGUMENTS = 900_000
 
 /** Whether the system refuses to start a program with these arguments, because they are too long. */
-export function isTooLongToStart(
+export function exceedsCommandLineLimit(
   args: readonly string[],
-  system: NodeJS.Platform = process.platform,
+  platform: NodeJS.Platform = process.platform,
 ): boolean {
-  if (system === 'win32')
+  if (platform === 'win32')
     return args.reduce((sum, each) => sum + each.length + 3, 0) > MAX_WINDOWS_LINE - 1000
   const bytes = args.map((each) => Buffer.byteLength(each))
-  return system === 'linux'
+  return platform === 'linux'
     ? bytes.some((each) => each > MAX_LINUX_ARGUMENT)
     : bytes.reduce((sum, each) => sum + each, 0) > MAX_MAC_ARGUMENTS
 }
@@ -27,14 +27,14 @@ export function isTooLongToStart(
  * Builds a command line that is short enough for the system, by leaving out the oldest messages of the chat. Null if
  * the new message alone is too long.
  */
-export function planWithinLimits(
+export function planWithTrimmedHistory(
   spec: CliSpec,
   turn: CliTurn,
-  system: NodeJS.Platform = process.platform,
+  platform: NodeJS.Platform = process.platform,
 ): CliPlan | null {
   for (let { history } = turn.request; ; history = history.slice(1)) {
     const plan = spec.plan({ ...turn, request: { ...turn.request, history } })
-    if (!isTooLongToStart(plan.args, system)) return plan
+    if (!exceedsCommandLineLimit(plan.args, platform)) return plan
     if (history.length === 0) return null
   }
 }

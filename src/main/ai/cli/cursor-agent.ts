@@ -55,7 +55,7 @@ const TOKEN_FILES = ['mcp.json', 'mcp_config.json', 'server.json', 'keys.json']
  * Returns the permissions for the agent's program. Without them it could read all of the user's files and use all their
  * servers, although text in other people's designs can influence it. `deniedServers` are those that it may not use.
  */
-function createPermissions(mayReadFiles: boolean, deniedServers: readonly string[]): string {
+function createPermissionsJson(mayReadFiles: boolean, deniedServers: readonly string[]): string {
   const secrets = [
     ...[...SECRET_FILES, ...TOKEN_FILES].map((name) => `Read(**/${name})`),
     ...SECRET_FOLDERS.map((name) => `Read(**/${name}/**)`),
@@ -83,7 +83,7 @@ function planTurn(turn: CliTurn): CliPlan {
     ],
     files: {
       [SERVERS_FILE]: JSON.stringify({ mcpServers: { [CHAT_SERVER]: server } }),
-      [PERMISSIONS_FILE]: createPermissions(request.attachments.length > 0, deniedServers(turn)),
+      [PERMISSIONS_FILE]: createPermissionsJson(request.attachments.length > 0, deniedServers(turn)),
     },
   }
 }
@@ -180,7 +180,7 @@ function planOneShot(input: OneShotInput): OneShotPlan {
   let streamed = false
   return {
     args: [...STREAMING_OPTIONS, ...modelOption(input.model), createOneShotPrompt(input)],
-    files: { [PERMISSIONS_FILE]: createPermissions(Boolean(input.images?.length), ['*']) },
+    files: { [PERMISSIONS_FILE]: createPermissionsJson(Boolean(input.images?.length), ['*']) },
     line(line) {
       if (line.type === 'assistant') {
         const delta = textOfMessage(line)

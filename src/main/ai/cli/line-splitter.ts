@@ -6,7 +6,7 @@ import type { Line } from './spec.ts'
  * Parses the output of a program that writes one JSON object per line. The output may arrive in chunks of any size, and
  * other lines are ignored.
  */
-export class LineSplitter {
+export class JsonLineParser {
   readonly #lines = new BoundedLineSplitter()
 
   /** Adds a chunk of output and returns the objects that it completes. */

@@ -5,8 +5,8 @@ import { StringDecoder } from 'node:string_decoder'
 import type { TokenUsage } from '../../../shared/agents/turns.ts'
 import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { t } from '../../../shared/i18n/index.ts'
-import { isTooLongToStart } from './command-line-limits.ts'
-import { LineSplitter } from './line-splitter.ts'
+import { exceedsCommandLineLimit } from './command-line-limits.ts'
+import { JsonLineParser } from './line-splitter.ts'
 import { exitReason, type Spawn, STDERR_KEPT } from './run-process.ts'
 import type { CliPlan, CliSpec, Line, OneShotInput, OneShotPlan } from './spec.ts'
 
@@ -41,7 +41,8 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
   const { spec, input, signal } = run
   const plan = spec.oneShot?.(input)
   if (!plan) throw new AiError('unsupported', t("{agent} can't run AI actions.", { agent: spec.label }))
-  if (isTooLongToStart(plan.args)) throw new AiError('too-large', `${spec.label} takes no request that long.`)
+  if (exceedsCommandLineLimit(plan.args))
+    throw new AiError('too-large', `${spec.label} takes no request that long.`)
   await mkdir(input.cwd, { recursive: true })
   for (const [name, text] of Object.entries(plan.files ?? {})) {
     const file = resolve(input.cwd, name)
@@ -57,7 +58,7 @@ export async function runCliOneShot(run: OneShot): Promise<OneShotAnswer> {
       fail(stopped())
     }
     signal.addEventListener('abort', end, { once: true })
-    const over = readOutput(child, run, plan).finally(async () => {
+    const over = collectAnswer(child, run, plan).finally(async () => {
       signal.removeEventListener('abort', end)
       await deleteTemporaryFiles(plan)
     })
@@ -83,13 +84,13 @@ function startProgram({ spec, path, input, programs }: OneShot, plan: OneShotPla
   }
 }
 
-function readOutput(child: ChildProcess, { spec, signal, onDelta }: OneShot, plan: OneShotPlan) {
+function collectAnswer(child: ChildProcess, { spec, signal, onDelta }: OneShot, plan: OneShotPlan) {
   const { label } = spec
   let [streamed, stderr] = ['', '']
   let [result, failure, model]: (string | undefined)[] = []
   let json: unknown
   const usage: TokenUsage = { input: 0, output: 0 }
-  const lines = new LineSplitter()
+  const lines = new JsonLineParser()
   const [output, errors] = [new StringDecoder('utf8'), new StringDecoder('utf8')]
   const take = (line: Line) => {
     const step = plan.line(line)

@@ -5,9 +5,13 @@ const HELP_MS = 8000
 const known = new Map<string, Promise<string>>()
 
 /** Whether a program's help text mentions an option. The help text is requested only once per program. */
-export async function helpMentions(path: string, flag: string, programs: ProgramControl): Promise<boolean> {
-  const help = known.get(path) ?? readHelp(path, programs)
-  known.set(path, help)
+export async function helpMentions(
+  programPath: string,
+  flag: string,
+  programs: ProgramControl,
+): Promise<boolean> {
+  const help = known.get(programPath) ?? readHelp(programPath, programs)
+  known.set(programPath, help)
   return (await help).includes(flag)
 }
 

@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder'
 import type { AgentEvent } from '../../../shared/agents/turns.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { findCrashReason } from '../../crash-reason.ts'
-import { LineSplitter } from './line-splitter.ts'
+import { JsonLineParser } from './line-splitter.ts'
 import type { CliPlan, CliSpec, Line, ParseState } from './spec.ts'
 
 export const STDERR_KEPT = 4000
@@ -53,7 +53,7 @@ export function runCliProcess(options: CliProcess): ChildProcess | null {
     return null
   }
   const state: ParseState = { tools: new Map(), streamed: false }
-  const lines = new LineSplitter()
+  const lines = new JsonLineParser()
   const [output, errors] = [new StringDecoder('utf8'), new StringDecoder('utf8')]
   let [stderr, spoke, told] = ['', false, false]
   const read = (line: Line) => {

@@ -6,12 +6,12 @@ import { explainGoogleError } from './google-errors.ts'
 import { type ImageAnswer, type ImageJob, referenceFileName } from './job.ts'
 import {
   createExitError,
+  errorTextOf,
   findAbsoluteImagePaths,
   findNewImages,
   type ProgramOptions,
-  readFirstImage,
+  readFirstNewImage,
   runProgram,
-  textOrMessage,
   withoutPromptTags,
 } from './run-program.ts'
 
@@ -109,11 +109,11 @@ export async function createImageWithAntigravity(
     noted.push(...findAbsoluteImagePaths(JSON.stringify(info.output) ?? '').reverse())
     if (step.step_type === 'agent_response' && typeof step.text_delta === 'string')
       response += step.text_delta
-    if (step.state === 'ERROR') failure = textOrMessage(info.error) || failure
+    if (step.state === 'ERROR') failure = errorTextOf(info.error) || failure
     if (!result) return
     if (typeof result.response === 'string') response = result.response
     if (result.status !== undefined && result.status !== 'SUCCESS')
-      failure = textOrMessage(result.error) || `Antigravity stopped (${result.status}).`
+      failure = errorTextOf(result.error) || `Antigravity stopped (${result.status}).`
   }
   const uses = (ended: Promise<void>) =>
     options.uses?.(ended.then(() => deleteProject(home, cwd)).catch(() => {}))
@@ -134,7 +134,7 @@ export async function createImageWithAntigravity(
     ),
   ]
   const within = brain ? [cwd, brain] : [cwd]
-  const answer = await readFirstImage(candidates, { since, within, model })
+  const answer = await readFirstNewImage(candidates, { since, within, model })
   if (answer) return answer
   if (failure) throw classifyProviderError(explainGoogleError(failure))
   throw (

@@ -6,19 +6,19 @@ import { explainGoogleError } from './google-errors.ts'
 import { type ImageAnswer, type ImageJob, referenceFileName } from './job.ts'
 import {
   createExitError,
+  errorTextOf,
   findAbsoluteImagePaths,
   findNewImages,
   type ProgramOptions,
-  readFirstImage,
+  readFirstNewImage,
   runProgram,
-  textOrMessage,
   withoutPromptTags,
 } from './run-program.ts'
 
 const NANOBANANA = 'nanobanana'
 const OUTPUT = 'nanobanana-output'
 const extensionFolder = (home: string) => join(home, '.gemini/extensions', NANOBANANA)
-export const hasNanobanana = (home: string): Promise<boolean> =>
+export const hasNanobananaExtension = (home: string): Promise<boolean> =>
   stat(join(extensionFolder(home), 'gemini-extension.json')).then(
     () => true,
     () => false,
@@ -49,7 +49,7 @@ async function createCliHome(cwd: string, home: string): Promise<string> {
   await mkdir(extensions, { recursive: true })
   const settings = { security: { auth: { selectedType: 'gemini-api-key' } } }
   await writeFile(join(own, '.gemini/settings.json'), JSON.stringify(settings, null, 2))
-  if (await hasNanobanana(home))
+  if (await hasNanobananaExtension(home))
     await symlink(extensionFolder(home), join(extensions, NANOBANANA), 'junction')
   return own
 }
@@ -115,11 +115,11 @@ export async function createImageWithGeminiCli(
     if (type === 'tool_result') {
       const output = typeof line.output === 'string' ? line.output : (JSON.stringify(line.output) ?? '')
       noted.push(...findImagePaths(output))
-      if (status === 'error' || KEY_PROBLEM.test(output)) failure = textOrMessage(line.error) || output
+      if (status === 'error' || KEY_PROBLEM.test(output)) failure = errorTextOf(line.error) || output
     }
-    if (type === 'error') failure ||= textOrMessage(line.message) || textOrMessage(line.error)
+    if (type === 'error') failure ||= errorTextOf(line.message) || errorTextOf(line.error)
     if (type === 'result' && status !== undefined && status !== 'success')
-      failure ||= textOrMessage(line.error) || `The Gemini CLI stopped (${status}).`
+      failure ||= errorTextOf(line.error) || `The Gemini CLI stopped (${status}).`
   }
   const ended = await runProgram({ ...options, env: own }, args, {
     label: 'The Gemini CLI',
@@ -132,7 +132,7 @@ export async function createImageWithGeminiCli(
     // files directly in the working directory are the input images
     .filter((path) => resolve(path, '..') !== resolve(cwd))
   const candidates = [...(await findNewImages(join(cwd, OUTPUT), since)), ...named]
-  const answer = await readFirstImage(candidates, { since, within: [cwd], model: job.model })
+  const answer = await readFirstNewImage(candidates, { since, within: [cwd], model: job.model })
   if (answer) return answer
 
   const told = `${failure}\n${ended.stderr}`

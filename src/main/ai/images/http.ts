@@ -16,12 +16,12 @@ export const withoutTrailingSlash = (baseUrl: string) => baseUrl.replace(/\/+$/,
 
 /** Sends a request. Network errors are converted to an `AiError`. */
 export async function sendRequest(
-  address: string,
+  url: string,
   request: RequestInit & { signal: AbortSignal },
   { key, fetch: send = fetch }: ServiceOptions,
 ): Promise<Response> {
   try {
-    return await send(address, request)
+    return await send(url, request)
   } catch (error) {
     const { signal } = request
     if (signal.aborted) throw signal.reason instanceof AiError ? signal.reason : createCancelledError()
@@ -33,12 +33,16 @@ export async function sendRequest(
 }
 
 /** Returns the error message in a service's response, or a sentence with the status if there is none. */
-export async function readErrorMessage(response: Response, service: string, key: string): Promise<string> {
+export async function readErrorMessage(
+  response: Response,
+  serviceName: string,
+  apiKey: string,
+): Promise<string> {
   const body = (await response.json().catch(() => null)) as { error?: { message?: unknown } } | null
   const message = body?.error?.message
   return typeof message === 'string' && message
-    ? withoutKey(message, key)
-    : `${service} answered ${response.status}`
+    ? withoutKey(message, apiKey)
+    : `${serviceName} answered ${response.status}`
 }
 
 /** Parses the JSON in a successful response. If the response breaks off, that is a network error. */

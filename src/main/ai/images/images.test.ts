@@ -19,8 +19,8 @@ import { closestAspectRatio, type ImageEvent, type ImageRequest } from '../../..
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { explainGoogleError } from './google-errors.ts'
 import { closestOpenAiSize } from './openai.ts'
-import { cleanImageRequest } from './request.ts'
-import { deleteInterruptedRuns, type ImageNeeds, runImage } from './run.ts'
+import { parseImageRequest } from './request.ts'
+import { deleteInterruptedRuns, type ImageNeeds, runImageAction } from './run.ts'
 
 const AGENT = join(import.meta.dirname, '../../../../e2e/image-agent.mjs')
 const png = singleColorPng(30, 20, [1, 2, 3])
@@ -68,7 +68,7 @@ async function run(
     route: { providerId },
     ...rest,
   }
-  await runImage(cleanImageRequest(whole), needs(own), (event) => events.push(event), signal)
+  await runImageAction(parseImageRequest(whole), needs(own), (event) => events.push(event), signal)
   expect(existsSync(join(folder, 'work')) ? readdirSync(join(folder, 'work')) : []).toEqual([])
   expect(events.filter(({ type }) => type === 'done')).toHaveLength(1)
   expect(events.at(-1)!.type).toBe('done')
@@ -296,12 +296,12 @@ test.each([
   [{ aspectRatio: '7:5' }, 'aspectRatio is one of 1:1, 2:3'],
 ])('%o is refused', (wrong, reason) => {
   const fine = { runId: 'a', action: 'make-image', prompt: 'A fox' }
-  expect(() => cleanImageRequest({ ...fine, ...wrong })).toThrow(`ai:image: ${reason}`)
+  expect(() => parseImageRequest({ ...fine, ...wrong })).toThrow(`ai:image: ${reason}`)
 })
 
 test('limits sizes and finds the closest aspect ratio', () => {
   const size = (width: number, height: number) =>
-    cleanImageRequest({ runId: 'a', action: 'make-image', prompt: 'x', size: { width, height } }).size
+    parseImageRequest({ runId: 'a', action: 'make-image', prompt: 'x', size: { width, height } }).size
   expect([size(0.4, 100), size(16_384.4, 10), size(16_384, 10.4)]).toEqual([
     undefined,
     undefined,

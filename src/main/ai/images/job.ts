@@ -52,8 +52,8 @@ const EXPAND =
 const ERASE =
   'Remove what is inside the masked area and fill it in so it matches its surroundings, as if it had never been there. Change nothing else.'
 
-function createPrompt(action: ImageAction, prompt = ''): string {
-  const own = prompt.trim()
+function createPrompt(action: ImageAction, userPrompt = ''): string {
+  const own = userPrompt.trim()
   const after = (text: string) => (own ? `${text} ${own}` : text)
   if (action === 'expand-image') return after(EXPAND)
   if (action === 'erase-object') return after(ERASE)

@@ -47,8 +47,8 @@ function createRequest(job: ImageJob): {
   return { path: '/images/edits', body: form }
 }
 
-async function toAiError(response: Response, key: string): Promise<AiError> {
-  const message = await readErrorMessage(response, 'OpenAI', key)
+async function toAiError(response: Response, apiKey: string): Promise<AiError> {
+  const message = await readErrorMessage(response, 'OpenAI', apiKey)
   if (response.status === 401)
     return new AiError('signed-out', 'The OpenAI key was refused. Check it in Settings › AI.')
   if (response.status === 429) return new AiError('rate-limited', message)

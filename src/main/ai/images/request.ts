@@ -25,20 +25,20 @@ function throwRefusal(reason: string): never {
 const isBase64 = (value: unknown): value is string =>
   typeof value === 'string' && value.length <= MAX_IMAGE_B64 && /^[A-Za-z0-9+/=]*$/.test(value.slice(0, 200))
 
-function readImage(given: Given, name: 'image' | 'mask' | 'reference'): string | undefined {
-  const value = given[name]
+function parseImageField(rawRequest: Given, fieldName: 'image' | 'mask' | 'reference'): string | undefined {
+  const value = rawRequest[fieldName]
   if (value == null || value === '') return undefined
-  return isBase64(value) ? value : throwRefusal(`${name} is not a PNG of at most 20 MB`)
+  return isBase64(value) ? value : throwRefusal(`${fieldName} is not a PNG of at most 20 MB`)
 }
 
-function readSize(value: unknown): Size | undefined {
+function parseSize(value: unknown): Size | undefined {
   const { width, height } = asRecord(value)
   const fits = (side: unknown): side is number =>
     Number.isFinite(side) && Number(side) >= 1 && Number(side) <= 16_384
   return fits(width) && fits(height) ? { width: Math.round(width), height: Math.round(height) } : undefined
 }
 
-function readReferences(value: unknown): ImageRequest['references'] {
+function parseReferences(value: unknown): ImageRequest['references'] {
   if (value == null) return undefined
   if (!Array.isArray(value) || value.length > MAX_REFERENCES)
     return throwRefusal(`at most ${MAX_REFERENCES} references`)
@@ -53,7 +53,7 @@ function readReferences(value: unknown): ImageRequest['references'] {
   })
 }
 
-function readAspectRatio(value: unknown): AspectRatio | undefined {
+function parseAspectRatio(value: unknown): AspectRatio | undefined {
   if (value == null) return undefined
   return (
     ASPECT_RATIOS.find((ratio) => ratio === value) ??
@@ -62,13 +62,13 @@ function readAspectRatio(value: unknown): AspectRatio | undefined {
 }
 
 /** Checks a page's request for an image and limits its fields. Throws if the request can't be fulfilled. */
-export function cleanImageRequest(value: unknown): ImageRequest {
+export function parseImageRequest(value: unknown): ImageRequest {
   const given = asRecord(value)
   const { runId, action } = given
   if (typeof runId !== 'string' || !/^[\w:.-]{1,100}$/.test(runId)) return throwRefusal('a runId')
   if (!IMAGE_ACTIONS.includes(action as ImageAction)) return throwRefusal('unknown action')
   const [image, mask, reference] = (['image', 'mask', 'reference'] as const).map((name) =>
-    readImage(given, name),
+    parseImageField(given, name),
   )
   const route = asRecord(given.route)
   const prompt = typeof given.prompt === 'string' ? given.prompt.slice(0, 8000) : undefined
@@ -85,9 +85,9 @@ export function cleanImageRequest(value: unknown): ImageRequest {
     image,
     mask,
     reference,
-    size: readSize(given.size),
-    references: readReferences(given.references),
-    aspectRatio: readAspectRatio(given.aspectRatio),
+    size: parseSize(given.size),
+    references: parseReferences(given.references),
+    aspectRatio: parseAspectRatio(given.aspectRatio),
   }
   if (action !== 'make-image' && !image) return throwRefusal('this action needs the picture')
   if (action === 'make-image' && !prompt?.trim()) return throwRefusal('Make an image needs a prompt')

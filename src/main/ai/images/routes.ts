@@ -1,7 +1,7 @@
 import type { ImageRouteEntry } from '../../../shared/ai/images.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { GEMINI_IMAGE_MODEL } from './gemini.ts'
-import { hasNanobanana } from './gemini-cli.ts'
+import { hasNanobananaExtension } from './gemini-cli.ts'
 import { OPENAI_IMAGE_MODEL } from './openai.ts'
 import type { ImageNeeds } from './run.ts'
 
@@ -43,7 +43,7 @@ export async function listImageProviders({
   })
   const cliLacks = !cli
     ? t('Install the Gemini CLI')
-    : (await hasNanobanana(home))
+    : (await hasNanobananaExtension(home))
       ? null
       : t('Install the nanobanana extension: {command}', { command: INSTALL })
   return [

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join, sep } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
 import { AiError, classifyProviderError, createCancelledError } from '../../../shared/ai/errors.ts'
-import { LineSplitter } from '../cli/line-splitter.ts'
+import { JsonLineParser } from '../cli/line-splitter.ts'
 import { createImageAnswer, type ImageAnswer } from './job.ts'
 
 export type Spawn = (program: string, args: readonly string[], options: SpawnOptions) => ChildProcess
@@ -62,7 +62,7 @@ export function runProgram(
     let stderr = ''
     let kill: NodeJS.Timeout | undefined
     const decoder = new StringDecoder('utf8')
-    const lines = new LineSplitter()
+    const lines = new JsonLineParser()
     const abort = () => {
       child.kill('SIGINT')
       kill = setTimeout(() => child.kill('SIGKILL'), KILL_AFTER_MS)
@@ -106,17 +106,21 @@ const changeTimeSince = async (path: string, since: number): Promise<number | nu
  * Returns the images in a folder that have changed since a time, the newest first. `depth` is the number of levels of
  * subfolders to search.
  */
-export async function findNewImages(folder: string, since: number, depth = 0): Promise<string[]> {
+export async function findNewImages(
+  folder: string,
+  modifiedSinceMs: number,
+  maxDepth = 0,
+): Promise<string[]> {
   const found: { path: string; at: number }[] = []
   const visit = async (where: string, left: number) => {
     for (const entry of await readdir(where, { withFileTypes: true }).catch(() => [])) {
       const path = join(where, entry.name)
       if (entry.isDirectory() && left > 0) await visit(path, left - 1)
-      const at = IMAGE_FILE.test(entry.name) ? await changeTimeSince(path, since) : null
+      const at = IMAGE_FILE.test(entry.name) ? await changeTimeSince(path, modifiedSinceMs) : null
       if (at !== null) found.push({ path, at })
     }
   }
-  await visit(folder, depth)
+  await visit(folder, maxDepth)
   return found.sort((a, b) => b.at - a.at).map(({ path }) => path)
 }
 
@@ -124,7 +128,7 @@ export async function findNewImages(folder: string, since: number, depth = 0): P
  * Returns the first of the files that is a new image. A misled agent can name any file of the user, so a file counts
  * only if it really is in one of the given folders or in a folder for temporary files.
  */
-export async function readFirstImage(
+export async function readFirstNewImage(
   paths: readonly string[],
   { since, within, model }: { since: number; within: readonly string[]; model?: string },
 ): Promise<ImageAnswer | null> {
@@ -153,7 +157,7 @@ export function createExitError(label: string, { code, stderr }: Ended): AiError
 }
 
 /** Returns a text, or the message of an error object. */
-export const textOrMessage = (value: unknown): string => {
+export const errorTextOf = (value: unknown): string => {
   if (typeof value === 'string') return value
   const { message } = (value ?? {}) as { message?: unknown }
   return typeof message === 'string' ? message : ''

@@ -38,9 +38,9 @@ const folderName = (runId: string) =>
 /**
  * Creates or edits an image. Never throws: everything is reported through `emit`, and the last event is always "done".
  */
-export async function runImage(
+export async function runImageAction(
   request: ImageRequest,
-  needs: ImageNeeds,
+  services: ImageNeeds,
   emit: (event: ImageEvent) => void,
   signal: AbortSignal,
 ): Promise<void> {
@@ -48,29 +48,29 @@ export async function runImage(
   const follow = () => stop.abort(signal.reason)
   if (signal.aborted) follow()
   signal.addEventListener('abort', follow)
-  const limit = needs.timeoutMs ?? TIMEOUT_MS
+  const limit = services.timeoutMs ?? TIMEOUT_MS
   const timer = setTimeout(
     () => stop.abort(new AiError('timeout', `No picture in ${Math.round(limit / 1000)} s.`)),
     limit,
   )
-  const folder = join(needs.workDir, folderName(request.runId))
+  const folder = join(services.workDir, folderName(request.runId))
   const busy: Promise<void>[] = []
   try {
-    const settings = needs.settings()
+    const settings = services.settings()
     if (!settings.enabled) throw new AiError('disabled', 'AI is turned off in Settings › AI.')
-    const refusal = await needs.findRefusal(request.action)
+    const refusal = await services.findRefusal(request.action)
     if (refusal) throw refusal
     stop.signal.throwIfAborted()
     const route = selectImageRoute(settings, request)
     const job = createImageJob(request, route.model, stop.signal)
     const program = {
-      spawn: needs.spawn,
-      env: needs.env(),
+      spawn: services.spawn,
+      env: services.env(),
       cwd: folder,
-      home: needs.home,
+      home: services.home,
       uses: (ended: Promise<void>) => void busy.push(ended),
     }
-    const answer = await askProvider(route, job, needs, program, emit)
+    const answer = await createImageWithProvider(route, job, services, program, emit)
     // ignore an image that arrives after the run was cancelled or has timed out
     stop.signal.throwIfAborted()
     const { data, mime, width, height } = answer
@@ -118,46 +118,46 @@ export async function deleteInterruptedRuns({
   }
 }
 
-async function askProvider(
+async function createImageWithProvider(
   { providerId }: AiRoute,
   job: ImageJob,
-  needs: ImageNeeds,
-  program: Omit<ProgramOptions, 'path'>,
+  services: ImageNeeds,
+  programOptions: Omit<ProgramOptions, 'path'>,
   emit: (event: ImageEvent) => void,
 ): Promise<ImageAnswer> {
   const begin = (label: string) => emit({ type: 'status', text: `Asking ${label}…` })
   const missing = (message: string) => new AiError('no-provider', message)
   switch (providerId) {
     case 'antigravity': {
-      const path = await needs.program('agy')
+      const path = await services.program('agy')
       if (!path)
         throw missing(
           "Antigravity isn't installed on this computer. Set it up in Settings › Agents, or pick another image provider in Settings › AI.",
         )
       begin('Antigravity')
-      return createImageWithAntigravity(job, { ...program, path })
+      return createImageWithAntigravity(job, { ...programOptions, path })
     }
     case 'gemini-cli': {
-      const path = await needs.program('gemini')
+      const path = await services.program('gemini')
       if (!path)
         throw missing(
           "The Gemini CLI isn't installed on this computer. Install it with its nanobanana extension, or pick another image provider in Settings › AI.",
         )
-      const key = await needs.imageKey('gemini')
+      const key = await services.imageKey('gemini')
       begin('the Gemini CLI')
-      return createImageWithGeminiCli(job, { ...program, path, key })
+      return createImageWithGeminiCli(job, { ...programOptions, path, key })
     }
     case 'openai-images': {
-      const key = await needs.imageKey('openai')
+      const key = await services.imageKey('openai')
       if (!key) throw missing('Add your OpenAI API key in Settings › AI.')
       begin('OpenAI')
-      return createImageWithOpenAi(job, { key, fetch: needs.fetch, baseUrl: needs.openaiBaseUrl })
+      return createImageWithOpenAi(job, { key, fetch: services.fetch, baseUrl: services.openaiBaseUrl })
     }
     case 'gemini-images': {
-      const key = await needs.imageKey('gemini')
+      const key = await services.imageKey('gemini')
       if (!key) throw missing('Add your Gemini API key in Settings › AI.')
       begin('Gemini')
-      return createImageWithGemini(job, { key, fetch: needs.fetch, baseUrl: needs.geminiBaseUrl })
+      return createImageWithGemini(job, { key, fetch: services.fetch, baseUrl: services.geminiBaseUrl })
     }
     default:
       throw new AiError(

@@ -27,13 +27,13 @@ export interface DownloadOptions {
 export const fileSizeOf = async (path: string) => (await stat(path).catch(() => null))?.size ?? 0
 
 export async function downloadFile(
-  address: string,
+  url: string,
   { size, sha256 }: AiModelFile,
-  path: string,
+  targetPath: string,
   { signal, onBytes, fetch }: DownloadOptions,
 ): Promise<void> {
-  const part = `${path}.part`
-  await mkdir(dirname(path), { recursive: true })
+  const part = `${targetPath}.part`
+  await mkdir(dirname(targetPath), { recursive: true })
   let have = await fileSizeOf(part)
   for (let failures = 0; have < size; ) {
     const before = have
@@ -49,14 +49,14 @@ export async function downloadFile(
   }
   if (have !== size || (await sha256Of(part)) !== sha256) {
     await rm(part, { force: true })
-    throw new DamagedFile(path)
+    throw new DamagedFile(targetPath)
   }
-  await rename(part, path)
+  await rename(part, targetPath)
 
   async function receive() {
     const silent = new AbortController()
     let alarm = setTimeout(() => silent.abort(), MAX_SILENCE_MS)
-    const response = await fetch(address, {
+    const response = await fetch(url, {
       headers: have > 0 ? { Range: `bytes=${have}-` } : {},
       signal: AbortSignal.any([signal, silent.signal]),
     }).finally(() => clearTimeout(alarm))

@@ -10,14 +10,14 @@ import { ModelStore } from './store.ts'
  */
 export function openModelStore(
   { app, models }: Pick<Platform, 'app' | 'models'>,
-  tell: (state: AiModelState) => void,
-  catalogue?: string,
+  onStateChange: (state: AiModelState) => void,
+  cataloguePathOrUrl?: string,
 ): ModelStore {
   const store = new ModelStore({
     folder: join(app.paths.userData, 'models'),
-    catalogue: () => readCatalogue(catalogue),
-    tell,
+    catalogue: () => readCatalogue(cataloguePathOrUrl),
+    tell: onStateChange,
   })
-  models.serve((id, path) => store.filePath(id, path))
+  models.serve((id, path) => store.findFilePath(id, path))
   return store
 }

@@ -65,13 +65,13 @@ test('resumes a broken download, and serves the file to pages', async () => {
     // break the connection only after the data has reached the disk, or it would be lost
     void vi.waitFor(() => expect(sizes()).toContain(30_000)).then(() => response.destroy())
   })
-  expect(await store.filePath('m', 'onnx/model.onnx')).toBeNull()
+  expect(await store.findFilePath('m', 'onnx/model.onnx')).toBeNull()
   const [state, joined] = await Promise.all([store.download('m'), store.download('m')])
   expect([state.state, joined.state, asked]).toEqual(['ready', 'ready', [undefined, 'bytes=30000-']])
   expect(told.at(-1)).toEqual({ id: 'm', state: 'ready', bytes: graph.length })
 
   const pages = await listen((request, response) => {
-    void serveModelFile(request, response, request.url!, (id, path) => store.filePath(id, path))
+    void serveModelFile(request, response, request.url!, (id, path) => store.findFilePath(id, path))
   })
   const answer = await fetch(`${pages}/_model/m/onnx/model.onnx`)
   expect(Buffer.from(await answer.arrayBuffer()).equals(graph)).toBe(true)
@@ -100,10 +100,10 @@ test('refuses a damaged file, and can download it again', async () => {
     response.end(bytes)
   })
   expect(await store.download('m')).toMatchObject({ state: 'error', error: 'M arrived damaged. Try again.' })
-  expect(await store.filePath('m', 'onnx/model.onnx')).toBeNull()
+  expect(await store.findFilePath('m', 'onnx/model.onnx')).toBeNull()
   expect(existsSync(join(folder, 'm/onnx/model.onnx.part'))).toBe(false)
   expect((await store.download('m')).state).toBe('ready')
-  expect((await readFile((await store.filePath('m', 'onnx/model.onnx'))!)).equals(graph)).toBe(true)
+  expect((await readFile((await store.findFilePath('m', 'onnx/model.onnx'))!)).equals(graph)).toBe(true)
 })
 
 test('keeps the downloaded part after a stop', async () => {

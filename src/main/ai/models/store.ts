@@ -64,11 +64,11 @@ export class ModelStore {
   }
 
   /** Returns the path of a model's file. Null if the model isn't completely downloaded or has no such file. */
-  async filePath(id: string, path: string): Promise<string | null> {
+  async findFilePath(modelId: string, relativePath: string): Promise<string | null> {
     const { models } = await this.#read()
-    const model = models.find((one) => one.id === id)
-    if (!model?.files.some((file) => file.path === path)) return null
-    return (await this.#isComplete(model)) ? join(this.#options.folder, id, path) : null
+    const model = models.find((one) => one.id === modelId)
+    if (!model?.files.some((file) => file.path === relativePath)) return null
+    return (await this.#isComplete(model)) ? join(this.#options.folder, modelId, relativePath) : null
   }
 
   /** Downloads a model and returns its state. A failed download doesn't throw: the state contains the error. */

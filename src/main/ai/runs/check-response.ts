@@ -62,16 +62,22 @@ export function findSchemaErrors(
   schema: unknown,
   value: unknown,
   path = 'answer',
-  max = MOST_PROBLEMS,
+  maxErrors = MOST_PROBLEMS,
 ): string[] {
   const found: string[] = []
-  checkValue(schema, value, path, max, found)
+  collectValueErrors(schema, value, path, maxErrors, found)
   return found
 }
 
-function checkValue(schema: unknown, value: unknown, path: string, max: number, found: string[]): void {
-  if (found.length >= max || !isObject(schema)) return
-  const say = (problem: string) => void found.push(`${path}: ${problem}`)
+function collectValueErrors(
+  schema: unknown,
+  value: unknown,
+  path: string,
+  maxErrors: number,
+  errors: string[],
+): void {
+  if (errors.length >= maxErrors || !isObject(schema)) return
+  const say = (problem: string) => void errors.push(`${path}: ${problem}`)
   const type = jsonTypeOf(value)
   const types = [schema.type].flat()
   if (schema.type !== undefined && !matchesType(types, type))
@@ -123,25 +129,26 @@ function checkValue(schema: unknown, value: unknown, path: string, max: number, 
       (n) => value.length > n,
       (n) => `more than ${n} items`,
     )
-    for (const [i, item] of value.entries()) checkValue(schema.items, item, `${path}[${i}]`, max, found)
-  } else if (isObject(value)) checkMembers(schema, value, path, max, found)
+    for (const [i, item] of value.entries())
+      collectValueErrors(schema.items, item, `${path}[${i}]`, maxErrors, errors)
+  } else if (isObject(value)) collectMemberErrors(schema, value, path, maxErrors, errors)
 }
 
-function checkMembers(
+function collectMemberErrors(
   { required, properties, additionalProperties: others }: Record<string, unknown>,
   value: Record<string, unknown>,
   path: string,
-  max: number,
-  found: string[],
+  maxErrors: number,
+  errors: string[],
 ): void {
   for (const name of Array.isArray(required) ? required : [])
-    if (!Object.hasOwn(value, name)) found.push(`${path}: missing ${json(name)}`)
+    if (!Object.hasOwn(value, name)) errors.push(`${path}: missing ${json(name)}`)
   const known = isObject(properties) ? properties : {}
   for (const [name, member] of Object.entries(value)) {
     const schema = Object.hasOwn(known, name) ? known[name] : undefined
-    if (schema !== undefined) checkValue(schema, member, `${path}.${name}`, max, found)
-    else if (others === false) found.push(`${path}: unexpected ${json(name)}`)
-    else checkValue(others, member, `${path}.${name}`, max, found)
+    if (schema !== undefined) collectValueErrors(schema, member, `${path}.${name}`, maxErrors, errors)
+    else if (others === false) errors.push(`${path}: unexpected ${json(name)}`)
+    else collectValueErrors(others, member, `${path}.${name}`, maxErrors, errors)
   }
 }
 
@@ -155,8 +162,8 @@ export interface CheckedResponse {
  * Finds the JSON object in a model's response and checks it. `structured` is an object that the provider has returned
  * separately from the text.
  */
-export function checkResponse(text: string, schema?: object, structured?: unknown): CheckedResponse {
-  const found = structured === undefined ? findLastJsonObject(text) : { value: structured }
+export function checkResponse(text: string, schema?: object, structuredOutput?: unknown): CheckedResponse {
+  const found = structuredOutput === undefined ? findLastJsonObject(text) : { value: structuredOutput }
   if (!schema) return { ...(found && { json: found.value }), errors: [] }
   if (!found) return { errors: ['the answer has no JSON object'] }
   return { json: found.value, errors: findSchemaErrors(schema, found.value) }

@@ -13,7 +13,7 @@ const LEAST_MS = 1000
 const CHANNEL = 'ai:run'
 
 /** Checks a page's request. Throws if a required field is missing or invalid; other invalid fields are left out. */
-export function cleanAiRunRequest(given: unknown): AiRunRequest {
+export function parseAiRunRequest(given: unknown): AiRunRequest {
   const raw = isObject(given) ? given : {}
   const runId = textUpTo(raw.runId, 100) ?? throwRefusal(CHANNEL, 'a runId')
   const action = AI_ACTION_LIST.includes(raw.action as AiAction)

@@ -23,24 +23,28 @@ export interface ProviderInfoSource {
 
 export async function resolveRoute(
   action: AiAction,
-  asked: AiRoute | undefined,
+  requestedRoute: AiRoute | undefined,
   settings: Pick<AiSettings, 'actions' | 'text'>,
-  answerers: ProviderInfoSource,
+  providerSource: ProviderInfoSource,
 ): Promise<ResolvedRoute> {
-  const route = asked ?? settings.actions[action] ?? settings.text ?? (await chooseProvider(answerers))
+  const route =
+    requestedRoute ??
+    settings.actions[action] ??
+    settings.text ??
+    (await chooseDefaultProvider(providerSource))
   const { providerId, effort } = route
-  const saved = await answerers.savedModels()
+  const saved = await providerSource.savedModels()
   const kept = Object.hasOwn(saved, providerId) ? saved[providerId] : undefined
   const spec = findCliSpec(providerId)
   if (spec) {
     const agent = spec.label
     if (!spec.oneShot) throw new AiError('unsupported', t("{agent} can't run AI actions.", { agent }))
-    const path = await answerers.cliPath(spec)
+    const path = await providerSource.cliPath(spec)
     if (!path) throw new AiError('no-provider', t("{agent} isn't installed on this computer.", { agent }))
     const model = route.model ?? kept
     return { kind: 'cli', providerId, spec, path, ...(model && { model }), ...(effort && { effort }) }
   }
-  const server = await answerers.serverRoute(providerId)
+  const server = await providerSource.serverRoute(providerId)
   if (!server && providerId === 'local')
     throw new AiError('unsupported', t('Text actions need a model provider, not a local model.'))
   if (!server)
@@ -51,7 +55,7 @@ export async function resolveRoute(
   return { kind: 'server', providerId, label, baseUrl, ...(apiKey && { apiKey }), model }
 }
 
-async function chooseProvider({ providers }: ProviderInfoSource): Promise<AiRoute> {
+async function chooseDefaultProvider({ providers }: ProviderInfoSource): Promise<AiRoute> {
   const provider = selectDefaultProvider(await providers())
   if (provider) return { providerId: provider.id }
   throw new AiError(

@@ -6,7 +6,7 @@ import { afterEach, expect, test } from 'vitest'
 import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import type { AiEvent, AiRunRequest } from '../../../shared/ai/runs.ts'
 import type { CliSpec } from '../cli/spec.ts'
-import { cleanAiRunRequest } from './request.ts'
+import { parseAiRunRequest } from './request.ts'
 import { askModel } from './run.ts'
 
 const folders: string[] = []
@@ -32,7 +32,7 @@ async function run(scripts: string[], more: Partial<AiRunRequest> = {}, abort?: 
   const stop = new AbortController()
   abort?.(() => stop.abort(createCancelledError()))
   await askModel(
-    cleanAiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
+    parseAiRunRequest({ runId: 'r', action: 'rewrite', system: 's', prompt: 'p', ...more }),
     {
       refusal: async (action) => (action === 'translate' ? new AiError('over-limit', 'All used') : null),
       resolve: async () => ({ kind: 'cli', providerId: 'agent', spec, path: '/bin/sh' }),
@@ -86,14 +86,14 @@ test('a cancelled run sends no more events, and its folder is deleted', async ()
 test('checks requests and leaves out invalid fields', () => {
   const good = { runId: 'r', action: 'rewrite', system: 's', prompt: 'p' }
   const images = Array.from({ length: 9 }, (_, i) => ({ data: i === 0 ? '' : 'AA' }))
-  expect(cleanAiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({
+  expect(parseAiRunRequest({ ...good, maxOutputTokens: 500_000, timeoutMs: 10, route: {}, images })).toEqual({
     ...good,
     maxOutputTokens: 200_000,
     timeoutMs: 1000,
     images: Array.from({ length: 7 }, () => ({ name: 'image.png', data: 'AA' })),
   })
-  expect(() => cleanAiRunRequest({ ...good, prompt: 'x'.repeat(400_001) })).toThrow(
+  expect(() => parseAiRunRequest({ ...good, prompt: 'x'.repeat(400_001) })).toThrow(
     'a system prompt and a prompt',
   )
-  expect(() => cleanAiRunRequest({ ...good, action: 'dance' })).toThrow('unknown action')
+  expect(() => parseAiRunRequest({ ...good, action: 'dance' })).toThrow('unknown action')
 })

@@ -52,7 +52,7 @@ export function createUsage(
  */
 export async function askModel(
   request: AiRunRequest,
-  needs: RunNeeds,
+  services: RunNeeds,
   emit: (event: AiEvent) => void,
   signal: AbortSignal,
 ): Promise<void> {
@@ -61,18 +61,18 @@ export async function askModel(
   let [model, providerId]: (string | undefined)[] = []
   const usage = () => emit({ type: 'usage', usage: createUsage(action, totals, model, providerId!) })
   try {
-    const refusal = await needs.refusal(action)
+    const refusal = await services.refusal(action)
     if (refusal) throw refusal
-    const route = await needs.resolve(action, request.route)
+    const route = await services.resolve(action, request.route)
     providerId = route.providerId
-    const schemaFlag = route.kind === 'cli' && schema !== undefined && (await needs.takesSchema(route))
+    const schemaFlag = route.kind === 'cli' && schema !== undefined && (await services.takesSchema(route))
     if (signal.aborted) throw createCancelledError()
     emit({ type: 'status', text: `Asking ${route.kind === 'cli' ? route.spec.label : route.label}…` })
     const ask = async (words: string): Promise<OneShotAnswer & CheckedResponse> => {
       const answer = await askProviderOnce(
         route,
         { ...request, prompt: words },
-        needs,
+        services,
         schemaFlag,
         emit,
         signal,
@@ -122,8 +122,8 @@ const createRepairPrompt = (
 async function askProviderOnce(
   route: ResolvedRoute,
   request: AiRunRequest,
-  needs: RunNeeds,
-  schemaFlag: boolean,
+  services: RunNeeds,
+  supportsSchemaFlag: boolean,
   emit: (event: AiEvent) => void,
   signal: AbortSignal,
 ): Promise<OneShotAnswer> {
@@ -131,7 +131,7 @@ async function askProviderOnce(
   const follow = () => stop.abort(signal.reason)
   if (signal.aborted) follow()
   signal.addEventListener('abort', follow)
-  const limit = Math.min(needs.timeoutMs ?? TIMEOUT_MS, request.timeoutMs ?? Number.POSITIVE_INFINITY)
+  const limit = Math.min(services.timeoutMs ?? TIMEOUT_MS, request.timeoutMs ?? Number.POSITIVE_INFINITY)
   const timer = setTimeout(
     () => stop.abort(new AiError('timeout', `No answer in ${Math.round(limit / 1000)} s.`)),
     limit,
@@ -156,7 +156,7 @@ async function askProviderOnce(
         onDelta,
       })
     const name = `${runId.replace(/[^\w-]/g, '_').slice(0, 60)}-${Date.now().toString(36)}`
-    const cwd = join(needs.workDir, name)
+    const cwd = join(services.workDir, name)
     const { model, effort, spec, path } = route
     return await withTemporaryFolder(cwd, async (uses) => {
       const pictures = (images ?? []).map(({ name: called = 'image.png', data }, i) => ({
@@ -169,7 +169,7 @@ async function askProviderOnce(
       return runCliOneShot({
         spec,
         path,
-        programs: needs.programs,
+        programs: services.programs,
         signal: stop.signal,
         onDelta,
         uses,
@@ -179,8 +179,8 @@ async function askProviderOnce(
           model,
           effort,
           cwd,
-          home: needs.home,
-          ...(schemaFlag && { schema }),
+          home: services.home,
+          ...(supportsSchemaFlag && { schema }),
           ...(pictures.length > 0 && { images: pictures }),
         },
       })

@@ -80,10 +80,10 @@ export async function listModels(
 /** Returns the first of the wanted models that the server still has, or else its default model. */
 export async function chooseModel(
   { baseUrl, apiKey }: Pick<ModelServer, 'baseUrl'> & { apiKey?: string },
-  wanted: readonly (string | undefined)[],
+  preferredModels: readonly (string | undefined)[],
 ): Promise<string | undefined> {
   const models = await listModels(baseUrl, { apiKey, timeoutMs: REQUIRED_LISTING_MS }).catch(() => [])
   // some servers don't list their models
-  if (models.length === 0) return wanted.find(Boolean)
-  return selectModel({ kind: 'openai-compatible', models }, wanted)
+  if (models.length === 0) return preferredModels.find(Boolean)
+  return selectModel({ kind: 'openai-compatible', models }, preferredModels)
 }

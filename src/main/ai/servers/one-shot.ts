@@ -6,7 +6,13 @@ import {
 } from '../../../shared/ai/errors.ts'
 import type { OneShotAnswer } from '../cli/one-shot.ts'
 import { trimBase } from './models.ts'
-import { authorizationHeader, readFailure, requestServer, type SendRequest, withoutKey } from './request.ts'
+import {
+  authorizationHeader,
+  describeFailedResponse,
+  requestServer,
+  type SendRequest,
+  withoutKey,
+} from './request.ts'
 import { readSingleResponse } from './stream.ts'
 
 /** How a request can demand JSON that matches a schema, the strictest form first. */
@@ -42,13 +48,13 @@ function responseFormatOptions(format: Format, schema?: object): object {
   return { response_format: { type: 'json_schema', json_schema } }
 }
 
-function createRequestBody(question: ServerQuestion, format: Format, withPictures: boolean): string {
+function createRequestBody(question: ServerQuestion, format: Format, includeImages: boolean): string {
   const { model, system, prompt, schema, images = [], maxOutputTokens } = question
   const pictures = images.map(({ data }) => ({
     type: 'image_url',
     image_url: { url: `data:image/png;base64,${data}` },
   }))
-  const content = withPictures ? [{ type: 'text', text: prompt }, ...pictures] : prompt
+  const content = includeImages ? [{ type: 'text', text: prompt }, ...pictures] : prompt
   return JSON.stringify({
     model,
     messages: [
@@ -94,7 +100,7 @@ export async function runServerOneShot(question: ServerQuestion): Promise<OneSho
         throw failed(error)
       })
     }
-    const failure = await readFailure(response, apiKey)
+    const failure = await describeFailedResponse(response, apiKey)
     if (signal.aborted) throw stopped()
     const mayChange = REFUSING.includes(response.status)
     if (mayChange && withPictures && /image|vision|multi-?modal|content part/i.test(failure)) {

@@ -2,7 +2,7 @@ import { type ClientRequest, type IncomingMessage, request as plain } from 'node
 import { request as secured } from 'node:https'
 import { Readable } from 'node:stream'
 import { toReadableError } from '../../../shared/ai/errors.ts'
-import { readBodyUpTo } from '../../read-body.ts'
+import { readBodyWithLimit } from '../../read-body.ts'
 
 export interface ServerRequest {
   method?: 'GET' | 'POST'
@@ -64,19 +64,19 @@ const MOST_BODY = 300
 const MOST_READ = 2 ** 20
 
 /** Returns the status and the error text of a failed response. `read` selects which part of the body to keep. */
-export async function readFailure(
+export async function describeFailedResponse(
   response: Response,
   apiKey?: string,
-  read = (body: string) => body,
+  extractMessage = (body: string) => body,
 ): Promise<string> {
-  const bytes = await readBodyUpTo(response, MOST_READ, () => new Error('too large')).catch(() => null)
+  const bytes = await readBodyWithLimit(response, MOST_READ, () => new Error('too large')).catch(() => null)
   const body = withoutKey(bytes ? new TextDecoder().decode(bytes).trim() : '', apiKey)
-  const words = read(body).slice(0, MOST_BODY)
+  const words = extractMessage(body).slice(0, MOST_BODY)
   return `${response.status} ${response.statusText}${words && `: ${words}`}`
 }
 
 /** Returns the part of an error response that users can understand: the message in its JSON. Empty for an HTML page. */
-export function readableRefusal(body: string): string {
+export function extractErrorMessage(body: string): string {
   if (body.startsWith('<')) return ''
   try {
     const { error } = JSON.parse(body) as { error?: unknown }

@@ -46,10 +46,10 @@ function errorIn({ error }: Chunk): AiError | null {
   )
 }
 
-function addUsage({ usage }: Chunk, to: TokenUsage): void {
+function updateUsage({ usage }: Chunk, totals: TokenUsage): void {
   if (!isObject(usage)) return
-  to.input = numberOr(usage.prompt_tokens, to.input)
-  to.output = numberOr(usage.completion_tokens, to.output)
+  totals.input = numberOr(usage.prompt_tokens, totals.input)
+  totals.output = numberOr(usage.completion_tokens, totals.output)
 }
 
 export interface ServerToolCall {
@@ -82,7 +82,7 @@ export async function readChatResponse(
   for await (const chunk of readChunks(body)) {
     const failure = errorIn(chunk)
     if (failure) throw failure
-    addUsage(chunk, reply.usage)
+    updateUsage(chunk, reply.usage)
     const choice = firstChoiceOf(chunk)
     if (!choice) continue
     const delta = isObject(choice.delta) ? choice.delta : {}
@@ -91,7 +91,7 @@ export async function readChatResponse(
       onText(textOrEmpty(delta.content))
     }
     if (Array.isArray(delta.tool_calls))
-      for (const piece of delta.tool_calls) if (isObject(piece)) addToolCallPiece(piece, calls)
+      for (const piece of delta.tool_calls) if (isObject(piece)) mergeToolCallDelta(piece, calls)
     reply.finish = textOrEmpty(choice.finish_reason) || reply.finish
   }
   if (reply.finish === 'length')
@@ -112,16 +112,16 @@ export async function readChatResponse(
  * Adds a piece of a tool call. Some servers give all calls of a response the same index, so a different id also starts
  * a new call.
  */
-function addToolCallPiece(piece: Chunk, calls: PartialToolCall[]): void {
-  const id = textOrEmpty(piece.id)
-  const index = Number.isInteger(piece.index) ? (piece.index as number) : calls.length
+function mergeToolCallDelta(delta: Chunk, calls: PartialToolCall[]): void {
+  const id = textOrEmpty(delta.id)
+  const index = Number.isInteger(delta.index) ? (delta.index as number) : calls.length
   let call = calls.findLast((one) => one.index === index)
   if (!call || (id && call.named && call.id !== id)) {
     const own = id || `call_${call ? calls.length : index}`
     call = { id: own, name: '', arguments: '', index, named: id !== '' }
     calls.push(call)
   } else if (id) Object.assign(call, { id, named: true })
-  const { name, arguments: args } = isObject(piece.function) ? piece.function : {}
+  const { name, arguments: args } = isObject(delta.function) ? delta.function : {}
   call.name += textOrEmpty(name)
   // some servers send the arguments as an object
   call.arguments += isObject(args) ? JSON.stringify(args) : textOrEmpty(args)
@@ -138,7 +138,7 @@ export async function readSingleResponse(
     const failure = errorIn(chunk)
     if (failure) throw failure
     model = textOrEmpty(chunk.model) || model
-    addUsage(chunk, usage)
+    updateUsage(chunk, usage)
     const delta = firstChoiceOf(chunk)?.delta
     if (!isObject(delta)) continue
     refusal += textOrEmpty(delta.refusal)

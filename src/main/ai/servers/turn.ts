@@ -9,8 +9,8 @@ import { promptWithContext } from '../prompts.ts'
 import { trimBase } from './models.ts'
 import {
   authorizationHeader,
-  readableRefusal,
-  readFailure,
+  describeFailedResponse,
+  extractErrorMessage,
   requestServer,
   type SendRequest,
   withoutKey,
@@ -77,7 +77,7 @@ export async function runServerTurn(turn: ServerTurn): Promise<void> {
         signal,
       })
       if (!response.ok || !response.body)
-        throw new Error(await readFailure(response, apiKey, readableRefusal))
+        throw new Error(await describeFailedResponse(response, apiKey, extractErrorMessage))
       const reply = await readChatResponse(response.body, (delta) => emit({ type: 'text', delta }))
       usage.input += reply.usage.input
       usage.output += reply.usage.output

@@ -89,7 +89,7 @@ export function resolveColorSpace(
   const family = nameOf(file.get(found[0]))
   switch (family) {
     case 'Lab':
-      return labSpace(file.readNumbers(file.readDictionary(second)?.get('WhitePoint')))
+      return createLabColorSpace(file.readNumbers(file.readDictionary(second)?.get('WhitePoint')))
     case 'ICCBased': {
       const profile = file.readDictionary(second)
       if (profile?.has('Alternate')) return inner(profile.get('Alternate'), null)
@@ -101,7 +101,7 @@ export function resolveColorSpace(
       return indexedSpace(inner(second), file.readNumber(third), readColorTable(file, fourth))
     case 'Separation':
     case 'DeviceN':
-      return spotColorSpace(file, family, second, inner(third), fourth)
+      return createSpotColorSpace(file, family, second, inner(third), fourth)
     case 'Pattern':
       return patternSpace(second === undefined ? 0 : inner(second).n)
   }
@@ -127,18 +127,18 @@ const indexedSpace = (base: PdfColorSpace, last: number, table: Uint8Array): Pdf
  * Creates a colour space of named inks (spot colours). `recipe` is the PDF function that converts their amounts to a
  * colour in the `alternate` space.
  */
-function spotColorSpace(
+function createSpotColorSpace(
   file: PdfFile,
   family: 'Separation' | 'DeviceN',
-  inks: PdfValue | undefined,
+  colorants: PdfValue | undefined,
   alternate: PdfColorSpace,
-  recipe: PdfValue | undefined,
+  tintTransform: PdfValue | undefined,
 ): PdfColorSpace {
   const names =
     family === 'Separation'
-      ? [nameOf(file.get(inks))]
-      : file.readArray(inks).map((one) => nameOf(file.get(one)))
-  const mix = createPdfFunction(file, recipe)
+      ? [nameOf(file.get(colorants))]
+      : file.readArray(colorants).map((one) => nameOf(file.get(one)))
+  const mix = createPdfFunction(file, tintTransform)
   return {
     n: names.length,
     initial: names.map(() => 1),
@@ -150,8 +150,8 @@ function spotColorSpace(
   }
 }
 
-function labSpace(white: readonly number[]): PdfColorSpace {
-  const [xw = 0.9642, yw = 1, zw = 0.8249] = white
+function createLabColorSpace(whitePoint: readonly number[]): PdfColorSpace {
+  const [xw = 0.9642, yw = 1, zw = 0.8249] = whitePoint
   const g = (t: number) => (t > 6 / 29 ? t ** 3 : 3 * (6 / 29) ** 2 * (t - 4 / 29))
   return {
     n: 3,

@@ -20,10 +20,10 @@ import { type GraphicsState, initialState, type Paint, toMatrix } from './state.
 import { type ClipRecord, type PaintedElement, rgbHex, toPathData } from './svg-markup.ts'
 import {
   applyMask,
+  asAxisAlignedRectangle,
   coversPath,
-  maskTransparency,
+  maskGreysFromPaint,
   type TransparencyMask,
-  unrotatedRectangle,
   visibleRectangle,
 } from './transparency-masks.ts'
 
@@ -271,7 +271,7 @@ export class Interpreter {
     const shown = this.#ask((inner) => inner.#drawForm(group, initialState(this.#gs.ctm)))
     if (!shown?.fill) return null
     const kind = nameOf(file.get(mask?.get('S'))) === 'Alpha' ? 'Alpha' : 'Luminosity'
-    return { within: shown.within, greys: maskTransparency(shown.fill, shown.alpha, kind) }
+    return { within: shown.within, greys: maskGreysFromPaint(shown.fill, shown.alpha, kind) }
   }
 
   /**
@@ -428,20 +428,22 @@ export class Interpreter {
   }
 
   #coversPage(paths: readonly Subpath[]): boolean {
-    const box = unrotatedRectangle(paths, 0.001)
+    const box = asAxisAlignedRectangle(paths, 0.001)
     const { w, h } = this.page
     return !!box && box.left <= 0.5 && box.top <= 0.5 && box.right >= w - 0.5 && box.bottom >= h - 0.5
   }
 
   /** Returns the paint of the pattern with this name, or null if there is no such pattern. */
-  pattern(name: string, resources: PdfEntries | null, gs: GraphicsState): Paint | null {
-    const dict = this.file.readDictionary(this.file.readDictionary(resources?.get('Pattern'))?.get(name))
+  pattern(patternName: string, resources: PdfEntries | null, gs: GraphicsState): Paint | null {
+    const dict = this.file.readDictionary(
+      this.file.readDictionary(resources?.get('Pattern'))?.get(patternName),
+    )
     if (!dict) return null
     const matrix = toMatrix(this.file.readNumbers(dict.get('Matrix')))
     const m = matrix ? multiply(gs.base, matrix) : gs.base
     if (this.file.readNumber(dict.get('PatternType')) !== 2)
       return this.#tilingPaint(
-        this.file.get(this.file.readDictionary(resources?.get('Pattern'))?.get(name)),
+        this.file.get(this.file.readDictionary(resources?.get('Pattern'))?.get(patternName)),
         gs.base,
       )
     const id = this.defineShading(dict.get('Shading'), m)

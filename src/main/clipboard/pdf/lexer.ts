@@ -85,7 +85,7 @@ export class Lexer {
    * Returns the next value, or undefined at the end of the data. With `refs`, "12 0 R" is read as a reference to object
    * 12, otherwise as two numbers and an operator.
    */
-  nextValue(refs = true): PdfValue | undefined {
+  nextValue(allowReferences = true): PdfValue | undefined {
     this.skipWhiteSpace()
     if (this.pos >= this.#end) return undefined
     const char = String.fromCharCode(this.#bytes[this.pos])
@@ -96,10 +96,10 @@ export class Lexer {
         return { str: this.readString() }
       case '<':
         return this.#isAt('<<')
-          ? this.#readNested(2, () => this.#readDictionary(refs))
+          ? this.#readNested(2, () => this.#readDictionary(allowReferences))
           : this.#readHexString()
       case '[':
-        return this.#readNested(1, () => this.#readArray(refs))
+        return this.#readNested(1, () => this.#readArray(allowReferences))
       case ']':
       case '>':
       case ')':
@@ -108,7 +108,7 @@ export class Lexer {
         this.pos++
         return { op: char }
     }
-    return this.#readWordOrNumber(refs)
+    return this.#readWordOrNumber(allowReferences)
   }
 
   readString(): string {

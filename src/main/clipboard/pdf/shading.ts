@@ -37,7 +37,7 @@ export interface Gradient {
 export function gradientFromShading(
   file: PdfFile,
   shading: PdfValue | undefined,
-  m: Matrix,
+  matrix: Matrix,
 ): Gradient | null {
   const dict = file.readDictionary(shading)
   const type = file.readNumber(dict?.get('ShadingType'))
@@ -55,7 +55,7 @@ export function gradientFromShading(
     return { offset: Math.min(1, Math.max(0, inner + share * (1 - inner))), rgb }
   }
   const rgbAt = (t: number) => space.toRgb(colorAt([t]))
-  const stops = samplePositions(file, dict, t0, t1).flatMap((t, i, all) => {
+  const stops = gradientStopPositions(file, dict, t0, t1).flatMap((t, i, all) => {
     const color = rgbAt(t)
     if (i === 0 || i === all.length - 1) return [stop(t, color)]
     // At a hard edge between two colours, a second stop keeps the colour before the edge.
@@ -66,8 +66,8 @@ export function gradientFromShading(
 
   const [x1 = 0, y1 = 0, x2 = 1, y2 = 0] = coords
   return type === AXIAL
-    ? { radial: false, coords: [x1, y1, x2, y2], m, stops }
-    : { radial: true, coords: [coords[3] ?? 0, coords[4] ?? 0, r1], m, stops }
+    ? { radial: false, coords: [x1, y1, x2, y2], m: matrix, stops }
+    : { radial: true, coords: [coords[3] ?? 0, coords[4] ?? 0, r1], m: matrix, stops }
 }
 
 export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: string): string {
@@ -85,7 +85,7 @@ export function gradientMarkup({ radial, coords, m, stops }: Gradient, id: strin
  * Returns the positions at which the shading's colours must be read, so that interpolating between them reproduces the
  * shading.
  */
-function samplePositions(file: PdfFile, shading: PdfEntries, t0: number, t1: number): number[] {
+function gradientStopPositions(file: PdfFile, shading: PdfEntries, t0: number, t1: number): number[] {
   const run = file.readDictionary(shading.get('Function'))
   const type = file.readNumber(run?.get('FunctionType'), -1)
   if (run && type === 3) return [t0, ...file.readNumbers(run.get('Bounds')), t1]

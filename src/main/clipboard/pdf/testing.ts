@@ -11,21 +11,21 @@ export const streamOf = (content: string, entries = ''): string =>
   `<< /Length ${content.length} ${entries} >>\nstream\n${content}\nendstream`
 
 /** Creates a PDF file with one page that has the given content. Additional objects are numbered from 5. */
-export function pageOf(
+export function createTestPagePdf(
   content: string,
   { page = '/MediaBox [0 0 200 100]', resources = '' } = {},
-  ...more: string[]
+  ...otherObjects: string[]
 ) {
   return pdfOf(
     '<< /Type /Catalog /Pages 2 0 R >>',
     '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
     `<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << ${resources} >> ${page} >>`,
     streamOf(content),
-    ...more,
+    ...otherObjects,
   )
 }
 
-export function draw(bytes: Uint8Array): PdfDrawing {
+export function convertPdfOrThrow(bytes: Uint8Array): PdfDrawing {
   const drawing = pdfToSvg(bytes, (data) => inflateSync(data))
   if (!drawing) throw new Error('no page')
   return drawing

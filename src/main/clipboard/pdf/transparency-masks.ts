@@ -27,7 +27,7 @@ export interface Box {
 const TOLERANCE = 0.05
 
 /** Returns the rectangle that a path draws, or null if it draws another shape or a rotated rectangle. */
-export function unrotatedRectangle(paths: readonly Subpath[], tolerance = TOLERANCE): Box | null {
+export function asAxisAlignedRectangle(paths: readonly Subpath[], tolerance = TOLERANCE): Box | null {
   const [first, ...others] = paths
   if (!first || others.length > 0 || first.segs.some(({ c1 }) => c1)) return null
   if (first.segs.length !== 3 && first.segs.length !== 4) return null
@@ -50,7 +50,7 @@ function boundingBoxOf(paths: readonly Subpath[]): Box | null {
  */
 export function visibleRectangle(path: readonly Subpath[], clips: readonly SurroundingGroup[]): Box | null {
   const clipped = clips.flatMap((clip) => ('paths' in clip ? [clip.paths] : []))
-  const boxes = [path, ...clipped].map((paths) => unrotatedRectangle(paths))
+  const boxes = [path, ...clipped].map((paths) => asAxisAlignedRectangle(paths))
   if (!boxes.every((box) => box !== null)) return null
   return {
     left: Math.max(...boxes.map(({ left }) => left)),
@@ -61,14 +61,14 @@ export function visibleRectangle(path: readonly Subpath[], clips: readonly Surro
 }
 
 /** Whether the box contains the whole part of a path that is on the page. */
-export function coversPath(box: Box, path: readonly Subpath[], page: { w: number; h: number }): boolean {
+export function coversPath(box: Box, path: readonly Subpath[], pageSize: { w: number; h: number }): boolean {
   const drawn = boundingBoxOf(path)
   return (
     !drawn ||
     (box.left <= Math.max(0, drawn.left) + TOLERANCE &&
       box.top <= Math.max(0, drawn.top) + TOLERANCE &&
-      box.right >= Math.min(page.w, drawn.right) - TOLERANCE &&
-      box.bottom >= Math.min(page.h, drawn.bottom) - TOLERANCE)
+      box.right >= Math.min(pageSize.w, drawn.right) - TOLERANCE &&
+      box.bottom >= Math.min(pageSize.h, drawn.bottom) - TOLERANCE)
   )
 }
 
@@ -78,7 +78,7 @@ const luminosityOf = ([r, g, b]: ColorTriple) => Math.round((0.3 * r + 0.59 * g 
  * Returns how much of a colour shows through a mask that is painted with `paint`. Masks of the kind "Alpha" use only
  * the opacity, "Luminosity" masks also the brightness.
  */
-export function maskTransparency(
+export function maskGreysFromPaint(
   paint: { rgb: ColorTriple } | Gradient,
   opacity: number,
   kind: 'Alpha' | 'Luminosity',
@@ -102,7 +102,7 @@ export function applyMask(paint: { rgb: ColorTriple } | Gradient, greys: Gradien
       ...greys,
       stops: greys.stops.map(({ offset, rgb }) => ({ offset, rgb: paint.rgb, alpha: luminosityOf(rgb) })),
     }
-  if (!runAlongSameLine(paint, greys)) return null
+  if (!haveSameGradientLine(paint, greys)) return null
   const offsets = [...new Set([...paint.stops, ...greys.stops].map(({ offset }) => offset))].sort(
     (a, b) => a - b,
   )
@@ -122,15 +122,15 @@ export function applyMask(paint: { rgb: ColorTriple } | Gradient, greys: Gradien
  * Returns a gradient's colour at an offset. Where the colour changes abruptly, `after` selects the colour behind the
  * edge.
  */
-function colorAt(stops: readonly Stop[], offset: number, after: boolean): ColorTriple {
-  const next = stops.findIndex((stop) => (after ? stop.offset > offset : stop.offset >= offset))
+function colorAt(stops: readonly Stop[], offset: number, isAfterEdge: boolean): ColorTriple {
+  const next = stops.findIndex((stop) => (isAfterEdge ? stop.offset > offset : stop.offset >= offset))
   if (next <= 0) return stops[next === 0 ? 0 : stops.length - 1].rgb
   const [a, b] = [stops[next - 1], stops[next]]
   const share = (offset - a.offset) / (b.offset - a.offset || 1)
   return a.rgb.map((part, i) => part + (b.rgb[i] - part) * share) as ColorTriple
 }
 
-function runAlongSameLine(a: Gradient, b: Gradient): boolean {
+function haveSameGradientLine(a: Gradient, b: Gradient): boolean {
   if (a.radial !== b.radial) return false
   const [ours, theirs] = [pointsOf(a), pointsOf(b)]
   const reach = Math.hypot(ours[1].x - ours[0].x, ours[1].y - ours[0].y)

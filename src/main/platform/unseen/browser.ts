@@ -45,7 +45,7 @@ interface Running {
  * Runs a second, invisible browser. Its temporary profile is deleted afterwards, with everything that the pages have
  * stored in it.
  */
-export class UnseenBrowser implements InvisibleBrowser {
+export class HeadlessBrowser implements InvisibleBrowser {
   #running: Promise<Running> | null = null
   #pages = 0
   #idle: NodeJS.Timeout | undefined

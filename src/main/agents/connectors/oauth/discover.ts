@@ -1,15 +1,15 @@
 import { t } from '../../../../shared/i18n/index.ts'
-import { fetchDescription, type JsonObject, textOrUndefined } from './requests.ts'
+import { fetchMetadata, type JsonObject, textOrUndefined } from './requests.ts'
 import {
-  checkEndpoint,
   isResourceOfServer,
   parseBearerChallenge,
+  requireSecureEndpoint,
   toResourceUrl,
   wellKnownUrls,
 } from './urls.ts'
 
 /** The URLs for signing in to a connector's server, and the permissions (`scope`) to request. */
-export interface SignInServer {
+export interface AuthorizationServer {
   resource: string
   authorizationEndpoint: string
   tokenEndpoint: string
@@ -20,31 +20,31 @@ export interface SignInServer {
 const textsIn = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : []
 
-async function fetchFirstDescription(
-  addresses: readonly string[],
+async function fetchFirstMetadata(
+  urls: readonly string[],
   serverUrl: string,
-  ask: typeof fetch,
-  fits = (_: JsonObject) => true,
+  fetcher: typeof fetch,
+  isValid = (_: JsonObject) => true,
 ) {
-  for (const address of new Set(addresses)) {
-    const found = await fetchDescription(address, serverUrl, ask)
-    if (found && fits(found)) return found
+  for (const address of new Set(urls)) {
+    const found = await fetchMetadata(address, serverUrl, fetcher)
+    if (found && isValid(found)) return found
   }
   return null
 }
 
-export async function discoverSignInServer(
+export async function discoverAuthorizationServer(
   serverUrl: string,
   challenge?: string,
-  ask = fetch,
-): Promise<SignInServer> {
-  const safe = (address: string) => checkEndpoint(address, serverUrl)
+  fetcher = fetch,
+): Promise<AuthorizationServer> {
+  const safe = (address: string) => requireSecureEndpoint(address, serverUrl)
   const asked = parseBearerChallenge(challenge)
   const resources = [
     ...(asked.resource_metadata ? [asked.resource_metadata] : []),
     ...wellKnownUrls(serverUrl, 'oauth-protected-resource'),
   ].map(safe)
-  const metadata = (await fetchFirstDescription(resources, serverUrl, ask)) ?? {}
+  const metadata = (await fetchFirstMetadata(resources, serverUrl, fetcher)) ?? {}
   const resource = textOrUndefined(metadata.resource) ?? toResourceUrl(serverUrl)
   // otherwise the user would sign in to another service and give the connector access to it
   if (!isResourceOfServer(resource, serverUrl))
@@ -54,7 +54,7 @@ export async function discoverSignInServer(
 
   const [named] = textsIn(metadata.authorization_servers)
   const issuer = safe(named ?? new URL(serverUrl).origin)
-  const server = await fetchFirstDescription(descriptionUrls(issuer), serverUrl, ask, (found) =>
+  const server = await fetchFirstMetadata(metadataUrls(issuer), serverUrl, fetcher, (found) =>
     isDescriptionOf(found, issuer),
   )
   if (!server) {
@@ -75,7 +75,7 @@ export async function discoverSignInServer(
   }
 }
 
-function descriptionUrls(issuer: string): string[] {
+function metadataUrls(issuer: string): string[] {
   const { origin, pathname } = new URL(issuer)
   const path = pathname.replace(/\/+$/, '')
   return [

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import type { EncryptedKeys } from '../../encrypted-keys.ts'
 import { ConnectorTokens } from '../tokens.ts'
-import { discoverSignInServer } from './discover.ts'
+import { discoverAuthorizationServer } from './discover.ts'
 import { listenForRedirect } from './redirect-listener.ts'
 import { refreshTokens } from './sign-in.ts'
-import { checkEndpoint, isResourceOfServer, parseBearerChallenge } from './urls.ts'
+import { isResourceOfServer, parseBearerChallenge, requireSecureEndpoint } from './urls.ts'
 
 const FAR = 'https://tickets.test/mcp'
 const HERE = 'http://localhost:8080/mcp'
@@ -21,8 +21,8 @@ test.each([
   ['https://x.localhost/', FAR, false],
   ['http://127.0.0.1:11434/api', HERE, true],
 ])('%s, given by %s, is safe: %s', (address, from, isSafe) => {
-  if (isSafe) expect(checkEndpoint(address, from)).toBe(new URL(address).href)
-  else expect(() => checkEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
+  if (isSafe) expect(requireSecureEndpoint(address, from)).toBe(new URL(address).href)
+  else expect(() => requireSecureEndpoint(address, from)).toThrow(/isn't on a secure address \((?!.*secret)/)
 })
 
 test.each([
@@ -63,13 +63,13 @@ const LOGIN = 'https://login.test/.well-known/oauth-authorization-server'
 
 test('finds the sign-in server by its description, or uses the default paths', async () => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'] }, [LOGIN]: server() }
-  expect(await discoverSignInServer(FAR, 'Bearer scope="read"', web(pages))).toEqual({
+  expect(await discoverAuthorizationServer(FAR, 'Bearer scope="read"', web(pages))).toEqual({
     authorizationEndpoint: 'https://login.test/a',
     tokenEndpoint: 'https://login.test/t',
     resource: FAR,
     scope: 'read',
   })
-  expect(await discoverSignInServer(FAR, undefined, web({}))).toEqual({
+  expect(await discoverAuthorizationServer(FAR, undefined, web({}))).toEqual({
     resource: FAR,
     authorizationEndpoint: 'https://tickets.test/authorize',
     tokenEndpoint: 'https://tickets.test/token',
@@ -84,13 +84,13 @@ test.each([
   [{}, server({ token_endpoint: 'http://127.0.0.1:1/t' }), "isn't on a secure address"],
 ])('refuses to sign in with the descriptions %o and %o', async (resource, login, text) => {
   const pages = { [RESOURCE]: { authorization_servers: ['https://login.test'], ...resource }, [LOGIN]: login }
-  await expect(discoverSignInServer(FAR, undefined, web(pages))).rejects.toThrow(text)
+  await expect(discoverAuthorizationServer(FAR, undefined, web(pages))).rejects.toThrow(text)
 })
 
 test('doesn’t request a description from an unsafe URL', async () => {
   const ask = web({})
   const challenge = 'Bearer resource_metadata="http://elsewhere.test/m"'
-  await expect(discoverSignInServer(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
+  await expect(discoverAuthorizationServer(FAR, challenge, ask)).rejects.toThrow('(http://elsewhere.test)')
   expect(ask).not.toHaveBeenCalled()
 })
 

@@ -56,7 +56,7 @@ export async function listenForRedirect(state: string, timeoutMs: number): Promi
   }
 }
 
-function sendPage(response: ServerResponse, status: number, title: string, line: string): void {
+function sendPage(response: ServerResponse, status: number, title: string, message: string): void {
   response.writeHead(status, {
     'Content-Type': 'text/html; charset=utf-8',
     'Cache-Control': 'no-store',
@@ -67,5 +67,5 @@ function sendPage(response: ServerResponse, status: number, title: string, line:
   })
   response.end(`<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <style>:root{color-scheme:light dark}body{font:14px/1.5 system-ui;display:grid;place-content:center;min-height:90vh;text-align:center}h1{font-size:20px;font-weight:600;margin:0 0 4px}p{margin:0;opacity:.7}</style>
-<h1>${escapeHtml(title)}</h1><p>${escapeHtml(line)}</p>`)
+<h1>${escapeHtml(title)}</h1><p>${escapeHtml(message)}</p>`)
 }

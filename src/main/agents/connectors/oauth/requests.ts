@@ -1,6 +1,6 @@
 import { isObject } from '../../../../shared/json.ts'
 import { MCP_CLIENT_PROTOCOL } from '../mcp-client.ts'
-import { checkEndpoint } from './urls.ts'
+import { requireSecureEndpoint } from './urls.ts'
 
 const REQUEST_MS = 15_000
 const MOST_REDIRECTS = 3
@@ -13,16 +13,16 @@ export const textOrUndefined = (value: unknown): string | undefined =>
 /**
  * Requests a server's description of itself. Returns null if there is none. Redirects are followed only to safe URLs.
  */
-export async function fetchDescription(
+export async function fetchMetadata(
   address: string,
   serverUrl: string,
-  ask = fetch,
+  fetcher = fetch,
 ): Promise<JsonObject | null> {
   const headers = { Accept: 'application/json', 'MCP-Protocol-Version': MCP_CLIENT_PROTOCOL }
   try {
     let url = address
     for (let turn = 0; turn <= MOST_REDIRECTS; turn++) {
-      const response = await ask(checkEndpoint(url, serverUrl), {
+      const response = await fetcher(requireSecureEndpoint(url, serverUrl), {
         headers,
         redirect: 'manual',
         signal: AbortSignal.timeout(REQUEST_MS),
@@ -41,10 +41,10 @@ export async function fetchDescription(
 export async function postForJson(
   address: string,
   body: URLSearchParams | object,
-  ask = fetch,
+  fetcher = fetch,
 ): Promise<{ ok: boolean; status: number; members: JsonObject }> {
   const isForm = body instanceof URLSearchParams
-  const response = await ask(address, {
+  const response = await fetcher(address, {
     method: 'POST',
     headers: {
       'Content-Type': isForm ? 'application/x-www-form-urlencoded' : 'application/json',

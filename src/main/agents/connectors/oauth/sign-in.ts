@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { t } from '../../../../shared/i18n/index.ts'
-import { discoverSignInServer, type SignInServer } from './discover.ts'
+import { type AuthorizationServer, discoverAuthorizationServer } from './discover.ts'
 import { listenForRedirect } from './redirect-listener.ts'
 import { postForJson, textOrUndefined } from './requests.ts'
 
@@ -39,7 +39,7 @@ export interface SignInOptions {
 /** Signs the user in to a connector's server in their own browser, and returns the access tokens. */
 export async function signInToServer(options: SignInOptions): Promise<StoredTokens> {
   const { serverUrl, wwwAuthenticate, openBrowser, fetch: ask, timeoutMs = SIGN_IN_MS } = options
-  const server = await discoverSignInServer(serverUrl, wwwAuthenticate, ask)
+  const server = await discoverAuthorizationServer(serverUrl, wwwAuthenticate, ask)
   const state = randomBytes(16).toString('base64url')
   const back = await listenForRedirect(state, timeoutMs)
   try {
@@ -84,9 +84,9 @@ const clientCredentials = ({ clientId, clientSecret }: RegisteredClient) => ({
 })
 
 export async function registerClient(
-  { registrationEndpoint, scope }: SignInServer,
+  { registrationEndpoint, scope }: AuthorizationServer,
   redirectUri: string,
-  ask?: typeof fetch,
+  fetcher?: typeof fetch,
 ): Promise<RegisteredClient> {
   if (!registrationEndpoint)
     throw new Error(t("The connector's server doesn't let apps register: it can't be signed in from Mirelo."))
@@ -100,7 +100,7 @@ export async function registerClient(
       token_endpoint_auth_method: 'none',
       ...(scope && { scope }),
     },
-    ask,
+    fetcher,
   )
   const clientId = textOrUndefined(members.client_id)
   const why = textOrUndefined(members.error_description) ?? textOrUndefined(members.error) ?? status
@@ -113,9 +113,9 @@ export async function registerClient(
 async function requestTokens(
   endpoint: string,
   form: Record<string, string>,
-  ask?: typeof fetch,
+  fetcher?: typeof fetch,
 ): Promise<AccessTokens> {
-  const { ok, status, members } = await postForJson(endpoint, new URLSearchParams(form), ask)
+  const { ok, status, members } = await postForJson(endpoint, new URLSearchParams(form), fetcher)
   const accessToken = textOrUndefined(members.access_token)
   if (!ok || accessToken === undefined)
     throw new Error(
@@ -131,16 +131,19 @@ async function requestTokens(
 }
 
 /** Renews an access token. Returns null if the server doesn't support that for this sign-in. */
-export async function refreshTokens(set: StoredTokens, ask?: typeof fetch): Promise<StoredTokens | null> {
-  const { refreshToken, tokenEndpoint, resource } = set
+export async function refreshTokens(
+  storedTokens: StoredTokens,
+  fetcher?: typeof fetch,
+): Promise<StoredTokens | null> {
+  const { refreshToken, tokenEndpoint, resource } = storedTokens
   if (refreshToken === undefined) return null
   // drop the old expiry: if the response has no new one, each request would renew the token
-  const { expiresAt: _, ...kept } = set
+  const { expiresAt: _, ...kept } = storedTokens
   const form = {
     grant_type: 'refresh_token',
     refresh_token: refreshToken,
-    ...clientCredentials(set),
+    ...clientCredentials(storedTokens),
     resource,
   }
-  return { ...kept, ...(await requestTokens(tokenEndpoint, form, ask)) }
+  return { ...kept, ...(await requestTokens(tokenEndpoint, form, fetcher)) }
 }

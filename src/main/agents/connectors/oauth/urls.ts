@@ -11,7 +11,7 @@ const isOnThisDevice = ({ hostname }: URL) =>
  * Checks a URL that a server has given for signing in, and throws if secrets must not be sent there. It has to use
  * HTTPS or be on this device. `serverUrl` is the server's own URL: a server elsewhere can't refer to this device.
  */
-export function checkEndpoint(endpointUrl: string, serverUrl?: string): string {
+export function requireSecureEndpoint(endpointUrl: string, serverUrl?: string): string {
   const url = new URL(endpointUrl)
   const refused = (shown: string) =>
     new Error(t("The connector's sign-in isn't on a secure address ({url}).", { url: shown }))

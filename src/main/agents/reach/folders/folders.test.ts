@@ -6,7 +6,7 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { DEFAULT_REACH_SETTINGS } from '../../../../shared/agents/reach/settings.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { OutsideCallContext } from '../outside-access.ts'
-import { OFF_LIMITS, whyNotGrantable } from './granted-paths.ts'
+import { findGrantProblem, OFF_LIMITS } from './granted-paths.ts'
 import { createFoldersHandler } from './index.ts'
 import { checkSameFile, withCheckedFile } from './open-safely.ts'
 
@@ -152,5 +152,5 @@ test.each([
   ['/work/site/.ssh', 'secrets'],
   ['/work/site', undefined],
 ])('whether %s can be granted', (folder, why) =>
-  why ? expect(whyNotGrantable(folder)).toContain(why) : expect(whyNotGrantable(folder)).toBeNull(),
+  why ? expect(findGrantProblem(folder)).toContain(why) : expect(findGrantProblem(folder)).toBeNull(),
 )

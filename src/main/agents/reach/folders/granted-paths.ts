@@ -32,10 +32,10 @@ export const isForbiddenPath = (path: string, forbiddenFolders: readonly string[
   forbiddenFolders.some((folder) => isWithin(path.toLowerCase(), folder.toLowerCase()))
 
 /** Returns why a folder can't be granted to agents, or null if it can. The messages are keys for translation. */
-export function whyNotGrantable(
+export function findGrantProblem(
   realPath: string,
   home = homedir(),
-  closed: readonly string[] = [],
+  forbiddenFolders: readonly string[] = [],
 ): string | null {
   const folder = resolve(realPath)
   const { root } = parse(folder)
@@ -44,7 +44,7 @@ export function whyNotGrantable(
   const holdsHome = isWithin(resolve(home), folder)
   if (wide.includes(folder) || holdsHome || /^[a-z]:\\?$/i.test(realPath))
     return "That folder is too wide to grant: pick the project's own folder."
-  if (isForbiddenPath(folder, closed)) return "That folder may hold secrets and can't be granted."
+  if (isForbiddenPath(folder, forbiddenFolders)) return "That folder may hold secrets and can't be granted."
   return null
 }
 
@@ -56,8 +56,11 @@ export type ResolvedPath = { ok: true; real: string; grant: string } | { ok: fal
 
 const refusedPath = (reason: string): ResolvedPath => ({ ok: false, reason })
 
-export async function resolveGrantedPath(given: unknown, { folders, closed }: Grants): Promise<ResolvedPath> {
-  const input = typeof given === 'string' ? given.trim() : ''
+export async function resolveGrantedPath(
+  requestedPath: unknown,
+  { folders, closed }: Grants,
+): Promise<ResolvedPath> {
+  const input = typeof requestedPath === 'string' ? requestedPath.trim() : ''
   if (folders.length === 0) return refusedPath(NO_FOLDER)
   if (!input) return refusedPath('Give a path.')
   if (input.includes('\0')) return refusedPath(OFF_LIMITS)

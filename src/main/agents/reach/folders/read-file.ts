@@ -37,23 +37,28 @@ export async function readFile(args: Record<string, unknown>, grants: Grants): P
       ])
     if (isBinary(bytes))
       return createErrorResult(`${given} is a binary file (${size} B): it can't be read as text.`)
-    return readTextPart(real, size, bytes.toString('utf8'), Number(args.offset))
+    return createTextPartResult(real, size, bytes.toString('utf8'), Number(args.offset))
   })
 }
 
-function readTextPart(real: string, size: number, text: string, startOffset: number): ToolResult {
+function createTextPartResult(
+  realPath: string,
+  byteSize: number,
+  text: string,
+  startOffset: number,
+): ToolResult {
   const { length } = text
   const offset = Math.min(length, Math.max(0, Math.round(startOffset) || 0))
   // the part must fit into a result together with its first line, or else its end would be cut off
-  let end = Math.min(length, offset + REACH_LIMITS.text - MAX_FIRST_LINE - real.length)
+  let end = Math.min(length, offset + REACH_LIMITS.text - MAX_FIRST_LINE - realPath.length)
   if (end < length && isHighSurrogate(text.charCodeAt(end - 1))) end--
   const isWhole = offset === 0 && end === length
   const head = [
-    `${real} (${size} B)`,
+    `${realPath} (${byteSize} B)`,
     isWhole ? '' : `, characters ${offset}–${end} of ${length}`,
     end < length ? ` — read on with offset ${end}` : '',
   ].join('')
-  return createUntrustedResult(`files:${real}`, `${head}\n${text.slice(offset, end)}`)
+  return createUntrustedResult(`files:${realPath}`, `${head}\n${text.slice(offset, end)}`)
 }
 
 const isHighSurrogate = (code: number) => code >= 0xd800 && code < 0xdc00

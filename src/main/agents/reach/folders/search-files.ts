@@ -122,13 +122,13 @@ class FileSearch {
 }
 
 /** Returns a file's text if it contains the query, or else an empty text. */
-const readIfContains = (query: string, path: string): Promise<string> =>
+const readIfContains = (lowercaseQuery: string, path: string): Promise<string> =>
   withCheckedFile(path, async (file) => {
     const { size } = await file.stat()
     if (size === 0 || size > MOST_BYTES) return ''
     const bytes = await file.readFile()
     const text = isBinary(bytes) ? '' : bytes.toString('utf8')
-    if (!text.toLowerCase().includes(query)) return ''
+    if (!text.toLowerCase().includes(lowercaseQuery)) return ''
     await checkSameFile(file, path)
     return text
   })

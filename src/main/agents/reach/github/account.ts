@@ -2,7 +2,7 @@ import type { GithubRepo } from '../../../../shared/agents/reach/access.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import type { EncryptedKeys } from '../../encrypted-keys.ts'
 import type { PrivateFile } from '../../private-file.ts'
-import { GithubError, type GithubUrls, githubJson, orNetworkError } from './api.ts'
+import { GithubError, type GithubUrls, githubJson, rethrowAsNetworkError } from './api.ts'
 
 export interface GithubNeeds {
   places: GithubUrls
@@ -94,7 +94,7 @@ export class GithubAccount {
   }
 
   async #post(path: string, body: object): Promise<{ ok: boolean; answer: Record<string, unknown> }> {
-    const response = await orNetworkError(
+    const response = await rethrowAsNetworkError(
       fetch(`${this.#needs.places.web}${path}`, {
         method: 'POST',
         headers: { accept: 'application/json', 'content-type': 'application/json', 'user-agent': 'Mirelo' },

@@ -1,4 +1,4 @@
-import { readBodyUpTo } from '../../../read-body.ts'
+import { readBodyWithLimit } from '../../../read-body.ts'
 
 /** An error whose message is a complete sentence for the user or the agent. It never contains the access token. */
 export class GithubError extends Error {
@@ -35,7 +35,7 @@ const MOST_SAID = 200
  * log-in page.
  */
 const createNetworkError = () => new GithubError('GitHub: the request failed. Is this computer online?')
-export const orNetworkError = (request: Promise<Response>): Promise<Response> =>
+export const rethrowAsNetworkError = (request: Promise<Response>): Promise<Response> =>
   request.catch(() => {
     throw createNetworkError()
   })
@@ -51,7 +51,7 @@ export async function githubGet(
     'user-agent': 'Mirelo',
     ...(token && { authorization: `Bearer ${token}` }),
   }
-  const response = await orNetworkError(fetch(`${api}${path}`, { headers, signal }))
+  const response = await rethrowAsNetworkError(fetch(`${api}${path}`, { headers, signal }))
   if (!response.ok) throw await toGithubError(response, Boolean(token))
   return response
 }
@@ -61,7 +61,11 @@ export async function githubJson<T>(places: GithubUrls, path: string, options: A
 }
 
 export async function readJsonBody(response: Response, maxBytes = MOST_JSON): Promise<unknown> {
-  const bytes = await readBodyUpTo(response, maxBytes, () => new GithubError("GitHub's answer is too large."))
+  const bytes = await readBodyWithLimit(
+    response,
+    maxBytes,
+    () => new GithubError("GitHub's answer is too large."),
+  )
   try {
     return JSON.parse(Buffer.from(bytes).toString('utf8'))
   } catch {

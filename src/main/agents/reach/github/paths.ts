@@ -1,7 +1,7 @@
 const MOST_PATH = 1000
 
 /** Normalises a path inside a repository; "" is its root. Returns null for paths that could lead out of it. */
-export function cleanRepoPath(given: unknown): string | null {
+export function normalizeRepoPath(given: unknown): string | null {
   if (given === undefined || given === null) return ''
   if (typeof given !== 'string' || given.length > MOST_PATH) return null
   const path = given

@@ -2,11 +2,11 @@ import { REACH_LIMITS } from '../../../../shared/agents/reach/limits.ts'
 import { createUntrustedResult, wrapUntrustedText } from '../../../../shared/agents/reach/untrusted.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { detectImageType } from '../../../../shared/media/detect-file-type.ts'
-import { readBodyUpTo } from '../../../read-body.ts'
+import { readBodyWithLimit } from '../../../read-body.ts'
 import { isBinary } from '../folders/file-types.ts'
 import type { OutsideCallContext, OutsideToolHandler } from '../outside-access.ts'
 import { type ApiOptions, GithubError, type GithubUrls, githubGet, githubJson, readJsonBody } from './api.ts'
-import { cleanRef, cleanRepoPath, encodePath } from './paths.ts'
+import { cleanRef, encodePath, normalizeRepoPath } from './paths.ts'
 
 const MIB = 1024 * 1024
 const MOST_IMAGE = 4 * MIB
@@ -71,7 +71,7 @@ export const createSkillReader =
   (reader: GithubReader, onSkill: (skill: { text: string; source: string }) => void): OutsideToolHandler =>
   async (_, args, context) => {
     try {
-      const skill = await readSkillText(reader, args, context)
+      const skill = await readSkillFromRepo(reader, args, context)
       if (!context.signal.aborted) onSkill(skill)
       return createTextResult(`read ${skill.source}`)
     } catch (error) {
@@ -122,7 +122,7 @@ async function fetchTree({ reader, repo, ref, options }: Call) {
 }
 
 async function listRepoFiles(call: Call, args: Args): Promise<ToolResult> {
-  const path = cleanRepoPath(args.path)
+  const path = normalizeRepoPath(args.path)
   if (path === null) return createErrorResult('path: a path inside the repository (no .., no leading /).')
   const { at, tree, truncated } = await fetchTree(call)
   const inside = tree.filter((entry) => !path || entry.path === path || entry.path.startsWith(`${path}/`))
@@ -167,7 +167,7 @@ async function fetchFile(
         : `${path} is a link or another repository: it can't be read here.`,
     )
   const length = Number(response.headers.get('content-length'))
-  return readBodyUpTo(
+  return readBodyWithLimit(
     response,
     maxBytes,
     () =>
@@ -180,7 +180,7 @@ async function fetchFile(
 }
 
 async function readRepoFile(call: Call, args: Args): Promise<ToolResult> {
-  const path = cleanRepoPath(args.path)
+  const path = normalizeRepoPath(args.path)
   if (!path) return createErrorResult("path: a file's path inside the repository (no .., no leading /).")
   const bytes = await fetchFile(call, path, REACH_LIMITS.files.fileBytes, `${path} is too large to read.`)
   const { length: size } = bytes
@@ -254,7 +254,7 @@ async function searchCode({ reader, repo, options }: Call, query: string): Promi
 }
 
 /** Reads a SKILL.md file from a repository that the user has picked. */
-async function readSkillText(
+async function readSkillFromRepo(
   reader: GithubReader,
   args: Args,
   context: Pick<OutsideCallContext, 'settings' | 'signal'>,
@@ -264,7 +264,7 @@ async function readSkillText(
     throw new GithubError(
       `${trimmedText(args.repo) || '(no repo)'} isn't one of the repositories the owner lets you read (Agent settings › Access › GitHub). For a public repository, give install_skill its address as \`url\` (Access › Web).`,
     )
-  const given = cleanRepoPath(args.path)
+  const given = normalizeRepoPath(args.path)
   if (given === null) throw new GithubError('path: a path inside the repository (no .., no leading /).')
   const path = /\.md$/i.test(given) ? given : [given, 'SKILL.md'].filter(Boolean).join('/')
   const options = { token: await reader.token(), signal: context.signal }

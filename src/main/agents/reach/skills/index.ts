@@ -7,7 +7,7 @@ import { fetchSkill } from './fetch-skill.ts'
 import { SkillSearch } from './skill-search.ts'
 
 /** Creates the handler for the tools that find and read published skills. The user needs no account for that. */
-export function createSkillSearchHandler(parts: WebParts): OutsideToolHandler {
+export function createSkillToolsHandler(parts: WebParts): OutsideToolHandler {
   const search = new SkillSearch(parts)
   return async (name, args, context) => {
     try {

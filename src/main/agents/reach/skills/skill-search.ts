@@ -51,13 +51,13 @@ interface FoundSkill extends SkillHeader {
 }
 
 /** Reads a skill's name and description, even if the text is cut off or the skill can't be installed. */
-export function readSkillHeader(text: string, fallback: string): SkillHeader {
-  const draft = parseSkillFile(text, fallback)
+export function readSkillHeader(text: string, fallbackName: string): SkillHeader {
+  const draft = parseSkillFile(text, fallbackName)
   if (!('error' in draft)) return { name: draft.name, description: draft.description }
   const [, front = ''] = /^\uFEFF?---\r?\n(.*?)(?:\r?\n---|$)/s.exec(text) ?? []
   const field = (key: string) =>
     (new RegExp(`^${key}:(.*)$`, 'm').exec(front)?.[1] ?? '').trim().replace(/^["']|["']$/g, '')
-  return { name: field('name') || fallback, description: field('description') }
+  return { name: field('name') || fallbackName, description: field('description') }
 }
 
 export function scoreSkill(

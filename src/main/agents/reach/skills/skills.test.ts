@@ -4,7 +4,7 @@ import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { WebParts } from '../fetch-text.ts'
 import type { OutsideCallContext } from '../outside-access.ts'
 import { toRawSkillUrl } from './fetch-skill.ts'
-import { createSkillSearchHandler } from './index.ts'
+import { createSkillToolsHandler } from './index.ts'
 import { readSkillHeader, scoreSkill } from './skill-search.ts'
 
 const RAW = 'https://raw.githubusercontent.com'
@@ -33,7 +33,7 @@ beforeEach(() => {
   pages = {}
   asked = []
   allowedHosts = []
-  const runner = createSkillSearchHandler(parts)
+  const runner = createSkillToolsHandler(parts)
   run = async (name, args) => {
     const settings = { ...DEFAULT_REACH_SETTINGS, web: { allowedHosts } }
     const context = { settings, signal: new AbortController().signal } as OutsideCallContext

@@ -11,11 +11,11 @@ import {
 } from '../../../../shared/agents/tool-call.ts'
 import type { ImageProcessor } from '../../../pictures/index.ts'
 import type { OutsideCallContext } from '../outside-access.ts'
-import { noteSigns } from './list-markers.ts'
+import { storeListMarkers } from './list-markers.ts'
 import { openPage, type WebPagesParts } from './open-page.ts'
 import { wholeHeight } from './outline.ts'
 import { toAgentImage } from './read-page.ts'
-import { showAlone } from './show-alone.ts'
+import { showOnlyImage } from './show-alone.ts'
 import { walkPage } from './walker/in-page.ts'
 
 export interface CaptureParts extends WebPagesParts {
@@ -48,7 +48,7 @@ const tooLargeResult = (what: string): ToolResult =>
 
 /** Runs the tool `capture_web_design`: converts a web page, or a part of it, to layers. */
 export async function captureWebDesign(
-  parts: CaptureParts,
+  services: CaptureParts,
   args: Record<string, unknown>,
   context: OutsideCallContext,
 ): Promise<ToolResult> {
@@ -58,10 +58,10 @@ export async function captureWebDesign(
   const parentId = trimmedText(args.parentId)
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height, colorScheme } as const
-  const { page, url, stopReason, close } = await openPage(parts, wish, context)
+  const { page, url, stopReason, close } = await openPage(services, wish, context)
   try {
     const seen = Math.max(height, await page.run(wholeHeight, MOST_HEIGHT))
-    await page.run(noteSigns)
+    await page.run(storeListMarkers)
     const found = await page.run(walkPage, selector, MOST_BOXES)
     if (!found) return createErrorResult(`Nothing on the page matches the selector ${selector}.`)
     const { tree, title, bg, isCut, unmade } = found
@@ -77,13 +77,13 @@ export async function captureWebDesign(
         height: Math.min(Math.ceil(y + h), whole) - top,
       }
       if (area.width < 1 || area.height < 1) return null
-      await page.run(showAlone, pic ?? null)
+      await page.run(showOnlyImage, pic ?? null)
       const png = await page.picture(area, true)
       const side = Math.max(area.width, area.height)
       const made =
         png.length < MOST_PNG
           ? png
-          : (await parts.pictures.make({ bytes: png, side, format: 'jpeg', quality: 85 }))?.bytes
+          : (await services.pictures.make({ bytes: png, side, format: 'jpeg', quality: 85 }))?.bytes
       return made ? Buffer.from(made).toString('base64') : null
     }
     const part = selector === 'html' ? '' : selector
@@ -99,10 +99,10 @@ export async function captureWebDesign(
     )
     const { spec, layers, pictures, skipped, fonts } = design
     if (layers > MOST_LAYERS) return tooLargeResult(`${layers} layers (the limit is ${MOST_LAYERS})`)
-    if (pictures > 0) await page.run(showAlone, null)
+    if (pictures > 0) await page.run(showOnlyImage, null)
     const shown = Math.min(seen, modelHeight)
     const bytes = await page.picture({ x: 0, y: 0, width, height: shown })
-    const picture = await toAgentImage(parts.pictures, bytes, width, shown, MOST_WIDTH)
+    const picture = await toAgentImage(services.pictures, bytes, width, shown, MOST_WIDTH)
     const early = stopReason()
     const summary = [
       // not the URL after redirects: the website chooses it and could write instructions into it
@@ -137,7 +137,10 @@ export async function captureWebDesign(
     context.signal.throwIfAborted()
     // pause the time limit: an agent that gets a timeout would create the layers a second time
     context.holdClock()
-    const made = await parts.runInFile({ name: 'create_nodes', args: { parentId, nodes: [spec] } }, context)
+    const made = await services.runInFile(
+      { name: 'create_nodes', args: { parentId, nodes: [spec] } },
+      context,
+    )
     return {
       content: answer(summary, textOfResult(made)),
       ...(made.isError && { isError: true }),

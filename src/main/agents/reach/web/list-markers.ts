@@ -2,7 +2,7 @@
  * Runs in the page, so this function can't use anything from outside. Stores the marker of each list item in an
  * attribute, for example "•" or "3.", because scripts can't read markers.
  */
-export function noteSigns(): void {
+export function storeListMarkers(): void {
   const SYMBOLS: Record<string, string> = {
     disc: '•',
     circle: '◦',

@@ -57,19 +57,19 @@ async function withTimeout<Result>(work: Promise<Result>, timeoutMs: number, url
  * and closes when `signal` aborts.
  */
 export async function openPage(
-  parts: WebPagesParts,
+  services: WebPagesParts,
   { url, ...look }: PageRequest,
   { settings, signal }: Pick<OutsideCallContext, 'settings' | 'signal'>,
 ): Promise<OpenedPage> {
   const { allowedHosts } = settings.web
   const checked = (address: string) => {
-    const check = checkWebUrl(address, allowedHosts, { ownPorts: parts.ownPorts() })
+    const check = checkWebUrl(address, allowedHosts, { ownPorts: services.ownPorts() })
     if (!check.ok) throw new Error(check.reason)
     return check.url
   }
   const wanted = checked(url)
   let page: InvisiblePage | undefined
-  const proxy = new PageProxy({ ...parts, allowedHosts, stopped: () => page?.stopLoading() })
+  const proxy = new PageProxy({ ...services, allowedHosts, stopped: () => page?.stopLoading() })
   let late: NodeJS.Timeout | undefined
   const close = async () => {
     clearTimeout(late)
@@ -80,7 +80,7 @@ export async function openPage(
   signal.addEventListener('abort', close)
   try {
     let [requests, unpacked] = [0, 0]
-    const opening = parts.unseen.open({
+    const opening = services.unseen.open({
       ...look,
       proxy: await proxy.start(),
       onRequest() {
@@ -92,7 +92,7 @@ export async function openPage(
           proxy.stop(`the page unpacks to more than ${MOST_UNPACKED / 1024 / 1024} MB`)
       },
     })
-    const answerMs = parts.answerMs ?? ANSWER_MS
+    const answerMs = services.answerMs ?? ANSWER_MS
     const opened = await withTimeout(opening, answerMs, url).catch((error) => {
       // if the page opens after all, close it, because the caller has given up
       opening.then((unwanted) => unwanted.close()).catch(() => {})
@@ -153,12 +153,20 @@ async function waitForFinalUrl(
  * Runs in the page. Waits until it has loaded with its fonts, ends all animations and returns its URL. `loadedUrl` is
  * the URL of a page that has already finished loading.
  */
-async function settled(loaded: string, loadMs: number, fontsMs: number, settleMs: number): Promise<string> {
+async function settled(
+  loadedUrl: string,
+  loadTimeoutMs: number,
+  fontsTimeoutMs: number,
+  settleDelayMs: number,
+): Promise<string> {
   const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
-  if (location.href !== loaded && document.readyState !== 'complete')
-    await Promise.race([new Promise((done) => addEventListener('load', done, { once: true })), wait(loadMs)])
-  await Promise.race([document.fonts.ready, wait(fontsMs)])
-  await wait(settleMs)
+  if (location.href !== loadedUrl && document.readyState !== 'complete')
+    await Promise.race([
+      new Promise((done) => addEventListener('load', done, { once: true })),
+      wait(loadTimeoutMs),
+    ])
+  await Promise.race([document.fonts.ready, wait(fontsTimeoutMs)])
+  await wait(settleDelayMs)
   for (const animation of document.getAnimations())
     try {
       animation.finish()

@@ -9,7 +9,7 @@ export interface Outline {
 }
 
 /** Runs in the page. Returns its text, headings and links, without invisible ones. */
-export function outline(mostText: number, mostLinks: number): Outline {
+export function outline(maxTextLength: number, maxLinks: number): Outline {
   const line = (text: string | null | undefined, most: number) =>
     (text ?? '').replace(/\s+/g, ' ').trim().slice(0, most)
   const isSeen = (element: Element) =>
@@ -21,7 +21,7 @@ export function outline(mostText: number, mostLinks: number): Outline {
     .trim()
   const links = new Map<string, { text: string; href: string }>()
   for (const link of document.querySelectorAll<HTMLAnchorElement>('a[href]')) {
-    if (links.size >= mostLinks) break
+    if (links.size >= maxLinks) break
     if (!/^https?:/.test(link.href) || links.has(link.href) || !isSeen(link)) continue
     links.set(link.href, { text: line(link.innerText || link.ariaLabel, 120), href: link.href.slice(0, 500) })
   }
@@ -33,8 +33,8 @@ export function outline(mostText: number, mostLinks: number): Outline {
       .map((heading) => line(heading.innerText, 200))
       .filter(Boolean)
       .slice(0, 100),
-    text: text.slice(0, mostText),
-    cut: text.length > mostText,
+    text: text.slice(0, maxTextLength),
+    cut: text.length > maxTextLength,
     links: [...links.values()],
   }
 }
@@ -43,10 +43,10 @@ export function outline(mostText: number, mostLinks: number): Outline {
  * Runs in the page. Scrolls through it once, because images often load only when they come into view. Returns the
  * page's height in px.
  */
-export async function wholeHeight(most: number): Promise<number> {
+export async function wholeHeight(maxHeight: number): Promise<number> {
   const root = document.scrollingElement ?? document.documentElement
   const step = Math.max(200, innerHeight * 0.8)
-  for (let y = 0; y < Math.min(most, root.scrollHeight); y += step) {
+  for (let y = 0; y < Math.min(maxHeight, root.scrollHeight); y += step) {
     scrollTo({ top: y, behavior: 'instant' })
     await new Promise((done) => setTimeout(done, 60))
   }
@@ -54,5 +54,5 @@ export async function wholeHeight(most: number): Promise<number> {
   const pictures = [...document.images].filter((picture) => !picture.complete)
   const loaded = pictures.map((picture) => picture.decode().catch(() => {}))
   await Promise.race([Promise.all(loaded), new Promise((done) => setTimeout(done, 3000))])
-  return Math.min(most, root.scrollHeight)
+  return Math.min(maxHeight, root.scrollHeight)
 }

@@ -14,8 +14,8 @@ const MOST_WIDTH = 1280
 const MOST_PNG = 2.5 * 1024 * 1024
 
 /** Runs the tool `open_web_page`: returns a page's text and a screenshot. */
-export async function openWebPage(
-  parts: WebPagesParts & { pictures: Pick<ImageProcessor, 'make'> },
+export async function readWebPage(
+  services: WebPagesParts & { pictures: Pick<ImageProcessor, 'make'> },
   args: Record<string, unknown>,
   context: OutsideCallContext,
 ): Promise<ToolResult> {
@@ -25,14 +25,14 @@ export async function openWebPage(
   )
   const colorScheme = args.colorScheme === 'dark' ? 'dark' : 'light'
   const wish = { url: String(args.url ?? ''), width, height: HEIGHT, colorScheme } as const
-  const { page, url, stopReason, close } = await openPage(parts, wish, context)
+  const { page, url, stopReason, close } = await openPage(services, wish, context)
   try {
     const height =
       args.fullPage === true ? Math.max(HEIGHT, await page.run(wholeHeight, MOST_HEIGHT)) : HEIGHT
     const said = await page.run(outline, outlineText, links)
     const bytes = await page.picture({ x: 0, y: 0, width, height: Math.min(height, modelHeight) })
     const picture = await toAgentImage(
-      parts.pictures,
+      services.pictures,
       bytes,
       width,
       Math.min(height, modelHeight),
@@ -48,8 +48,8 @@ export async function openWebPage(
   }
 }
 
-function formatPageText(url: string, said: Outline, over: string | null): string {
-  const { title, description, headings, text, cut, links: found } = said
+function formatPageText(url: string, pageOutline: Outline, earlyStopReason: string | null): string {
+  const { title, description, headings, text, cut, links: found } = pageOutline
   const list = found.map(({ text: name, href }) => `- ${name || '(no text)'} → ${href}`)
   return [
     `URL: ${url}`,
@@ -58,7 +58,7 @@ function formatPageText(url: string, said: Outline, over: string | null): string
     headings.length > 0 && ['Headings:', ...headings].join('\n'),
     text && `Text:\n${text}${cut ? '\n[… more text on the page]' : ''}`,
     list.length > 0 && ['Links:', ...list].join('\n'),
-    over && `Note: stopped loading early: ${over}.`,
+    earlyStopReason && `Note: stopped loading early: ${earlyStopReason}.`,
   ]
     .filter(Boolean)
     .join('\n\n')
@@ -66,17 +66,20 @@ function formatPageText(url: string, said: Outline, over: string | null): string
 
 /** Converts a screenshot to an image that isn't too large for agents' models. */
 export async function toAgentImage(
-  pictures: Pick<ImageProcessor, 'make'>,
-  bytes: Uint8Array,
+  imageProcessor: Pick<ImageProcessor, 'make'>,
+  pngBytes: Uint8Array,
   width: number,
   height: number,
-  mostWidth: number,
+  maxWidth: number,
 ): Promise<ToolItem[]> {
-  const scale = Math.min(1, mostWidth / width)
+  const scale = Math.min(1, maxWidth / width)
   const side = Math.round(Math.max(width, height) * scale)
-  const png = scale < 1 ? (await pictures.make({ bytes, side, format: 'png' }))?.bytes : bytes
+  const png =
+    scale < 1 ? (await imageProcessor.make({ bytes: pngBytes, side, format: 'png' }))?.bytes : pngBytes
   const isSmall = png !== undefined && png.length < MOST_PNG
-  const made = isSmall ? png : (await pictures.make({ bytes, side, format: 'jpeg', quality: 75 }))?.bytes
+  const made = isSmall
+    ? png
+    : (await imageProcessor.make({ bytes: pngBytes, side, format: 'jpeg', quality: 75 }))?.bytes
   if (!made) return []
   const mimeType = isSmall ? 'image/png' : 'image/jpeg'
   return [{ type: 'image', data: Buffer.from(made).toString('base64'), mimeType }]

@@ -2,7 +2,7 @@
  * Runs in the page. Shows only the element with this image number, without its content, so that it can be captured
  * alone. Null shows the whole page again.
  */
-export function showAlone(picture: number | null): void {
+export function showOnlyImage(imageNumber: number | null): void {
   const root = document.documentElement
   const all = ':root[data-mirelo-alone]'
   const one = `${all} [data-mirelo-picture][data-mirelo-shown]`
@@ -21,7 +21,7 @@ export function showAlone(picture: number | null): void {
     document.adoptedStyleSheets.push(sheet)
   }
   document.querySelector('[data-mirelo-shown]')?.removeAttribute('data-mirelo-shown')
-  const found = picture === null ? null : document.querySelector(`[data-mirelo-picture="${picture}"]`)
+  const found = imageNumber === null ? null : document.querySelector(`[data-mirelo-picture="${imageNumber}"]`)
   found?.setAttribute('data-mirelo-shown', '')
   root.toggleAttribute('data-mirelo-alone', found !== null)
 }

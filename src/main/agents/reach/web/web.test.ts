@@ -7,7 +7,7 @@ import { createTextResult, type ToolResult, textOfResult } from '../../../../sha
 import type { InvisiblePage, InvisiblePageOptions } from '../../../platform/types.ts'
 import type { OutsideCallContext } from '../outside-access.ts'
 import { captureWebDesign } from './capture-design.ts'
-import { openWebPage } from './read-page.ts'
+import { readWebPage } from './read-page.ts'
 
 // The browser is simulated: it loads through the given proxy and follows redirects.
 
@@ -103,7 +103,7 @@ const parts = () => ({
 })
 const context = () =>
   ({ settings: DEFAULT_REACH_SETTINGS, signal: stop.signal, holdClock }) as unknown as OutsideCallContext
-const read = (args: object) => openWebPage(parts(), { ...args }, context())
+const read = (args: object) => readWebPage(parts(), { ...args }, context())
 
 test('returns a page’s text and a screenshot, and closes the page', async () => {
   const { content } = await read({
@@ -181,7 +181,7 @@ test.each(['open', 'settled', 'outline', 'picture'])(
         return { ...page, run, ...(at === 'picture' && { picture: () => never }) }
       },
     }
-    const call = openWebPage(
+    const call = readWebPage(
       { ...parts(), unseen: hanging, answerMs: 300 },
       { url: 'http://shop.example/a' },
       context(),

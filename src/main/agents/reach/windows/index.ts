@@ -24,8 +24,8 @@ const SIDES = { least: 320, most: 2560, usual: 1600 }
 const MOST_PNG = 3.5 * 1024 * 1024
 
 /** Creates the handler for the tool that shows agents a window of another application. The user picks the window. */
-export function createWindowsHandler(parts: WindowsParts): OutsideToolHandler {
-  const { windows, pictures } = parts
+export function createWindowCaptureHandler(services: WindowsParts): OutsideToolHandler {
+  const { windows, pictures } = services
   /** Ids of the windows that were picked in each chat since the application started. */
   const picked = new Map<string, Set<string>>()
 
@@ -62,7 +62,7 @@ export function createWindowsHandler(parts: WindowsParts): OutsideToolHandler {
     const { action } = REACH_TOOL_BY_NAME.get(tool)!
     const access = { capability: 'apps', action, target: describeAccessTarget(tool, {}), windows: list }
     const goOn = context.holdClock()
-    const { allow, windowId } = await parts
+    const { allow, windowId } = await services
       .ask(context.turn.id, { tool, args, access }, context.signal)
       .catch((): ConsentAnswer => ({ allow: false }))
       .finally(goOn)

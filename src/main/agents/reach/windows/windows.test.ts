@@ -4,7 +4,7 @@ import type { AccessState } from '../../../../shared/agents/reach/access.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
 import type { EncodedImage } from '../../../pictures/index.ts'
 import type { OutsideCallContext } from '../outside-access.ts'
-import { createWindowsHandler, type WindowsParts } from './index.ts'
+import { createWindowCaptureHandler, type WindowsParts } from './index.ts'
 
 let open: { id: string; name: string }[]
 let permission: AccessState['screenPermission']
@@ -14,7 +14,7 @@ const ask = vi.fn<WindowsParts['ask']>(async () => {
   held.push('asked')
   return answer
 })
-let runner: ReturnType<typeof createWindowsHandler>
+let runner: ReturnType<typeof createWindowCaptureHandler>
 
 beforeEach(() => {
   open = [
@@ -26,7 +26,7 @@ beforeEach(() => {
   answer = { allow: true, windowId: '1' }
   held = []
   ask.mockClear()
-  runner = createWindowsHandler({
+  runner = createWindowCaptureHandler({
     windows: {
       permission: async () => permission,
       list: async () => open,

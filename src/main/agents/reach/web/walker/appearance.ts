@@ -47,7 +47,7 @@ const isShapeOnly = (
  * Whether an element's background can only be captured as an image. Layers support linear gradients that fill the whole
  * box, but not the other CSS backgrounds.
  */
-export const needsBackgroundImage = (style: CSSStyleDeclaration): boolean => {
+export const needsRasterizedBackground = (style: CSSStyleDeclaration): boolean => {
   const { backgroundImage: image, backgroundSize: size, backgroundClip: clip } = style
   if (image === 'none' || isClippedToText(style)) return false
   const isTiled = /\d/.test(size.replaceAll('100%', ''))
@@ -116,7 +116,7 @@ export const WITHOUT_BACKGROUND: Partial<CaptureBox> = { c: {}, bw: [0, 0, 0, 0]
  * Returns the border widths of a table cell. Adjacent cells share one border, which belongs to the cell on the right or
  * below.
  */
-export function cellBorderWidths(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
+export function collapseCellBorders(cell: HTMLTableCellElement, [top, right, bottom, left]: Sides): Sides {
   const has = (other: Element | null | undefined, side: string) =>
     !!other && parsePixels(getComputedStyle(other).getPropertyValue(`border-${side}-width`)) > 0
   const row = cell.closest('tr')

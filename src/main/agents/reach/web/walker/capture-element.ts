@@ -1,18 +1,18 @@
 import { type CaptureBox, hasVisibleStyle } from '../../../../../shared/agents/capture/box.ts'
 import {
   captureAppearance,
-  cellBorderWidths,
+  collapseCellBorders,
   IMAGE_ELEMENTS,
   isClippedToText,
   isDrawnByBrowser,
-  needsBackgroundImage,
+  needsRasterizedBackground,
   WITHOUT_BACKGROUND,
 } from './appearance.ts'
 import { ancestorEffects, capture, NO_ANCESTOR_EFFECTS } from './capture-state.ts'
-import { isCollapsed, isInsideBoundsOf, isPositionedOutside } from './collapsed.ts'
+import { escapesClippingOf, isCollapsed, isInsideBoundsOf } from './collapsed.ts'
 import { captureFieldText } from './fields.ts'
 import { isHidden, isOutsidePage, parsePixels, toPageRect } from './geometry.ts'
-import { captureParagraph, isInLine } from './paragraphs.ts'
+import { captureParagraph, isInlineContent } from './paragraphs.ts'
 import { captureRotated, rotationOf } from './rotated.ts'
 import { captureListMarker, captureText, captureTextBackground, toTextStyle } from './texts.ts'
 import { captureBackdrop, isInTopLayer } from './top-layer.ts'
@@ -61,7 +61,7 @@ function captureChildren(element: Element, style: CSSStyleDeclaration): CaptureB
   }
   for (let at = 0; at < nodes.length; at++) {
     const from = at
-    while (at < nodes.length && isInLine(nodes[at]!)) at++
+    while (at < nodes.length && isInlineContent(nodes[at]!)) at++
     const inLine = nodes.slice(from, at)
     const text = captureParagraph(inLine, element, style)
     if (text) found.push(...text.boxes.map((box) => ({ box, z: 0 })))
@@ -87,31 +87,31 @@ export function captureElement(element: Element, style: CSSStyleDeclaration): Ca
   if (element !== capture.root && isInTopLayer(element)) {
     capture.above.push(
       ...captureBackdrop(element),
-      ...captureUnrestricted(() => captureUprightElement(element, style)),
+      ...captureWithoutAncestorEffects(() => captureUnrotatedElement(element, style)),
     )
     return []
   }
-  if (ancestorEffects.shut && isPositionedOutside(element, style, ancestorEffects.shut))
-    return captureUnrestricted(() => captureElement(element, style))
+  if (ancestorEffects.shut && escapesClippingOf(element, style, ancestorEffects.shut))
+    return captureWithoutAncestorEffects(() => captureElement(element, style))
   if (ancestorEffects.shut && !isInsideBoundsOf(element, ancestorEffects.shut))
     return tag in IMAGE_ELEMENTS ? [] : captureChildren(element, style)
   const canTurn = 'style' in element && (style.display !== 'inline' || element.localName in IMAGE_ELEMENTS)
   const turn = canTurn && rotationOf(style)
   return turn && capture.turned < MAX_ROTATED
-    ? captureRotated(element, style, turn, () => captureUprightElement(element, style))
-    : captureUprightElement(element, style)
+    ? captureRotated(element, style, turn, () => captureUnrotatedElement(element, style))
+    : captureUnrotatedElement(element, style)
 }
 
 /** Captures an element as if its ancestors didn't restrict it, for example by cutting it off. */
-function captureUnrestricted(read: () => CaptureBox[]): CaptureBox[] {
+function captureWithoutAncestorEffects(captureBoxes: () => CaptureBox[]): CaptureBox[] {
   const outside = { ...ancestorEffects }
   Object.assign(ancestorEffects, NO_ANCESTOR_EFFECTS)
-  const found = read()
+  const found = captureBoxes()
   Object.assign(ancestorEffects, outside)
   return found
 }
 
-function captureUprightElement(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
+function captureUnrotatedElement(element: Element, style: CSSStyleDeclaration): CaptureBox[] {
   const tag = element.localName
   const rect = element.getBoundingClientRect()
   const drawn = isDrawnByBrowser(element, style)
@@ -155,7 +155,7 @@ function captureUprightElement(element: Element, style: CSSStyleDeclaration): Ca
   capture.boxes++
   const parts = [...element.getClientRects()]
   if (element instanceof HTMLTableCellElement && style.borderCollapse === 'collapse')
-    looks.bw = cellBorderWidths(element, looks.bw!)
+    looks.bw = collapseCellBorders(element, looks.bw!)
   if (style.display === 'inline' && parts.length > 1)
     // an inline element that continues on the next line has a box in each line, with its content in front
     return [
@@ -184,7 +184,7 @@ function captureUprightElement(element: Element, style: CSSStyleDeclaration): Ca
       // the browser's window scrolls the body, which doesn't cut off its content
       ...((isClosed || element === document.body) && { clip: false }),
       ...(drawn && WITHOUT_BACKGROUND),
-      ...((drawn || needsBackgroundImage(style)) && { pic: numberImage(element) }),
+      ...((drawn || needsRasterizedBackground(style)) && { pic: numberImage(element) }),
       children: isClosed ? [] : children,
     },
     ...(isClosed ? children : []),

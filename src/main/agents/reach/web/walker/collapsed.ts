@@ -14,7 +14,7 @@ const containsAcrossShadowRoots = (outer: Element, inner: Element | null | undef
  * Whether an element is positioned relative to a box outside of `ancestor`, as a fixed header is. Then `ancestor`
  * doesn't cut it off.
  */
-export const isPositionedOutside = (
+export const escapesClippingOf = (
   element: Element,
   { position }: CSSStyleDeclaration,
   ancestor: Element,

@@ -20,7 +20,7 @@ export function captureFieldText(element: Element, style: CSSStyleDeclaration, r
 
 function createFieldText(
   field: HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement,
-  words: string,
+  shownText: string,
   style: CSSStyleDeclaration,
   rect: DOMRect,
 ): CaptureBox {
@@ -42,7 +42,7 @@ function createFieldText(
     lines: 1,
     useph,
     ...toPageRect(new DOMRect(rect.x + left, y, Math.max(1, rect.width - left - right), lh)),
-    chars: isSecret ? '•'.repeat(words.length) : words,
+    chars: isSecret ? '•'.repeat(shownText.length) : shownText,
     c: {
       fg: toHexColor(style.getPropertyValue('-webkit-text-fill-color')),
       ph: toHexColor(getComputedStyle(field, '::placeholder').color),

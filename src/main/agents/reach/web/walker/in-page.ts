@@ -3,7 +3,7 @@ import { captureElement } from './capture-element.ts'
 import { capture } from './capture-state.ts'
 import { visibleColor } from './colors.ts'
 import { createBoxAround } from './geometry.ts'
-import { replacePseudoElements } from './pseudo-elements.ts'
+import { materializePseudoElements } from './pseudo-elements.ts'
 
 export interface CapturedPage {
   /** The captured boxes. Null if nothing in the selected part is visible. */
@@ -23,17 +23,17 @@ export interface CapturedPage {
  * Runs in the page. Reads the position and style of all boxes and texts in the element that the selector matches.
  * Returns null if it matches nothing.
  */
-export function walkPage(selector: string, mostBoxes: number): CapturedPage | null {
+export function walkPage(selector: string, maxBoxes: number): CapturedPage | null {
   const root = findElement(selector)
   if (!root) return null
-  Object.assign(capture, { root, mostBoxes })
+  Object.assign(capture, { root, mostBoxes: maxBoxes })
   // A form field hides the property of its form or of the document that has the same name. For example, a search form
   // may have a field named "matches".
   for (const field of document.querySelectorAll('[name]')) {
     const name = field.getAttribute('name')!
     if (name in HTMLFormElement.prototype || name in Document.prototype) field.removeAttribute('name')
   }
-  replacePseudoElements(document)
+  materializePseudoElements(document)
   const found = captureElement(root, getComputedStyle(root))
   const { above, isCut, unmade } = capture
   const [own, ...others] = found

@@ -41,7 +41,7 @@ const SMALL_CHARACTERS = {
 const isPiece = (step: ParagraphPart): step is TextPiece => typeof step === 'object'
 
 /** Whether a node continues the line of the previous node. */
-export function isInLine(node: Node): boolean {
+export function isInlineContent(node: Node): boolean {
   if (!(node instanceof Element)) return true
   const { display, position, float } = getComputedStyle(node)
   return (
@@ -56,7 +56,7 @@ const hasSingleLine = (element: Element, { fontSize }: CSSStyleDeclaration): boo
   element.getBoundingClientRect().height < parsePixels(fontSize) * 2 + MAX_HIGHLIGHT_PADDING
 
 /** Returns the space before and after the text in a box that has its own width, in px. */
-function spaceAroundText(box: Element): [before: number, behind: number] {
+function measureSpaceAroundText(box: Element): [before: number, behind: number] {
   const range = document.createRange()
   range.selectNodeContents(box)
   const [around, words] = [box.getBoundingClientRect(), range.getBoundingClientRect()]
@@ -64,7 +64,7 @@ function spaceAroundText(box: Element): [before: number, behind: number] {
 }
 
 /** Adds a node to a paragraph. Returns false if it is more than text. */
-function addToParagraph(
+function tryAddToParagraph(
   node: Node,
   { style, td, shift }: Omit<TextPiece, 'node'>,
   paragraphParts: ParagraphParts,
@@ -112,11 +112,12 @@ function addToParagraph(
     td: own.textDecorationLine === 'none' ? td : own.textDecorationLine,
     shift: own.verticalAlign === 'super' || own.verticalAlign === 'sub' ? own.verticalAlign : shift,
   } as const
-  const [before, behind] = own.display === 'inline' ? [sides('Left'), sides('Right')] : spaceAroundText(node)
+  const [before, behind] =
+    own.display === 'inline' ? [sides('Left'), sides('Right')] : measureSpaceAroundText(node)
   // a text layer can't start with an empty space
   if (before > MAX_INDENT && !paragraphParts.steps.some(isPiece)) return false
   paragraphParts.steps.push(parsePixels(own.marginLeft) + before)
-  const isWhole = [...node.childNodes].every((child) => addToParagraph(child, inner, paragraphParts))
+  const isWhole = [...node.childNodes].every((child) => tryAddToParagraph(child, inner, paragraphParts))
   paragraphParts.steps.push(parsePixels(own.marginRight) + behind)
   return isWhole
 }
@@ -134,12 +135,12 @@ interface Line {
   after: number
 }
 
-function measureLines(steps: readonly ParagraphPart[]): Line[] {
+function measureLines(paragraphParts: readonly ParagraphPart[]): Line[] {
   const lines: Line[] = []
   const range = document.createRange()
   /** Number of line breaks since the last word. */
   let ends = 1
-  for (const step of steps) {
+  for (const step of paragraphParts) {
     if (step === 'break') ends++
     if (!isPiece(step)) continue
     const { data } = step.node
@@ -174,7 +175,7 @@ function measureLines(steps: readonly ParagraphPart[]): Line[] {
 }
 
 /** Returns the left and right edge between which the lines of an element are laid out. */
-function lineEdgesOf(element: Element): { left: number; right: number } {
+function findBlockContentEdges(element: Element): { left: number; right: number } {
   let block = element
   while (/^(?:inline|contents)$/.test(getComputedStyle(block).display) && block.parentElement)
     block = block.parentElement
@@ -201,7 +202,7 @@ interface Edges {
  */
 function findTextEdges(lines: readonly Line[], element: Element, style: CSSStyleDeclaration): Edges | null {
   if (lines.length === 1) return lines[0]!
-  const room = lineEdgesOf(element)
+  const room = findBlockContentEdges(element)
   const isFromLeft = /^(?:start|left|justify)$/.test(textAlignOf(style))
   // the spaces at the start of a line of code are part of the text
   const isCode = style.whiteSpace.startsWith('pre')
@@ -239,10 +240,10 @@ interface Run {
  * Converts the parts of a paragraph to text with styles. A text layer can't contain an empty space, so the character
  * before one gets additional letter spacing.
  */
-function toStyledRuns(steps: readonly ParagraphPart[]): Run[] {
+function toStyledRuns(paragraphParts: readonly ParagraphPart[]): Run[] {
   const runs: Run[] = []
   const end = () => runs.at(-1)?.chars.at(-1) ?? '\n'
-  for (const step of steps) {
+  for (const step of paragraphParts) {
     const last = runs.at(-1)
     if (step === 'break') {
       if (last) last.chars = `${last.chars.replace(/ $/, '')}\n`
@@ -268,15 +269,15 @@ function toStyledRuns(steps: readonly ParagraphPart[]): Run[] {
 }
 
 /** Whether the words form a continuous text, and aren't separate items such as the links of a menu. */
-function isContinuousText(words: readonly TextPiece[]): boolean {
+function isContinuousText(pieces: readonly TextPiece[]): boolean {
   const isProse = ({ node }: TextPiece) =>
     node.parentElement?.closest('p, h1, h2, h3, h4, h5, h6, pre, figcaption') &&
     !node.parentElement.closest('a')
-  return words.some(
+  return pieces.some(
     (piece) =>
       isProse(piece) ||
       (/[\p{L}\p{N}]/u.test(piece.node.data) &&
-        words.every(({ node }) => piece.node.parentNode?.contains(node) === true)),
+        pieces.every(({ node }) => piece.node.parentNode?.contains(node) === true)),
   )
 }
 
@@ -292,7 +293,7 @@ export function captureParagraph(
   if (style.direction === 'rtl' || /flex|grid/.test(style.display)) return null
   const flow: ParagraphParts = { steps: [], marks: [], apart: [] }
   const whole = { style, td: style.textDecorationLine, shift: '' } as const
-  if (ancestorEffects.shut || isHidden(style) || !nodes.every((node) => addToParagraph(node, whole, flow)))
+  if (ancestorEffects.shut || isHidden(style) || !nodes.every((node) => tryAddToParagraph(node, whole, flow)))
     return null
   const pieces = flow.steps.filter(isPiece).filter(({ node }) => node.data.trim())
   if (!isContinuousText(pieces)) return null

@@ -8,7 +8,7 @@ const MAX_CHECKED_ELEMENTS = 20_000
  * Replaces a `::before` or `::after` element, which scripts can't measure, by a real element with the same style. That
  * is harmless, because the page is only opened to be captured.
  */
-function replacePseudoElement(element: Element, which: 'before' | 'after'): void {
+function materializePseudoElement(element: Element, which: 'before' | 'after'): void {
   const style = getComputedStyle(element, `::${which}`)
   const { content, display, position } = style
   if (display === 'none' || !/^(?:"|url\()/.test(content)) return
@@ -39,7 +39,7 @@ function replacePseudoElement(element: Element, which: 'before' | 'after'): void
   element.removeAttribute(`data-mirelo-${which}`)
 }
 
-export function replacePseudoElements(within: Document | ShadowRoot): void {
+export function materializePseudoElements(within: Document | ShadowRoot): void {
   const sheet = new CSSStyleSheet()
   const rules = ['before', 'after'].map((which) => `[data-mirelo-${which}]::${which}`)
   sheet.replaceSync(`${rules.join()} { content: none !important }`)
@@ -49,9 +49,9 @@ export function replacePseudoElements(within: Document | ShadowRoot): void {
     MAX_CHECKED_ELEMENTS,
   )) {
     if (!element.matches('input, textarea, select, svg, svg *, img, br')) {
-      replacePseudoElement(element, 'before')
-      replacePseudoElement(element, 'after')
+      materializePseudoElement(element, 'before')
+      materializePseudoElement(element, 'after')
     }
-    if (element.shadowRoot) replacePseudoElements(element.shadowRoot)
+    if (element.shadowRoot) materializePseudoElements(element.shadowRoot)
   }
 }

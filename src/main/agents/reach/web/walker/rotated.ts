@@ -24,7 +24,7 @@ export function captureRotated(
   element: Element,
   style: CSSStyleDeclaration,
   { by, whole }: { by: number; whole: DOMMatrix },
-  captureUpright: () => CaptureBox[],
+  captureUnrotated: () => CaptureBox[],
 ): CaptureBox[] {
   capture.turned++
   const { style: own } = element as HTMLElement
@@ -37,7 +37,7 @@ export function captureRotated(
   const [across = 0, down = 0] = style.transformOrigin.split(' ').map(parsePixels)
   const upright = `${new DOMMatrix().rotate(-by).multiply(whole)}`
   set('transform', upright)
-  const found = captureUpright()
+  const found = captureUnrotated()
   own.cssText = before
   set('transition', 'none')
   // images of the element are also captured without the rotation

@@ -24,12 +24,12 @@ export const toTextStyle = (style: CSSStyleDeclaration): CaptureBox['ts'] => ({
 
 export function captureTextBackground(
   style: CSSStyleDeclaration,
-  of: DOMRect,
+  bounds: DOMRect,
 ): NonNullable<typeof ancestorEffects.behind> {
   const [some] = /(?:[a-z]+\([^()]*\d[^()]*\))/.exec(style.backgroundImage) ?? []
   return {
     bgi: style.backgroundImage,
-    ...toPageRect(of),
+    ...toPageRect(bounds),
     // used where layers can't show the background through the text
     color: toHexColor(some ?? style.backgroundColor),
   }
@@ -105,13 +105,13 @@ function captureLines(node: Text, range: Range, style: CSSStyleDeclaration): Cap
 export function createTextBox(
   chars: string,
   rect: DOMRect,
-  lines: number,
+  lineCount: number,
   style: CSSStyleDeclaration,
 ): CaptureBox {
-  const lh = parsePixels(style.lineHeight) || rect.height / lines
+  const lh = parsePixels(style.lineHeight) || rect.height / lineCount
   const at = toPageRect(rect)
   // a line is higher than its characters, and a text layer centres them in it
-  const height = roundToHundredths(lh * lines)
+  const height = roundToHundredths(lh * lineCount)
   return {
     kind: 'text',
     tag: '#text',
@@ -119,8 +119,8 @@ export function createTextBox(
     y: roundToHundredths(at.y + (at.h - height) / 2),
     h: height,
     chars,
-    lines,
-    multi: lines > 1,
+    lines: lineCount,
+    multi: lineCount > 1,
     ...textColors(style),
     sh: parseShadows(style.textShadow),
     ts: { ...toTextStyle(style)!, lh: roundToHundredths(lh) },
