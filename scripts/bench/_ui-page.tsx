@@ -9,7 +9,7 @@ import {
   LayerRow,
   MenuButton,
   Popover,
-  useThemeRoot,
+  useApplyTheme,
   VirtualList,
 } from '../../src/renderer/design/index.ts'
 import '../../src/renderer/design/base.css'
@@ -121,7 +121,7 @@ const PAGES: Record<string, () => React.ReactNode> = {
 const Page = PAGES[location.search.slice(1)] ?? Popover
 
 function Bench() {
-  useThemeRoot()
+  useApplyTheme()
   return (
     <div style={{ height: 800, width: 240 }}>
       <Page />

@@ -117,7 +117,7 @@ async function readHomeRows({ workspace }: StoreRepositories): Promise<string[]>
     }
   }
   visit(null)
-  for (const { id, name } of folders.foldersInTrash()) rows.push(`folder ${id} ${name} in Trash`)
+  for (const { id, name } of folders.topLevelTrashedFolders()) rows.push(`folder ${id} ${name} in Trash`)
   const list = async (place: Parameters<typeof workspace.listFiles>[0], where: string) => {
     for (const { fileKey, name } of await workspace.listFiles(place))
       rows.push(`file ${fileKey} ${where.startsWith('in ') ? `${name} ` : ''}${where}`)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hideCompositionKeys } from './composition-keys.ts'
+import { suppressImeKeyEvents } from './composition-keys.ts'
 
 test.each([
   [{ key: 'Enter', isComposing: true }, false],
@@ -9,7 +9,7 @@ test.each([
   [{ key: 'a', isComposing: true }, true],
 ])('a field receives %j: %s', (press, isHeard) => {
   const page = new EventTarget()
-  hideCompositionKeys(page)
+  suppressImeKeyEvents(page)
   let heard = false
   page.addEventListener('keydown', () => {
     heard = true

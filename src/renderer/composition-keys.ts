@@ -3,12 +3,12 @@
  * accepts a suggestion, Escape rejects it and arrows choose one. They mustn't also close a field or a dialog. Call this
  * once for each page.
  */
-export function hideCompositionKeys(win: EventTarget = window): void {
+export function suppressImeKeyEvents(target: EventTarget = window): void {
   const keep = (event: Event) => {
     const { isComposing, keyCode, key } = event as KeyboardEvent
     // some browsers end the composition first: only the key code 229 still shows that the input method used the key
     const isMethods = isComposing || keyCode === 229
     if (isMethods && /^(Enter|Escape|Tab|Arrow.+)$/.test(key)) event.stopImmediatePropagation()
   }
-  win.addEventListener('keydown', keep, true)
+  target.addEventListener('keydown', keep, true)
 }

@@ -7,21 +7,21 @@
  * Returns the storage that all pages share or, with `inTab`, the storage of this browser tab, which is deleted when the
  * tab closes.
  */
-const storageFor = (inTab: boolean) => (inTab ? sessionStorage : localStorage)
+const storageFor = (inSessionStorage: boolean) => (inSessionStorage ? sessionStorage : localStorage)
 
-export function readDeviceValue(key: string, inTab = false): string | null {
+export function readDeviceValue(key: string, inSessionStorage = false): string | null {
   try {
-    return storageFor(inTab).getItem(key)
+    return storageFor(inSessionStorage).getItem(key)
   } catch {
     return null
   }
 }
 
 /** Stores a value, or removes it if it is null. Returns false if that wasn't possible. */
-export function writeDeviceValue(key: string, value: string | null, inTab = false): boolean {
+export function writeDeviceValue(key: string, value: string | null, inSessionStorage = false): boolean {
   try {
-    if (value === null) storageFor(inTab).removeItem(key)
-    else storageFor(inTab).setItem(key, value)
+    if (value === null) storageFor(inSessionStorage).removeItem(key)
+    else storageFor(inSessionStorage).setItem(key, value)
     return true
   } catch {
     return false
@@ -29,9 +29,9 @@ export function writeDeviceValue(key: string, value: string | null, inTab = fals
 }
 
 /** Reads a stored object. Returns an empty object if nothing readable is stored. */
-export function readDeviceObject(key: string, inTab = false): Record<string, unknown> {
+export function readDeviceObject(key: string, inSessionStorage = false): Record<string, unknown> {
   try {
-    const value: unknown = JSON.parse(readDeviceValue(key, inTab) ?? '{}')
+    const value: unknown = JSON.parse(readDeviceValue(key, inSessionStorage) ?? '{}')
     return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
   } catch {
     return {}
@@ -42,10 +42,10 @@ export const writeDeviceObject = (key: string, value: object): boolean =>
   writeDeviceValue(key, JSON.stringify(value))
 
 /** Calls `changed` when another page on this device changes the stored value. Returns a function that stops this. */
-export function onDeviceValueChange(key: string, changed: () => void): () => void {
+export function onDeviceValueChangedElsewhere(key: string, callback: () => void): () => void {
   if (typeof window === 'undefined') return () => {}
   const follow = (event: StorageEvent) => {
-    if (event.key === key) changed()
+    if (event.key === key) callback()
   }
   window.addEventListener('storage', follow)
   return () => window.removeEventListener('storage', follow)

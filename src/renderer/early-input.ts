@@ -30,12 +30,15 @@ const isMoveWithoutButton = (event?: UserInputEvent) =>
  * Removes moves without a pressed button from the middle of a drag. The browser reports such a move when a page appears
  * under a mouse that is already pressed.
  */
-function removeGapsInDrag({ init }: UserInputEvent, following: UserInputEvent[]): UserInputEvent[] {
-  if (!init.buttons) return following
+function removeButtonlessMovesInDrag(
+  { init }: UserInputEvent,
+  followingEvents: UserInputEvent[],
+): UserInputEvent[] {
+  if (!init.buttons) return followingEvents
   const ends = ({ type }: UserInputEvent) => type === 'pointerup' || type === 'pointerdown'
-  const end = following.findIndex((event) => ends(event) && event.init.pointerId === init.pointerId)
-  if (following[end]?.type !== 'pointerup') return following
-  return following.filter((event, i) => i > end || !isMoveWithoutButton(event))
+  const end = followingEvents.findIndex((event) => ends(event) && event.init.pointerId === init.pointerId)
+  if (followingEvents[end]?.type !== 'pointerup') return followingEvents
+  return followingEvents.filter((event, i) => i > end || !isMoveWithoutButton(event))
 }
 
 /** Copies pasted data, because the browser clears the event's own data after the event. */
@@ -50,7 +53,7 @@ function copyDataTransfer(data: DataTransfer | null): DataTransfer {
  * Records what the user does on the canvas while the file is still opening. The page looks ready before it is, because
  * a new file is an empty canvas from the start. The editor replays the input when the file is open.
  */
-export function recordEarlyInput(allInputArrived: EarlyInput['whole'] = async () => {}): EarlyInput {
+export function recordEarlyInput(waitForAllInput: EarlyInput['whole'] = async () => {}): EarlyInput {
   let kept: UserInputEvent[] = []
   let listening: AbortController | null = null
   let onMore: (() => void) | null = null
@@ -123,11 +126,11 @@ export function recordEarlyInput(allInputArrived: EarlyInput['whole'] = async ()
   }
   start()
   return {
-    whole: allInputArrived,
+    whole: waitForAllInput,
     next() {
       const next = kept.shift()
       if (!next) drop()
-      if (next) kept = removeGapsInDrag(next, kept)
+      if (next) kept = removeButtonlessMovesInDrag(next, kept)
       return next ?? null
     },
     paste: () =>
@@ -147,7 +150,7 @@ export function recordEarlyInput(allInputArrived: EarlyInput['whole'] = async ()
       if (isOver && !onMore) return
       start()
       kept = [...kept, ...events].sort((a, b) => a.at - b.at)
-      if (isOver) void allInputArrived().then(() => (onMore ? onMore() : drop()))
+      if (isOver) void waitForAllInput().then(() => (onMore ? onMore() : drop()))
     },
     onMore(run) {
       onMore = run

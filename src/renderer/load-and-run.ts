@@ -14,7 +14,7 @@ export const errorMessageOf = (reason: unknown): string =>
  * Returns the organisation's rule that caused a failure, such as required two-factor login. Returns null if the failure
  * has another cause.
  */
-export const accessRuleOf = (reason: unknown): AccessRule | null =>
+export const accessRuleFromError = (reason: unknown): AccessRule | null =>
   isStoreError(reason)
     ? parseAccessRule((reason.detail as { gate?: unknown } | null | undefined)?.gate)
     : null
@@ -38,7 +38,7 @@ const NO_FAILURE = { error: null, gate: null }
 export function useLoadedData<T>(
   loadData: () => Promise<T>,
   dependencies: readonly unknown[] = [],
-  version?: unknown,
+  reloadTrigger?: unknown,
 ): LoadedData<T> {
   const [data, setData] = useState<T>()
   const [failure, setFailure] = useState<Pick<LoadedData<T>, 'error' | 'gate'>>(NO_FAILURE)
@@ -57,14 +57,14 @@ export function useLoadedData<T>(
       (reason: unknown) => {
         if (!isWanted) return
         if (dependencies.some((each, i) => !Object.is(each, shown.current[i]))) setData(undefined)
-        setFailure({ error: errorMessageOf(reason), gate: accessRuleOf(reason) })
+        setFailure({ error: errorMessageOf(reason), gate: accessRuleFromError(reason) })
       },
     )
     return () => {
       isWanted = false
     }
     // `loadData` isn't listed, because callers pass a new function with every render
-  }, [turn, version, ...dependencies])
+  }, [turn, reloadTrigger, ...dependencies])
   return { data, ...failure, setData, load }
 }
 
@@ -86,7 +86,7 @@ export async function runOrShowError<T>(
   try {
     return { value: await task() }
   } catch (reason) {
-    const way = gate && accessRuleOf(reason)
+    const way = gate && accessRuleFromError(reason)
     if (way) gate(way)
     else tell(as(errorMessageOf(reason)), reason)
     return null

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Avatar, Icon, MenuButton, useT, useTheme } from '../design/index.ts'
 import './account.css'
-import { accountMenu } from './account-menu.ts'
+import { createAccountMenu } from './account-menu.ts'
 import { ServerDialog } from './ServerDialog.tsx'
 import { useAccount } from './use-account.ts'
 
@@ -25,7 +25,9 @@ export function AccountButton({ onSettings }: { onSettings?: () => void }) {
         label={t('Account')}
         tooltip={user ? (user.name ?? user.email) : t('Account')}
         align="end"
-        entries={() => accountMenu(state, { theme: preference, multi, settings: onSettings !== undefined })}
+        entries={() =>
+          createAccountMenu(state, { theme: preference, multi, settings: onSettings !== undefined })
+        }
         onSelect={(id) => void choose(id)}
       >
         {user ? (

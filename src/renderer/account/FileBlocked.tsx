@@ -2,30 +2,30 @@ import { useEffect, useState } from 'react'
 import type { AccessRejection } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { isWebApp } from '../boot/web-version.ts'
-import { Button, EmptyState, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
-import { askForNewPassword } from '../files/new-password.ts'
+import { Button, EmptyState, ToastHost, TooltipManager, useApplyTheme, useT } from '../design/index.ts'
+import { askForLinkPassword } from '../files/new-password.ts'
 import { SettingsHost } from '../settings/SettingsHost.tsx'
 import { openSettings } from '../settings/state.ts'
 import { parseAccessRule } from './access-rule.ts'
 import { accountBridge } from './account-bridge.ts'
-import { GuestEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
+import { GuestAccessEnded, IpBlocked, NetworkRestricted, TwoFactorRequired } from './gates.tsx'
 import { PolicyGate } from './PolicyGate.tsx'
 import { runAccountEntry } from './use-account.ts'
 import { LOCKED, UNINVITED } from './use-file-block.ts'
 import { isWebVisitor } from './web-session.ts'
 
-type Props = AccessRejection & { fileKey: string }
+type FileBlockedProps = AccessRejection & { fileKey: string }
 
 /**
  * The page shown instead of a file that the user isn't allowed to open. It explains the reason and offers what the user
  * can do about it.
  */
-export function FileBlocked(props: Props) {
-  useThemeRoot()
+export function FileBlocked(props: FileBlockedProps) {
+  useApplyTheme()
   return (
     <>
       <main className="gate-page">
-        <Reason {...props} />
+        <BlockReason {...props} />
       </main>
       <SettingsHost />
       <TooltipManager />
@@ -34,7 +34,7 @@ export function FileBlocked(props: Props) {
   )
 }
 
-function Reason({ fileKey, code, gate: given }: Props) {
+function BlockReason({ fileKey, code, gate: given }: FileBlockedProps) {
   const t = useT()
   const gate = parseAccessRule(given)
   const named = (given as { orgId?: unknown } | null | undefined)?.orgId
@@ -57,7 +57,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
 
   const isLocked = code === LOCKED
   useEffect(() => {
-    if (isLocked) void askForNewPassword(fileKey)
+    if (isLocked) void askForLinkPassword(fileKey)
   }, [isLocked, fileKey])
 
   if (code === 'network_restricted')
@@ -74,13 +74,13 @@ function Reason({ fileKey, code, gate: given }: Props) {
   if (isLocked)
     return lock(t('This file is password protected'), undefined, {
       label: t('Enter password'),
-      onClick: () => void askForNewPassword(fileKey),
+      onClick: () => void askForLinkPassword(fileKey),
     })
   if (code === UNINVITED)
     return lock(
       t('You don’t have access to this file any more.'),
       t('Whoever has the password of its link can still open it.'),
-      { label: t('Enter password'), onClick: () => void askForNewPassword(fileKey, false) },
+      { label: t('Enter password'), onClick: () => void askForLinkPassword(fileKey, false) },
     )
   if (code === 'key_unavailable')
     return lock(
@@ -105,7 +105,7 @@ function Reason({ fileKey, code, gate: given }: Props) {
     case 'ip':
       return <IpBlocked orgName={orgName} ip={gate.ip} />
     case 'guest':
-      return <GuestEnded orgName={orgName} />
+      return <GuestAccessEnded orgName={orgName} />
     case 'policy':
       return (
         <PolicyGate

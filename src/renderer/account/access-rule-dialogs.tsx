@@ -14,15 +14,15 @@ export type MeetableRule = Extract<AccessRule, { kind: 'two_factor' | 'policy' }
  * Shows a dialog in which the user can meet an organisation's access rule. Returns false if they cancel. The dialog has
  * its own React root, because the calling page may not have rendered anything yet.
  */
-export function letUserMeetRule(gate: MeetableRule, orgId: string): Promise<boolean> {
+export function showAccessRuleDialog(rule: MeetableRule, orgId: string): Promise<boolean> {
   const host = document.body.appendChild(document.createElement('div'))
   const root = createRoot(host)
   return new Promise<boolean>((answer) =>
     root.render(
-      gate.kind === 'policy' ? (
-        <PoliciesDialog policies={gate.policies} orgId={orgId} onAnswer={answer} />
+      rule.kind === 'policy' ? (
+        <PoliciesDialog policies={rule.policies} orgId={orgId} onAnswer={answer} />
       ) : (
-        <TwoFactorDialog orgId={orgId} onAnswer={answer} />
+        <TwoFactorSetupDialog orgId={orgId} onAnswer={answer} />
       ),
     ),
   ).finally(() => {
@@ -54,7 +54,7 @@ function PoliciesDialog({
   return <PolicyModal key={policy.id} policy={policy} onAgree={agree} onCancel={() => onAnswer(false)} />
 }
 
-function TwoFactorDialog({ orgId, onAnswer }: RuleDialogProps) {
+function TwoFactorSetupDialog({ orgId, onAnswer }: RuleDialogProps) {
   const t = useT()
   const { open } = useSettingsState()
   const [isAway, setAway] = useState(false)

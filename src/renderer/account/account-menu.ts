@@ -12,7 +12,7 @@ interface MenuOptions {
 }
 
 /** Returns the entries of the account menu. */
-export function accountMenu(state: AccountState | null, options: MenuOptions = {}): MenuEntry[] {
+export function createAccountMenu(state: AccountState | null, options: MenuOptions = {}): MenuEntry[] {
   const { theme = 'system', multi = false, settings = true } = options
   const choice = (id: string, label: string) => ({ id: `theme:${id}`, label, checked: theme === id })
   const common: MenuEntry[] = [
@@ -30,7 +30,7 @@ export function accountMenu(state: AccountState | null, options: MenuOptions = {
   ]
   if (!state) return common
   const { user, accounts } = state
-  if (!user) return [...signedOutEntries(state), '-', ...common]
+  if (!user) return [...createSignedOutEntries(state), '-', ...common]
   const list = accounts.length > 0 ? accounts : [user]
   const isSeveral = multi && list.length > 1
   return [
@@ -56,7 +56,7 @@ export function accountMenu(state: AccountState | null, options: MenuOptions = {
   ]
 }
 
-function signedOutEntries({ signingIn, server, google }: AccountState): MenuEntry[] {
+function createSignedOutEntries({ signingIn, server, google }: AccountState): MenuEntry[] {
   if (signingIn)
     return [
       { id: 'waiting', label: t('Waiting for the browser…'), disabled: true },

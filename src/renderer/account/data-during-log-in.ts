@@ -10,7 +10,7 @@ const dataSources = new Map<string, () => unknown>()
  * Registers a function that returns the data to keep under this name. It is called when the page is left for the
  * log-in. Returns a function that removes it again.
  */
-export function keepDuringLogIn(name: string, readData: () => unknown): () => void {
+export function registerDataToKeep(name: string, readData: () => unknown): () => void {
   dataSources.set(name, readData)
   return () => {
     if (dataSources.get(name) === readData) dataSources.delete(name)
@@ -24,7 +24,7 @@ export function storeBeforeLogIn(): void {
 }
 
 /** Returns the data that was kept under a name during the log-in, and removes it from the storage. */
-export function takeAfterLogIn<T>(name: string): T | null {
+export function takeKeptData<T>(name: string): T | null {
   try {
     const { [name]: found = null, ...rest } = JSON.parse(sessionStorage.getItem(STORAGE_KEY) ?? '{}')
     if (Object.keys(rest).length) sessionStorage.setItem(STORAGE_KEY, JSON.stringify(rest))

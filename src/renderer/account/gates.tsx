@@ -39,7 +39,7 @@ export function IpBlocked({ orgName, ip }: { orgName: string; ip?: string }) {
   )
 }
 
-export function GuestEnded({ orgName }: { orgName: string }) {
+export function GuestAccessEnded({ orgName }: { orgName: string }) {
   const t = useT()
   return (
     <div data-gate="guest" className="gate">

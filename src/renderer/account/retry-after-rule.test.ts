@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { StoreError } from '../../shared/store/index.ts'
-import { letUserMeetRule } from './access-rule-dialogs.tsx'
+import { showAccessRuleDialog } from './access-rule-dialogs.tsx'
 import { retryAfterMeetingRule } from './retry-after-rule.ts'
 
 vi.mock('./access-rule-dialogs.tsx', () => ({ letUserMeetRule: vi.fn() }))
@@ -9,7 +9,7 @@ const refused = (gate: object) => new StoreError('forbidden', 'Not yet', { gate 
 const twoFactor = refused({ kind: 'two_factor', orgId: 'o1' })
 
 test('shows how to meet a rule and tries again, until the user cancels', async () => {
-  const way = vi.mocked(letUserMeetRule).mockResolvedValue(true)
+  const way = vi.mocked(showAccessRuleDialog).mockResolvedValue(true)
   const attempt = vi.fn().mockRejectedValueOnce(twoFactor).mockRejectedValueOnce(twoFactor)
   expect(await retryAfterMeetingRule(attempt.mockResolvedValue('open'))).toBe('open')
   expect(way.mock.calls).toEqual(Array(2).fill([{ kind: 'two_factor' }, 'o1']))

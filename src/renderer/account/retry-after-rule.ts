@@ -1,4 +1,4 @@
-import { accessRuleOf } from '../load-and-run.ts'
+import { accessRuleFromError } from '../load-and-run.ts'
 
 /**
  * Runs a request that an organisation's access rules may refuse. If the user can meet the rule, shows how and then
@@ -9,11 +9,11 @@ export async function retryAfterMeetingRule<T>(attempt: () => Promise<T>): Promi
     try {
       return await attempt()
     } catch (error) {
-      const gate = accessRuleOf(error)
+      const gate = accessRuleFromError(error)
       const { orgId } = (error as { detail?: { gate?: { orgId?: string } } }).detail?.gate ?? {}
       if (!orgId || (gate?.kind !== 'two_factor' && gate?.kind !== 'policy')) throw error
-      const { letUserMeetRule } = await import('./access-rule-dialogs.tsx')
-      if (!(await letUserMeetRule(gate, orgId))) return null
+      const { showAccessRuleDialog } = await import('./access-rule-dialogs.tsx')
+      if (!(await showAccessRuleDialog(gate, orgId))) return null
     }
   }
 }

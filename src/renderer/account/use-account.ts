@@ -40,15 +40,15 @@ export function useAccount() {
 
 /** Runs an entry of the account menu, and shows an error message if that fails. */
 export async function runAccountEntry(id: string): Promise<void> {
-  const failure = await runEntry(id).catch(() => t('Couldn’t log in. Try again.'))
+  const failure = await runMenuEntry(id).catch(() => t('Couldn’t log in. Try again.'))
   if (failure) showToast({ kind: 'error', message: failure })
 }
 
-async function runEntry(id: string): Promise<string | null> {
+async function runMenuEntry(entryId: string): Promise<string | null> {
   const account = accountBridge()
   if (!account) return null
   const desktop = isDesktopAccount(account) ? account : null
-  const [kind, value = ''] = id.split(/:(.*)/s)
+  const [kind, value = ''] = entryId.split(/:(.*)/s)
   switch (kind) {
     case 'log-in':
     case 'add-account':

@@ -12,7 +12,7 @@ export const UNINVITED = 'uninvited'
  * Returns the reason why the user may not open a file, or null if they may. Undefined until the service has answered;
  * nothing of the file may be shown before that.
  */
-export function useFileBlock(fileKey: string | null): AccessRejection | null | undefined {
+export function useFileAccessRejection(fileKey: string | null): AccessRejection | null | undefined {
   const [known, setKnown] = useState<{ fileKey: string; closed: AccessRejection | null } | null>(null)
   useEffect(() => {
     if (!fileKey) return

@@ -7,11 +7,11 @@ import { useAccount } from './use-account.ts'
  * Whether the signed-in user operates the cloud service. False until the service has answered. With `ask` set to false,
  * the service isn't asked.
  */
-export function useIsOperator(ask = true): boolean {
+export function useIsOperator(enabled = true): boolean {
   const userId = useAccount().state?.user?.id
   const [known, setKnown] = useState<{ userId: string; operator: boolean } | null>(null)
   useEffect(() => {
-    if (!userId || !ask) return
+    if (!userId || !enabled) return
     let isWanted = true
     const keep = (operator: boolean) => isWanted && setKnown({ userId, operator })
     requestAsUser<Answer<'GET /me/usage'>>('GET', '/me/usage').then(
@@ -21,6 +21,6 @@ export function useIsOperator(ask = true): boolean {
     return () => {
       isWanted = false
     }
-  }, [userId, ask])
+  }, [userId, enabled])
   return userId !== undefined && known?.userId === userId && known.operator
 }

@@ -7,12 +7,12 @@ import { accountBridge } from './account-bridge.ts'
  * Tells users who have just logged in that they will be logged out when they quit, if their system can't store the
  * session. Set `mayFollowLogIn` on a page that may have been opened by the log-in itself.
  */
-export function useShortSessionNotice(mayFollowLogIn = false) {
+export function useLogoutOnQuitNotice(showImmediately = false) {
   const t = useT()
   useEffect(() => {
     const account = accountBridge()
     if (!account) return
-    let wasTold = !mayFollowLogIn
+    let wasTold = !showImmediately
     const look = ({ user, notKept }: AccountState) => {
       const isBrief = !!user && notKept === true
       if (isBrief && !wasTold && document.visibilityState === 'visible')
@@ -26,5 +26,5 @@ export function useShortSessionNotice(mayFollowLogIn = false) {
     }
     account.get().then(look, () => {})
     return account.onChanged(look)
-  }, [t, mayFollowLogIn])
+  }, [t, showImmediately])
 }

@@ -72,12 +72,13 @@ const failureResult = (error: unknown): SignInResult => {
 }
 
 /** Returns this page's URL without some of its query parameters. */
-function urlWithout(names: readonly string[]): URL {
+function currentUrlWithout(parameterNames: readonly string[]): URL {
   const address = new URL(location.href)
-  for (const name of names) address.searchParams.delete(name)
+  for (const name of parameterNames) address.searchParams.delete(name)
   return address
 }
-const removeFromUrl = (names: readonly string[]) => history.replaceState(history.state, '', urlWithout(names))
+const removeFromUrl = (names: readonly string[]) =>
+  history.replaceState(history.state, '', currentUrlWithout(names))
 
 /** Leaves this page for the server's log-in page. When the user comes back, `completeWebSignIn` handles the result. */
 async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<SignInResult> {
@@ -85,7 +86,7 @@ async function signIn({ tenant, method, isNew }: SignInOptions = {}): Promise<Si
   const proof = await createSignInSecrets()
   const { state, verifier } = proof
   sessionStorage.setItem(PENDING_KEY, JSON.stringify({ state, verifier }))
-  const back = { return: urlWithout([...SIGN_IN_PARAMETERS, 'sso']).href }
+  const back = { return: currentUrlWithout([...SIGN_IN_PARAMETERS, 'sso']).href }
   const way = method === 'sso' ? method : 'google'
   // logging in with Google also creates new accounts, so the sign-up page is needed only without Google
   const who = tenant === undefined ? { method: way, isNew: isNew && !hasGoogle } : { tenant }
@@ -156,8 +157,8 @@ async function sendRequest(session: AccountSession, method: string, path: string
  * Ends a session that the server has refused. The code "login_required" only means that a guest needs an account for
  * the request, so the session continues.
  */
-function endRefusedSession(session: AccountSession, body: unknown): void {
-  const { code } = (body ?? {}) as { code?: unknown }
+function endRejectedSession(session: AccountSession, responseBody: unknown): void {
+  const { code } = (responseBody ?? {}) as { code?: unknown }
   if (code === 'login_required' || currentWebSession()?.token !== session.token) return
   endWebSession(code === 'idle_timeout')
   if (code === 'idle_timeout') notifyIdle({ state: 'logged-out' })
@@ -170,7 +171,7 @@ async function request({ method, path, body }: Parameters<AccountCalls['request'
   const answer = await sendRequest(session, method, path, body).catch(() => null)
   if (!answer) return { status: 0, body: { error: t("You're offline") } }
   const { status } = answer
-  if (status === 401) endRefusedSession(session, answer.body)
+  if (status === 401) endRejectedSession(session, answer.body)
   else if (answer.ok && method === 'DELETE' && path === '/me') {
     endWebSession()
     // the files that this browser keeps for the deleted account could never be opened again
@@ -188,7 +189,7 @@ async function requestIdleSession(method: string, path: string): Promise<IdleSes
   const session = currentWebSession()
   const answer = session && (await sendRequest(session, method, path).catch(() => null))
   if (!session || !answer) return 'unknown'
-  if (answer.status === 401) endRefusedSession(session, answer.body)
+  if (answer.status === 401) endRejectedSession(session, answer.body)
   const facts = path === '/me' ? (answer.body as { session?: unknown } | null)?.session : answer.body
   return (answer.ok && parseIdleSession(facts)) || 'unknown'
 }
@@ -261,7 +262,7 @@ export const webAccount: AccountCalls = {
   request,
 }
 
-interface SessionTaker {
+interface SessionReceiver {
   setSession(session: unknown): Promise<unknown>
 }
 
@@ -269,7 +270,7 @@ interface SessionTaker {
  * Passes the signed-in user's session to the page's store, now and after each change. For a shared file, a guest
  * session is enough.
  */
-export function connectWebSession(store: SessionTaker, fileKey?: string): () => void {
+export function syncSessionToStore(store: SessionReceiver, fileKey?: string): () => void {
   const hand = () => {
     const person = currentWebSession()
     const session = person ?? (fileKey ? webGuest() : null)

@@ -24,9 +24,9 @@ const notifyListeners = () => {
 if (typeof window !== 'undefined')
   window.addEventListener?.('storage', ({ key }) => key === SESSION_KEY && notifyListeners())
 
-function readStoredSession(key: string): AccountSession | null {
+function readStoredSession(storageKey: string): AccountSession | null {
   try {
-    const { server, token, expiresAt, user } = JSON.parse(localStorage.getItem(key) ?? '{}')
+    const { server, token, expiresAt, user } = JSON.parse(localStorage.getItem(storageKey) ?? '{}')
     const person = parseAccountUser(user)
     const isLive = typeof token === 'string' && token !== '' && Number(expiresAt) > Date.now()
     return person && isLive && isSameServer(server, webServer())
@@ -66,7 +66,7 @@ export function endWebSession(wasInactive = false): void {
  * Starts a guest session, with which users without an account can view files that have an open link. Returns false if
  * the server doesn't allow that.
  */
-export async function ensureWebGuest(): Promise<boolean> {
+export async function ensureGuestSession(): Promise<boolean> {
   if (webGuest()) return true
   const server = webServer()
   try {

@@ -5,9 +5,15 @@ import {
   type PageLogin,
   type UserStore,
 } from '../../store/page/index.ts'
-import { keepDuringLogIn, takeAfterLogIn } from './data-during-log-in.ts'
-import { completeWebSignIn, connectWebSession } from './web-account.ts'
-import { currentWebSession, endWebSession, ensureWebGuest, onWebSession, webGuest } from './web-session.ts'
+import { registerDataToKeep, takeKeptData } from './data-during-log-in.ts'
+import { completeWebSignIn, syncSessionToStore } from './web-account.ts'
+import {
+  currentWebSession,
+  endWebSession,
+  ensureGuestSession,
+  onWebSession,
+  webGuest,
+} from './web-session.ts'
 
 const currentUserId = () => currentWebSession()?.user.id ?? null
 let pageUserId: string | null = null
@@ -18,7 +24,7 @@ const DRAG_POLL_MS = 50
  * Reloads the page if the user has logged out or another one has signed in, because the files of each user are kept
  * separately. If unsaved work can't be saved, the page stays.
  */
-async function reloadForNewUser(): Promise<void> {
+async function reloadIfUserChanged(): Promise<void> {
   if (currentUserId() === pageUserId) return
   const editor = window.__quorixEditor
   const { body } = document
@@ -51,7 +57,7 @@ interface LinkPasswords {
  * Shares the passwords of file links between this browser's pages, so that the user enters each password only once.
  * They survive a reload.
  */
-function shareLinkPasswords(store: UserStore): void {
+function syncLinkPasswords(store: UserStore): void {
   const own = (): LinkPasswords => ({
     person: (currentWebSession() ?? webGuest())?.user.id ?? null,
     passes: store.passes(),
@@ -81,28 +87,28 @@ function shareLinkPasswords(store: UserStore): void {
  * Tells the store whose files this page keeps. Without an account, the user becomes a guest, who can view files with an
  * open link.
  */
-const people: PageLogin = {
+const pageLogin: PageLogin = {
   async person() {
     await completeWebSignIn()
     pageUserId = currentUserId()
-    if (pageUserId === null && new URLSearchParams(location.search).get('file')) await ensureWebGuest()
+    if (pageUserId === null && new URLSearchParams(location.search).get('file')) await ensureGuestSession()
     return pageUserId
   },
   connect(store, fileKey) {
-    shareLinkPasswords(store)
+    syncLinkPasswords(store)
     const guest = webGuest()
-    const passes = takeAfterLogIn<Record<string, string>>('passes')
+    const passes = takeKeptData<Record<string, string>>('passes')
     if (guest && passes) store.goOnFromGuest({ token: guest.token, passes })
-    keepDuringLogIn('passes', () => (currentWebSession() ? null : store.passes()))
+    registerDataToKeep('passes', () => (currentWebSession() ? null : store.passes()))
     // when the service ends the session, log out here, too: otherwise the user would keep editing without noticing that
     // changes no longer reach anybody
     getStoreClient().multiplayer.watchSession(({ reason }) => endWebSession(reason === 'idle_timeout'))
-    connectWebSession(store, fileKey)
-    onWebSession(() => void reloadForNewUser())
+    syncSessionToStore(store, fileKey)
+    onWebSession(() => void reloadIfUserChanged())
     // the session may have ended while the store was opening
-    void reloadForNewUser()
+    void reloadIfUserChanged()
   },
 }
 
 /** Keeps the files of each signed-in user separately. Call this before the page opens its store. */
-export const separateFilesByUser = () => keepFilesOf(people)
+export const separateFilesByUser = () => keepFilesOf(pageLogin)

@@ -80,8 +80,8 @@ function AdminLayout({ onBack, initial }: Pick<AdminAppProps, 'onBack' | 'initia
   const policies = gate?.kind === 'policy' ? gate : null
   const agree = async () => {
     // in a dialog over the console, so that nothing typed in the console is lost
-    const { letUserMeetRule } = await import('../account/access-rule-dialogs.tsx')
-    if (policies && (await letUserMeetRule(policies, orgId))) changed()
+    const { showAccessRuleDialog } = await import('../account/access-rule-dialogs.tsx')
+    if (policies && (await showAccessRuleDialog(policies, orgId))) changed()
   }
   const Page = area.page
   return (

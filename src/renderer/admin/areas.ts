@@ -9,7 +9,7 @@ import { GuestRequestsPage, SeatRequestsPage } from './overview/requests.tsx'
 import { PeopleTab } from './people/PeopleTab.tsx'
 import { UserGroupsTab } from './people/UserGroupsTab.tsx'
 import { BillingTab } from './places/BillingTab.tsx'
-import { DraftsTab } from './places/DraftsTab.tsx'
+import { UnassignedDraftsTab } from './places/DraftsTab.tsx'
 import { TeamsTab } from './places/TeamsTab.tsx'
 import { WorkspaceSettings, WorkspacesTab } from './places/WorkspacesTab.tsx'
 import { FontsTab } from './resources/FontsTab.tsx'
@@ -71,7 +71,7 @@ const ORGANISATION_AREAS: readonly AreaGroup[] = [
     areas: [
       { id: 'teams', label: 'Teams', icon: '24.folder', page: TeamsTab },
       { id: 'workspaces', label: 'Workspaces', icon: '24.building', page: WorkspacesTab },
-      { id: 'drafts', label: 'Unassigned drafts', icon: '24.file', page: DraftsTab },
+      { id: 'drafts', label: 'Unassigned drafts', icon: '24.file', page: UnassignedDraftsTab },
       LIBRARIES,
       { id: 'fonts', label: 'Fonts', icon: '24.text', page: FontsTab },
       PLUGINS,

@@ -30,11 +30,11 @@ type WithAction<Props> = Omit<Props, 'onClick' | 'loading'> & { onClick: () => A
  * Runs a button's change. `busy` is true until the change has finished; a second click in that time would only cause an
  * error.
  */
-function useBusyAction(write: () => ActionResult) {
+function useBusyAction(action: () => ActionResult) {
   const [busy, setBusy] = useState(false)
   const send = async () => {
     setBusy(true)
-    await write()
+    await action()
     setBusy(false)
   }
   return { busy, onClick: ignoreDoubleClick(() => void send()) }

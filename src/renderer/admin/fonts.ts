@@ -14,7 +14,10 @@ export const uploadErrorMessage = (failed: PickedFonts['failed']): string =>
   })
 
 /** Returns the message for the user after an upload. If some files failed, it mentions only those. */
-export const uploadMessage = ({ uploaded, failed }: UploadedFonts): { kind?: 'error'; message: string } =>
+export const uploadResultMessage = ({
+  uploaded,
+  failed,
+}: UploadedFonts): { kind?: 'error'; message: string } =>
   failed.length > 0
     ? { kind: 'error', message: uploadErrorMessage(failed) }
     : {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
+import { ToastHost, TooltipManager, useApplyTheme } from '../design/index.ts'
 import { AdminApp } from './AdminApp.tsx'
 import type { AreaId } from './admin-state.ts'
 import { createTestStore } from './test-store/index.ts'
@@ -9,7 +9,7 @@ import { createTestStore } from './test-store/index.ts'
  * shown first, and `workspace` the id of a workspace to see the console as its admins do.
  */
 export default function AdminRoute() {
-  useThemeRoot()
+  useApplyTheme()
   const [query] = useState(() => new URLSearchParams(location.search))
   const [{ state, store, fonts, testSso }] = useState(() =>
     createTestStore({

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { setLocale } from '../../shared/i18n/index.ts'
 import { daysAgo } from '../../shared/i18n/times.ts'
-import { formatHours, parseLocalNumber } from './labels.ts'
+import { formatHours, parseLocaleNumber } from './labels.ts'
 
 afterEach(() => setLocale('en'))
 
@@ -29,14 +29,15 @@ test('formats ages in days, months and years', () => {
 })
 
 test('parses numbers in the format of the current language', () => {
-  expect(parseLocalNumber('12,000')).toBe(12_000)
-  expect(parseLocalNumber('0.25')).toBe(0.25)
+  expect(parseLocaleNumber('12,000')).toBe(12_000)
+  expect(parseLocaleNumber('0.25')).toBe(0.25)
   setLocale('tr')
-  expect(parseLocalNumber('4.250')).toBe(4250)
-  expect(parseLocalNumber('0,25')).toBe(0.25)
-  expect(parseLocalNumber(' ')).toBeNaN()
-  for (const wrong of ['1.5', '0.25', '1e3', '0x10', '1.2345', '-']) expect(parseLocalNumber(wrong)).toBeNaN()
+  expect(parseLocaleNumber('4.250')).toBe(4250)
+  expect(parseLocaleNumber('0,25')).toBe(0.25)
+  expect(parseLocaleNumber(' ')).toBeNaN()
+  for (const wrong of ['1.5', '0.25', '1e3', '0x10', '1.2345', '-'])
+    expect(parseLocaleNumber(wrong)).toBeNaN()
   setLocale('en')
-  for (const wrong of ['0,5', '1,5', '12,00']) expect(parseLocalNumber(wrong)).toBeNaN()
-  expect(parseLocalNumber('1,234.5')).toBe(1234.5)
+  for (const wrong of ['0,5', '1,5', '12,00']) expect(parseLocaleNumber(wrong)).toBeNaN()
+  expect(parseLocaleNumber('1,234.5')).toBe(1234.5)
 })

@@ -66,7 +66,7 @@ export function formatHours(hours: number): string {
  * Parses a number that the user has typed in the format of the page's language: "4,250" in English is "4.250" in
  * Turkish. Returns NaN for any other text.
  */
-export function parseLocalNumber(text: string): number {
+export function parseLocaleNumber(text: string): number {
   const decimal = (1.5).toLocaleString(intlLocale()).charAt(1)
   const group = decimal === ',' ? '.' : ','
   const plain = text.replace(/\s/g, '')

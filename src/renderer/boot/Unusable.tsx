@@ -1,12 +1,12 @@
 import '../account/gates.css'
-import { EmptyState, useT, useThemeRoot } from '../design/index.ts'
+import { EmptyState, useApplyTheme, useT } from '../design/index.ts'
 
 /**
  * Shown instead of any page if the browser blocks storage or the connection isn't secure, because the application can't
  * run then.
  */
 export default function Unusable() {
-  useThemeRoot()
+  useApplyTheme()
   const t = useT()
   const reason = isSecureContext
     ? {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { tokensForBrandColor } from './dev/tokens.ts'
+import { deriveBrandTokens } from './dev/tokens.ts'
 import { figFileName } from './download.ts'
 import { isSameServer, webPageFor } from './web-version.ts'
 
@@ -26,8 +26,8 @@ it('changes the brand’s colours, but no greys and no colours with a meaning', 
     '--vuzir-color-bg-danger': '#f24822',
     '--ds-size-row': '32px',
   }
-  const moved = tokensForBrandColor('#14ae5c', 'light', { light: base, dark: {} })
+  const moved = deriveBrandTokens('#14ae5c', 'light', { light: base, dark: {} })
   expect(Object.keys(moved)).toEqual(['--vuzir-color-bg-brand', '--vuzir-color-bg-brand-tertiary'])
   expect(moved['--vuzir-color-bg-brand']).toBe('#14ae5c')
-  expect(tokensForBrandColor('#14ae5c', 'dark', { light: base, dark: {} })).toEqual({})
+  expect(deriveBrandTokens('#14ae5c', 'dark', { light: base, dark: {} })).toEqual({})
 })

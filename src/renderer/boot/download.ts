@@ -1,9 +1,13 @@
 import { t } from '../../shared/i18n/index.ts'
 
 /** Makes the browser download the bytes as a file. */
-export function downloadBytes(bytes: Uint8Array, name: string, type = 'application/octet-stream'): void {
-  const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type }))
-  const link = Object.assign(document.createElement('a'), { href: address, download: name, hidden: true })
+export function downloadBytes(
+  bytes: Uint8Array,
+  fileName: string,
+  mimeType = 'application/octet-stream',
+): void {
+  const address = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: mimeType }))
+  const link = Object.assign(document.createElement('a'), { href: address, download: fileName, hidden: true })
   document.body.append(link)
   link.click()
   link.remove()

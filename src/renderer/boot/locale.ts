@@ -39,11 +39,11 @@ let started: Promise<void> | undefined
 
 /** Switches the page to the user's language. Only the first call does this; later calls return the same promise. */
 export function initLocale(): Promise<void> {
-  started ??= loadUserLocale()
+  started ??= loadAndWatchLocale()
   return started
 }
 
-async function loadUserLocale(): Promise<void> {
+async function loadAndWatchLocale(): Promise<void> {
   const follow = (code: unknown) => {
     applyLocale(code).catch((reason) => console.warn('language:', reason))
   }

@@ -2,15 +2,15 @@
 import { Suspense } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import { ICON } from '../../shared/icon.ts'
-import { hideCompositionKeys } from '../composition-keys.ts'
+import { suppressImeKeyEvents } from '../composition-keys.ts'
 import '../design/base.css'
-import { keepFocusInWindows } from '../design/overlay/keep-focus.ts'
+import { keepFocusInFloatingWindows } from '../design/overlay/keep-focus.ts'
 import { DevTools } from './DevTools.tsx'
 import { earlyInputOfPage } from './early-input.ts'
 import { initLocale } from './locale.ts'
 import { reportMissingCode } from './missing-code.ts'
-import { findPage } from './pages.ts'
-import { installTextFieldKeys } from './text-field-keys.ts'
+import { findPageLoader } from './pages.ts'
+import { installTextFieldShortcuts } from './text-field-keys.ts'
 import { isWebApp } from './web-version.ts'
 
 declare global {
@@ -31,15 +31,15 @@ function canUseStorage(): boolean {
 /**
  * Returns a function that loads an explanation, if the application can't run in this browser. Returns null if it can.
  */
-function findMissingSupport() {
+function getUnsupportedPageLoader() {
   if (!isWebApp()) return null
   // browsers offer encryption, locks and shared memory only to secure pages and to pages from this device
   return isSecureContext && canUseStorage() ? null : () => import('./Unusable.tsx')
 }
-const loadExplanation = findMissingSupport()
+const loadExplanation = getUnsupportedPageLoader()
 
 // starts loading before the first render, because React delays content that it had to wait for by a third of a second
-const loadPage = loadExplanation ?? findPage(location.search)
+const loadPage = loadExplanation ?? findPageLoader(location.search)
 if (isWebApp()) {
   document.querySelector('link[rel=icon]')!.setAttribute('href', ICON)
   reportMissingCode()
@@ -54,9 +54,9 @@ const page =
 
 if (!window.__textFieldKeys) {
   window.__textFieldKeys = true
-  hideCompositionKeys()
-  installTextFieldKeys()
-  keepFocusInWindows()
+  suppressImeKeyEvents()
+  installTextFieldShortcuts()
+  keepFocusInFloatingWindows()
   if (new URLSearchParams(location.search).has('editor')) earlyInputOfPage()
   // React listens to these events, and every button that the pointer passes sends six of them. No component needs them
   for (const type of ['transitionrun', 'transitionstart', 'transitionend', 'transitioncancel'])
@@ -67,7 +67,7 @@ const element = document.getElementById('root') as HTMLElement & { __quorixRoot?
 element.__quorixRoot ??= createRoot(element)
 const root = element.__quorixRoot
 
-async function start() {
+async function renderPage() {
   // load the language first, so that the first frame is already translated
   await initLocale().catch(() => {})
   const { default: Page } = await page
@@ -80,4 +80,4 @@ async function start() {
     </>,
   )
 }
-void start()
+void renderPage()

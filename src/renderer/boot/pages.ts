@@ -26,7 +26,7 @@ const PAGE_FLAGS: readonly (readonly [flag: string, folder: string])[] = [
 ]
 
 /** Returns the function that loads the page for a URL's query string. Without a flag, this is the file browser. */
-export function findPage(search: string): () => Promise<Page> {
+export function findPageLoader(search: string): () => Promise<Page> {
   const query = new URLSearchParams(search)
   const [flag, folder] = PAGE_FLAGS.find(([name]) => query.has(name)) ?? ['files', 'home']
   const load = pageModules[`../${flag}/index.tsx`] ?? pageModules[`../${folder}/index.tsx`]

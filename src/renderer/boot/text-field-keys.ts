@@ -16,7 +16,7 @@ function textFieldOf(target: EventTarget | null): Field | HTMLElement | null {
  * Whether a field contains no typed text, for example a number that was changed by dragging. Such changes are in the
  * document's undo history, not in the field's.
  */
-export const hasNoTypedText = (target: EventTarget | null): boolean =>
+export const isUneditedField = (target: EventTarget | null): boolean =>
   target instanceof Element &&
   target.matches('[data-ds=NumericInput] input:not([data-typed]), input[data-resting]')
 
@@ -26,7 +26,7 @@ const FOCUS_EVENTS = ['focus', 'blur', 'focusin', 'focusout'] as const
  * Undoes or redoes typing in one field. The browser has a single undo history for all fields. If its command changes
  * another field, that change is reverted immediately, without the page noticing.
  */
-export function undoInField(field: HTMLElement, command: 'undo' | 'redo'): void {
+export function undoOrRedoInField(field: HTMLElement, command: 'undo' | 'redo'): void {
   const { ownerDocument: document } = field
   let changed: EventTarget | null = field
   const onInput = (event: Event) => {
@@ -49,7 +49,7 @@ export function undoInField(field: HTMLElement, command: 'undo' | 'redo'): void 
  * Makes the shortcuts for "Select all", "Undo" and "Redo" work in text fields. The application's menu takes these keys,
  * so the browser doesn't handle them.
  */
-export function installTextFieldKeys(win: Window = window): () => void {
+export function installTextFieldShortcuts(win: Window = window): () => void {
   const mac = /Mac|iPhone|iPad/.test(win.navigator.platform)
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing) return
@@ -67,11 +67,11 @@ export function installTextFieldKeys(win: Window = window): () => void {
           : key === 'y' && !mac && !event.shiftKey
             ? 'redo'
             : null
-    if (!command || (command !== 'selectAll' && hasNoTypedText(field))) return
+    if (!command || (command !== 'selectAll' && isUneditedField(field))) return
     event.preventDefault()
     if (command === 'selectAll' && 'select' in field) field.select()
     else if (command === 'selectAll') win.document.execCommand(command)
-    else undoInField(field, command)
+    else undoOrRedoInField(field, command)
   }
   win.addEventListener('keydown', onKeyDown, true)
   return () => win.removeEventListener('keydown', onKeyDown, true)

@@ -6,9 +6,9 @@ import { forgetPictureEdits } from './brand-images.ts'
 import { useBrands } from './brands-repository.ts'
 import { EditableRows, Field, HexField } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
-import { type BrandFields, brandChanges, brandFieldsOf, normaliseColors } from './form-changes.ts'
-import { Pictures } from './Pictures.tsx'
-import { readSuggestedBrand } from './suggested-values.ts'
+import { type BrandFields, brandFieldsOf, createBrandInput, normaliseColors } from './form-changes.ts'
+import { PicturesField } from './Pictures.tsx'
+import { parseSuggestedBrand } from './suggested-values.ts'
 import { useFormSaving } from './use-form-saving.ts'
 
 interface FormProps {
@@ -31,7 +31,7 @@ const FIRST_COLORS = ['Primary', 'Secondary', 'Accent'].map((name) => ({ name, h
 export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
   const [opened] = useState(() => {
-    const start = { ...brand, ...readSuggestedBrand(prefill) }
+    const start = { ...brand, ...parseSuggestedBrand(prefill) }
     const { name = '', description = '', tone = '', fonts = [], colors = FIRST_COLORS, formats = [] } = start
     return { name, description, tone, fonts: fonts.join(', '), colors, formats }
   })
@@ -60,7 +60,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
       formats: formats.filter(({ width, height }) => width > 0 && height > 0),
     }
     const stored = known.id ? await repository.get(known.id) : null
-    const saved = await repository.saveBrand({ ...known, ...brandChanges(stored, before.current, form) })
+    const saved = await repository.saveBrand({ ...known, ...createBrandInput(stored, before.current, form) })
     // the brand is saved, but an image may still be rejected; the form then stays open and compares with these values
     before.current = form
     deleteDraft()
@@ -87,7 +87,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
           onChange={(next) => edit({ name: next })}
         />
       </Field>
-      <Pictures role="logo" label={t('Logo')} {...pictures} />
+      <PicturesField role="logo" label={t('Logo')} {...pictures} />
       <EditableRows
         label={t('Colors')}
         add={t('Add color')}
@@ -137,7 +137,7 @@ export function BrandForm({ brand, prefill, card, onClose, onDone }: FormProps) 
           onChange={(next) => edit({ tone: next })}
         />
       </Field>
-      <Pictures role="style" label={t('Style pictures')} {...pictures} />
+      <PicturesField role="style" label={t('Style pictures')} {...pictures} />
       {brand && (
         <EditableRows
           label={t('Formats')}

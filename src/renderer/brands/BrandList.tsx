@@ -18,7 +18,7 @@ import {
 import { useBrandsActions } from './actions.ts'
 import { BrandsLibraryButton } from './BrandsLibraryButton.tsx'
 import { type BrandsState, brandsRepository } from './brands-repository.ts'
-import { CompletionMeter, ConfirmDelete, TopBar } from './common.tsx'
+import { CompletionMeter, ConfirmDeleteDialog, TopBar } from './common.tsx'
 import { BrandLogo } from './Pictures.tsx'
 
 interface BrandListProps extends BrandsState {
@@ -105,12 +105,12 @@ export function BrandList({ brands, error, query, onQuery, onOpen, onNew, onEdit
           </>
         )}
       </ScrollArea>
-      {deleting && <DeleteBrand brand={deleting} onClose={() => setDeleting(null)} />}
+      {deleting && <DeleteBrandDialog brand={deleting} onClose={() => setDeleting(null)} />}
     </>
   )
 }
 
-export function DeleteBrand({
+export function DeleteBrandDialog({
   brand: { id, name, products },
   onClose,
   onGone,
@@ -121,7 +121,7 @@ export function DeleteBrand({
 }) {
   const t = useT()
   return (
-    <ConfirmDelete
+    <ConfirmDeleteDialog
       title={t('Delete brand')}
       body={tp(
         products.length,

@@ -4,7 +4,7 @@ import type { ProductFilter } from '../../shared/brands/search.ts'
 import { tx } from '../../shared/i18n/index.ts'
 import { Button, Icon, MenuButton, ScrollArea, Tabs, useT } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
-import { DeleteBrand } from './BrandList.tsx'
+import { DeleteBrandDialog } from './BrandList.tsx'
 import { Section, TopBar } from './common.tsx'
 import { BrandLogo, StoredPicture } from './Pictures.tsx'
 import { ProductsTab } from './ProductsTab.tsx'
@@ -105,7 +105,7 @@ export function BrandPage(props: BrandPageProps) {
           )}
         </div>
       </ScrollArea>
-      {deleting && <DeleteBrand brand={brand} onClose={() => setDeleting(false)} onGone={onGone} />}
+      {deleting && <DeleteBrandDialog brand={brand} onClose={() => setDeleting(false)} onGone={onGone} />}
     </>
   )
 }

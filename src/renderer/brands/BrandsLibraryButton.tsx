@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { Brand } from '../../shared/brands/records.ts'
 import { Button, showToast, useT } from '../design/index.ts'
 import { errorText } from './brands-repository.ts'
-import { createBrandsLibrary, libraryFileCalls } from './library-file.ts'
+import { createLibraryFileCalls, openOrCreateBrandsLibrary } from './library-file.ts'
 
 export function BrandsLibraryButton({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
@@ -11,7 +11,7 @@ export function BrandsLibraryButton({ brands }: { brands: readonly Brand[] }) {
   const run = async () => {
     setBusy(true)
     try {
-      await createBrandsLibrary(brands, libraryFileCalls())
+      await openOrCreateBrandsLibrary(brands, createLibraryFileCalls())
     } catch (error) {
       showToast({ kind: 'error', message: errorText(error) })
     }

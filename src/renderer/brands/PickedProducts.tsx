@@ -12,7 +12,7 @@ interface PickedProductsProps {
 }
 
 /** Shows what agents can do with the selected products. */
-export function PickedProducts({ brand, picked, actions, onClear }: PickedProductsProps) {
+export function SelectedProductsBar({ brand, picked, actions, onClear }: PickedProductsProps) {
   const t = useT()
   const [reading, setReading] = useState(false)
   const readLabels = async () => {

@@ -94,7 +94,7 @@ interface PicturesProps {
 }
 
 /** A form's images with one role: stored ones, and new ones that are saved with the form. */
-export function Pictures({ role, label, stored, edits, brandId, onProblem }: PicturesProps) {
+export function PicturesField({ role, label, stored, edits, brandId, onProblem }: PicturesProps) {
   const t = useT()
   const chooser = useRef<HTMLInputElement>(null)
   const [over, setOver] = useState(false)

@@ -7,9 +7,9 @@ import { forgetPictureEdits } from './brand-images.ts'
 import { useBrands } from './brands-repository.ts'
 import { EditableRows, Field } from './Fields.tsx'
 import { FormFrame } from './FormFrame.tsx'
-import { type ProductFields, productChanges, productFieldsOf } from './form-changes.ts'
-import { Pictures } from './Pictures.tsx'
-import { readSuggestedProduct } from './suggested-values.ts'
+import { createProductInput, type ProductFields, productFieldsOf } from './form-changes.ts'
+import { PicturesField } from './Pictures.tsx'
+import { parseSuggestedProduct } from './suggested-values.ts'
 import { useFormSaving } from './use-form-saving.ts'
 
 export type Tier = 'sharp' | 'soft'
@@ -33,7 +33,7 @@ interface FormProps {
 export function ProductForm({ brand, product, prefill, card, onClose, onDone }: FormProps) {
   const t = useT()
   const [opened] = useState(() => {
-    const start = { ...product, ...readSuggestedProduct(prefill) }
+    const start = { ...product, ...parseSuggestedProduct(prefill) }
     const { name = '', series, shape = '', notes = '' } = start
     const labels: ProductFields['labels'] = start.labels ?? []
     // the user still has to check label texts that an agent suggests
@@ -70,7 +70,7 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
     }
     const now = known.id ? await repository.get(brand.id) : null
     const stored = now?.products.find(({ id }) => id === known.id) ?? null
-    const input = productChanges(stored, before.current, form)
+    const input = createProductInput(stored, before.current, form)
     const saved = await repository.saveProduct({ ...known, brandId: brand.id, ...input })
     // the product is saved, but an image may still be rejected; the form then stays open, and its new label texts have
     // ids by now
@@ -118,8 +118,8 @@ export function ProductForm({ brand, product, prefill, card, onClose, onDone }: 
           </datalist>
         </Field>
       </div>
-      <Pictures role="packshot" label={t('Product photos')} {...pictures} />
-      <Pictures role="label" label={t('Label close-ups')} {...pictures} />
+      <PicturesField role="packshot" label={t('Product photos')} {...pictures} />
+      <PicturesField role="label" label={t('Label close-ups')} {...pictures} />
       <EditableRows
         label={t('Label texts')}
         add={t('Add text')}

@@ -17,7 +17,7 @@ import {
 } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
 import { brandsRepository, errorText } from './brands-repository.ts'
-import { ConfirmDelete, Section, TopBar } from './common.tsx'
+import { ConfirmDeleteDialog, Section, TopBar } from './common.tsx'
 import { StoredPicture } from './Pictures.tsx'
 import { TIERS } from './ProductForm.tsx'
 
@@ -121,16 +121,16 @@ export function ProductPage({
                 </div>
               ))}
             </Section>
-            <LabelTexts key={id} brand={brand} product={product} />
+            <LabelTextsEditor key={id} brand={brand} product={product} />
           </div>
           <div>
-            <Readiness brand={brand} product={product} />
+            <ReadinessSection brand={brand} product={product} />
             {product.notes && <Notes text={product.notes} />}
           </div>
         </div>
       </ScrollArea>
       {deleting && (
-        <ConfirmDelete
+        <ConfirmDeleteDialog
           title={t('Delete product')}
           body={t("{name} and its pictures leave the library. This can't be undone.", { name })}
           onClose={() => setDeleting(false)}
@@ -144,7 +144,7 @@ export function ProductPage({
   )
 }
 
-function Readiness({ brand, product }: { brand: Brand; product: Product }) {
+function ReadinessSection({ brand, product }: { brand: Brand; product: Product }) {
   const t = useT()
   const actions = useBrandsActions()
   const { steps, missing } = productReadiness(brand, product)
@@ -193,7 +193,7 @@ function Notes({ text }: { text: string }) {
 
 type Labels = { id?: string; text: string; tier: ProductLabel['tier'] }[]
 
-function LabelTexts({ brand, product }: { brand: Brand; product: Product }) {
+function LabelTextsEditor({ brand, product }: { brand: Brand; product: Product }) {
   const t = useT()
   const actions = useBrandsActions()
   const [problem, setProblem] = useState<string | null>(null)

@@ -16,7 +16,7 @@ import {
 } from '../design/index.ts'
 import { useBrandsActions } from './actions.ts'
 import type { BrandPageProps } from './BrandPage.tsx'
-import { PickedProducts } from './PickedProducts.tsx'
+import { SelectedProductsBar } from './PickedProducts.tsx'
 import { LibraryImage } from './Pictures.tsx'
 
 type ProductsTabProps = Pick<BrandPageProps, 'brand' | 'filter' | 'onFilter' | 'onProduct' | 'onNewProduct'>
@@ -128,7 +128,7 @@ export function ProductsTab({ brand, filter, onFilter, onProduct, onNewProduct }
         </p>
       )}
       {actions && picked.length > 0 && (
-        <PickedProducts brand={brand} picked={picked} actions={actions} onClear={() => setChosen([])} />
+        <SelectedProductsBar brand={brand} picked={picked} actions={actions} onClear={() => setChosen([])} />
       )}
     </>
   )

@@ -28,7 +28,7 @@ interface LoadedImage {
 }
 const loadedImages = new Map<string, LoadedImage>()
 
-async function loadReducedImage(brandId: string, imageId: string): Promise<string> {
+async function loadReducedImageUrl(brandId: string, imageId: string): Promise<string> {
   const { data, mime } = await brandsRepository().image(brandId, imageId)
   const file = new Blob([base64ToBytes(data) as Uint8Array<ArrayBuffer>], { type: mime })
   const bitmap = await createImageBitmap(file)
@@ -46,7 +46,7 @@ function acquireImage(brandId: string, imageId: string): { url: Promise<string>;
   const key = `${brandId}/${imageId}`
   let one = loadedImages.get(key)
   if (!one) {
-    const made: LoadedImage = { url: loadReducedImage(brandId, imageId), users: 0 }
+    const made: LoadedImage = { url: loadReducedImageUrl(brandId, imageId), users: 0 }
     loadedImages.set(key, (one = made))
     // after a failure, load the image again the next time it is needed
     made.url.catch(() => loadedImages.get(key) === made && loadedImages.delete(key))

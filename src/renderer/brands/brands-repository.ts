@@ -6,7 +6,7 @@ import { detectStoreMode, getStoreClient } from '../../store/page/index.ts'
 type WatchedBrands = BrandsRepository & { watch(listener: (brandId: string) => void): () => void }
 
 /** Replaces the brand library where it isn't available. It contains no brands, and rejects all changes. */
-function emptyBrandsRepository(): WatchedBrands {
+function createEmptyBrandsRepository(): WatchedBrands {
   const refuse = async (): Promise<never> => {
     throw new StoreError('invalid', "The brand library isn't built yet")
   }
@@ -31,7 +31,7 @@ function emptyBrandsRepository(): WatchedBrands {
  */
 export const isBrandLibraryAvailable = (): boolean => detectStoreMode() === 'desktop'
 export const brandsRepository = (): WatchedBrands =>
-  isBrandLibraryAvailable() ? getStoreClient().brands : emptyBrandsRepository()
+  isBrandLibraryAvailable() ? getStoreClient().brands : createEmptyBrandsRepository()
 
 export const errorText = (error: unknown): string => errorMessageForUsers(error) ?? String(error)
 

@@ -24,7 +24,7 @@ export function TopBar({
   )
 }
 
-export function ConfirmDelete({
+export function ConfirmDeleteDialog({
   title,
   body,
   onClose,

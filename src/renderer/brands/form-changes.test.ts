@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { type Brand, type Product, parseBrand } from '../../shared/brands/records.ts'
-import { brandChanges, brandFieldsOf, productChanges, productFieldsOf } from './form-changes.ts'
+import { brandFieldsOf, createBrandInput, createProductInput, productFieldsOf } from './form-changes.ts'
 
 const label = (id: string, text: string) => ({ id, text, tier: 'sharp' as const })
 const product = { id: 'p', name: 'Jam', labels: [label('a', 'Plum'), label('b', '250 g')], images: [] }
@@ -29,7 +29,7 @@ test("saving a brand's form keeps what an agent has changed in the meantime", ()
     colors: [...opened.colors, { name: 'Red', hex: '#FF0000' }],
   }
   const colors = [{ ...glass!, name: 'Frost' }, ink!]
-  expect(brandChanges(now, before, { ...before, description: 'Jams', colors })).toEqual({
+  expect(createBrandInput(now, before, { ...before, description: 'Jams', colors })).toEqual({
     name: 'Acme Ltd',
     description: 'Jams',
     // a renamed colour keeps its transparency
@@ -41,8 +41,8 @@ test("a product's label texts count as checked only if the user has seen all of 
   const [stored] = opened.products as [Product]
   const before = productFieldsOf(stored)
   const checked = { ...before, labelsConfirmed: true }
-  expect(productChanges(stored, before, checked)).toMatchObject({ labelsConfirmed: true })
+  expect(createProductInput(stored, before, checked)).toMatchObject({ labelsConfirmed: true })
   const now = { ...stored, notes: 'Sold out', labels: [label('a', 'Plums'), label('b', '250 g')] }
-  expect(productChanges(now, before, checked)).toEqual({ name: 'Jam', labels: now.labels })
-  expect(productChanges(now, before, before)).toEqual({ name: 'Jam' })
+  expect(createProductInput(now, before, checked)).toEqual({ name: 'Jam', labels: now.labels })
+  expect(createProductInput(now, before, before)).toEqual({ name: 'Jam' })
 })

@@ -63,28 +63,39 @@ export const productFieldsOf = (product: Product | null): ProductFields => ({
  * Returns the changes to save for a brand. `stored` is the brand as it is now; `before` contains the form's values when
  * it was opened or last saved.
  */
-export function brandChanges(stored: Brand | null, before: BrandFields, form: BrandFields): BrandInput {
+export function createBrandInput(
+  stored: Brand | null,
+  initialFields: BrandFields,
+  formFields: BrandFields,
+): BrandInput {
   const now = brandFieldsOf(stored)
-  const { colors, fonts, formats, ...texts } = findChangedFields(before, form)
+  const { colors, fonts, formats, ...texts } = findChangedFields(initialFields, formFields)
   return {
-    name: stored?.name ?? form.name,
+    name: stored?.name ?? formFields.name,
     ...texts,
-    ...(colors && { colors: mergeListChanges(now.colors, before.colors, colors) }),
-    ...(fonts && { fonts: mergeListChanges(now.fonts, before.fonts, fonts) }),
-    ...(formats && { formats: mergeListChanges(now.formats, before.formats, formats, ({ id }) => id) }),
+    ...(colors && { colors: mergeListChanges(now.colors, initialFields.colors, colors) }),
+    ...(fonts && { fonts: mergeListChanges(now.fonts, initialFields.fonts, fonts) }),
+    ...(formats && {
+      formats: mergeListChanges(now.formats, initialFields.formats, formats, ({ id }) => id),
+    }),
   }
 }
 
-export function productChanges(
+export function createProductInput(
   stored: Product | null,
-  before: ProductFields,
-  form: ProductFields,
+  initialFields: ProductFields,
+  formFields: ProductFields,
 ): Omit<ProductInput, 'brandId'> {
-  const { labels, labelsConfirmed, ...texts } = findChangedFields(before, form)
-  const input = { name: stored?.name ?? form.name, ...texts }
+  const { labels, labelsConfirmed, ...texts } = findChangedFields(initialFields, formFields)
+  const input = { name: stored?.name ?? formFields.name, ...texts }
   if (!labels && labelsConfirmed === undefined) return input
-  const next = mergeListChanges(productFieldsOf(stored).labels, before.labels, form.labels, ({ id }) => id)
+  const next = mergeListChanges(
+    productFieldsOf(stored).labels,
+    initialFields.labels,
+    formFields.labels,
+    ({ id }) => id,
+  )
   // label texts that were added in the meantime haven't been checked by the user of this form
-  const isSeen = JSON.stringify(next) === JSON.stringify(form.labels)
-  return { ...input, labels: next, ...(isSeen && { labelsConfirmed: form.labelsConfirmed }) }
+  const isSeen = JSON.stringify(next) === JSON.stringify(formFields.labels)
+  return { ...input, labels: next, ...(isSeen && { labelsConfirmed: formFields.labelsConfirmed }) }
 }

@@ -19,7 +19,7 @@ interface LibraryFileCalls {
   open(fileKey: string, title: string): Promise<unknown>
 }
 
-export function libraryFileCalls(): LibraryFileCalls {
+export function createLibraryFileCalls(): LibraryFileCalls {
   const { workspace } = getStoreClient()
   return {
     getFile: workspace.getFile,
@@ -36,7 +36,7 @@ const NAME = 'Brands'
  * Opens the brands' library file. If there is none, or if it is in the trash, creates an empty file, which the editor
  * fills when it opens.
  */
-export async function createBrandsLibrary(
+export async function openOrCreateBrandsLibrary(
   brands: readonly Brand[],
   calls: LibraryFileCalls,
 ): Promise<string> {

@@ -17,36 +17,36 @@ const PRODUCT_TEXTS = ['name', 'series', 'shape', 'notes'] as const
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-const readTexts = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
+const parseTexts = <Name extends string>(given: Record<string, unknown>, names: readonly Name[]) =>
   Object.fromEntries(names.flatMap((name) => (isText(given[name]) ? [[name, given[name]]] : [])))
 
 /** Reads a list. Agents sometimes write plain texts instead of objects, or a single item instead of a list. */
-function readList<Item>(given: unknown, readItem: (value: unknown) => Item | null): Item[] | null {
-  const values = Array.isArray(given) ? given : [given]
-  const items = values.flatMap((value) => readItem(value) ?? [])
+function parseList<Item>(input: unknown, parseItem: (value: unknown) => Item | null): Item[] | null {
+  const values = Array.isArray(input) ? input : [input]
+  const items = values.flatMap((value) => parseItem(value) ?? [])
   return items.length > 0 ? items : null
 }
 
-function readBrandColor(value: unknown): BrandColor | null {
+function parseBrandColor(value: unknown): BrandColor | null {
   const { name, hex } = isObject(value) ? value : { name: '', hex: value }
   const digits = isText(hex) && hexToRgba(hex) && hex.trim().replace(/^#/, '')
   return digits ? { name: isText(name) ? name : '', hex: `#${digits}` } : null
 }
 
-function readLabel(value: unknown): Omit<ProductLabel, 'id'> | null {
+function parseLabel(value: unknown): Omit<ProductLabel, 'id'> | null {
   const { text, tier } = isObject(value) ? value : { text: value, tier: 'sharp' }
   return isText(text) ? { text, tier: tier === 'soft' ? 'soft' : 'sharp' } : null
 }
 
-export function readSuggestedBrand(given: unknown): SuggestedBrand {
-  if (!isObject(given)) return {}
-  const colors = readList(given.colors, readBrandColor)
-  const fonts = readList(given.fonts, (font) => (isText(font) ? font.trim() : null))
-  return { ...readTexts(given, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
+export function parseSuggestedBrand(input: unknown): SuggestedBrand {
+  if (!isObject(input)) return {}
+  const colors = parseList(input.colors, parseBrandColor)
+  const fonts = parseList(input.fonts, (font) => (isText(font) ? font.trim() : null))
+  return { ...parseTexts(input, BRAND_TEXTS), ...(colors && { colors }), ...(fonts && { fonts }) }
 }
 
-export function readSuggestedProduct(given: unknown): SuggestedProduct {
-  if (!isObject(given)) return {}
-  const labels = readList(given.labels, readLabel)
-  return { ...readTexts(given, PRODUCT_TEXTS), ...(labels && { labels }) }
+export function parseSuggestedProduct(input: unknown): SuggestedProduct {
+  if (!isObject(input)) return {}
+  const labels = parseList(input.labels, parseLabel)
+  return { ...parseTexts(input, PRODUCT_TEXTS), ...(labels && { labels }) }
 }

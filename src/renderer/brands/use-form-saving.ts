@@ -15,8 +15,8 @@ interface SavedRecord {
  * Saves a brand or product form: first the record, then its images. If an image is rejected, the record has been saved
  * anyway, so the next attempt updates it instead of creating another one. `id` is null for a new record.
  */
-export function useFormSaving(formId: string, id: string | null, onDone: (id: string) => void) {
-  const [savedId, setSavedId] = useState(id)
+export function useFormSaving(formId: string, recordId: string | null, onDone: (id: string) => void) {
+  const [savedId, setSavedId] = useState(recordId)
   const [problem, setProblem] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
   const edits = usePictureEdits(formId)
@@ -31,7 +31,7 @@ export function useFormSaving(formId: string, id: string | null, onDone: (id: st
       const saved = await store(repository, savedId ? { id: savedId } : {})
       setSavedId(saved.id)
       // the record exists now: a form for the next new one must start without these images, even if saving them fails
-      if (id === null) forgetPictureEdits(formId)
+      if (recordId === null) forgetPictureEdits(formId)
       await edits.saveChanges(repository, saved.brandId, saved.productId, saved.pictures)
       onDone(saved.id)
     } catch (error) {

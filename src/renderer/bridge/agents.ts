@@ -4,15 +4,15 @@ import type { MainConnection } from './main-connection.ts'
 
 type Run = Parameters<AgentToolCalls['onToolCall']>[0]
 
-export const createAgentMembers = (line: MainConnection): AgentToolCalls => ({
-  onToolCall: queueToolCalls(line),
+export const createAgentMembers = (connection: MainConnection): AgentToolCalls => ({
+  onToolCall: createOnToolCall(connection),
 })
 
 /**
  * Passes tool calls of agents to the page. An agent can use a file that it has just opened, so calls are kept until the
  * page is ready to handle them.
  */
-function queueToolCalls(line: MainConnection): AgentToolCalls['onToolCall'] {
+function createOnToolCall(connection: MainConnection): AgentToolCalls['onToolCall'] {
   let handler: Run | null = null
   let held: PageToolCall[] = []
   const running = new Map<number, AbortController>()
@@ -27,14 +27,14 @@ function queueToolCalls(line: MainConnection): AgentToolCalls['onToolCall'] {
     if (dropped.signal.aborted) return
     const { content, isError, touched, files } = result
     const told: PageToolResult = { reqId: call.reqId, content, isError: isError === true }
-    line.notify('agents:tool-result', { ...told, ...(touched && { touched }), ...(files && { files }) })
+    connection.notify('agents:tool-result', { ...told, ...(touched && { touched }), ...(files && { files }) })
   }
 
-  line.onPush('agents:tool-call', (call: PageToolCall) => {
+  connection.onPush('agents:tool-call', (call: PageToolCall) => {
     if (handler) void answer(call, handler)
     else held.push(call)
   })
-  line.onPush('agents:tool-drop', ({ reqId }: { reqId: number }) => {
+  connection.onPush('agents:tool-drop', ({ reqId }: { reqId: number }) => {
     held = held.filter((call) => call.reqId !== reqId)
     running.get(reqId)?.abort()
   })

@@ -1,30 +1,30 @@
 import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
-import { listenLast } from './listen-last.ts'
+import { addLastListener } from './listen-last.ts'
 import type { MainConnection } from './main-connection.ts'
 import { isPreviewName, type PreviewOpener } from './preview-window.ts'
-import { restoreFocus } from './restore-focus.ts'
+import { installFocusRestoration } from './restore-focus.ts'
 
 /**
  * Turns off what a browser does on its own but an application shouldn't: shortcuts, context menus, zoom and navigation.
  */
 export function disableBrowserDefaults(
   start: BridgeStart,
-  line: MainConnection,
+  connection: MainConnection,
   previews: PreviewOpener | null,
-  leave: () => void,
+  onPageSwitch: () => void,
 ) {
-  handleShortcuts(start, line, leave)
-  handleNavigation(line, previews)
-  restoreFocus(line)
+  forwardShortcuts(start, connection, onPageSwitch)
+  redirectExternalNavigation(connection, previews)
+  installFocusRestoration(connection)
 
-  listenLast('wheel', (event) => {
+  addLastListener('wheel', (event) => {
     if (event.ctrlKey) event.preventDefault()
   })
   // the browser would replace the page with a dropped file that no element accepts
   for (const type of ['dragover', 'drop'] as const) {
-    listenLast(type, (event) => {
+    addLastListener(type, (event) => {
       const { dataTransfer } = event
       const isText = isEditable(event.target) && !dataTransfer?.types.includes('Files')
       if (event.defaultPrevented || isText) return
@@ -32,26 +32,26 @@ export function disableBrowserDefaults(
       if (dataTransfer) dataTransfer.dropEffect = 'none'
     })
   }
-  listenLast('contextmenu', (event) => {
+  addLastListener('contextmenu', (event) => {
     const { target, clientX: x, clientY: y } = event
     const isField = isEditable(target)
     // the browser's own menu offers corrections in fields with a spelling check
     if (event.defaultPrevented || (isField && (target as HTMLElement).spellcheck)) return
     event.preventDefault()
     const hasWords = String(getSelection()) !== ''
-    if (hasWords || isField) line.notify('page:selectionMenu', { x, y, hasWords, isField })
+    if (hasWords || isField) connection.notify('page:selectionMenu', { x, y, hasWords, isField })
   })
 }
 
-function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => void) {
+function forwardShortcuts(start: BridgeStart, connection: MainConnection, onPageSwitch: () => void) {
   const mac = start.platform === 'darwin'
   let { keys, leaving } = start
   let lent = false
-  line.on('keys', (message) => {
+  connection.on('keys', (message) => {
     keys = message.keys
     leaving = message.leaving
   })
-  line.on('lend', (message) => {
+  connection.on('lend', (message) => {
     lent = message.on
   })
 
@@ -61,7 +61,7 @@ function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => 
     if (!lent || isEditingCommand(event.key)) return
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (event.type === 'keydown') line.send({ t: 'menukey', key: event.key })
+    if (event.type === 'keydown') connection.send({ t: 'menukey', key: event.key })
   }
   for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, lend, true)
   // an open menu covers the page, so a press that reaches the page means that the menu has been closed
@@ -73,15 +73,15 @@ function handleShortcuts(start: BridgeStart, line: MainConnection, leave: () => 
     true,
   )
 
-  listenLast('keydown', (event) => {
+  addLastListener('keydown', (event) => {
     if (event.defaultPrevented) return
     // without a focused field, the browser would undo typing in a field that the user left long ago
     if (isUndoCommand(event.key) && !isEditable(event.target)) return event.preventDefault()
     const accelerator = event.isComposing ? null : findPressedAccelerator(keys, event, mac)
     if (accelerator || isBrowserShortcut(event)) event.preventDefault()
     if (!accelerator) return
-    line.send({ t: 'key', accelerator })
-    if (leaving.includes(accelerator)) leave()
+    connection.send({ t: 'key', accelerator })
+    if (leaving.includes(accelerator)) onPageSwitch()
   })
 }
 
@@ -110,7 +110,7 @@ interface NavigateEvent extends Event {
   readonly downloadRequest: string | null
 }
 
-function handleNavigation(line: MainConnection, previews: PreviewOpener | null) {
+function redirectExternalNavigation(connection: MainConnection, previews: PreviewOpener | null) {
   const { navigation } = window as unknown as { navigation: Navigation }
   navigation.addEventListener('navigate', (event) => {
     const to = new URL(event.destination.url)
@@ -118,13 +118,13 @@ function handleNavigation(line: MainConnection, previews: PreviewOpener | null) 
     const own = to.origin === location.origin && to.pathname === '/'
     if (own || event.downloadRequest !== null || !event.cancelable) return
     event.preventDefault()
-    if (/^https?:/i.test(to.href)) line.send({ t: 'external', url: to.href })
+    if (/^https?:/i.test(to.href)) connection.send({ t: 'external', url: to.href })
   })
 
   window.open = (url, name, features) => {
     const address = String(url ?? '')
     if (previews && isPreviewName(name) && address === 'about:blank') return previews.openNow(name!, features)
-    if (EXTERNAL_URL.test(address)) line.send({ t: 'external', url: address })
+    if (EXTERNAL_URL.test(address)) connection.send({ t: 'external', url: address })
     return null
   }
 }

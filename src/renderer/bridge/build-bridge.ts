@@ -18,9 +18,9 @@ import { createCallMembers } from './calls.ts'
 import { type Asset, exportAssets, registerFile } from './files.ts'
 import type { MainConnection } from './main-connection.ts'
 import {
-  parseStartTheme,
+  parseEncodedTheme,
+  parseTabAttach,
   toOptionalText,
-  toPlainAttach,
   toPlainMenu,
   toPlainMenuState,
   toText,
@@ -30,24 +30,28 @@ import { createSpellingMembers } from './spelling.ts'
 
 export function buildBridge(
   start: BridgeStart,
-  line: MainConnection,
+  connection: MainConnection,
   previews: PreviewOpener | null,
-  early: EarlyInput | null,
+  earlyInput: EarlyInput | null,
 ): Bridge {
   // add members to this object instead of copying it: a copy would contain the current values of its getters
-  const common = createCommonMembers(start, line)
-  reportActivity(line)
-  const calls = createCallMembers(start.calls, line)
+  const common = createCommonMembers(start, connection)
+  reportActivity(connection)
+  const calls = createCallMembers(start.calls, connection)
   switch (start.role) {
     case 'editor':
       return deepFreeze(
-        addMembers(common, createEditorMembers(common, line, previews!, early), calls) as EditorBridge,
+        addMembers(
+          common,
+          createEditorMembers(common, connection, previews!, earlyInput),
+          calls,
+        ) as EditorBridge,
       )
     case 'home':
-      return deepFreeze(addMembers(common, createHomeMembers(common, line), calls) as HomeBridge)
+      return deepFreeze(addMembers(common, createHomeMembers(common, connection), calls) as HomeBridge)
     case 'tabbar':
       // the only unsaved text in the tab strip is the name of a tab group
-      answerFlushRequests(line)
+      answerFlushRequests(connection)
       return deepFreeze(addMembers(common, { role: 'tabbar' }, calls) as TabbarBridge)
     default:
       return deepFreeze(addMembers(common, { role: 'welcome' }, calls) as WelcomeBridge)
@@ -58,8 +62,8 @@ export function buildBridge(
  * Adds a page's own members and its calls to the main process to the common ones. If a group contains both, the page's
  * own members take precedence.
  */
-function addMembers(common: object, own: object, calls: Record<string, object>): object {
-  const all = Object.assign(common, own) as Record<string, unknown>
+function addMembers(common: object, roleMembers: object, calls: Record<string, object>): object {
+  const all = Object.assign(common, roleMembers) as Record<string, unknown>
   for (const [group, members] of Object.entries(calls)) all[group] = { ...members, ...(all[group] as object) }
   return all
 }
@@ -69,41 +73,41 @@ function deepFreeze<T extends object>(value: T): T {
   return Object.freeze(value)
 }
 
-function createCommonMembers(start: BridgeStart, line: MainConnection): CommonBridge {
+function createCommonMembers(start: BridgeStart, connection: MainConnection): CommonBridge {
   // a page may read theme and language long after it has loaded, when they may have changed
-  let theme = parseStartTheme(start.theme)
+  let theme = parseEncodedTheme(start.theme)
   let locale: Locale = start.locale === 'tr' ? 'tr' : 'en'
-  line.onPush('theme:changed', (next: ThemeState) => {
+  connection.onPush('theme:changed', (next: ThemeState) => {
     theme = next
   })
-  line.onPush('locale:changed', (next: Locale) => {
+  connection.onPush('locale:changed', (next: Locale) => {
     locale = next
   })
   return {
     role: start.role,
     platform: start.platform,
     version: start.version,
-    init: () => line.request('view:init'),
-    ready: () => line.notify('view:ready'),
+    init: () => connection.request('view:init'),
+    ready: () => connection.notify('view:ready'),
     get theme() {
       return theme
     },
-    setTheme: (preference) => line.request<ThemeState>('theme:set', preference),
-    setContrast: (on) => line.request('theme:contrast', on === true),
-    setUnderlineLinks: (on) => line.request('theme:underline', on === true),
-    onThemeChanged: (run) => line.onPush('theme:changed', run),
+    setTheme: (preference) => connection.request<ThemeState>('theme:set', preference),
+    setContrast: (on) => connection.request('theme:contrast', on === true),
+    setUnderlineLinks: (on) => connection.request('theme:underline', on === true),
+    onThemeChanged: (run) => connection.onPush('theme:changed', run),
     get locale() {
       return locale
     },
-    setLocale: (next) => line.request('locale:set', next === 'tr' ? 'tr' : 'en'),
-    onLocaleChanged: (run) => line.onPush('locale:changed', run),
-    onWindowState: (run) => line.onPush('window:state', run),
+    setLocale: (next) => connection.request('locale:set', next === 'tr' ? 'tr' : 'en'),
+    onLocaleChanged: (run) => connection.onPush('locale:changed', run),
+    onWindowState: (run) => connection.onPush('window:state', run),
     onFullScreen: (run) =>
-      line.onPush('window:state', (state: { fullScreen: boolean }) => run(state.fullScreen)),
-    haptics: { tick: () => line.notify('haptics:tick') },
+      connection.onPush('window:state', (state: { fullScreen: boolean }) => run(state.fullScreen)),
+    haptics: { tick: () => connection.notify('haptics:tick') },
     menu: {
       popup: (template, at) =>
-        line.request('menu:popup', {
+        connection.request('menu:popup', {
           template: toPlainMenu(template),
           x: Number(at?.x) || 0,
           y: Number(at?.y) || 0,
@@ -118,35 +122,37 @@ const ACTIVITY_REPORT_MS = 10_000
 const TYPING_REPORT_MS = 500
 
 /** Calls `tell` when one of the events occurs, but at most once in `every` ms. */
-function reportOnEvents(events: readonly string[], every: number, tell: () => void): void {
+function reportOnEvents(events: readonly string[], minIntervalMs: number, report: () => void): void {
   let toldAt = Number.NEGATIVE_INFINITY
   const heard = () => {
-    if (performance.now() - toldAt < every) return
+    if (performance.now() - toldAt < minIntervalMs) return
     toldAt = performance.now()
-    tell()
+    report()
   }
   for (const name of events) addEventListener(name, heard, { capture: true, passive: true })
 }
 
-function reportActivity(line: MainConnection): void {
+function reportActivity(connection: MainConnection): void {
   // users who are inactive for too long are logged out
-  reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () => line.notify('account:input'))
+  reportOnEvents(['pointerdown', 'keydown', 'wheel'], ACTIVITY_REPORT_MS, () =>
+    connection.notify('account:input'),
+  )
   // files that agents open stay in the background while the user is typing
-  reportOnEvents(['keydown'], TYPING_REPORT_MS, () => line.notify('page:typing'))
+  reportOnEvents(['keydown'], TYPING_REPORT_MS, () => connection.notify('page:typing'))
 }
 
 /** Creates the members that the bridges of editors and Home have in common. */
-function createContentMembers(common: CommonBridge, line: MainConnection) {
+function createContentMembers(common: CommonBridge, connection: MainConnection) {
   return {
-    openExternal: (url: string) => line.notify('shell:openExternal', { url: toText(url) }),
+    openExternal: (url: string) => connection.notify('shell:openExternal', { url: toText(url) }),
     files: {
-      exportAssets: (list: Asset[]) => exportAssets(line, list),
-      pathFor: (file: File) => line.request('files:pathFor', registerFile(file)),
+      exportAssets: (list: Asset[]) => exportAssets(connection, list),
+      pathFor: (file: File) => connection.request('files:pathFor', registerFile(file)),
     },
     menu: {
       ...common.menu,
-      setState: createMenuStateReporter(line),
-      onCommand: (run: (command: never) => void) => line.onPush('menu:command', run),
+      setState: createMenuStateReporter(connection),
+      onCommand: (run: (command: never) => void) => connection.onPush('menu:command', run),
     },
   }
 }
@@ -155,14 +161,14 @@ function createContentMembers(common: CommonBridge, line: MainConnection) {
  * Reports which menu commands are enabled or checked. Changes within 16 ms are sent as one message, because pages
  * report each change separately.
  */
-function createMenuStateReporter(line: MainConnection) {
+function createMenuStateReporter(connection: MainConnection) {
   let batch: MenuStatePatch | null = null
   return (patch: MenuStatePatch) => {
     const clean = toPlainMenuState(patch)
     if (!batch) {
       batch = {}
       setTimeout(() => {
-        line.notify('menu:state', batch)
+        connection.notify('menu:state', batch)
         batch = null
       }, 16)
     }
@@ -174,36 +180,36 @@ function createMenuStateReporter(line: MainConnection) {
 
 function createEditorMembers(
   common: CommonBridge,
-  line: MainConnection,
+  connection: MainConnection,
   previews: PreviewOpener,
-  early: EarlyInput | null,
+  earlyInput: EarlyInput | null,
 ) {
-  const shared = createContentMembers(common, line)
+  const shared = createContentMembers(common, connection)
   return {
     ...shared,
-    clipboard: { readVector: () => line.request('clipboard:read-vector') },
-    linkTitle: (url: string) => line.request('link:title', { url: toText(url) }),
-    agents: createAgentMembers(line),
+    clipboard: { readVector: () => connection.request('clipboard:read-vector') },
+    linkTitle: (url: string) => connection.request('link:title', { url: toText(url) }),
+    agents: createAgentMembers(connection),
     tab: {
-      onAttach: queueAttach(line),
+      onAttach: createOnAttach(connection),
       report: (r: { title?: string; status?: string; error?: string }) =>
-        line.notify('tab:report', {
+        connection.notify('tab:report', {
           title: toOptionalText(r.title),
           status: r.status,
           error: toOptionalText(r.error),
         }),
-      onVisibility: (run: (value: never) => void) => line.onPush('tab:visibility', run),
-      onNavigate: (run: (value: never) => void) => line.onPush('tab:navigate', run),
+      onVisibility: (run: (value: never) => void) => connection.onPush('tab:visibility', run),
+      onNavigate: (run: (value: never) => void) => connection.onPush('tab:navigate', run),
       openPreview: previews.open,
       previewAspect: (a: { ratio: number; extraHeight?: number } | null) => {
         const ratio = Number(a?.ratio)
         const valid = Number.isFinite(ratio) && ratio > 0
         const extraHeight = Math.max(0, Number(a?.extraHeight) || 0)
-        line.notify('tab:previewAspect', valid ? { ratio, extraHeight } : null)
+        connection.notify('tab:previewAspect', valid ? { ratio, extraHeight } : null)
       },
-      onFlush: answerFlushRequests(line),
-      close: () => line.notify('tab:close'),
-      early,
+      onFlush: answerFlushRequests(connection),
+      close: () => connection.notify('tab:close'),
+      early: earlyInput,
     },
     spelling: createSpellingMembers(common.locale),
   }
@@ -213,11 +219,11 @@ function createEditorMembers(
  * Passes a tab to an editor page that was loaded in advance. If the page isn't listening yet, the last tab is kept
  * until it is.
  */
-function queueAttach(line: MainConnection) {
+function createOnAttach(connection: MainConnection) {
   let handler: ((attach: TabAttach) => void) | null = null
   let held: TabAttach | null = null
-  line.onPush('tab:attach', (value) => {
-    const attach = toPlainAttach(value)
+  connection.onPush('tab:attach', (value) => {
+    const attach = parseTabAttach(value)
     if (!attach) return
     if (handler) handler(attach)
     else held = attach
@@ -233,19 +239,19 @@ function queueAttach(line: MainConnection) {
   }
 }
 
-function answerFlushRequests(line: MainConnection) {
+function answerFlushRequests(connection: MainConnection) {
   type Handler = (reason: FlushReason, works: () => void) => void | Promise<void>
   let handler: Handler | null = null
-  line.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
+  connection.onPush('tab:flush', async ({ reqId, reason }: { reqId: number; reason: FlushReason }) => {
     try {
       // removing the focus from a field saves what the user has typed into it
       const staysOpen = reason === 'hide' || reason === 'copy'
       if (!staysOpen && document.activeElement instanceof HTMLElement) document.activeElement.blur()
-      await handler?.(reason, () => line.notify('tab:flushed', { reqId, works: true }))
-      line.notify('tab:flushed', { reqId, ok: true })
+      await handler?.(reason, () => connection.notify('tab:flushed', { reqId, works: true }))
+      connection.notify('tab:flushed', { reqId, ok: true })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
-      line.notify('tab:flushed', { reqId, ok: false, error: message })
+      connection.notify('tab:flushed', { reqId, ok: false, error: message })
     }
   })
   return (run: Handler) => {
@@ -256,15 +262,15 @@ function answerFlushRequests(line: MainConnection) {
   }
 }
 
-function createHomeMembers(common: CommonBridge, line: MainConnection) {
-  const shared = createContentMembers(common, line)
+function createHomeMembers(common: CommonBridge, connection: MainConnection) {
+  const shared = createContentMembers(common, connection)
   return {
     ...shared,
     home: {
-      onState: (run: (value: never) => void) => line.onPush('home:state', run),
-      onReveal: (run: (value: never) => void) => line.onPush('home:reveal', run),
-      onOpenShared: (run: (value: never) => void) => line.onPush('home:openShared', run),
-      onFlush: answerFlushRequests(line),
+      onState: (run: (value: never) => void) => connection.onPush('home:state', run),
+      onReveal: (run: (value: never) => void) => connection.onPush('home:reveal', run),
+      onOpenShared: (run: (value: never) => void) => connection.onPush('home:openShared', run),
+      onFlush: answerFlushRequests(connection),
     },
   }
 }

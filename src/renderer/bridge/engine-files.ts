@@ -3,10 +3,10 @@ import type { FileReply } from '../workers/engine-files.ts'
 import { startWorker } from '../workers/start-worker.ts'
 
 /** Fetches the engine's files in a worker. Reading and compiling ten megabytes would block the page for a long time. */
-export function fetchEngineFiles(files: string[]) {
+export function prefetchEngineFiles(fileUrls: string[]) {
   const waiting = new Map<string, (file: FetchedFile | null) => void>()
   prefetchGlobals.__fetchedAhead = new Map()
-  for (const file of files) {
+  for (const file of fileUrls) {
     const address = new URL(file, location.href).href
     prefetchGlobals.__fetchedAhead.set(address, new Promise((done) => waiting.set(address, done)))
   }

@@ -30,15 +30,17 @@ export interface Asset {
  * Exports files. A single file is sent immediately. Several files are sent one at a time, after the user has chosen a
  * folder, and each is written when it arrives.
  */
-export async function exportAssets(line: MainConnection, list: Asset[]) {
-  const files = Array.isArray(list) ? list.map((f) => ({ name: toText(f?.name ?? ''), bytes: f?.bytes })) : []
-  if (files.length < 2) return line.request('files:exportAssets', { files })
+export async function exportAssets(connection: MainConnection, assets: Asset[]) {
+  const files = Array.isArray(assets)
+    ? assets.map((f) => ({ name: toText(f?.name ?? ''), bytes: f?.bytes }))
+    : []
+  if (files.length < 2) return connection.request('files:exportAssets', { files })
   const sizes = files.map(({ name, bytes }) => ({
     name,
     size: bytes instanceof Uint8Array ? bytes.byteLength : null,
   }))
-  const answer = await line.request<{ paths?: string[] }>('files:exportAssets', { files: sizes })
+  const answer = await connection.request<{ paths?: string[] }>('files:exportAssets', { files: sizes })
   for (const [index, path] of (answer.paths ?? []).entries())
-    await line.request('files:writeAsset', { path, bytes: files[index]!.bytes })
+    await connection.request('files:writeAsset', { path, bytes: files[index]!.bytes })
   return answer
 }

@@ -21,7 +21,10 @@ const LATE_INPUT_MS = 1000
  * here. Call `leave` when a key switches pages. `whole` resolves when all input that other pages received for this one
  * has arrived.
  */
-export function forwardMisdirectedInput(line: MainConnection): { leave(): void; whole(): Promise<void> } {
+export function forwardMisdirectedInput(connection: MainConnection): {
+  leave(): void
+  whole(): Promise<void>
+} {
   /** Number of switches to another page that haven't finished. */
   let coming = 0
   let leavingUntil = 0
@@ -33,8 +36,8 @@ export function forwardMisdirectedInput(line: MainConnection): { leave(): void; 
     coming++
     leavingUntil = performance.now() + MAX_SWITCH_MS
   }
-  line.on('leaving', leave)
-  line.on('left', () => {
+  connection.on('leaving', leave)
+  connection.on('left', () => {
     coming = Math.max(0, coming - 1)
     if (coming === 0) leavingUntil = 0
     leftAt = performance.now()
@@ -61,19 +64,19 @@ export function forwardMisdirectedInput(line: MainConnection): { leave(): void; 
         if (!event.isTrusted || isCancelledMouseDrag(event) || !isMeantElsewhere(event)) return
         event.preventDefault()
         event.stopImmediatePropagation()
-        line.send({ t: 'hands', events: eventsToReplay(event) })
+        connection.send({ t: 'hands', events: eventsToReplay(event) })
       },
       true,
     )
   /** Resolves the pending calls of `whole`. The main process responds to them in order. */
   const asking: (() => void)[] = []
-  line.on('whole', () => asking.shift()?.())
+  connection.on('whole', () => asking.shift()?.())
   const whole = () =>
     new Promise<void>((done) => {
       asking.push(done)
       // if the main process has stopped, go on without its response, so that the user can still draw
       setTimeout(done, MAX_INPUT_WAIT_MS)
-      line.send({ t: 'whole' })
+      connection.send({ t: 'whole' })
     })
   return { leave, whole }
 }

@@ -2,24 +2,24 @@
  * Handles an event of the window after all listeners of the page, even if one of them has stopped the event. Text
  * fields stop all key events, for example, but the browser would still react to the keys.
  */
-export function listenLast<K extends keyof WindowEventMap>(
+export function addLastListener<K extends keyof WindowEventMap>(
   type: K,
-  run: (event: WindowEventMap[K]) => void,
-  page: Window = window,
+  handler: (event: WindowEventMap[K]) => void,
+  targetWindow: Window = window,
 ) {
-  const listener = (event: WindowEventMap[K]) => run(event)
-  page.addEventListener(
+  const listener = (event: WindowEventMap[K]) => handler(event)
+  targetWindow.addEventListener(
     type,
     (event) => {
       // adding the listener again puts it behind all listeners that the page has added so far
-      page.removeEventListener(type, listener)
-      page.addEventListener(type, listener, { passive: false })
+      targetWindow.removeEventListener(type, listener)
+      targetWindow.addEventListener(type, listener, { passive: false })
       for (const name of ['stopPropagation', 'stopImmediatePropagation'] as const) {
         const stop = event[name]
         event[name] = () => {
           stop.call(event)
           // wait, because the listener that stops the event may still prevent its default action
-          queueMicrotask(() => run(event))
+          queueMicrotask(() => handler(event))
         }
       }
     },

@@ -24,7 +24,7 @@ export function connectToMain(start: BridgeStart): MainConnection {
   const kinds = new Map<Kind, (message: never) => void>()
   let calls = 0
 
-  const line: MainConnection = {
+  const connection: MainConnection = {
     send: (message) => socket.post(message),
     request(channel, value) {
       const id = ++calls
@@ -47,7 +47,7 @@ export function connectToMain(start: BridgeStart): MainConnection {
     const message = value as MessageToBridge
     switch (message.t) {
       case 'push':
-        for (const run of [...(pushes.get(message.channel) ?? [])]) callListener(run, message.value)
+        for (const run of [...(pushes.get(message.channel) ?? [])]) callListenerSafely(run, message.value)
         break
       case 'answer':
         waiting.get(message.id)?.done(message.value as never)
@@ -58,7 +58,7 @@ export function connectToMain(start: BridgeStart): MainConnection {
         waiting.delete(message.id)
         break
       case 'ping':
-        line.send({ t: 'pong' })
+        connection.send({ t: 'pong' })
         break
       default:
         kinds.get(message.t)?.(message as never)
@@ -68,15 +68,15 @@ export function connectToMain(start: BridgeStart): MainConnection {
     for (const call of waiting.values()) call.fail(new Error('The application has gone'))
     waiting.clear()
   })
-  line.send({ t: 'hello', change: start.storage.change, isolated: crossOriginIsolated })
-  addEventListener('load', () => line.send({ t: 'loaded', focused: document.hasFocus() }))
-  return line
+  connection.send({ t: 'hello', change: start.storage.change, isolated: crossOriginIsolated })
+  addEventListener('load', () => connection.send({ t: 'loaded', focused: document.hasFocus() }))
+  return connection
 }
 
 /** Runs a listener. If it throws, the error is reported, and the other listeners still receive the message. */
-function callListener(run: (value: never) => void, value: unknown) {
+function callListenerSafely(listener: (value: never) => void, value: unknown) {
   try {
-    run(value as never)
+    listener(value as never)
   } catch (error) {
     reportError(error)
   }

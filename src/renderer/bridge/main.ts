@@ -6,7 +6,7 @@ import type { BridgeStart } from '../../shared/page-messages.ts'
 import { recordEarlyInput } from '../early-input.ts'
 import { disableBrowserDefaults } from './browser-defaults.ts'
 import { buildBridge } from './build-bridge.ts'
-import { fetchEngineFiles } from './engine-files.ts'
+import { prefetchEngineFiles } from './engine-files.ts'
 import { forwardMisdirectedInput } from './forward-input.ts'
 import { connectToMain } from './main-connection.ts'
 import { createPreviewOpener } from './preview-window.ts'
@@ -24,7 +24,7 @@ const start = window.__start
 if (start) {
   delete window.__start
   document.currentScript?.remove()
-  if (start.engineFiles.length > 0) fetchEngineFiles(start.engineFiles)
+  if (start.engineFiles.length > 0) prefetchEngineFiles(start.engineFiles)
   const line = connectToMain(start)
   if (start.role === 'editor' || start.role === 'home') connectPageToStore(start, line)
   replaceLocalStorage(start, line)

@@ -17,8 +17,8 @@ export function toPlainValue(value: unknown): unknown {
 const MAX_MENU_ITEMS = 200
 const MAX_MENU_LEVELS = 4
 
-export function toPlainMenu(template: unknown, level = 0): NativeMenuItem[] {
-  if (!Array.isArray(template) || level > MAX_MENU_LEVELS) return []
+export function toPlainMenu(template: unknown, depth = 0): NativeMenuItem[] {
+  if (!Array.isArray(template) || depth > MAX_MENU_LEVELS) return []
   return template.slice(0, MAX_MENU_ITEMS).map((item) => ({
     id: toOptionalText(item?.id),
     label: toOptionalText(item?.label),
@@ -26,11 +26,11 @@ export function toPlainMenu(template: unknown, level = 0): NativeMenuItem[] {
     checked: item?.checked === undefined ? undefined : Boolean(item.checked),
     enabled: item?.enabled === undefined ? undefined : Boolean(item.enabled),
     accelerator: toOptionalText(item?.accelerator),
-    submenu: Array.isArray(item?.submenu) ? toPlainMenu(item.submenu, level + 1) : undefined,
+    submenu: Array.isArray(item?.submenu) ? toPlainMenu(item.submenu, depth + 1) : undefined,
   }))
 }
 
-function toFlags(map: unknown): Record<string, boolean> | undefined {
+function toBooleanRecord(map: unknown): Record<string, boolean> | undefined {
   if (typeof map !== 'object' || map === null) return undefined
   const valid = Object.entries(map)
     .slice(0, 500)
@@ -39,11 +39,11 @@ function toFlags(map: unknown): Record<string, boolean> | undefined {
 }
 
 export const toPlainMenuState = (patch: MenuStatePatch): MenuStatePatch => ({
-  enabled: toFlags(patch?.enabled),
-  checked: toFlags(patch?.checked),
+  enabled: toBooleanRecord(patch?.enabled),
+  checked: toBooleanRecord(patch?.checked),
 })
 
-export function toPlainAttach(value: unknown): TabAttach | null {
+export function parseTabAttach(value: unknown): TabAttach | null {
   const given = value as Record<string, unknown> | null
   if (typeof given?.tabId !== 'string' || typeof given.fileKey !== 'string') return null
   const attach: TabAttach = {
@@ -61,8 +61,8 @@ export function toPlainAttach(value: unknown): TabAttach | null {
  * Parses the theme that the main process has written into the page: preference, theme, contrast and underlined links,
  * for example "dark:dark:contrast:underline".
  */
-export function parseStartTheme(written: string): ThemeState {
-  const [preference, resolved, contrast, underline] = written.split(':')
+export function parseEncodedTheme(encodedTheme: string): ThemeState {
+  const [preference, resolved, contrast, underline] = encodedTheme.split(':')
   return {
     preference: preference === 'light' || preference === 'dark' ? preference : 'system',
     resolved: resolved === 'dark' ? 'dark' : 'light',

@@ -2,7 +2,7 @@
 import { PREVIEW_WINDOW } from '../../shared/bridge.ts'
 import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { BridgeStart } from '../../shared/page-messages.ts'
-import { listenLast } from './listen-last.ts'
+import { addLastListener } from './listen-last.ts'
 import type { MainConnection } from './main-connection.ts'
 
 const DEFAULT_FEATURES = 'popup=yes,width=400,height=800'
@@ -17,13 +17,14 @@ export interface PreviewOpener {
   open(name: string, features?: string): Promise<Window | null>
 }
 
-export function createPreviewOpener(start: BridgeStart, line: MainConnection): PreviewOpener {
+export function createPreviewOpener(start: BridgeStart, connection: MainConnection): PreviewOpener {
   const open = window.open.bind(window)
   let preview: Window | null = null
   let arrived: (opened: Window | null) => void = () => {}
   /** Turns off the browser's shortcuts in the window, because it would be empty after a reload. */
   const keep = (opened: Window | null) => {
-    if (opened) listenLast('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), opened)
+    if (opened)
+      addLastListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault(), opened)
     return opened
   }
   const close = () => {
@@ -48,7 +49,7 @@ export function createPreviewOpener(start: BridgeStart, line: MainConnection): P
       if (start.isolation === 'document') return openNow(name, features)
       close()
       // the window's host page opens the preview, in which a frame calls `__previewOpened` of this page
-      line.send({ t: 'preview', features })
+      connection.send({ t: 'preview', features })
       return new Promise((done) => {
         const late = setTimeout(close, OPEN_TIMEOUT_MS)
         arrived = (opened) => {

@@ -4,7 +4,7 @@ import type { MainConnection } from './main-connection.ts'
  * Restores the focused element when the page gets the keyboard focus again. The browser forgets this element when the
  * page's frame loses the focus.
  */
-export function restoreFocus(line: MainConnection) {
+export function installFocusRestoration(connection: MainConnection) {
   let last: HTMLElement | null = null
   /** Whether an element must be focused as soon as this page has the keyboard focus. */
   let wanted = false
@@ -34,11 +34,11 @@ export function restoreFocus(line: MainConnection) {
 
   addEventListener('focus', () => {
     if (wanted || parted) restore()
-    line.send({ t: 'focus' })
+    connection.send({ t: 'focus' })
   })
   addEventListener('blur', () => {
     parted ||= leaving
-    line.send({ t: 'blur' })
+    connection.send({ t: 'blur' })
   })
   first('focusin', ({ target }) => {
     parted = false
@@ -62,7 +62,7 @@ export function restoreFocus(line: MainConnection) {
     // only the event has to be repeated: the browser itself types or pastes into the focused element
     if (!last.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
   })
-  line.on('focus', () => {
+  connection.on('focus', () => {
     // wait until the window has given this page the focus: focusing an element earlier would interfere
     wanted = true
     if (document.hasFocus()) restore()

@@ -9,7 +9,7 @@ const MAX_STORAGE_SIZE = 5_000_000
  * for each page. While a page's own change of an item isn't confirmed by the main process, it ignores changes of this
  * item by other pages, so that all pages end up with the same value.
  */
-export function replaceLocalStorage(start: BridgeStart, line: MainConnection) {
+export function replaceLocalStorage(start: BridgeStart, connection: MainConnection) {
   const items = new Map(Object.entries(start.storage.items))
   const pending = new Map<string, number>()
   let size = 0
@@ -32,7 +32,7 @@ export function replaceLocalStorage(start: BridgeStart, line: MainConnection) {
     }
     set(key, value)
     pending.set(key, ++writes)
-    line.send({ t: 'store', key, value, number: writes })
+    connection.send({ t: 'store', key, value, number: writes })
   }
 
   const methods = {
@@ -64,10 +64,10 @@ export function replaceLocalStorage(start: BridgeStart, line: MainConnection) {
   })
   Object.defineProperty(window, 'localStorage', { get: () => storage, configurable: true })
 
-  line.on('stored', ({ key, number }) => {
+  connection.on('stored', ({ key, number }) => {
     if (pending.get(key) === number) pending.delete(key)
   })
-  line.on('item', ({ key, value }) => {
+  connection.on('item', ({ key, value }) => {
     const old = items.get(key) ?? null
     if (pending.has(key) || old === value) return
     set(key, value)

@@ -9,7 +9,7 @@ import { connectPortToStore } from './store-socket.ts'
  * Connects the page to the store process. The page receives a port to the store when it requests one, and a new port
  * after each restart of the store. If it requests a port again, it has lost the connection.
  */
-export function connectPageToStore(start: BridgeStart, line: MainConnection) {
+export function connectPageToStore(start: BridgeStart, connection: MainConnection) {
   let held: { port: MessagePort; generation: number } | null = null
   let newest = 0
   let asked = false
@@ -54,11 +54,11 @@ export function connectPageToStore(start: BridgeStart, line: MainConnection) {
     if (fileKey) joinAside(start.store, fileKey, query.get('tab'))
     else join(start.store)
   }
-  line.on('store', join)
+  connection.on('store', join)
   addEventListener('message', (event) => {
     if (event.source !== window || event.origin !== location.origin) return
     if (event.data?.type !== STORE_PORT_WANTED) return
-    if (asked && !held) line.send({ t: 'storeLost' })
+    if (asked && !held) connection.send({ t: 'storeLost' })
     asked = true
     handOn()
   })

@@ -20,7 +20,7 @@ export interface StoreConnection {
 export function connectPortToStore(
   token: string,
   port: MessagePort,
-  makeGoBetween?: (sides: StoreConnection) => MessageInterceptor,
+  createInterceptor?: (sides: StoreConnection) => MessageInterceptor,
 ) {
   const line = new SocketChannel(new WebSocket(`ws://${location.host}/_store?token=${token}`))
   const sides: StoreConnection = {
@@ -31,7 +31,7 @@ export function connectPortToStore(
         arrays.map((array) => array.buffer as ArrayBuffer),
       ),
   }
-  const between = makeGoBetween?.(sides)
+  const between = createInterceptor?.(sides)
   // each byte array has its own buffer, so it can be transferred without copying
   line.listen((message, arrays) => between?.fromStore(message) || sides.toPage(message, arrays))
   line.onClose(() => {

@@ -5,7 +5,7 @@ import type { MainConnection } from './main-connection.ts'
  * Makes the pages of background tabs count as hidden, as in any browser. To the browser they are frames in a visible
  * window, so it would report all of them as visible.
  */
-export function overrideVisibility(start: BridgeStart, line: MainConnection) {
+export function overrideVisibility(start: BridgeStart, connection: MainConnection) {
   let { shown } = start
   const own = Object.getOwnPropertyDescriptor(Document.prototype, 'visibilityState')!.get!
   const state = () => (shown ? own.call(document) : 'hidden')
@@ -13,7 +13,7 @@ export function overrideVisibility(start: BridgeStart, line: MainConnection) {
     visibilityState: { get: state, configurable: true },
     hidden: { get: () => state() === 'hidden', configurable: true },
   })
-  line.on('shown', ({ on }) => {
+  connection.on('shown', ({ on }) => {
     if (on === shown) return
     shown = on
     document.dispatchEvent(new Event('visibilitychange', { bubbles: true }))

@@ -86,7 +86,7 @@ export { FieldPrefix } from './fields/FieldPrefix.tsx'
 export { InlineEdit, renameSelection } from './fields/InlineEdit.tsx'
 export { RadioGroup } from './fields/RadioGroup.tsx'
 export { RenameField } from './fields/RenameField.tsx'
-export { type ListCommand, toggleList } from './fields/rich-list.ts'
+export { type ListCommand, toggleListKeepingCaret } from './fields/rich-list.ts'
 export { SearchField } from './fields/SearchField.tsx'
 export { nearestSliderValue, Slider, sliderFraction } from './fields/Slider.tsx'
 export { selectAllOnClick } from './fields/select-all.ts'
@@ -95,10 +95,10 @@ export { TextInput } from './fields/TextInput.tsx'
 export { Breadcrumb, type CrumbItem } from './files/Breadcrumb.tsx'
 export { CollectionView } from './files/CollectionView.tsx'
 export { FileCard, FileKindIcon, FileRow, FolderCard, formatEdited } from './files/cards.tsx'
-export { dropIndexAt, findIdsInRect, findNextItem } from './files/collection.ts'
+export { dropIndexAt, findIdsIntersectingRect, nextItemIndexForKey } from './files/collection.ts'
 export * from './files/folder-colors.tsx'
 export {
-  columnsTemplate,
+  gridTemplateColumnsOf,
   type ListColumn,
   ListHeader,
   ListRow,
@@ -112,15 +112,15 @@ export { moveFocusByKey, nextEnabledIndex, nextIndexForKey } from './lists/rovin
 export { ScrollArea } from './lists/ScrollArea.tsx'
 export {
   idsInListOrder,
+  selectionAfterArrowKey,
   selectionAfterClick,
-  selectionAfterKey,
   selectionModifiersOf,
-  useSelection,
+  useListSelection,
 } from './lists/selection.ts'
 export { suggestionKeyAction } from './lists/suggestion-keys.ts'
-export { createTypeahead, findLabelByStart } from './lists/typeahead.ts'
+export { createTypeaheadBuffer, findTypeaheadMatch } from './lists/typeahead.ts'
 export { type StickyBlock, VirtualList } from './lists/VirtualList.tsx'
-export { shrinkingListStyle, thumbGeometry, visibleRange } from './lists/windowing.ts'
+export { rowRangeToRender, scrollbarThumbGeometry, shrinkableListStyle } from './lists/windowing.ts'
 export { ContextMenu, type ContextMenuProps } from './menus/ContextMenu.tsx'
 export type { SelectOption } from './menus/Listbox.tsx'
 export { MenuButton, type MenuButtonProps } from './menus/MenuButton.tsx'
@@ -147,13 +147,13 @@ export {
   FocusTrap,
   focusableElements,
   ReturnFocusProvider,
-  returnFocusToOpener,
+  restoreFocusIfLost,
   useFocusScope,
   useReturnFocus,
 } from './overlay/focus.tsx'
 export { isPressOnHeaderControl, startHeaderDrag } from './overlay/header-drag.ts'
 export { FloatingPanel, type Placement, Popover, type PopoverProps } from './overlay/Popover.tsx'
-export { getOverlayRoot, OverlayWindow, Portal, useOverlayWindow } from './overlay/portal.tsx'
+export { getOrCreateOverlayRoot, OverlayWindow, Portal, useOverlayWindow } from './overlay/portal.tsx'
 export * from './overlay/position.ts'
 export { Toast, ToastHost } from './overlay/Toast.tsx'
 export { TooltipBubble, TooltipManager, tooltipProps } from './overlay/Tooltip.tsx'
@@ -170,10 +170,10 @@ export * from './panels/LayerRow.tsx'
 export { PageRow } from './panels/PageRow.tsx'
 export { PanelSection, PropertyGrid, PropertyRow } from './panels/PanelSection.tsx'
 export { ResizeHandle } from './panels/ResizeHandle.tsx'
-export { GroupLabel, type StripGroup } from './strip/GroupLabel.tsx'
+export { type StripGroup, TabGroupLabel } from './strip/GroupLabel.tsx'
 export { type StripTab, Tab } from './strip/Tab.tsx'
 export { TabBar, type TabBarProps } from './strip/TabBar.tsx'
-export { TabBarUpdate, type UpdateNotice } from './strip/TabBarUpdate.tsx'
+export { AppUpdateStatus, type UpdateNotice } from './strip/TabBarUpdate.tsx'
 export { clearTextWidths, onFontsLoaded, textWidth } from './text-width.ts'
 export * from './theme.ts'
 export { EditorToolbar } from './toolbar/EditorToolbar.tsx'

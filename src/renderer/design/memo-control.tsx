@@ -6,7 +6,7 @@ type Handler = (...args: unknown[]) => unknown
  * Wraps a control so that it renders again only when a value that it shows has changed. Parent components usually
  * create new `on…` handlers with every render; the control receives permanent ones that call the latest.
  */
-export function memoControl<Props extends object>(
+export function memoWithStableHandlers<Props extends object>(
   Control: ComponentType<Props>,
 ): (props: Props) => ReactNode {
   const Kept = memo(Control) as unknown as ComponentType<object>

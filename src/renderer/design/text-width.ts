@@ -8,7 +8,7 @@ import {
 const widths = new Map<TextStyleName, Map<string, number>>()
 let context: CanvasRenderingContext2D | null | undefined
 
-function measuringContext(): CanvasRenderingContext2D | null {
+function getMeasuringContext(): CanvasRenderingContext2D | null {
   if (context === undefined)
     context = typeof document === 'undefined' ? null : document.createElement('canvas').getContext('2d')
   return context
@@ -34,7 +34,7 @@ export function textWidth(text: string, style: TextStyleName = 'body-medium-regu
 function measureStyledText(text: string, { size, weight, tracking, mono }: TextStyle): number {
   const spacing = Number.parseFloat(tracking) || 0
   const characters = Array.from(text).length
-  const canvas = measuringContext()
+  const canvas = getMeasuringContext()
   if (!canvas) return characters * (0.6 * size + spacing)
   canvas.font = `${weight} ${size}px ${mono ? fontFamily.mono : fontFamily.sans}`
   if (!('letterSpacing' in canvas))

@@ -50,8 +50,8 @@ export function currentTheme(): ThemeState {
 const dispatchThemeEvent = () => window.dispatchEvent(new Event(THEME_EVENT))
 
 /** Uses the theme in the main process's response. If the request fails, the theme stays as it is. */
-function adoptMainProcessTheme(answer: Promise<ThemeState> | undefined): void {
-  answer?.then(
+function adoptMainProcessTheme(statePromise: Promise<ThemeState> | undefined): void {
+  statePromise?.then(
     (state) => {
       desktopState = state
       dispatchThemeEvent()
@@ -66,7 +66,7 @@ export function setThemePreference(next: ThemeState['preference']): void {
   dispatchThemeEvent()
 }
 
-export function setContrast(on: boolean): void {
+export function setHighContrast(on: boolean): void {
   writeDeviceValue(CONTRAST_STORAGE_KEY, on ? 'more' : 'off')
   const set = bridge()?.setContrast
   if (set) adoptMainProcessTheme(set(on))
@@ -140,7 +140,7 @@ export function themeOf(element: Element | null): Theme | undefined {
 
 // the last result: React needs the same object as long as nothing has changed
 let lastSnapshot: ThemeState | undefined
-function themeSnapshot(): ThemeState {
+function getThemeSnapshot(): ThemeState {
   const next = currentTheme()
   const same =
     lastSnapshot &&
@@ -149,12 +149,12 @@ function themeSnapshot(): ThemeState {
   return lastSnapshot as ThemeState
 }
 
-export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, themeSnapshot)
+export const useTheme = (): ThemeState => useSyncExternalStore(onThemeChange, getThemeSnapshot)
 
 /**
  * Like `useTheme`, but also applies the theme to the page. Every page calls this once, near the top of its component.
  */
-export function useThemeRoot(): ThemeState {
+export function useApplyTheme(): ThemeState {
   const state = useTheme()
   useLayoutEffect(() => applyTheme(state.resolved), [state.resolved])
   useEffect(() => applyContrast(state.contrast), [state.contrast])

@@ -12,17 +12,17 @@ const refreshDelay = (age: number): number => (age < HOUR ? 15 * SECOND : age < 
  * Returns the current time, and renders the component again when its relative times may have changed. `newest` is the
  * most recent time that the component shows.
  */
-export function useNow(newest?: number | null): number {
+export function useNow(newestTimestamp?: number | null): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
     // a hidden page is updated when it becomes visible
     const look = () => document.visibilityState === 'visible' && setNow(Date.now())
-    const timer = setTimeout(look, refreshDelay(newest == null ? 0 : now - newest))
+    const timer = setTimeout(look, refreshDelay(newestTimestamp == null ? 0 : now - newestTimestamp))
     document.addEventListener('visibilitychange', look)
     return () => {
       clearTimeout(timer)
       document.removeEventListener('visibilitychange', look)
     }
-  }, [now, newest])
+  }, [now, newestTimestamp])
   return now
 }

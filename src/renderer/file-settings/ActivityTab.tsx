@@ -37,14 +37,14 @@ interface LoadedActivity {
 function useServerActivity(
   source: FilesBackend['fileSettings'],
   fileKey: string,
-  isThere: boolean,
+  isOnServer: boolean,
   filter: ActivityFilter,
 ) {
   const [read, setRead] = useState<LoadedActivity | null>(null)
   const [cursor, setCursor] = useState({ filter, at: 0 })
   const at = cursor.filter === filter ? cursor.at : 0
   useEffect(() => {
-    if (!isThere) return
+    if (!isOnServer) return
     let isWanted = true
     const put = ({ events, next }: ServerPage) =>
       isWanted &&
@@ -60,9 +60,9 @@ function useServerActivity(
     return () => {
       isWanted = false
     }
-  }, [source, fileKey, isThere, filter, at])
+  }, [source, fileKey, isOnServer, filter, at])
   const shown = read?.filter === filter ? read : null
-  const isLoading = isThere && (!shown || (at > 0 && shown.next === at))
+  const isLoading = isOnServer && (!shown || (at > 0 && shown.next === at))
   return {
     events: shown?.events ?? [],
     next: shown?.next ?? null,

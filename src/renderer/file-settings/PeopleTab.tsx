@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react'
 import type { FilesBackend } from '../files/backend.ts'
 import { FileSharing } from '../sharing/file-sharing.ts'
 import { LinkSettingsDialog } from '../sharing/LinkSettingsDialog.tsx'
-import { PeopleView } from '../sharing/PeopleView.tsx'
-import { MissingServiceInfo } from './parts.tsx'
+import { FileAccessView } from '../sharing/PeopleView.tsx'
+import { ServiceInfoPlaceholder } from './parts.tsx'
 import type { ServiceReport } from './use-file-details.ts'
 
 interface PeopleProps {
@@ -31,11 +31,11 @@ export function PeopleTab({ fileKey, remote, backend, onLeave }: PeopleProps) {
       onLeave()
     }
   }, [backend, fileKey, isThere, onLeave])
-  if (!isThere || !people) return <MissingServiceInfo remote={remote} what="people" />
+  if (!isThere || !people) return <ServiceInfoPlaceholder remote={remote} what="people" />
   const back = () => setSetting(false)
   return (
     <div className="sharing">
-      <PeopleView people={people} onSettings={() => setSetting(true)} />
+      <FileAccessView people={people} onSettings={() => setSetting(true)} />
       {isSetting && <LinkSettingsDialog people={people} onBack={back} onClose={back} />}
     </div>
   )

@@ -1,7 +1,7 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { Spinner, useT } from '../design/index.ts'
 import { formatBytes } from '../transfers/texts.ts'
-import { MissingServiceInfo, QuotaMeter, Section, StorageBreakdown } from './parts.tsx'
+import { QuotaMeter, Section, ServiceInfoPlaceholder, StorageBreakdown } from './parts.tsx'
 import type { KnownDetails } from './use-file-details.ts'
 
 export function StorageTab({ known: { details, remote, quota } }: { known: KnownDetails }) {
@@ -28,7 +28,7 @@ export function StorageTab({ known: { details, remote, quota } }: { known: Known
         {remote.state === 'ok' ? (
           <StorageBreakdown parts={remote.report.storage} total={remote.report.totalBytes} />
         ) : (
-          <MissingServiceInfo remote={remote} />
+          <ServiceInfoPlaceholder remote={remote} />
         )}
       </Section>
       <Section
@@ -55,7 +55,7 @@ export function StorageTab({ known: { details, remote, quota } }: { known: Known
         ) : remote.state === 'ok' ? (
           <p>{t('Only the file’s owner sees their quota.')}</p>
         ) : (
-          <MissingServiceInfo remote={remote} />
+          <ServiceInfoPlaceholder remote={remote} />
         )}
       </Section>
     </>

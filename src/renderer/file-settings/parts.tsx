@@ -40,7 +40,7 @@ export function Section({ title, hint, children }: { title: string; hint?: strin
 }
 
 /** Explains why the information from the service is missing. */
-export function MissingServiceInfo({ remote, what }: { remote: ServiceReport; what?: 'people' }) {
+export function ServiceInfoPlaceholder({ remote, what }: { remote: ServiceReport; what?: 'people' }) {
   const t = useT()
   if (remote.state === 'loading') return <Spinner />
   if (remote.state === 'ok') return null

@@ -55,9 +55,9 @@ async function loadQuota(remote: ServiceReport): Promise<Quota | null> {
  * Loads everything that is known about a file, from this device and from the service. Each part is shown as soon as it
  * is loaded.
  */
-export function useFileDetails(backend: FilesBackend, first: FileMeta) {
+export function useFileDetails(backend: FilesBackend, initialFile: FileMeta) {
   const [known, setKnown] = useState<KnownDetails>({
-    file: first,
+    file: initialFile,
     folders: [],
     teamName: '',
     remote: { state: 'loading' },
@@ -66,14 +66,14 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
   })
   const [turn, setTurn] = useState(0)
   const reload = useCallback(() => setTurn((last) => last + 1), [])
-  const { fileKey } = first
+  const { fileKey } = initialFile
   useEffect(() => {
     let isWanted = true
     const put = (more: Partial<KnownDetails>) => isWanted && setKnown((last) => ({ ...last, ...more }))
     const skip = () => {}
     const { workspace, fileSettings, branches } = backend
     // keep fields that only the list of files has, such as the star and the time of the last view
-    workspace.getFile(fileKey).then((file) => put({ file: { ...first, ...file } }), skip)
+    workspace.getFile(fileKey).then((file) => put({ file: { ...initialFile, ...file } }), skip)
     workspace.listFolders().then((folders) => put({ folders }), skip)
     workspace.getWorkspace().then(({ teamName }) => put({ teamName }), skip)
     fileSettings.details(fileKey).then(
@@ -84,7 +84,8 @@ export function useFileDetails(backend: FilesBackend, first: FileMeta) {
       put({ remote })
       put({ quota: await loadQuota(remote) })
     })
-    if (!first.branch) branches.list(fileKey, 'active').then((list) => put({ branches: list.length }), skip)
+    if (!initialFile.branch)
+      branches.list(fileKey, 'active').then((list) => put({ branches: list.length }), skip)
     return () => {
       isWanted = false
     }

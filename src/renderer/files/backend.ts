@@ -28,7 +28,7 @@ async function readCurrentDocument(store: StoreClient, fileKey: string) {
   }
 }
 
-function fileSettingsServices({ files, multiplayer, libraries }: StoreClient) {
+function createFileSettingsServices({ files, multiplayer, libraries }: StoreClient) {
   return {
     details: files.details,
     report: multiplayer.fileReport,
@@ -99,7 +99,7 @@ function createFilesBackend(store: StoreClient) {
         }
       },
     },
-    fileSettings: fileSettingsServices(store),
+    fileSettings: createFileSettingsServices(store),
   }
 }
 

@@ -10,7 +10,7 @@ import { showToast } from '../design/index.ts'
  * Saves a file as a `.fig` file through the browser's download. Used where the desktop application's save dialog isn't
  * available.
  */
-export async function downloadFig(fileKey: string, turned = NOTHING_CONVERTED): Promise<void> {
+export async function downloadFig(fileKey: string, conversions = NOTHING_CONVERTED): Promise<void> {
   const { files, workspace } = getStoreClient()
   const [{ bytes, seenAt }, { name }] = await Promise.all([
     files.exportFigBytes(fileKey),
@@ -19,8 +19,8 @@ export async function downloadFig(fileKey: string, turned = NOTHING_CONVERTED): 
   // `exportFigBytes` has already waited for images that were still being downloaded
   const missing = await files.missingImages(fileKey)
   downloadBytes(bytes, figFileName(name))
-  if (missing > 0 || turned !== NOTHING_CONVERTED || seenAt !== undefined)
-    showToast({ message: savedCopyMessage({ missing, turned, seenAt }) })
+  if (missing > 0 || conversions !== NOTHING_CONVERTED || seenAt !== undefined)
+    showToast({ message: savedCopyMessage({ missing, turned: conversions, seenAt }) })
 }
 
 /**

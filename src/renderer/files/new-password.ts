@@ -7,7 +7,7 @@ import { withLinkPassword } from './link-password.tsx'
  * Asks for the password of the link through which the user has a shared file. `wasChanged` means that the password was
  * changed: a user who cancels is then told that their copy no longer receives changes.
  */
-export async function askForNewPassword(fileKey: string, wasChanged = true): Promise<void> {
+export async function askForLinkPassword(fileKey: string, wasChanged = true): Promise<void> {
   const { multiplayer } = getStoreClient()
   try {
     const opened = await withLinkPassword(

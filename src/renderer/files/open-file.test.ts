@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { newDesignFile, openFile } from './open-file.ts'
+import { createDesignFileOnce, openFile } from './open-file.ts'
 
 vi.stubGlobal('window', globalThis)
 
@@ -8,7 +8,7 @@ test('a double click creates only one file, but another folder or file type gets
   const createFile = async () => ({ fileKey: `file${++made}`, name: 'Untitled' }) as never
   const workspace = { createFile, recordViewed: async () => {} } as never
   const make = (folder: string, type?: 'buzz') =>
-    newDesignFile(folder, workspace, { navigate: () => {} }, type)
+    createDesignFileOnce(folder, workspace, { navigate: () => {} }, type)
   const keys = await Promise.all([make('a'), make('a'), make('b'), make('b', 'buzz')])
   expect(keys).toEqual(['file1', 'file1', 'file2', 'file3'])
 })

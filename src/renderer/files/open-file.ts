@@ -103,17 +103,17 @@ const REPEATED_REQUEST_MS = 500
 let lastNewFile: { at: number; what: string; file: Promise<string> } | undefined
 
 /** Creates a design file, or a Social file if the editor type is "buzz", and opens it. Returns the file's key. */
-export function newDesignFile(...wish: Parameters<typeof createDesignFile>): Promise<string> {
-  const [folderId, , , editorType] = wish
+export function createDesignFileOnce(...args: Parameters<typeof createAndOpenDesignFile>): Promise<string> {
+  const [folderId, , , editorType] = args
   const what = `${folderId} ${editorType}`
   const at = performance.now()
   const again = lastNewFile?.what === what && at - lastNewFile.at < REPEATED_REQUEST_MS
-  const file = again ? lastNewFile!.file : createDesignFile(...wish)
+  const file = again ? lastNewFile!.file : createAndOpenDesignFile(...args)
   lastNewFile = { at, what, file }
   return file
 }
 
-async function createDesignFile(
+async function createAndOpenDesignFile(
   folderId: string | null,
   workspace: Workspace,
   deps: OpenDeps = {},

@@ -54,7 +54,7 @@ export async function openSharedFile(
  * new tab shows its progress. In a plain browser the new tab downloads the file itself, because this page may be closed
  * by then.
  */
-export async function sharedFileKeyForTab(key: string): Promise<string> {
+export async function prepareSharedFileForTab(key: string): Promise<string> {
   if (!getBridge()) return key
   const { multiplayer } = getStoreClient()
   return (await multiplayer.openShared(key, undefined, undefined, { early: true })).fileKey

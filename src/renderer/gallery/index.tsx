@@ -5,18 +5,18 @@ import {
   SearchField,
   SegmentedControl,
   Select,
-  setContrast,
+  setHighContrast,
   setThemePreference,
   ToastHost,
   TooltipManager,
-  useThemeRoot,
+  useApplyTheme,
 } from '../design/index.ts'
 import { GalleryProvider } from './context.tsx'
 import { readUrlOptions, SECTIONS } from './url-options.ts'
 import './gallery.css'
 import { ScreensSection } from './screens/index.tsx'
 import { IconsSection } from './sections/Icons.tsx'
-import { ComponentMatrix } from './sections/index.tsx'
+import { AllComponentSamples } from './sections/index.tsx'
 import { TokensSection } from './sections/Tokens.tsx'
 import { UsagesSection } from './usages/index.tsx'
 
@@ -26,7 +26,7 @@ import { UsagesSection } from './usages/index.tsx'
  * application.
  */
 export default function Gallery() {
-  const theme = useThemeRoot()
+  const theme = useApplyTheme()
   const locale = useLocale()
   const [address] = useState(() => readUrlOptions(location.search))
   const [themes, setThemes] = useState(address.themes)
@@ -91,7 +91,7 @@ export default function Gallery() {
             { value: 'off', label: 'Normal' },
             { value: 'more', label: 'Enhanced' },
           ]}
-          onChange={(value) => setContrast(value === 'more')}
+          onChange={(value) => setHighContrast(value === 'more')}
         />
         <SegmentedControl
           label="Language"
@@ -110,7 +110,7 @@ export default function Gallery() {
                   <p className="gallery-theme">{each}</p>
                   {isSectionShown('tokens') && <TokensSection />}
                   {isSectionShown('icons') && <IconsSection />}
-                  {isSectionShown('components') && <ComponentMatrix />}
+                  {isSectionShown('components') && <AllComponentSamples />}
                 </GalleryProvider>
               </div>
             ))}

@@ -1,7 +1,7 @@
 import { tp } from '../../shared/i18n/index.ts'
 import { useT } from '../design/index.ts'
 import { OpenLinkDialog } from '../files/OpenLinkDialog.tsx'
-import { JoinDialog } from './account/JoinDialog.tsx'
+import { JoinOrgDialog } from './account/JoinDialog.tsx'
 import { type FileBrowserModel, useFileBrowser, useFileBrowserState } from './browser.ts'
 import { createFolder } from './commands.ts'
 import { ConfirmDialog, NameDialog, NewFolderDialog } from './dialogs.tsx'
@@ -33,7 +33,7 @@ function commonParentId(
 }
 
 /** Renders the dialog that is currently open, if any. */
-export function BrowserDialogs() {
+export function FileBrowserDialogs() {
   const t = useT()
   const browser = useFileBrowser()
   const dialog = useFileBrowserState(({ state }) => state.dialog)
@@ -43,7 +43,7 @@ export function BrowserDialogs() {
 
   switch (dialog.kind) {
     case 'join-org':
-      return <JoinDialog browser={browser} {...dialog} onClose={onClose} />
+      return <JoinOrgDialog browser={browser} {...dialog} onClose={onClose} />
     case 'new-folder':
       return (
         <NewFolderDialog
@@ -54,7 +54,7 @@ export function BrowserDialogs() {
     case 'open-link':
       return (
         <OpenLinkDialog
-          onOpen={(fileKey, intent) => void browser.openLinkedFile(fileKey, intent)}
+          onOpen={(fileKey, intent) => void browser.openOrRevealFile(fileKey, intent)}
           onFolder={(folderId) => void browser.goToFolder(folderId)}
           onError={showError}
           onClose={onClose}

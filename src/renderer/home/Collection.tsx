@@ -18,7 +18,7 @@ import { ItemCard, ItemRow } from './Item.tsx'
 import { dateColumn, type HomeItem } from './items.ts'
 import { useFocusAfterRemoval } from './keep-focus.ts'
 import { type HomeLocation, locationKey, sortAfterHeaderClick, sortViewOf } from './locations.ts'
-import { startMarquee } from './marquee.ts'
+import { startMarqueeSelection } from './marquee.ts'
 import type { WorkspaceData } from './workspace-data.ts'
 
 interface CollectionProps {
@@ -43,7 +43,7 @@ let lastListWidth = 0
 const scrollPositions = new Map<string, number>()
 
 /** Shows a location's files and folders as a grid of cards or a list of rows. Only visible items are rendered. */
-export function Collection({ location, items, layout, sort, index, data }: CollectionProps) {
+export function FileAndFolderList({ location, items, layout, sort, index, data }: CollectionProps) {
   const t = useT()
   const locale = useLocale()
   const browser = useFileBrowser()
@@ -161,7 +161,7 @@ export function Collection({ location, items, layout, sort, index, data }: Colle
             top: TOP_MARGIN,
           }
         : { columns: 1, step: width, width, left: 0, height: rowHeight, rowHeight, top: TOP_MARGIN }
-    startMarquee(browser, event, scrolling, lies, (was) => {
+    startMarqueeSelection(browser, event, scrolling, lies, (was) => {
       hasDrawnBox.current = was
     })
   }

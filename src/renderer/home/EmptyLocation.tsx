@@ -12,7 +12,7 @@ interface FailedProps {
 }
 
 /** Shown instead of a list that couldn't be loaded. */
-export function LoadFailed({ title, body, onRetry }: FailedProps) {
+export function LoadErrorMessage({ title, body, onRetry }: FailedProps) {
   const t = useT()
   return (
     <EmptyState
@@ -49,7 +49,7 @@ interface EmptyProps {
 }
 
 /** Explains why a location shows no items, and offers a button that helps, such as "New design file". */
-export function EmptyLocation({ location, isGone, error, filtered, onRetry }: EmptyProps) {
+export function EmptyLocationMessage({ location, isGone, error, filtered: isFiltered, onRetry }: EmptyProps) {
   const t = useT()
   const browser = useFileBrowser()
   const signedIn = Boolean(useAccount().state?.user)
@@ -68,8 +68,8 @@ export function EmptyLocation({ location, isGone, error, filtered, onRetry }: Em
         action={{ label: t('Go to All folders'), onClick: () => browser.goToLocation({ kind: 'folders' }) }}
       />
     )
-  if (error) return <LoadFailed body={error} onRetry={onRetry} />
-  if (filtered) return <NoFilterMatches onShowAll={() => browser.set({ filter: 'all' })} />
+  if (error) return <LoadErrorMessage body={error} onRetry={onRetry} />
+  if (isFiltered) return <NoFilterMatches onShowAll={() => browser.set({ filter: 'all' })} />
   switch (location.kind) {
     case 'recents':
       return (

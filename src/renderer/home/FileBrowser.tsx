@@ -4,9 +4,9 @@ import { ContextMenu, Spinner } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { onSharedFileLink } from '../files/open-shared-file.ts'
-import { handleInvitationLink } from './account/JoinDialog.tsx'
+import { openInvitationFromPageUrl } from './account/JoinDialog.tsx'
 import { useSessionNotices } from './account/session-notices.ts'
-import { BrowserDialogs } from './BrowserDialogs.tsx'
+import { FileBrowserDialogs } from './BrowserDialogs.tsx'
 import {
   FileBrowserContext,
   FileBrowserModel,
@@ -14,22 +14,22 @@ import {
   useFileBrowser,
   useFileBrowserState,
 } from './browser.ts'
-import { Collection } from './Collection.tsx'
+import { FileAndFolderList } from './Collection.tsx'
 import { enabledMenuCommands, openEmptySpaceMenu } from './commands.ts'
 import { DropTarget } from './drag-and-drop.tsx'
-import { EmptyLocation } from './EmptyLocation.tsx'
+import { EmptyLocationMessage } from './EmptyLocation.tsx'
 import { FolderIndex } from './folder-index.ts'
 import { useWorkspaceData, type WorkspaceData } from './workspace-data.ts'
 import './home.css'
 import { type HomeFilter, listItems } from './items.ts'
 import { LocationBar } from './LocationBar.tsx'
 import { LazyPage } from './lazy.tsx'
-import { folderForNewFiles, locationKey, sortOrderOf } from './locations.ts'
+import { folderForNewFiles, locationKey, savedOrDefaultSort } from './locations.ts'
 import { showMessage } from './messages.ts'
 import { SharedFiles } from './SharedFiles.tsx'
 import { Sidebar } from './Sidebar.tsx'
 import { sortInListOrder } from './selection.ts'
-import { handleKey, handleMenuCommand } from './shortcuts.ts'
+import { handleFileListKey, handleMenuCommand } from './shortcuts.ts'
 import { homeSlots } from './slots.ts'
 import { TopBar } from './TopBar.tsx'
 import { connectTabHistory } from './tab-history.ts'
@@ -46,12 +46,12 @@ export function FileBrowser({ backend, first, onReady }: FileBrowserProps) {
   const [browser] = useState(() => new FileBrowserModel(backend))
   // must run before the first location is loaded, because it may restore another one from the browser tab's history
   useLayoutEffect(() => connectTabHistory(browser), [browser])
-  useExternalRequests(browser)
+  useKeyboardAndDesktopEvents(browser)
   useSessionNotices(backend, showMessage)
   return (
     <FileBrowserContext value={browser}>
       <FileBrowserScreen first={first} onReady={onReady} />
-      <BrowserDialogs />
+      <FileBrowserDialogs />
       <CurrentMenu />
     </FileBrowserContext>
   )
@@ -73,7 +73,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
   const place = waits ? (data.location ?? location) : location
   const files = arrived || waits ? data.files : NO_FILES
   const index = useMemo(() => new FolderIndex(data.folders), [data.folders])
-  const sort = useMemo(() => sortOrderOf(place, data.prefs), [place, data.prefs])
+  const sort = useMemo(() => savedOrDefaultSort(place, data.prefs), [place, data.prefs])
   const layout = data.prefs?.browse.layout ?? 'grid'
 
   const listing = useMemo(
@@ -173,7 +173,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
                   {place.kind === 'shared' ? (
                     <SharedFiles />
                   ) : items.length > 0 ? (
-                    <Collection
+                    <FileAndFolderList
                       location={place}
                       items={items}
                       layout={layout}
@@ -182,7 +182,7 @@ function FileBrowserScreen({ first, onReady }: Omit<FileBrowserProps, 'backend'>
                       data={data}
                     />
                   ) : (
-                    <EmptyLocation
+                    <EmptyLocationMessage
                       location={place}
                       isGone={arrived && place.kind === 'folder' && index.hidden(place.folderId)}
                       error={data.error}
@@ -219,10 +219,10 @@ export const LoadingSpinner = () => (
 
 function CurrentMenu() {
   const menu = useFileBrowserState(({ state }) => state.menu)
-  return menu && <MenuWithFocus menu={menu} />
+  return menu && <FocusRestoringMenu menu={menu} />
 }
 
-function MenuWithFocus({ menu }: { menu: HomeMenu }) {
+function FocusRestoringMenu({ menu }: { menu: HomeMenu }) {
   const browser = useFileBrowser()
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
   return (
@@ -244,15 +244,15 @@ function MenuWithFocus({ menu }: { menu: HomeMenu }) {
 /**
  * Listens for keyboard shortcuts, commands of the application's menu bar, and requests from links and other windows.
  */
-function useExternalRequests(browser: FileBrowserModel): void {
+function useKeyboardAndDesktopEvents(browser: FileBrowserModel): void {
   useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => handleKey(browser, event)
+    const onKeyDown = (event: KeyboardEvent) => handleFileListKey(browser, event)
     window.addEventListener('keydown', onKeyDown)
     const desktop = bridgeFor.home()
     const stops = [
       () => window.removeEventListener('keydown', onKeyDown),
-      handleInvitationLink(browser),
-      onSharedFileLink((key, intent, server) => void browser.openShared(key, intent, server)),
+      openInvitationFromPageUrl(browser),
+      onSharedFileLink((key, intent, server) => void browser.openSharedFileByKey(key, intent, server)),
       desktop?.home.onReveal((what) =>
         'fileKey' in what ? void browser.revealFile(what.fileKey) : void browser.goToFolder(what.folderId),
       ),

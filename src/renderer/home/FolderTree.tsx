@@ -19,10 +19,18 @@ interface FolderTreeProps {
 export const FolderTree = memo(function FolderTree({ index, parent, depth }: FolderTreeProps) {
   return index
     .children(parent)
-    .map((folder) => <FolderBranch key={folder.id} index={index} folder={folder} depth={depth} />)
+    .map((folder) => <FolderTreeItem key={folder.id} index={index} folder={folder} depth={depth} />)
 })
 
-function FolderBranch({ index, folder, depth }: { index: FolderIndex; folder: FolderRecord; depth: number }) {
+function FolderTreeItem({
+  index,
+  folder,
+  depth,
+}: {
+  index: FolderIndex
+  folder: FolderRecord
+  depth: number
+}) {
   const t = useT()
   const browser = useFileBrowser()
   const current = useFileBrowserState(

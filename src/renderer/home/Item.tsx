@@ -24,11 +24,11 @@ import { ItemTime, sortDateOf } from './times.tsx'
 import type { WorkspaceData } from './workspace-data.ts'
 
 /** Returns the selection state and the event handlers that cards and rows share. */
-function useItemHandlers(item: HomeItem) {
+function useItemProps(item: HomeItem) {
   const browser = useFileBrowser()
   const selected = useFileBrowserState((now) => now.isSelected(item.id))
   const renaming = useFileBrowserState((now) => now.state.renaming === item.id)
-  const isStop = useFileBrowserState((now) => now.focusableItemId === item.id)
+  const isStop = useFileBrowserState((now) => now.tabStopItemId === item.id)
   const onSelect = (event: MouseEvent | KeyboardEvent) => {
     const how = { shift: event.shiftKey, meta: isToggleModifier(event) }
     browser.set({ selection: selectionAfterClick(browser.state.selection, browser.shown.ids, item.id, how) })
@@ -60,7 +60,7 @@ function useItemHandlers(item: HomeItem) {
  * Returns the URL of a file's thumbnail. If the file was never opened on this device, its thumbnail is loaded from the
  * cloud service. Returns null as long as there is none.
  */
-function useThumbnail(item: HomeItem): string | null {
+function useThumbnailUrl(item: HomeItem): string | null {
   const { backend } = useFileBrowser()
   const file = item.kind === 'file' ? item.file : null
   const own = file && backend.thumbnailUrl(file)
@@ -93,8 +93,8 @@ interface CardProps {
 export const ItemCard = memo(function Card({ item, sort, place, inTrash, folders, previews }: CardProps) {
   // renders the card again when the language changes
   useLocale()
-  const { browser, renaming, common, onRename } = useItemHandlers(item)
-  const picture = useThumbnail(item)
+  const { browser, renaming, common, onRename } = useItemProps(item)
+  const picture = useThumbnailUrl(item)
   const starred = useFileBrowserState(
     ({ shown }) =>
       item.kind === 'folder' && shown.live.data.prefs?.starred.folders.includes(item.folder.id) === true,
@@ -162,8 +162,8 @@ interface RowProps {
 
 export const ItemRow = memo(function Row({ item, fields, place, sort }: RowProps) {
   const t = useT()
-  const { renaming, common, onRename } = useItemHandlers(item)
-  const picture = useThumbnail(item)
+  const { renaming, common, onRename } = useItemProps(item)
+  const picture = useThumbnailUrl(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
   const row = (over: boolean) => (
     <ListRow

@@ -50,13 +50,18 @@ interface SortAndLayoutProps {
   layout: 'grid' | 'list'
 }
 
-export function SortAndLayoutControls({ shown, entries, onSelect, layout }: SortAndLayoutProps) {
+export function SortAndLayoutControls({
+  shown: currentSortLabel,
+  entries,
+  onSelect,
+  layout,
+}: SortAndLayoutProps) {
   const t = useT()
   const browser = useFileBrowser()
   return (
     <>
       <MenuButton
-        label={`${shown}, ${t('Sort and filter')}`}
+        label={`${currentSortLabel}, ${t('Sort and filter')}`}
         tooltip={t('Sort and filter')}
         entries={entries}
         onSelect={onSelect}
@@ -64,7 +69,7 @@ export function SortAndLayoutControls({ shown, entries, onSelect, layout }: Sort
         className="home-sort"
       >
         <Icon name="24.sort" className="home-if-narrow" />
-        <span className="home-if-wide">{shown}</span>
+        <span className="home-if-wide">{currentSortLabel}</span>
         <Icon name="16.chevron.down" className="home-if-wide" />
       </MenuButton>
       <SegmentedControl
@@ -88,7 +93,7 @@ interface BarButtonProps {
 }
 
 /** A button that shows only its icon when the bar is narrow, which leaves more space for the title. */
-export const BarButton = ({ icon, label, tooltip = label, onClick }: BarButtonProps) => (
+export const CollapsingBarButton = ({ icon, label, tooltip = label, onClick }: BarButtonProps) => (
   <Button size="large" aria-label={label} tooltip={tooltip} onClick={onClick}>
     <Icon name={icon} className="home-if-narrow" />
     <span className="home-if-wide">{label}</span>
@@ -108,8 +113,13 @@ export function NewFileButtons({
   const t = useT()
   return (
     <>
-      <BarButton icon="24.upload" label={t('Import')} tooltip={t('Import .fig files')} onClick={onImport} />
-      <BarButton icon="24.social" label={t('New Social file')} onClick={onNewSocial} />
+      <CollapsingBarButton
+        icon="24.upload"
+        label={t('Import')}
+        tooltip={t('Import .fig files')}
+        onClick={onImport}
+      />
+      <CollapsingBarButton icon="24.social" label={t('New Social file')} onClick={onNewSocial} />
       <Button
         size="large"
         variant="primary"

@@ -4,7 +4,7 @@ import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { runCommand } from './commands.ts'
 import type { FolderIndex } from './folder-index.ts'
 import type { HomeFilter } from './items.ts'
-import { BarButton, ListBar, NewFileButtons, SortAndLayoutControls } from './ListBar.tsx'
+import { CollapsingBarButton, ListBar, NewFileButtons, SortAndLayoutControls } from './ListBar.tsx'
 import { type HomeLocation, locationTitle, offeredSorts, type SortKey, sortViewOf } from './locations.ts'
 
 /** The sort orders and their names in the menu. */
@@ -107,7 +107,7 @@ export function LocationBar({ location, index, sort, layout, filters, isEmpty }:
         </Button>
       )}
       {(location.kind === 'folders' || location.kind === 'folder') && (
-        <BarButton icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
+        <CollapsingBarButton icon="24.folder" label={t('New folder')} onClick={() => act('new-folder')} />
       )}
       {(location.kind === 'folder' || location.kind === 'drafts' || location.kind === 'recents') && (
         <NewFileButtons

@@ -15,7 +15,7 @@ import {
   useT,
 } from '../design/index.ts'
 import { useFileBrowser } from './browser.ts'
-import { LoadFailed } from './EmptyLocation.tsx'
+import { LoadErrorMessage } from './EmptyLocation.tsx'
 import { errorText } from './messages.ts'
 import { useOrgData } from './organizations/use-org-data.ts'
 
@@ -52,7 +52,7 @@ export function SharedFiles() {
     [t, locale],
   )
 
-  if (error) return <LoadFailed body={errorText(error)} onRetry={reload} />
+  if (error) return <LoadErrorMessage body={errorText(error)} onRetry={reload} />
   if (!data)
     return (
       <div className="home-waiting">
@@ -87,7 +87,7 @@ export function SharedFiles() {
             columns={columns}
             selected={key === selected}
             onSelect={() => setSelected(key)}
-            onOpen={() => void browser.openShared(key, {})}
+            onOpen={() => void browser.openSharedFileByKey(key, {})}
             cells={{
               name: (
                 <>

@@ -2,13 +2,20 @@ import { memo, useState } from 'react'
 import type { ListedFile } from '../../shared/store/index.ts'
 import { useAccount } from '../account/use-account.ts'
 import { isBrandLibraryAvailable } from '../brands/brands-repository.ts'
-import { FileKindIcon, IconButton, ScrollArea, SidebarHeader, SidebarItem, useT } from '../design/index.ts'
+import {
+  FileKindIcon,
+  IconButton,
+  ScrollArea,
+  SidebarItem,
+  SidebarSectionHeader,
+  useT,
+} from '../design/index.ts'
 import { useFileBrowser, useFileBrowserState } from './browser.ts'
 import { openSidebarFileMenu } from './commands.ts'
 import { DropTarget } from './drag-and-drop.tsx'
 import { FolderTree } from './FolderTree.tsx'
 import type { FolderIndex } from './folder-index.ts'
-import { SpaceButton } from './organizations/SpaceButton.tsx'
+import { SpaceMenuButton } from './organizations/SpaceButton.tsx'
 import { focusFileList } from './shortcuts.ts'
 import { handleSidebarArrowKey } from './sidebar-keys.ts'
 
@@ -59,7 +66,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
           (document.activeElement as HTMLElement | null)?.blur()
       }}
     >
-      <SpaceButton
+      <SpaceMenuButton
         teamName={teamName}
         more={{
           entries: [{ id: 'rename', label: t('Rename') }],
@@ -81,7 +88,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
           )}
           {starredFiles.length > 0 && (
             <section>
-              <SidebarHeader title={t('Starred')} open={showsStarred} onOpenChange={setShowsStarred} />
+              <SidebarSectionHeader title={t('Starred')} open={showsStarred} onOpenChange={setShowsStarred} />
               {showsStarred &&
                 starredFiles.map((file) => (
                   <SidebarItem
@@ -99,7 +106,7 @@ export const Sidebar = memo(function Sidebar({ index, starredFiles, teamName }: 
             </section>
           )}
           <section>
-            <SidebarHeader
+            <SidebarSectionHeader
               title={t('Folders')}
               open={showsFolders}
               onOpenChange={setShowsFolders}

@@ -36,7 +36,7 @@ async function openNotification(browser: FileBrowserModel, item: NotificationIte
   await runOrShowError(
     async () => {
       const opened = await openSharedFile(fileKey, intent)
-      if (opened) await browser.openLinkedFile(opened.fileKey, intent)
+      if (opened) await browser.openOrRevealFile(opened.fileKey, intent)
     },
     { as: (error) => t('Couldn’t open the link: {error}', { error }) },
   )
@@ -74,7 +74,7 @@ export function TopBar() {
         aria-label={t('Search files and folders')}
         placeholder={t('Search files and folders')}
         value={text}
-        onChange={(next) => browser.setSearchText(next)}
+        onChange={(next) => browser.searchFor(next)}
         onSubmit={() => focusFileList(browser)}
         onExit={(reason) => reason === 'tab' && focusFileList(browser)}
       />

@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { currentToast, dismissToast } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { FileBrowserModel } from './browser.ts'
-import { moveItems, runCommand, runMenuCommand, trashSelected } from './commands.ts'
+import { moveItems, runCommand, runMenuCommand, trashOrDeleteSelected } from './commands.ts'
 import { FolderIndex } from './folder-index.ts'
-import { handleKey } from './shortcuts.ts'
+import { handleFileListKey } from './shortcuts.ts'
 import { EMPTY_WORKSPACE } from './workspace-data.ts'
 
 vi.stubGlobal('requestAnimationFrame', () => 0)
@@ -47,11 +47,11 @@ test('typing a search adds one entry to the history, and clearing it goes back',
   browser.goToLocation({ kind: 'drafts' })
   browser.goToLocation({ kind: 'trash' })
   browser.step(-1)
-  browser.setSearchText('a')
-  browser.setSearchText('ab')
+  browser.searchFor('a')
+  browser.searchFor('ab')
   expect(browser.state.history.map(({ kind }) => kind)).toEqual(['recents', 'drafts', 'search'])
   expect(browser.location).toEqual({ kind: 'search', text: 'ab' })
-  browser.setSearchText(' ')
+  browser.searchFor(' ')
   expect(browser.location).toEqual({ kind: 'drafts' })
 })
 
@@ -72,7 +72,7 @@ test('the Delete key in Trash asks for confirmation, and the sidebar’s menus s
   browser.shown.location = { kind: 'trash' }
   browser.shown.ids = ['file:old']
   browser.select(['file:old', 'file:elsewhere'])
-  await trashSelected(browser)
+  await trashOrDeleteSelected(browser)
   expect(calls).toEqual([])
   expect(browser.state.dialog).toEqual({ kind: 'delete-forever', targets: { files: ['old'], folders: [] } })
   const targets = { files: [], folders: ['work'] }
@@ -129,7 +129,11 @@ test('keys pressed in the sidebar don’t rename or delete the files selected in
   browser.shown.ids = ['file:a']
   browser.select(['file:a'])
   const press = (key: string, place: string) =>
-    handleKey(browser, { key, target: new Target(place), preventDefault() {} } as unknown as KeyboardEvent)
+    handleFileListKey(browser, {
+      key,
+      target: new Target(place),
+      preventDefault() {},
+    } as unknown as KeyboardEvent)
   press('Delete', '.home-sidebar')
   press('F2', '.home-sidebar')
   expect([calls, browser.state.renaming]).toEqual([[], null])

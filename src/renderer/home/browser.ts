@@ -10,7 +10,7 @@ import type { BrowseSort, ListedFile } from '../../shared/store/index.ts'
 import type { MenuEntry } from '../design/index.ts'
 import type { FilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { newDesignFile, openFile } from '../files/open-file.ts'
+import { createDesignFileOnce, openFile } from '../files/open-file.ts'
 import { openSharedFile } from '../files/open-shared-file.ts'
 import { FolderIndex } from './folder-index.ts'
 import {
@@ -169,7 +169,7 @@ export class FileBrowserModel {
    * Prepares to select the result of a slow action. Returns a function that selects items, but does nothing if the user
    * has changed the selection in the meantime.
    */
-  prepareSelection(): (ids: readonly string[]) => void {
+  createSelectIfUnchanged(): (ids: readonly string[]) => void {
     const { selection } = this.#state
     return (ids) => {
       if (this.#state.selection !== selection) return
@@ -179,7 +179,7 @@ export class FileBrowserModel {
   }
 
   /** Id of the only item in the list that the Tab key can focus. */
-  get focusableItemId(): string | undefined {
+  get tabStopItemId(): string | undefined {
     const { anchor, ids } = this.#state.selection
     const { ids: shown } = this.shown
     return [anchor, ids[0]].find((id) => id != null && shown.includes(id)) ?? shown[0]
@@ -269,13 +269,13 @@ export class FileBrowserModel {
     this.tab?.saveLocation(false)
   }
 
-  async switchSpace(space: string, place?: HomeLocation): Promise<void> {
-    if (space === this.#state.space) {
-      if (place) this.goToLocation(place)
+  async switchSpace(spaceId: string, location?: HomeLocation): Promise<void> {
+    if (spaceId === this.#state.space) {
+      if (location) this.goToLocation(location)
       return
     }
-    const first = place ?? (space === 'local' ? { kind: 'drafts' } : firstLocationOf(space))
-    this.show({ space, history: [first], at: 0 })
+    const first = location ?? (spaceId === 'local' ? { kind: 'drafts' } : firstLocationOf(spaceId))
+    this.show({ space: spaceId, history: [first], at: 0 })
     this.tab?.saveLocation(true)
     await this.saveSpace()
   }
@@ -290,7 +290,7 @@ export class FileBrowserModel {
     return { text, selection: EMPTY_SELECTION, renaming: null, filter: 'all' }
   }
 
-  setSearchText(text: string): void {
+  searchFor(text: string): void {
     if (!text.trim()) {
       this.set({ text })
       return this.leaveSearch()
@@ -329,7 +329,7 @@ export class FileBrowserModel {
   }
 
   /** Opens the selected files. If only folders are selected, goes to the first one. */
-  openSelection({ files, folders }: HomeTargets): void {
+  openTargets({ files, folders }: HomeTargets): void {
     const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
     const first = this.shown.items.find((item) => item.id === id)
     if (first && this.shown.location.kind === 'trash') this.open(first)
@@ -349,10 +349,10 @@ export class FileBrowserModel {
     }
   }
 
-  async newFile(editorType: 'design' | 'buzz' = 'design'): Promise<void> {
+  async createAndOpenFile(editorType: 'design' | 'buzz' = 'design'): Promise<void> {
     const { workspace } = this
     if (this.#state.space !== 'local') return this.newFileInSpace?.()
-    await guarded(() => newDesignFile(this.#folderForNewItems(), workspace, { workspace }, editorType))
+    await guarded(() => createDesignFileOnce(this.#folderForNewItems(), workspace, { workspace }, editorType))
   }
 
   /**
@@ -409,16 +409,20 @@ export class FileBrowserModel {
    * Opens the file on this device that a link leads to. If the file is in Trash, shows it there; if it no longer
    * exists, shows a message.
    */
-  async openLinkedFile(fileKey: string, intent: OpenIntent): Promise<void> {
+  async openOrRevealFile(fileKey: string, intent: OpenIntent): Promise<void> {
     const file = await this.workspace.getFile(fileKey).catch(() => null)
     if (!file || file.trashedAt) return this.revealFile(fileKey)
     await guarded(() => openFile(fileKey, { title: file.name, intent }, { workspace: this.workspace }))
   }
 
-  async openShared(key: string, intent: OpenIntent, server: string | null = null): Promise<void> {
+  async openSharedFileByKey(
+    sharedKey: string,
+    intent: OpenIntent,
+    serverUrl: string | null = null,
+  ): Promise<void> {
     try {
-      const opened = await openSharedFile(key, intent, { server })
-      if (opened) await this.openLinkedFile(opened.fileKey, intent)
+      const opened = await openSharedFile(sharedKey, intent, { server: serverUrl })
+      if (opened) await this.openOrRevealFile(opened.fileKey, intent)
     } catch (error) {
       showError(t('Couldn’t open the shared file: {error}', { error: errorText(error) }))
     }
@@ -463,10 +467,10 @@ export function useFileBrowser(): FileBrowserModel {
 }
 
 /** Returns a value from the browser's state. The component renders again only when this value changes. */
-export function useFileBrowserState<T>(pick: (browser: FileBrowserModel) => T): T {
+export function useFileBrowserState<T>(selector: (browser: FileBrowserModel) => T): T {
   const browser = useFileBrowser()
-  const latest = useRef(pick)
-  latest.current = pick
+  const latest = useRef(selector)
+  latest.current = selector
   const read = () => latest.current(browser)
   return useSyncExternalStore(browser.subscribe, read)
 }

@@ -28,12 +28,12 @@ const includesOrganisationFiles = (browser: FileBrowserModel, { files }: HomeTar
   files.some((fileKey) => browser.findShownFile(fileKey)?.space)
 
 async function moveItemsToTrash(browser: FileBrowserModel, targets: HomeTargets): Promise<void> {
-  const select = browser.prepareSelection()
+  const select = browser.createSelectIfUnchanged()
   if (await moveToTrash(actionContext(browser), targets)) select([])
 }
 
 /** Moves the selected items to Trash. If they are already there, asks the user whether to delete them forever. */
-export async function trashSelected(browser: FileBrowserModel): Promise<void> {
+export async function trashOrDeleteSelected(browser: FileBrowserModel): Promise<void> {
   const targets = browser.selectedItems
   if (targets.files.length + targets.folders.length === 0) return
   if (browser.shown.location.kind === 'trash') browser.set({ dialog: { kind: 'delete-forever', targets } })
@@ -45,14 +45,18 @@ export const moveItems = (browser: FileBrowserModel, targets: HomeTargets, desti
 
 async function copyLink(browser: FileBrowserModel, { files, folders }: HomeTargets): Promise<void> {
   try {
-    await navigator.clipboard.writeText(await linkOf(browser, files[0], folders[0]))
+    await navigator.clipboard.writeText(await linkToFileOrFolder(browser, files[0], folders[0]))
     showMessage({ message: t('Link copied to clipboard') })
   } catch {
     showError(t('Couldn’t copy the link'))
   }
 }
 
-async function linkOf(browser: FileBrowserModel, fileKey: string | undefined, folderId: string | undefined) {
+async function linkToFileOrFolder(
+  browser: FileBrowserModel,
+  fileKey: string | undefined,
+  folderId: string | undefined,
+) {
   if (fileKey === undefined) return `quorixv2://folder/${folderId}`
   // a local file key is useless on other devices, so copy the file's shared link if it has one
   const info = await browser.backend.fileSettings.info(fileKey).catch(() => null)
@@ -62,16 +66,16 @@ async function linkOf(browser: FileBrowserModel, fileKey: string | undefined, fo
 async function setStarred(
   browser: FileBrowserModel,
   { files, folders }: HomeTargets,
-  on: boolean,
+  isStarred: boolean,
 ): Promise<void> {
   const { live } = browser.shown
   live.showExpectedChange((data) => ({
     ...data,
-    files: data.files.map((file) => (files.includes(file.fileKey) ? { ...file, starred: on } : file)),
+    files: data.files.map((file) => (files.includes(file.fileKey) ? { ...file, starred: isStarred } : file)),
   }))
   await guarded(async () => {
-    for (const fileKey of files) await browser.workspace.setStarred({ fileKey }, on)
-    for (const folderId of folders) await browser.workspace.setStarred({ folderId }, on)
+    for (const fileKey of files) await browser.workspace.setStarred({ fileKey }, isStarred)
+    for (const folderId of folders) await browser.workspace.setStarred({ folderId }, isStarred)
   })
   live.reload()
 }
@@ -81,13 +85,13 @@ async function canExportAll(browser: FileBrowserModel, files: readonly string[])
   return allowed.every(Boolean)
 }
 
-async function duplicateFiles(browser: FileBrowserModel, files: readonly string[]): Promise<void> {
+async function duplicateFiles(browser: FileBrowserModel, fileKeys: readonly string[]): Promise<void> {
   const { workspace, shown } = browser
-  const select = browser.prepareSelection()
+  const select = browser.createSelectIfUnchanged()
   await guarded(async () => {
-    if (!(await canExportAll(browser, files))) throw new Error(EXPORT_RESTRICTED_TEXT)
+    if (!(await canExportAll(browser, fileKeys))) throw new Error(EXPORT_RESTRICTED_TEXT)
     const copies: (FileMeta & CopyAge)[] = []
-    for (const fileKey of files) {
+    for (const fileKey of fileKeys) {
       // duplicating first gets recent changes by others, which can take a while
       const copy = await showMessageWhile(t('Duplicating…'), workspace.duplicateFile(fileKey))
       // add the copy to Recents, where the user expects to see it, although it hasn't been opened yet
@@ -101,7 +105,7 @@ async function duplicateFiles(browser: FileBrowserModel, files: readonly string[
   })
 }
 
-async function convertToSocial(browser: FileBrowserModel, fileKey: string): Promise<void> {
+async function openForSocialConversion(browser: FileBrowserModel, fileKey: string): Promise<void> {
   const { convertOnOpen } = browser.backend
   await guarded(async () => {
     const name = browser.findShownFile(fileKey)?.name ?? (await browser.workspace.getFile(fileKey)).name
@@ -118,14 +122,14 @@ async function convertToSocial(browser: FileBrowserModel, fileKey: string): Prom
 function startRenaming(
   browser: FileBrowserModel,
   { files, folders }: HomeTargets,
-  from?: FolderRecord,
+  sidebarFolder?: FolderRecord,
 ): void {
   if (files.length + folders.length !== 1) return
   const id = files[0] ? fileItemId(files[0]) : folderItemId(folders[0] ?? '')
   // the sidebar's menus can rename items that the current list doesn't contain, so go to the item's folder first
   if (!browser.shown.ids.includes(id)) {
-    const inside = from ? from.parentId : browser.findShownFile(files[0] ?? '')?.folderId
-    const top: HomeLocation = { kind: from ? 'folders' : 'drafts' }
+    const inside = sidebarFolder ? sidebarFolder.parentId : browser.findShownFile(files[0] ?? '')?.folderId
+    const top: HomeLocation = { kind: sidebarFolder ? 'folders' : 'drafts' }
     browser.goToLocation(inside ? { kind: 'folder', folderId: inside } : top)
   }
   browser.select([id], null)
@@ -151,7 +155,7 @@ export async function runCommand(
 ): Promise<void> {
   const { workspace } = browser
   const { files, folders } = targets
-  const select = browser.prepareSelection()
+  const select = browser.createSelectIfUnchanged()
   const [fileKey] = files
   const [folderId] = folders
   if (commandId.startsWith('color:')) {
@@ -160,7 +164,7 @@ export async function runCommand(
   }
   switch (commandId) {
     case 'open':
-      return browser.openSelection(targets)
+      return browser.openTargets(targets)
     case 'open-new-tab':
       return browser.openFiles(files, true)
     case 'copy-link':
@@ -171,7 +175,7 @@ export async function runCommand(
     case 'duplicate':
       return duplicateFiles(browser, files)
     case 'convert-to-social':
-      return fileKey ? convertToSocial(browser, fileKey) : undefined
+      return fileKey ? openForSocialConversion(browser, fileKey) : undefined
     case 'rename':
       return startRenaming(browser, targets, sidebarFolder)
     case 'move':
@@ -192,9 +196,9 @@ export async function runCommand(
       return browser.set({ dialog: { kind: 'new-folder', parentId } })
     }
     case 'new-file':
-      return browser.newFile()
+      return browser.createAndOpenFile()
     case 'new-social-file':
-      return browser.newFile('buzz')
+      return browser.createAndOpenFile('buzz')
     case 'import':
       return chooseAndImportFiles(browser.backend.importFigBytes, browser.newFolderParent)
     case 'empty-trash':
@@ -259,7 +263,7 @@ function openItemMenu(
   event: MenuPosition,
   targets: HomeTargets,
   location: HomeLocation,
-  from?: FolderRecord,
+  sidebarFolder?: FolderRecord,
 ) {
   event.preventDefault()
   const { files, folders } = targets
@@ -287,7 +291,7 @@ function openItemMenu(
   const menu = {
     at: { x: event.clientX, y: event.clientY },
     entries: entries(isUnknown),
-    onSelect: (id: string) => void runCommand(browser, id, targets, from),
+    onSelect: (id: string) => void runCommand(browser, id, targets, sidebarFolder),
   }
   browser.set({ menu })
   if (!isUnknown) return
@@ -373,9 +377,9 @@ export async function runMenuCommand(browser: FileBrowserModel, id: string): Pro
       return homeSlots.openSettings?.('account')
     case 'edit.delete':
     case 'file.delete':
-      return trashSelected(browser)
+      return trashOrDeleteSelected(browser)
     case 'file.new':
-      return browser.newFile()
+      return browser.createAndOpenFile()
     case 'file.import':
       return runCommand(browser, 'import', selectedItems)
     case 'file.open-link':

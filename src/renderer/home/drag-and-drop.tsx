@@ -3,7 +3,7 @@ import { type DragEvent, type ReactNode, useState } from 'react'
 import { tp } from '../../shared/i18n/index.ts'
 import { type FileBrowserModel, useFileBrowser } from './browser.ts'
 import { moveItems } from './commands.ts'
-import { importFiles } from './import-files.ts'
+import { importFigFiles } from './import-files.ts'
 import { type HomeItem, targetsOfItemIds } from './items.ts'
 import { filterDroppable } from './moves.ts'
 
@@ -39,7 +39,7 @@ async function handleDrop(
   destination: string | null,
 ): Promise<void> {
   if (!carriesItems(event))
-    return importFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
+    return importFigFiles(browser.backend.importFigBytes, [...event.dataTransfer.files], destination)
   let ids: unknown
   try {
     ids = JSON.parse(event.dataTransfer.getData(DRAG_TYPE))
@@ -66,12 +66,12 @@ interface DropTargetProps {
   children: (over: boolean) => ReactNode
 }
 
-export function DropTarget({ dest, filesOnly = false, className, children }: DropTargetProps) {
+export function DropTarget({ dest: folderId, filesOnly = false, className, children }: DropTargetProps) {
   const browser = useFileBrowser()
   const [over, setOver] = useState(false)
   const accepts = (event: DragEvent) => {
     const { index, location } = browser.shown
-    const inTrash = dest === null ? filesOnly && location.kind === 'trash' : index.hidden(dest)
+    const inTrash = folderId === null ? filesOnly && location.kind === 'trash' : index.hidden(folderId)
     return !inTrash && (carriesFiles(event) || (!filesOnly && carriesItems(event)))
   }
   const hover = (event: DragEvent) => {
@@ -92,7 +92,7 @@ export function DropTarget({ dest, filesOnly = false, className, children }: Dro
         setOver(false)
         if (event.defaultPrevented || !accepts(event)) return
         event.preventDefault()
-        void handleDrop(browser, event, dest)
+        void handleDrop(browser, event, folderId)
       }}
     >
       {children(over)}

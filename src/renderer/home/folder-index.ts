@@ -77,7 +77,7 @@ export class FolderIndex {
   }
 
   /** Returns the folders that Trash lists. A folder inside another folder that is in Trash isn't listed separately. */
-  foldersInTrash(): FolderRecord[] {
+  topLevelTrashedFolders(): FolderRecord[] {
     return this.all.filter(
       ({ trashedAt, parentId }) => trashedAt !== null && (parentId === null || !this.hidden(parentId)),
     )
@@ -95,11 +95,11 @@ export class FolderIndex {
    * Returns all folders in the order of the tree, without those in Trash. Excluded folders are left out with everything
    * nested in them.
    */
-  listInTreeOrder(exclude: ReadonlySet<string> = new Set()): { folder: FolderRecord; depth: number }[] {
+  listInTreeOrder(excludedIds: ReadonlySet<string> = new Set()): { folder: FolderRecord; depth: number }[] {
     const rows: { folder: FolderRecord; depth: number }[] = []
     const walk = (parentId: string | null, depth: number) => {
       for (const folder of this.children(parentId)) {
-        if (exclude.has(folder.id) || depth > MAX_LEVELS) continue
+        if (excludedIds.has(folder.id) || depth > MAX_LEVELS) continue
         rows.push({ folder, depth })
         walk(folder.id, depth + 1)
       }

@@ -15,11 +15,11 @@ function showImportedMessage(names: readonly string[]): void {
 }
 
 /** Imports files one after another. If a file fails, shows the error and continues with the next one. */
-export async function importFiles(
+export async function importFigFiles(
   importFigBytes: ImportBytes | undefined,
   files: readonly File[],
   folderId: string | null,
-  textOf = errorText,
+  formatError = errorText,
 ): Promise<void> {
   if (files.length === 0) return
   if (!importFigBytes) return showError(t('Importing .fig files needs the desktop app'))
@@ -32,7 +32,7 @@ export async function importFiles(
       imported.push(name)
       if (missing > 0) showError(`${name}: ${missingContentMessage({ images: missing, texts: 0 })}`)
     } catch (error) {
-      showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: textOf(error) }))
+      showError(t('Couldn’t import “{name}”: {error}', { name: file.name, error: formatError(error) }))
     }
   }
   showImportedMessage(imported)
@@ -45,7 +45,7 @@ export async function chooseAndImportFiles(
 ): Promise<void> {
   try {
     const desktop = bridgeFor.home()
-    if (!desktop) return await importFiles(importFigBytes, await pickFiles('.fig', true), folderId)
+    if (!desktop) return await importFigFiles(importFigBytes, await pickFiles('.fig', true), folderId)
     // the desktop application shows errors in its own dialog
     const { files } = await desktop.files.import(folderId ? { folderId } : {})
     showImportedMessage(files.map(({ name }) => name))

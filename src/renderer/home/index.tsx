@@ -6,9 +6,9 @@
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react'
 import { IdleWarning } from '../account/IdleWarning.tsx'
 import { loadAccount } from '../account/use-account.ts'
-import { useShortSessionNotice } from '../account/use-short-session-notice.ts'
+import { useLogoutOnQuitNotice } from '../account/use-short-session-notice.ts'
 import { isWebApp } from '../boot/web-version.ts'
-import { ToastHost, TooltipManager, useThemeRoot } from '../design/index.ts'
+import { ToastHost, TooltipManager, useApplyTheme } from '../design/index.ts'
 import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { closeSettings, openSettings, useSettingsState } from '../settings/state.ts'
@@ -36,7 +36,7 @@ const FileSettingsDialog = lazyComponent(
 const WebGate = lazy(() => import('../welcome/RequireWebLogin.tsx'))
 
 export default function FilesApp() {
-  useThemeRoot()
+  useApplyTheme()
   if (!isWebApp()) return <Home />
   return (
     <Suspense fallback={null}>
@@ -88,7 +88,7 @@ function Settings() {
 function Home() {
   const [backend, setBackend] = useState<FilesBackend | null>(first?.backend ?? null)
   const [error, setError] = useState<string | null>(null)
-  useShortSessionNotice(true)
+  useLogoutOnQuitNotice(true)
   useEffect(() => {
     backendLoading.then(setBackend, (reason) => setError(errorText(reason)))
   }, [])

@@ -80,7 +80,7 @@ function sortFolders(folders: readonly FolderRecord[], sort: SortKey, order: Ord
 function foldersAtLocation(
   location: HomeLocation,
   index: FolderIndex,
-  starred: readonly string[],
+  starredIds: readonly string[],
 ): FolderRecord[] {
   switch (location.kind) {
     case 'folders':
@@ -88,11 +88,11 @@ function foldersAtLocation(
     case 'folder':
       return index.children(location.folderId)
     case 'starred':
-      return starred.flatMap((id) => (index.hidden(id) ? [] : (index.get(id) ?? [])))
+      return starredIds.flatMap((id) => (index.hidden(id) ? [] : (index.get(id) ?? [])))
     case 'search':
       return index.search(location.text)
     case 'trash':
-      return index.foldersInTrash()
+      return index.topLevelTrashedFolders()
     default:
       return []
   }

@@ -1,6 +1,6 @@
 import { Component, type ComponentType, type ReactNode, Suspense, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n/index.ts'
-import { LoadFailed } from './EmptyLocation.tsx'
+import { LoadErrorMessage } from './EmptyLocation.tsx'
 import { showError } from './messages.ts'
 
 /**
@@ -66,7 +66,7 @@ export class LazyPage extends Component<ArrivingProps, { hasFailed: boolean }> {
     const { fallback, children } = this.props
     if (!this.state.hasFailed) return <Suspense fallback={fallback}>{children}</Suspense>
     return (
-      <LoadFailed
+      <LoadErrorMessage
         title={t('Couldn’t load this page')}
         body={t('Something went wrong. Try again.')}
         onRetry={() => location.reload()}

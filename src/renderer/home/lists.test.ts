@@ -7,7 +7,7 @@ import { listItems, sortFiles, targetsOfItemIds } from './items.ts'
 import { fileQueryFor, locationTitle, sortAfterHeaderClick } from './locations.ts'
 import { itemMenu } from './menus.ts'
 import { createPagePrefetcher } from './prefetch.ts'
-import { EMPTY_SELECTION, itemAfterKey, itemBeforeKey, selectionAfterClick } from './selection.ts'
+import { EMPTY_SELECTION, itemIdAfterMoveKey, keyboardMoveStartId, selectionAfterClick } from './selection.ts'
 import { debounceWithLimit, loadWorkspaceData } from './workspace-data.ts'
 
 const folder = (id: string, parentId: string | null = null, more: Partial<FolderRecord> = {}) =>
@@ -44,7 +44,7 @@ test('a folder inside a deleted folder is hidden, and Trash lists only the outer
   ])
   expect(index.children(null).map(({ id }) => id)).toEqual(['Page 2', 'Page 10'])
   expect(['inside', 'lost', 'Çizim'].map((id) => index.hidden(id))).toEqual([true, true, false])
-  expect(index.foldersInTrash().map(({ id }) => id)).toEqual(['old'])
+  expect(index.topLevelTrashedFolders().map(({ id }) => id)).toEqual(['old'])
   expect(index.search(' cizi').map(({ id }) => id)).toEqual(['Çizim'])
   expect([index.search('inside'), index.search('  ')]).toEqual([[], []])
   expect(index.listInTreeOrder(new Set(['Page 10'])).map((row) => [row.folder.id, row.depth])).toEqual([
@@ -98,7 +98,9 @@ test('Shift extends the selection from its anchor, with mouse clicks and with ar
   const ids = ['a', 'b', 'c', 'd', 'e']
   const c = selectionAfterClick(EMPTY_SELECTION, ids, 'c')
   const step = (from: typeof c, key: 'ArrowDown' | 'ArrowUp') =>
-    selectionAfterClick(from, ids, itemAfterKey(ids, itemBeforeKey(from, true), key, 1)!, { shift: true })
+    selectionAfterClick(from, ids, itemIdAfterMoveKey(ids, keyboardMoveStartId(from, true), key, 1)!, {
+      shift: true,
+    })
   expect(step(step(c, 'ArrowDown'), 'ArrowDown').ids).toEqual(['c', 'd', 'e'])
   expect(step(step(c, 'ArrowUp'), 'ArrowUp').ids).toEqual(['a', 'b', 'c'])
   expect(step(step(c, 'ArrowDown'), 'ArrowUp').ids).toEqual(['c'])
@@ -108,11 +110,11 @@ test('Shift extends the selection from its anchor, with mouse clicks and with ar
     anchor: 'd',
   })
   // in a grid with four columns there is nothing below item 4, so the last item gets the focus
-  expect(itemAfterKey(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
-  expect([itemAfterKey(ids, null, 'ArrowLeft', 1), itemAfterKey(ids, null, 'ArrowRight', 1)]).toEqual([
-    'e',
-    'a',
-  ])
+  expect(itemIdAfterMoveKey(['1', '2', '3', '4', '5'], '4', 'ArrowDown', 4)).toBe('5')
+  expect([
+    itemIdAfterMoveKey(ids, null, 'ArrowLeft', 1),
+    itemIdAfterMoveKey(ids, null, 'ArrowRight', 1),
+  ]).toEqual(['e', 'a'])
 })
 
 test('the menu of several items disables commands that don’t work for all of them', () => {

@@ -77,7 +77,7 @@ export const offeredSorts = (view: BrowseView): readonly SortKey[] => VIEW_SORTS
  * Returns the sort order of a location: the one that the user has chosen, or the default if there is none or it is no
  * longer offered.
  */
-export function sortOrderOf(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
+export function savedOrDefaultSort(location: HomeLocation, prefs: WorkspacePrefs | null): BrowseSort {
   const view = sortViewOf(location) ?? 'drafts'
   const chosen = prefs?.browse.sorts?.[view]
   if (chosen && offeredSorts(view).includes(chosen.key)) return chosen

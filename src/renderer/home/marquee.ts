@@ -18,19 +18,19 @@ const MAX_SCROLL_STEP_PX = 24
  * Draws a selection box while the user drags, and selects the items it touches. Near the list's edges, the list
  * scrolls. `onEnd` receives false if it was only a click.
  */
-export function startMarquee(
+export function startMarqueeSelection(
   browser: FileBrowserModel,
   event: ReactPointerEvent<HTMLElement>,
-  view: HTMLElement,
+  scrollViewport: HTMLElement,
   grid: ItemGrid,
   onEnd: (drawn: boolean) => void,
 ): void {
   const frame = event.currentTarget
-  const edges = view.getBoundingClientRect()
+  const edges = scrollViewport.getBoundingClientRect()
   const before = event.shiftKey || isToggleModifier(event) ? browser.state.selection.ids : []
   const inContent = (x: number, y: number) => ({
     x: Math.min(edges.width, Math.max(0, x - edges.left)),
-    y: y - edges.top + view.scrollTop,
+    y: y - edges.top + scrollViewport.scrollTop,
   })
   const start = inContent(event.clientX, event.clientY)
   let at = { x: event.clientX, y: event.clientY }
@@ -53,8 +53,8 @@ export function startMarquee(
       browser.set({ selection: { ids: selected, anchor: selected[0] ?? null } })
     if (!box) return
     const offset = frame.getBoundingClientRect()
-    const top = Math.max(0, caught.top - view.scrollTop)
-    const bottom = Math.min(edges.height, caught.bottom - view.scrollTop)
+    const top = Math.max(0, caught.top - scrollViewport.scrollTop)
+    const bottom = Math.min(edges.height, caught.bottom - scrollViewport.scrollTop)
     Object.assign(box.style, {
       left: `${edges.left - offset.left + caught.left}px`,
       top: `${edges.top - offset.top + top}px`,
@@ -66,7 +66,8 @@ export function startMarquee(
     const beyond =
       Math.min(0, at.y - edges.top - SCROLL_EDGE_PX) + Math.max(0, at.y - edges.bottom + SCROLL_EDGE_PX)
     if (beyond !== 0) {
-      view.scrollTop += Math.sign(beyond) * Math.min(MAX_SCROLL_STEP_PX, Math.ceil(Math.abs(beyond) / 3))
+      scrollViewport.scrollTop +=
+        Math.sign(beyond) * Math.min(MAX_SCROLL_STEP_PX, Math.ceil(Math.abs(beyond) / 3))
       draw()
     }
     tick = requestAnimationFrame(scroll)
@@ -94,5 +95,5 @@ export function startMarquee(
   frame.addEventListener('pointermove', move, { signal })
   frame.addEventListener('pointerup', end, { signal })
   frame.addEventListener('pointercancel', end, { signal })
-  view.addEventListener('scroll', () => box && draw(), { signal })
+  scrollViewport.addEventListener('scroll', () => box && draw(), { signal })
 }

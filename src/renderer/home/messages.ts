@@ -45,7 +45,7 @@ export function errorText(error: unknown): string {
  * Shows an error message. If there is no connection, the message disappears by itself, because the connection may soon
  * be back.
  */
-export const showFailure = (error: unknown, message: string): void =>
+export const showErrorMessage = (error: unknown, message: string): void =>
   showMessage({
     kind: 'error',
     message,
@@ -53,7 +53,7 @@ export const showFailure = (error: unknown, message: string): void =>
   })
 
 export const showError = (error: unknown): void =>
-  showFailure(error, typeof error === 'string' ? error : errorText(error))
+  showErrorMessage(error, typeof error === 'string' ? error : errorText(error))
 
 /** Runs an action that may fail. If it fails, shows the error and returns undefined. */
 export const guarded = async <T>(step: () => Promise<T>): Promise<T | undefined> =>

@@ -18,27 +18,27 @@ export const sortInListOrder = (order: readonly string[], ids: Iterable<string>)
 
 export function selectionAfterClick(
   selection: HomeSelection,
-  order: readonly string[],
-  id: string,
+  orderedIds: readonly string[],
+  clickedId: string,
   { shift = false, meta = false }: { shift?: boolean; meta?: boolean } = {},
 ): HomeSelection {
-  const clicked = order.indexOf(id)
+  const clicked = orderedIds.indexOf(clickedId)
   if (clicked < 0) return selection
   if (shift) {
-    const kept = selection.anchor === null ? -1 : order.indexOf(selection.anchor)
+    const kept = selection.anchor === null ? -1 : orderedIds.indexOf(selection.anchor)
     const from = kept < 0 ? clicked : kept
-    const range = order.slice(Math.min(from, clicked), Math.max(from, clicked) + 1)
+    const range = orderedIds.slice(Math.min(from, clicked), Math.max(from, clicked) + 1)
     return {
-      ids: meta ? sortInListOrder(order, [...selection.ids, ...range]) : range,
-      anchor: order[from] ?? id,
+      ids: meta ? sortInListOrder(orderedIds, [...selection.ids, ...range]) : range,
+      anchor: orderedIds[from] ?? clickedId,
     }
   }
   if (meta) {
-    const others = selection.ids.filter((each) => each !== id)
-    const ids = others.length < selection.ids.length ? others : [...others, id]
-    return { ids: sortInListOrder(order, ids), anchor: id }
+    const others = selection.ids.filter((each) => each !== clickedId)
+    const ids = others.length < selection.ids.length ? others : [...others, clickedId]
+    return { ids: sortInListOrder(orderedIds, ids), anchor: clickedId }
   }
-  return { ids: [id], anchor: id }
+  return { ids: [clickedId], anchor: clickedId }
 }
 
 /**
@@ -47,9 +47,10 @@ export function selectionAfterClick(
  */
 export const selectionForContextMenu = (
   selection: HomeSelection,
-  order: readonly string[],
-  id: string,
-): HomeSelection => (selection.ids.includes(id) ? selection : selectionAfterClick(selection, order, id))
+  orderedIds: readonly string[],
+  clickedId: string,
+): HomeSelection =>
+  selection.ids.includes(clickedId) ? selection : selectionAfterClick(selection, orderedIds, clickedId)
 
 const MOVE_KEYS = ['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End'] as const
 export type MoveKey = (typeof MOVE_KEYS)[number]
@@ -58,32 +59,33 @@ export const isMoveKey = (key: string): key is MoveKey => (MOVE_KEYS as readonly
 /**
  * Returns the id of the item that gets the focus after an arrow key, Home or End. Returns null if the list is empty.
  */
-export function itemAfterKey(
-  order: readonly string[],
-  current: string | null,
+export function itemIdAfterMoveKey(
+  orderedIds: readonly string[],
+  currentId: string | null,
   key: MoveKey,
   columns: number,
 ): string | null {
-  const last = order.length - 1
+  const last = orderedIds.length - 1
   if (last < 0) return null
-  const at = current === null ? -1 : order.indexOf(current)
-  if (at < 0) return order[key === 'End' || key === 'ArrowUp' || key === 'ArrowLeft' ? last : 0] ?? null
+  const at = currentId === null ? -1 : orderedIds.indexOf(currentId)
+  if (at < 0) return orderedIds[key === 'End' || key === 'ArrowUp' || key === 'ArrowLeft' ? last : 0] ?? null
   const row = Math.max(1, columns)
   const step = {
     ArrowLeft: -1,
     ArrowRight: 1,
     ArrowUp: -row,
     ArrowDown: row,
-    Home: -order.length,
-    End: order.length,
+    Home: -orderedIds.length,
+    End: orderedIds.length,
   }[key]
-  return order[Math.min(last, Math.max(0, at + step))] ?? null
+  return orderedIds[Math.min(last, Math.max(0, at + step))] ?? null
 }
 
 /** Returns the item from which an arrow key moves on. With Shift, this is the end of the selection that moves. */
-export function itemBeforeKey({ ids, anchor }: HomeSelection, shift: boolean): string | null {
+export function keyboardMoveStartId({ ids, anchor }: HomeSelection, isShiftPressed: boolean): string | null {
   if (ids.length === 0) return null
   const last = ids.at(-1) ?? null
-  if (shift && anchor !== null && ids.includes(anchor)) return anchor === last ? (ids[0] ?? null) : last
+  if (isShiftPressed && anchor !== null && ids.includes(anchor))
+    return anchor === last ? (ids[0] ?? null) : last
   return anchor ?? ids[0] ?? null
 }

@@ -2,8 +2,8 @@
 import { toLatinKey } from '../../shared/shortcuts/latin-key.ts'
 import { OUTSIDE_FILE_LIST, TEXT_FIELDS } from '../design/overlay/focus-selectors.ts'
 import type { FileBrowserModel } from './browser.ts'
-import { openListItemMenu, runCommand, runMenuCommand, trashSelected } from './commands.ts'
-import { isMoveKey, itemAfterKey, itemBeforeKey, selectionAfterClick } from './selection.ts'
+import { openListItemMenu, runCommand, runMenuCommand, trashOrDeleteSelected } from './commands.ts'
+import { isMoveKey, itemIdAfterMoveKey, keyboardMoveStartId, selectionAfterClick } from './selection.ts'
 
 /** Whether the user is typing or using a dialog or menu. Shortcuts for files must do nothing then. */
 export const isUsingOtherControl = (browser: FileBrowserModel, target: EventTarget | null): boolean => {
@@ -20,7 +20,7 @@ const ITEM_KEYS = ['Backspace', 'Delete', 'F2', 'ContextMenu', 'F10']
 export const isItemKeyInSidebar = ({ key, target }: KeyboardEvent): boolean =>
   ITEM_KEYS.includes(key) && target instanceof Element && target.closest('.home-sidebar') !== null
 
-export function handleKey(browser: FileBrowserModel, event: KeyboardEvent): void {
+export function handleFileListKey(browser: FileBrowserModel, event: KeyboardEvent): void {
   if (event.defaultPrevented || isUsingOtherControl(browser, event.target) || isItemKeyInSidebar(event))
     return
   const { ids, location, columns, items } = browser.shown
@@ -39,15 +39,15 @@ export function handleKey(browser: FileBrowserModel, event: KeyboardEvent): void
     if (chosen) browser.select([])
   } else if (key === 'Enter' && chosen && !isOnButton(event.target)) {
     event.preventDefault()
-    browser.openSelection(browser.selectedItems)
+    browser.openTargets(browser.selectedItems)
   } else if ((key === 'Backspace' || key === 'Delete') && chosen) {
     event.preventDefault()
-    void trashSelected(browser)
+    void trashOrDeleteSelected(browser)
   } else if (key === 'F2' && selection.ids.length === 1 && location.kind !== 'trash') {
     event.preventDefault()
     void runCommand(browser, 'rename', browser.selectedItems)
   } else if ((key === 'ContextMenu' || (key === 'F10' && event.shiftKey)) && chosen) {
-    const id = browser.focusableItemId
+    const id = browser.tabStopItemId
     const item = items.find((each) => each.id === id)
     const box = document.querySelector(`[data-collection-item][data-id="${id}"]`)?.getBoundingClientRect()
     if (!item || !box) return
@@ -55,7 +55,7 @@ export function handleKey(browser: FileBrowserModel, event: KeyboardEvent): void
     openListItemMenu(browser, { ...where, preventDefault: () => event.preventDefault() }, item)
   } else if (isMoveKey(key) && !event.altKey && !mod && ids.length > 0) {
     event.preventDefault()
-    const target = itemAfterKey(ids, itemBeforeKey(selection, event.shiftKey), key, columns)
+    const target = itemIdAfterMoveKey(ids, keyboardMoveStartId(selection, event.shiftKey), key, columns)
     if (target === null) return
     browser.set({ selection: selectionAfterClick(selection, ids, target, { shift: event.shiftKey }) })
     browser.focusItem(target)
@@ -64,7 +64,7 @@ export function handleKey(browser: FileBrowserModel, event: KeyboardEvent): void
 
 /** Moves the focus from the search field or the sidebar to the file list. */
 export function focusFileList(browser: FileBrowserModel): void {
-  const id = browser.focusableItemId
+  const id = browser.tabStopItemId
   if (id === undefined) return
   if (!browser.isSelected(id)) browser.select([id])
   browser.focusItem(id)
@@ -78,10 +78,10 @@ const isOnButton = (target: EventTarget | null) =>
  * Runs a command of the application's menu bar. While a text field has the focus, "Select all" and "Delete" apply to
  * its text.
  */
-export function handleMenuCommand(browser: FileBrowserModel, id: string): void {
+export function handleMenuCommand(browser: FileBrowserModel, commandId: string): void {
   const focused = document.activeElement
-  const edits = id === 'edit.select-all' || id === 'edit.delete'
+  const edits = commandId === 'edit.select-all' || commandId === 'edit.delete'
   if (edits && focused?.matches(TEXT_FIELDS)) {
-    document.execCommand(id === 'edit.delete' ? 'delete' : 'selectAll')
-  } else if (!isUsingOtherControl(browser, focused)) void runMenuCommand(browser, id)
+    document.execCommand(commandId === 'edit.delete' ? 'delete' : 'selectAll')
+  } else if (!isUsingOtherControl(browser, focused)) void runMenuCommand(browser, commandId)
 }

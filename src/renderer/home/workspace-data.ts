@@ -147,9 +147,9 @@ export function useWorkspaceData(
   location: HomeLocation,
   onReconnect?: (listener: () => void) => () => void,
   /** Data to show until the hook has loaded its own, for example data that was loaded before the page was rendered. */
-  first = EMPTY_WORKSPACE,
+  initialData = EMPTY_WORKSPACE,
 ): LiveWorkspace {
-  const [data, setData] = useState(first)
+  const [data, setData] = useState(initialData)
   const place = useRef(location)
   place.current = location
   const started = useRef(0)

@@ -26,10 +26,10 @@ function createElement<K extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-function openDialog(id: number, panel: HTMLElement, label: string) {
+function openDialog(id: number, panel: HTMLElement, ariaLabel: string) {
   panel.role = 'alertdialog'
   panel.ariaModal = 'true'
-  panel.ariaLabel = label
+  panel.ariaLabel = ariaLabel
   panel.tabIndex = -1
   const scrim = createElement('div', 'scrim', [panel])
   // a click next to the dialog must not take the keyboard focus from it
@@ -57,9 +57,9 @@ export function closeDialog(id: number) {
  * Handles a dialog's keys. Tab stays inside the dialog, Escape cancels it, and Enter presses the main button, even if
  * the focus is on the dialog itself after a click on its text.
  */
-function handleDialogKeys(panel: HTMLElement, escape: () => void) {
+function addDialogKeyHandler(panel: HTMLElement, onEscape: () => void) {
   panel.addEventListener('keydown', (event) => {
-    if (event.key === 'Escape') escape()
+    if (event.key === 'Escape') onEscape()
     else if (event.key === 'Enter' && event.target === panel)
       panel.querySelector<HTMLElement>('[data-first]')?.click()
     else if (event.key !== 'Tab') return
@@ -73,10 +73,10 @@ function handleDialogKeys(panel: HTMLElement, escape: () => void) {
   })
 }
 
-export function showMessageDialog(id: number, box: MessageBoxData, answer: (button: number) => void) {
+export function showMessageDialog(id: number, box: MessageBoxData, onAnswer: (button: number) => void) {
   const choose = (button: number) => {
     closeDialog(id)
-    answer(button)
+    onAnswer(button)
   }
   const buttons = box.buttons.map((label, index) => {
     const button = createElement('button', index === box.defaultId ? 'button primary' : 'button', label)
@@ -94,7 +94,7 @@ export function showMessageDialog(id: number, box: MessageBoxData, answer: (butt
     ]),
     createElement('div', 'buttons', [...buttons].reverse()),
   ])
-  handleDialogKeys(panel, () => choose(box.cancelId))
+  addDialogKeyHandler(panel, () => choose(box.cancelId))
   openDialog(id, panel, box.message)
   if (openDialogs[0]?.id === id) buttons[box.defaultId]?.focus()
 }
@@ -111,10 +111,10 @@ let wentUp = false
  * Shows a dialog to choose a folder. The main process lists the subfolders. When it calls this again with the same id,
  * the dialog shows another folder.
  */
-export function showFolderDialog(
+export function showOrUpdateFolderChooser(
   id: number,
   data: FolderChooserData,
-  answer: (answer: FolderAnswer) => void,
+  onAnswer: (answer: FolderAnswer) => void,
 ) {
   const known = openDialogs.find((box) => box.id === id)
   // keep the name that the user has typed, so that they can correct it if it was refused
@@ -125,7 +125,7 @@ export function showFolderDialog(
       // the second click of a double click would open an entry of the folder that the first click has just opened
       if (detail > 1 && !(isUp && wentUp)) return
       wentUp = isUp
-      answer({ path, open: true })
+      onAnswer({ path, open: true })
     })
     return button
   }
@@ -135,7 +135,7 @@ export function showFolderDialog(
   ])
   const finish = (path: string | null) => {
     closeDialog(id)
-    answer({ path, open: false })
+    onAnswer({ path, open: false })
   }
   const name = createElement('input', 'field')
   name.placeholder = data.newFolder
@@ -148,10 +148,10 @@ export function showFolderDialog(
   // A typed name means a new folder, which the main process creates. The dialog stays open until then.
   const typed = () => name.value.trim()
   choose.addEventListener('click', () =>
-    typed() ? answer({ path: data.path, open: false, make: typed() }) : finish(data.path),
+    typed() ? onAnswer({ path: data.path, open: false, make: typed() }) : finish(data.path),
   )
   name.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter' && typed()) answer({ path: data.path, open: true, make: typed() })
+    if (event.key === 'Enter' && typed()) onAnswer({ path: data.path, open: true, make: typed() })
   })
   const panel = createElement('div', 'box wide', [
     createElement('h1', '', data.title),
@@ -162,7 +162,7 @@ export function showFolderDialog(
     ...(data.problem ? [createElement('p', 'problem', data.problem)] : []),
     createElement('div', 'buttons', [name, cancel, choose]),
   ])
-  handleDialogKeys(panel, () => finish(null))
+  addDialogKeyHandler(panel, () => finish(null))
   if (known) {
     known.scrim.replaceChildren(panel)
     panel.tabIndex = -1

@@ -1,5 +1,5 @@
 import type { FrameState } from '../../shared/page-messages.ts'
-import { closePreview } from './previews.ts'
+import { closePreviewWindow } from './previews.ts'
 
 const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 
@@ -10,7 +10,7 @@ const frames = new Map<string, { element: HTMLIFrameElement; load: number }>()
 const FRAME_PERMISSIONS =
   'clipboard-read; clipboard-write; fullscreen; microphone; autoplay; local-fonts; keyboard-map; cross-origin-isolated'
 
-export function updateFrame(frame: FrameState) {
+export function createOrUpdateFrame(frame: FrameState) {
   let own = frames.get(frame.id)
   if (own?.load !== frame.load) {
     // create a new frame instead of loading the page again: the old page has ended, and its history isn't needed
@@ -86,7 +86,7 @@ function createFrame(url: string): HTMLIFrameElement {
  * Returns the empty frame and loads the URL in it, which saves starting a new process. Returns null if there is no such
  * frame, or if it belongs to another host.
  */
-function takeEmptyFrame(url: string): HTMLIFrameElement | null {
+function loadUrlInEmptyFrame(url: string): HTMLIFrameElement | null {
   if (!emptyFrame || new URL(emptyFrame.url).origin !== new URL(url).origin) return null
   const { element, loaded } = emptyFrame
   emptyFrame = null
@@ -96,7 +96,7 @@ function takeEmptyFrame(url: string): HTMLIFrameElement | null {
 }
 
 function addFrame(frame: FrameState): HTMLIFrameElement {
-  const taken = takeEmptyFrame(frame.url)
+  const taken = loadUrlInEmptyFrame(frame.url)
   const element = taken ?? createFrame(frame.url)
   // this frame stays where it is in the document, because moving it would load its page again
   if (taken) return taken
@@ -107,7 +107,7 @@ function addFrame(frame: FrameState): HTMLIFrameElement {
 }
 
 export function removeFrame(id: string) {
-  closePreview(id)
+  closePreviewWindow(id)
   frames.get(id)?.element.remove()
   frames.delete(id)
 }
@@ -124,7 +124,7 @@ export function focusFrame(id: string, removeFocusFirst = false) {
  * Moves the keyboard focus from a frame to the window's own page. The frame must not stay the active element, because
  * it couldn't be focused again later.
  */
-export function focusWindow() {
+export function focusHostPage() {
   // `window.focus` would bring the window to the front while the user is working in another program
   const isOurs = document.hasFocus()
   if (document.activeElement instanceof HTMLIFrameElement) document.activeElement.blur()

@@ -7,13 +7,13 @@ import { findPressedAccelerator } from '../../shared/accelerator.ts'
 import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 import type { HostStart, HostState, MessageFromHost, MessageToHost } from '../../shared/page-messages.ts'
 import { SocketChannel } from '../../shared/socket-channel.ts'
-import { hideCompositionKeys } from '../composition-keys.ts'
-import { closeDialog, isDialogOpen, showFolderDialog, showMessageDialog } from './dialogs.ts'
-import { focusFrame, focusWindow, prepareEmptyFrame, removeFrame, updateFrame } from './frames.ts'
+import { suppressImeKeyEvents } from '../composition-keys.ts'
+import { closeDialog, isDialogOpen, showMessageDialog, showOrUpdateFolderChooser } from './dialogs.ts'
+import { createOrUpdateFrame, focusFrame, focusHostPage, prepareEmptyFrame, removeFrame } from './frames.ts'
 import { handleMenuKey, showMenu } from './menu.ts'
 import { showNotification } from './notification.ts'
 import { forwardPageInput } from './page-input.ts'
-import { openPreview } from './previews.ts'
+import { openPreviewWindow } from './previews.ts'
 
 declare global {
   interface Window {
@@ -28,17 +28,17 @@ let { keys } = start
 
 document.title = start.title
 applyTheme(start.dark, start.background)
-for (const frame of start.frames) updateFrame(frame)
+for (const frame of start.frames) createOrUpdateFrame(frame)
 
 const line = new SocketChannel(new WebSocket(`ws://${location.host}/_host?token=${start.token}`))
 const send = (message: MessageFromHost) => line.post(message)
-send({ t: 'hello', state: readWindowState(), system: readSystemState() })
+send({ t: 'hello', state: readWindowState(), system: readColorPreferences() })
 
 line.listen((value) => {
   const message = value as MessageToHost
   switch (message.t) {
     case 'frame':
-      return updateFrame(message.frame)
+      return createOrUpdateFrame(message.frame)
     case 'remove':
       return removeFrame(message.id)
     case 'blank':
@@ -46,14 +46,14 @@ line.listen((value) => {
     case 'focus':
       return focusFrame(message.id, message.anew)
     case 'take':
-      return focusWindow()
+      return focusHostPage()
     case 'state':
       return sendWindowState()
     case 'reload':
       removeEventListener('beforeunload', delayClosing)
       return location.reload()
     case 'preview':
-      return openPreview(message.id, message.url, message.features)
+      return openPreviewWindow(message.id, message.url, message.features)
     case 'theme':
       return applyTheme(message.dark, message.background)
     case 'keys':
@@ -74,7 +74,7 @@ line.listen((value) => {
     case 'unbox':
       return closeDialog(message.id)
     case 'folder':
-      return showFolderDialog(message.id, message.data, (answer) =>
+      return showOrUpdateFolderChooser(message.id, message.data, (answer) =>
         send({ t: 'folder', id: message.id, ...answer }),
       )
   }
@@ -97,7 +97,7 @@ function readWindowState(): HostState {
   }
 }
 
-function readSystemState() {
+function readColorPreferences() {
   return {
     dark: matchMedia('(prefers-color-scheme: dark)').matches,
     contrast: matchMedia('(prefers-contrast: more)').matches,
@@ -108,7 +108,7 @@ const sendWindowState = () => send({ t: 'state', state: readWindowState() })
 for (const type of ['resize', 'focus', 'blur']) addEventListener(type, sendWindowState)
 document.addEventListener('visibilitychange', sendWindowState)
 for (const query of ['(prefers-color-scheme: dark)', '(prefers-contrast: more)']) {
-  matchMedia(query).addEventListener('change', () => send({ t: 'system', system: readSystemState() }))
+  matchMedia(query).addEventListener('change', () => send({ t: 'system', system: readColorPreferences() }))
 }
 
 // cancelling this event keeps the window open until the main process has saved everything
@@ -125,7 +125,7 @@ addEventListener(
   { passive: false },
 )
 
-hideCompositionKeys()
+suppressImeKeyEvents()
 addEventListener('keydown', (event) => {
   if (handleMenuKey(event.key)) return event.preventDefault()
   if (event.defaultPrevented) return

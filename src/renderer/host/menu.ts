@@ -7,7 +7,7 @@ const SUBMENU_DELAY = 100
 /** Minimum distance between a menu and the edge of the window, in px. */
 const MIN_EDGE_DISTANCE = 4
 
-interface OpenList {
+interface OpenMenuList {
   box: HTMLElement
   items: MenuItemData[]
   rows: HTMLElement[]
@@ -15,7 +15,7 @@ interface OpenList {
 }
 
 let veil: HTMLElement | null = null
-let lists: OpenList[] = []
+let lists: OpenMenuList[] = []
 /** The element that had the focus before the user moved through the menu with the keyboard. */
 let opener: HTMLElement | null = null
 let finish: (pick: string | null) => void = () => {}
@@ -37,10 +37,10 @@ export function showMenu(
   document.body.append(veil)
   const zoom = Number(getComputedStyle(veil).zoom) || 1
   const [x, y] = [menu.x / zoom, menu.y / zoom]
-  openList(menu.items, { left: x, top: y, right: x, bottom: y }, false)
+  openMenuList(menu.items, { left: x, top: y, right: x, bottom: y }, false)
 }
 
-function closeMenu(pick: string | null) {
+function closeMenu(pickedId: string | null) {
   clearTimeout(timer)
   veil?.remove()
   veil = null
@@ -48,12 +48,12 @@ function closeMenu(pick: string | null) {
   // return the focus before calling `finish`, because the chosen command applies to the element that had it
   opener?.focus({ preventScroll: true })
   opener = null
-  finish(pick)
+  finish(pickedId)
   finish = () => {}
 }
 
 /** Opens a menu or submenu next to a rectangle. Its coordinates are scaled with the interface, like the menu itself. */
-function openList(
+function openMenuList(
   items: MenuItemData[],
   anchor: { left: number; top: number; right: number; bottom: number },
   isSubmenu: boolean,
@@ -65,7 +65,7 @@ function openList(
   const box = document.createElement('div')
   box.className = 'menu'
   box.role = 'menu'
-  const list: OpenList = { box, items: shown, rows: [], at: -1 }
+  const list: OpenMenuList = { box, items: shown, rows: [], at: -1 }
   shown.forEach((item, index) => {
     const row = createMenuItem(item, marks)
     if (item.type !== 'separator') {
@@ -96,7 +96,7 @@ function openList(
   lists.push(list)
 }
 
-function createMenuItem(item: MenuItemData, marks: boolean): HTMLElement {
+function createMenuItem(item: MenuItemData, hasMarkColumn: boolean): HTMLElement {
   const row = document.createElement('div')
   if (item.type === 'separator') {
     row.className = 'separator'
@@ -119,14 +119,14 @@ function createMenuItem(item: MenuItemData, marks: boolean): HTMLElement {
     span.textContent = content
     row.append(span)
   }
-  if (marks) part(item.checked ? 'mark checked' : 'mark', '')
+  if (hasMarkColumn) part(item.checked ? 'mark checked' : 'mark', '')
   part('label', item.label ?? '')
   if (item.submenu) part('more', '')
   else if (item.accelerator) part('keys', item.keys ?? acceleratorLabel(item.accelerator, mac))
   return row
 }
 
-function highlightItem(list: OpenList, index: number, byPointer = false) {
+function highlightItem(list: OpenMenuList, index: number, byPointer = false) {
   const depth = lists.indexOf(list)
   if (index === list.at && (index === -1 || lists.length <= depth + 1 || byPointer)) return
   clearTimeout(timer)
@@ -152,12 +152,12 @@ function highlightItem(list: OpenList, index: number, byPointer = false) {
  * Focuses the current item, so that screen readers read it. Only the keyboard does this: when the mouse moves over an
  * item, the page keeps the focus, as it does with a native menu.
  */
-function focusCurrentItem({ rows, at }: OpenList) {
+function focusCurrentItem({ rows, at }: OpenMenuList) {
   opener ??= document.activeElement as HTMLElement | null
   rows[at]?.focus({ preventScroll: true })
 }
 
-function openSubmenu(list: OpenList, index: number): boolean {
+function openSubmenu(list: OpenMenuList, index: number): boolean {
   const item = list.items[index]
   if (!item?.submenu || item.enabled === false) return false
   const { box, rows } = list
@@ -165,11 +165,11 @@ function openSubmenu(list: OpenList, index: number): boolean {
   // the first item of the submenu is level with this row
   const top = box.offsetTop + row.offsetTop - box.scrollTop - rows[0]!.offsetTop
   const left = box.offsetLeft
-  openList(item.submenu, { left, right: left + box.offsetWidth, top, bottom: top }, true)
+  openMenuList(item.submenu, { left, right: left + box.offsetWidth, top, bottom: top }, true)
   return true
 }
 
-function chooseItem(list: OpenList, index: number) {
+function chooseItem(list: OpenMenuList, index: number) {
   const item = list.items[index]
   if (!item || item.enabled === false || item.type === 'separator') return
   if (!item.submenu) return closeMenu(item.id ?? null)
@@ -209,7 +209,7 @@ function closeSubmenu() {
   focusCurrentItem(lists.at(-1)!)
 }
 
-function highlightItemByLetter(list: OpenList, letter: string) {
+function highlightItemByLetter(list: OpenMenuList, letter: string) {
   const wanted = normalizeForSearch(letter)
   const order = list.items.map((_, i) => (list.at + 1 + i) % list.items.length)
   const found = order.find((i) => {

@@ -2,13 +2,13 @@
  * Shows a notification of the operating system. `onClosed` is called with "notice" if the user clicks it. It is called
  * with null if the notification is closed or can't be shown.
  */
-export function showNotification(title: string, body: string, onClosed: (pick: string | null) => void) {
+export function showNotification(title: string, body: string, onClickOrClose: (pick: string | null) => void) {
   const notice = new Notification(title, { body })
   let isOver = false
   const once = (pick: string | null) => {
     if (isOver) return
     isOver = true
-    onClosed(pick)
+    onClickOrClose(pick)
   }
   notice.addEventListener('click', () => {
     once('notice')

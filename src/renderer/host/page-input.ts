@@ -13,7 +13,7 @@ const PAGE_ELEMENTS = 'html, body, iframe'
  * Forwards input that the window has received for a page that can't receive input yet. Input for the window's own
  * dialogs and menus isn't forwarded.
  */
-export function forwardPageInput(forward: (events: UserInputEvent[]) => void) {
+export function forwardPageInput(sendEvents: (events: UserInputEvent[]) => void) {
   for (const type of TYPES)
     addEventListener(type, (event) => {
       const isOnPage = event.target instanceof Element && event.target.matches(PAGE_ELEMENTS)
@@ -25,6 +25,6 @@ export function forwardPageInput(forward: (events: UserInputEvent[]) => void) {
       // the page will paste when it gets the event; the browser would paste a second time if the page has the focus by
       // then
       if (isPasteKey(event)) event.preventDefault()
-      forward(eventsToReplay(event))
+      sendEvents(eventsToReplay(event))
     })
 }

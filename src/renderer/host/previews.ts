@@ -4,9 +4,9 @@ import { isBrowserShortcut } from '../../shared/browser-keys.ts'
 const previews = new Map<string, Window>()
 
 /** Opens an empty window and fills it with a frame, which loads its page from the editor's host name. */
-export function openPreview(id: string, url: string, features: string) {
-  closePreview(id)
-  const preview = window.open('about:blank', '_blank', features)
+export function openPreviewWindow(id: string, url: string, windowFeatures: string) {
+  closePreviewWindow(id)
+  const preview = window.open('about:blank', '_blank', windowFeatures)
   if (!preview) return
   previews.set(id, preview)
   preview.addEventListener('keydown', (event) => isBrowserShortcut(event) && event.preventDefault())
@@ -17,11 +17,11 @@ export function openPreview(id: string, url: string, features: string) {
   preview.document.body.append(frame)
 }
 
-export function closePreview(id: string) {
+export function closePreviewWindow(id: string) {
   previews.get(id)?.close()
   previews.delete(id)
 }
 
 addEventListener('pagehide', () => {
-  for (const id of previews.keys()) closePreview(id)
+  for (const id of previews.keys()) closePreviewWindow(id)
 })

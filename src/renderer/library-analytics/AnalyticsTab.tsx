@@ -7,7 +7,7 @@ import { runOrShowError, useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
 import { DataDateNote, LoadingOrError, ShareBar } from './parts.tsx'
-import { ModesTable, StatsTable } from './StatsTable.tsx'
+import { AssetUsageTable, ModeUsageTable } from './StatsTable.tsx'
 import {
   formatShare,
   hasOwnRow,
@@ -21,10 +21,10 @@ import {
 /**
  * Lists the organisation's other libraries, to compare the usage of this library with. Empty if they can't be loaded.
  */
-async function otherLibrariesIn(store: FiguresStore, orgId: string | null, ownKey: string) {
+async function loadOtherLibraryOptions(store: FiguresStore, orgId: string | null, excludedKey: string) {
   if (!store.orgLibraries || !orgId) return []
   const found = await store.orgLibraries.list(orgId).catch(() => [])
-  return found.flatMap(({ key, name }) => (key === ownKey ? [] : [{ value: key, label: name }]))
+  return found.flatMap(({ key, name }) => (key === excludedKey ? [] : [{ value: key, label: name }]))
 }
 
 interface AnalyticsTabProps {
@@ -36,7 +36,14 @@ interface AnalyticsTabProps {
   onOpen: (asset: LibraryAssetFigures) => void
 }
 
-export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: AnalyticsTabProps) {
+export function AnalyticsTab({
+  store,
+  library: libraryKey,
+  name,
+  orgId,
+  today,
+  onOpen: onOpenAsset,
+}: AnalyticsTabProps) {
   const t = useT()
   const { analytics } = store
   const [type, setType] = useState<AssetType>('component')
@@ -45,24 +52,25 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
   const [part, setPart] = useState<'variables' | 'modes'>('variables')
   const [collection, setCollection] = useState('')
   const [saving, setSaving] = useState(false)
-  const others = useLoadedData(() => otherLibrariesIn(store, orgId, library), [orgId, library]).data ?? []
+  const others =
+    useLoadedData(() => loadOtherLibraryOptions(store, orgId, libraryKey), [orgId, libraryKey]).data ?? []
   const { data, error } = useLoadedData(
     async () => ({
       type,
       beside: comparedLibrary,
-      ...(await analytics.actions(library, {
+      ...(await analytics.actions(libraryKey, {
         type,
         range,
         ...(comparedLibrary && { compareWith: comparedLibrary }),
       })),
     }),
-    [library, type, range, comparedLibrary],
+    [libraryKey, type, range, comparedLibrary],
   )
 
   const download = async () => {
     setSaving(true)
     await runOrShowError(async () => {
-      const text = await analytics.csv(library, { type, range })
+      const text = await analytics.csv(libraryKey, { type, range })
       const file = `${safeFileName(`${name} ${t(TYPE_LABEL[type])}`)}.csv`
       downloadBytes(new TextEncoder().encode(text), file, 'text/csv')
     })
@@ -127,21 +135,21 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
               <Select
                 label={t('Collection')}
                 value={collection}
-                options={[{ value: '', label: t('All collections') }, ...collectionsIn(data.rows)]}
+                options={[{ value: '', label: t('All collections') }, ...collectionOptionsFrom(data.rows)]}
                 onChange={setCollection}
               />
             </div>
           )}
           {data.type === 'variable' && part === 'modes' ? (
-            <ModesTable analytics={analytics} library={library} collection={collection} />
+            <ModeUsageTable analytics={analytics} library={libraryKey} collection={collection} />
           ) : (
-            <StatsTable
+            <AssetUsageTable
               key={data.type}
               type={data.type}
               rows={data.rows.filter(
                 (row) => hasOwnRow(row) && (!collection || (row.collectionKey ?? '') === collection),
               )}
-              onOpen={onOpen}
+              onOpen={onOpenAsset}
             />
           )}
           <DataDateNote throughDay={data.throughDay} />
@@ -151,7 +159,7 @@ export function AnalyticsTab({ store, library, name, orgId, today, onOpen }: Ana
   )
 }
 
-function collectionsIn(rows: readonly LibraryAssetFigures[]) {
+function collectionOptionsFrom(rows: readonly LibraryAssetFigures[]) {
   const found = new Map<string, string>()
   for (const { collectionKey, collectionName } of rows)
     if (collectionKey && !found.has(collectionKey)) found.set(collectionKey, collectionName ?? '')

@@ -3,8 +3,8 @@ import type { LibraryWeek } from '../../shared/cloud/analytics-routes.ts'
 import { DAY, formatDay, nextWeek, parseDay } from '../../shared/library-usage/calendar.ts'
 import type { AssetType } from '../../shared/library-usage/usage.ts'
 import { useT } from '../design/index.ts'
-import { type GraphWeek, graphSegments, weeksOfGraph } from './graph-weeks.ts'
-import { dayText, formatCount, insertionsText } from './usage-figures.ts'
+import { createGraphWeeks, type GraphWeek, graphSegments } from './graph-weeks.ts'
+import { formatCount, formatShortDay, insertionsText } from './usage-figures.ts'
 
 /** Height of the graph, in px. */
 const HEIGHT = 200
@@ -47,7 +47,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
     return () => sizes.disconnect()
   }, [])
 
-  const weeks = weeksOfGraph(type, data.series, data.compare, data.throughDay, today)
+  const weeks = createGraphWeeks(type, data.series, data.compare, data.throughDay, today)
   const top = axisMaximum(Math.max(...weeks.flatMap((week) => [week.insertions ?? 0, week.compare ?? 0])))
   const room = Math.max(0, width - MARGINS.left - MARGINS.right)
   const step = weeks.length > 1 ? room / (weeks.length - 1) : 0
@@ -90,7 +90,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
             role="img"
             aria-label={weeks
               .filter(({ insertions }) => insertions !== null)
-              .map(({ week, insertions }) => `${dayText(week)}: ${insertionsText(insertions!)}`)
+              .map(({ week, insertions }) => `${formatShortDay(week)}: ${insertionsText(insertions!)}`)
               .join(', ')}
             onPointerMove={selectWeekAtPointer}
             onPointerLeave={() => setAt(null)}
@@ -114,7 +114,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
                     y={HEIGHT - 6}
                     textAnchor={index === weeks.length - 1 && weeks.length > 1 ? 'end' : 'middle'}
                   >
-                    {dayText(week)}
+                    {formatShortDay(week)}
                   </text>
                 ),
             )}
@@ -149,7 +149,7 @@ export function InsertionsGraph({ type, data, name, beside, today }: InsertionsG
             style={{ left: x(at!) }}
           >
             <strong>
-              {dayText(shown.week)} – {dayText(formatDay(parseDay(nextWeek(shown.week)) - DAY))}
+              {formatShortDay(shown.week)} – {formatShortDay(formatDay(parseDay(nextWeek(shown.week)) - DAY))}
             </strong>
             {shown.insertions === null ? (
               <span>{t('No data yet')}</span>

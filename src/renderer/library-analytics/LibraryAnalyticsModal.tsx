@@ -5,8 +5,8 @@ import { Dialog, Tabs, useT } from '../design/index.ts'
 import { AnalyticsTab } from './AnalyticsTab.tsx'
 import type { FiguresStore } from './context.ts'
 import './library-analytics.css'
-import { Overview } from './Overview.tsx'
-import { UsageView } from './UsageView.tsx'
+import { LibraryAssetsOverview } from './Overview.tsx'
+import { AssetUsageView } from './UsageView.tsx'
 
 interface LibraryAnalyticsModalProps {
   store: FiguresStore
@@ -20,7 +20,12 @@ interface LibraryAnalyticsModalProps {
 }
 
 /** Shows how a library is used in an organisation, for the people who publish it. */
-export function LibraryAnalyticsModal({ store, library, onClose, ...props }: LibraryAnalyticsModalProps) {
+export function LibraryAnalyticsModal({
+  store,
+  library: libraryKey,
+  onClose,
+  ...props
+}: LibraryAnalyticsModalProps) {
   const t = useT()
   const today = props.today ?? formatUtcDay(Date.now())
   const [tab, setTab] = useState<'overview' | 'analytics'>('overview')
@@ -35,14 +40,14 @@ export function LibraryAnalyticsModal({ store, library, onClose, ...props }: Lib
   useEffect(() => {
     let isWanted = true
     if (lacks)
-      store.libraries?.getRecord(library).then(
+      store.libraries?.getRecord(libraryKey).then(
         (record) => isWanted && setFound(record?.org ?? {}),
         () => {},
       )
     return () => {
       isWanted = false
     }
-  }, [library, lacks])
+  }, [libraryKey, lacks])
 
   const asset = path.at(-1)
   const open = (next: LibraryAssetFigures) => setPath([...path, next])
@@ -63,21 +68,21 @@ export function LibraryAnalyticsModal({ store, library, onClose, ...props }: Lib
         )}
       </div>
       {asset ? (
-        <UsageView
+        <AssetUsageView
           key={asset.key}
           analytics={store.analytics}
-          library={library}
+          library={libraryKey}
           asset={asset}
           today={today}
           onOpen={open}
           onBack={() => setPath(path.slice(0, -1))}
         />
       ) : tab === 'overview' ? (
-        <Overview analytics={store.analytics} library={library} onOpen={open} />
+        <LibraryAssetsOverview analytics={store.analytics} library={libraryKey} onOpen={open} />
       ) : (
         <AnalyticsTab
           store={store}
-          library={library}
+          library={libraryKey}
           name={name ?? t('Library')}
           orgId={orgId}
           today={today}

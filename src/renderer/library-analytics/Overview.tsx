@@ -19,14 +19,18 @@ interface OverviewProps {
 }
 
 /** Lists what the library contains, and how often each component, style and variable collection is used. */
-export function Overview({ analytics, library, onOpen }: OverviewProps) {
+export function LibraryAssetsOverview({
+  analytics,
+  library: libraryKey,
+  onOpen: onOpenAsset,
+}: OverviewProps) {
   const t = useT()
-  const { data, error } = useLoadedData(() => analytics.overview(library), [library])
+  const { data, error } = useLoadedData(() => analytics.overview(libraryKey), [libraryKey])
   if (!data) return <LoadingOrError error={error} />
   const { rows, counts, thisWeek } = data
   const named = (type: string) =>
     rows.filter((row) => row.type === type && hasOwnRow(row)).toSorted((a, b) => a.name.localeCompare(b.name))
-  const collections = collectionsOf(rows)
+  const collections = groupVariablesByCollection(rows)
   return (
     <div className="figures-page">
       <dl className="figures-stats">
@@ -48,9 +52,9 @@ export function Overview({ analytics, library, onOpen }: OverviewProps) {
         />
       ) : (
         <div className="figures-lists">
-          <AssetList title={t('Components')} rows={named('component')} onOpen={onOpen} />
+          <AssetList title={t('Components')} rows={named('component')} onOpen={onOpenAsset} />
           <div>
-            <AssetList title={t('Styles')} rows={named('style')} onOpen={onOpen} />
+            <AssetList title={t('Styles')} rows={named('style')} onOpen={onOpenAsset} />
             {collections.length > 0 && (
               <section>
                 <h3>{t('Variable collections')}</h3>
@@ -75,7 +79,7 @@ export function Overview({ analytics, library, onOpen }: OverviewProps) {
   )
 }
 
-function collectionsOf(rows: readonly LibraryAssetFigures[]) {
+function groupVariablesByCollection(rows: readonly LibraryAssetFigures[]) {
   const found = new Map<string, { key: string; name: string; variables: number; instances: number }>()
   for (const { type, collectionKey, collectionName, instances } of rows) {
     if (type !== 'variable') continue

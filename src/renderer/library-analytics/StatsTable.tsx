@@ -41,7 +41,7 @@ interface SortedTableProps<Row> {
   onOpen?: (row: Row) => void
 }
 
-function SortedTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: SortedTableProps<Row>) {
+function SortableTable<Row>({ columns, rows, rowKey, rowName, onOpen, ...props }: SortedTableProps<Row>) {
   const t = useT()
   const [sort, setSort] = useState({ column: props.first, direction: 'desc' as Direction })
   const [most, setMost] = useState(FIRST_ROWS)
@@ -110,10 +110,10 @@ interface StatsTableProps {
   onOpen: (asset: LibraryAssetFigures) => void
 }
 
-export function StatsTable({ type, rows, onOpen }: StatsTableProps) {
+export function AssetUsageTable({ type, rows, onOpen }: StatsTableProps) {
   const t = useT()
   return (
-    <SortedTable
+    <SortableTable
       label={t('Usage by asset')}
       columns={COLUMNS[type]}
       rows={rows}
@@ -133,15 +133,15 @@ interface ModesTableProps {
   collection: string
 }
 
-export function ModesTable({ analytics, library, collection }: ModesTableProps) {
+export function ModeUsageTable({ analytics, library: libraryKey, collection }: ModesTableProps) {
   const t = useT()
   const { data, error } = useLoadedData(
-    () => analytics.modes(library, collection || undefined),
-    [library, collection],
+    () => analytics.modes(libraryKey, collection || undefined),
+    [libraryKey, collection],
   )
   if (!data) return <LoadingOrError error={error} />
   return (
-    <SortedTable<LibraryMode>
+    <SortableTable<LibraryMode>
       label={t('Modes')}
       columns={MODE_COLUMNS}
       rows={data}

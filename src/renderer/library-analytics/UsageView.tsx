@@ -4,7 +4,7 @@ import { useLoadedData } from '../load-and-run.ts'
 import type { FiguresStore } from './context.ts'
 import { InsertionsGraph } from './InsertionsGraph.tsx'
 import { DataDateNote, LoadingOrError, ShareBar, Stat } from './parts.tsx'
-import { StatsTable } from './StatsTable.tsx'
+import { AssetUsageTable } from './StatsTable.tsx'
 import {
   filesText,
   formatCount,
@@ -26,14 +26,21 @@ interface UsageViewProps {
 /**
  * Shows how one component, style or variable is used: how often it was inserted and detached, and which teams use it.
  */
-export function UsageView({ analytics, library, asset, today, onOpen, onBack }: UsageViewProps) {
+export function AssetUsageView({
+  analytics,
+  library: libraryKey,
+  asset,
+  today,
+  onOpen: onOpenAsset,
+  onBack,
+}: UsageViewProps) {
   const t = useT()
   const { key, type } = asset
-  const { data, error } = useLoadedData(() => analytics.usage(library, key), [library, key])
+  const { data, error } = useLoadedData(() => analytics.usage(libraryKey, key), [libraryKey, key])
   const isSet = type === 'component' && !asset.componentSetKey
   const variants = useLoadedData(
-    async () => (isSet ? variantsFromCsv(await analytics.csv(library, { type, range: 90 }), key) : []),
-    [library, key],
+    async () => (isSet ? variantsFromCsv(await analytics.csv(libraryKey, { type, range: 90 }), key) : []),
+    [libraryKey, key],
   )
   const shown = data?.asset
   return (
@@ -77,7 +84,7 @@ export function UsageView({ analytics, library, asset, today, onOpen, onBack }: 
           {variants.data && variants.data.length > 0 && (
             <section>
               <h3>{t('Variants')}</h3>
-              <StatsTable type="component" rows={variants.data} onOpen={onOpen} />
+              <AssetUsageTable type="component" rows={variants.data} onOpen={onOpenAsset} />
             </section>
           )}
           <DataDateNote throughDay={data.throughDay} />

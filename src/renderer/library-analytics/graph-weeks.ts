@@ -23,24 +23,24 @@ export interface GraphWeek {
 const MAX_EMPTY_WEEKS = 60
 
 /** Returns the weeks that the graph shows, up to the current one. */
-export function weeksOfGraph(
+export function createGraphWeeks(
   type: AssetType,
   series: readonly LibraryWeek[],
-  compare: readonly LibraryWeek[] | null | undefined,
-  throughDay: string,
+  comparedSeries: readonly LibraryWeek[] | null | undefined,
+  lastDataDay: string,
   today: string,
-  tracked = TRACKED_SINCE,
+  trackedSince = TRACKED_SINCE,
 ): GraphWeek[] {
-  const since = tracked[type]
-  const last = firstDayOfWeek(throughDay)
-  const beside = compare && new Map(compare.map(({ week, insertions }) => [week, insertions]))
+  const since = trackedSince[type]
+  const last = firstDayOfWeek(lastDataDay)
+  const beside = comparedSeries && new Map(comparedSeries.map(({ week, insertions }) => [week, insertions]))
   const weeks = series.map(
     ({ week, insertions }): GraphWeek => ({
       week,
       insertions,
       compare: beside ? (beside.get(week) ?? 0) : null,
       unavailable: since !== undefined && parseDay(week) + 7 * DAY <= parseDay(since),
-      incomplete: week === last && !isSaturday(throughDay),
+      incomplete: week === last && !isSaturday(lastDataDay),
     }),
   )
   const end = firstDayOfWeek(today)
@@ -61,13 +61,13 @@ export interface Segment {
 /** Returns a line between every two neighbouring weeks. Where a week has no value, the graph has a gap. */
 export function graphSegments(
   weeks: readonly GraphWeek[],
-  value: (week: GraphWeek) => number | null,
+  valueOfWeek: (week: GraphWeek) => number | null,
   x: (index: number) => number,
   y: (value: number) => number,
 ): Segment[] {
   return weeks.slice(1).flatMap((week, at): Segment[] => {
     const before = weeks[at]!
-    const [from, to] = [value(before), value(week)]
+    const [from, to] = [valueOfWeek(before), valueOfWeek(week)]
     if (from === null || to === null) return []
     const kind = week.incomplete
       ? 'incomplete'

@@ -1,6 +1,6 @@
 import type { CSSProperties, ReactNode } from 'react'
 import { EmptyState, Icon, Spinner, useT } from '../design/index.ts'
-import { dayText } from './usage-figures.ts'
+import { formatShortDay } from './usage-figures.ts'
 
 export function LoadingOrError({ error }: { error: string | null }) {
   const t = useT()
@@ -32,7 +32,7 @@ export function DataDateNote({ throughDay }: { throughDay: string }) {
     <p className="figures-fresh">
       <Icon name="24.info" />
       {t('Insertions and detachments up to {day}. Instances are counted once a day in each file.', {
-        day: dayText(throughDay, { year: 'numeric' }),
+        day: formatShortDay(throughDay, { year: 'numeric' }),
       })}
     </p>
   )

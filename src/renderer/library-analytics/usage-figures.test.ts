@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LibraryAssetFigures } from '../../shared/cloud/analytics-routes.ts'
 import { formatCsv } from '../../shared/library-usage/csv.ts'
-import { graphSegments, weeksOfGraph } from './graph-weeks.ts'
+import { createGraphWeeks, graphSegments } from './graph-weeks.ts'
 import { axisMaximum } from './InsertionsGraph.tsx'
 import { COLUMNS, sortRows, variantsFromCsv } from './usage-figures.ts'
 
@@ -9,7 +9,7 @@ const series = ['2026-03-01', '2026-03-08', '2026-03-15'].map((week, i) => ({ we
 
 test('the graph continues up to today, marks the incomplete week, and has gaps where data is missing', () => {
   const beside = [{ week: '2026-03-08', insertions: 7 }]
-  const weeks = weeksOfGraph('component', series, beside, '2026-03-18', '2026-03-30', {
+  const weeks = createGraphWeeks('component', series, beside, '2026-03-18', '2026-03-30', {
     component: '2026-03-08',
   })
   expect(weeks.map(({ week, insertions, compare }) => [week, insertions, compare])).toEqual([
@@ -29,9 +29,9 @@ test('the graph continues up to today, marks the incomplete week, and has gaps w
     { d: 'M0,1L10,2', kind: 'unavailable' },
     { d: 'M10,2L20,3', kind: 'incomplete' },
   ])
-  const whole = weeksOfGraph('component', series, null, '2026-03-21', '2026-03-21')
+  const whole = createGraphWeeks('component', series, null, '2026-03-21', '2026-03-21')
   expect(whole.some(({ incomplete, unavailable }) => incomplete || unavailable)).toBe(false)
-  expect(weeksOfGraph('style', [], null, '2020-01-01', '2026-03-21')).toHaveLength(60)
+  expect(createGraphWeeks('style', [], null, '2020-01-01', '2026-03-21')).toHaveLength(60)
 })
 
 test('the axis ends at a round number that its grid lines divide evenly', () => {

@@ -55,7 +55,7 @@ export function sortRows<Row>(
   rows: readonly Row[],
   { value }: Pick<Column<Row>, 'value'>,
   direction: Direction,
-  name: (row: Row) => string,
+  rowName: (row: Row) => string,
 ): Row[] {
   const compare = new Intl.Collator(intlLocale(), { numeric: true }).compare
   const turn = direction === 'asc' ? 1 : -1
@@ -65,7 +65,7 @@ export function sortRows<Row>(
       typeof left === 'number' && typeof right === 'number'
         ? left - right
         : compare(String(left), String(right))
-    return order * turn || compare(name(a), name(b))
+    return order * turn || compare(rowName(a), rowName(b))
   })
 }
 
@@ -83,8 +83,8 @@ export const topTeamsOf = (teams: readonly LibraryTeam[]): LibraryTeam[] =>
 /**
  * Returns the usage figures of a component set's variants. `text` is the CSV table of all components of the library.
  */
-export function variantsFromCsv(text: string, set: string): LibraryAssetFigures[] {
-  return parseCsv(text).flatMap((row): LibraryAssetFigures[] => {
+export function variantsFromCsv(csv: string, set: string): LibraryAssetFigures[] {
+  return parseCsv(csv).flatMap((row): LibraryAssetFigures[] => {
     const cell = (name: string) => unprotectCell(row[name] ?? '')
     const number = (name: string) => Number(row[name]) || 0
     const key = cell('component_key')
@@ -114,12 +114,12 @@ export const formatCount = (count: number): string => count.toLocaleString(intlL
 export const formatShare = (share: number): string =>
   share.toLocaleString(intlLocale(), { style: 'percent', maximumFractionDigits: 0 })
 
-export const dayText = (day: string, more: Intl.DateTimeFormatOptions = {}): string =>
+export const formatShortDay = (day: string, options: Intl.DateTimeFormatOptions = {}): string =>
   new Date(parseDay(day)).toLocaleDateString(intlLocale(), {
     timeZone: 'UTC',
     month: 'short',
     day: 'numeric',
-    ...more,
+    ...options,
   })
 
 export const insertionsText = (count: number): string =>

@@ -185,11 +185,16 @@ const EXTENDED = 0xfc
 const COPY = 10
 const FILL = 11
 
-function addLoopCounters(body: Uint8Array, parameters: number, left: number, clock: number): Uint8Array {
-  const reader = new ByteReader(body)
+function addLoopCounters(
+  functionBody: Uint8Array,
+  parameterCount: number,
+  counterGlobalIndex: number,
+  clockFunctionIndex: number,
+): Uint8Array {
+  const reader = new ByteReader(functionBody)
   const groups = reader.number()
   const groupsAt = reader.at
-  let locals = parameters
+  let locals = parameterCount
   for (let i = 0; i < groups; i++) {
     locals += reader.number()
     reader.readByte()
@@ -197,7 +202,7 @@ function addLoopCounters(body: Uint8Array, parameters: number, left: number, clo
   const codeAt = reader.at
   const places: number[] = []
   let copies = false
-  while (reader.at < body.length) {
+  while (reader.at < functionBody.length) {
     const at = reader.at
     const instruction = reader.readByte()
     const operands = OPERANDS[instruction]
@@ -206,7 +211,7 @@ function addLoopCounters(body: Uint8Array, parameters: number, left: number, clo
       if (instruction === LOOP) places.push(reader.at)
     } else if (instruction === SWITCH) {
       const targets = reader.number()
-      if (targets > MAIN_LOOP_TARGETS) return body
+      if (targets > MAIN_LOOP_TARGETS) return functionBody
       reader.skipNumbers(targets + 1)
     } else if (instruction === F32_CONST) reader.at += 4
     else if (instruction === F64_CONST) reader.at += 8
@@ -220,30 +225,30 @@ function addLoopCounters(body: Uint8Array, parameters: number, left: number, clo
       reader.at += which === COPY ? 2 : 1
     } else if (instruction > 0xd2) throw new Error(`An unknown instruction: ${instruction}`)
   }
-  if (places.length === 0) return body
+  if (places.length === 0) return functionBody
 
-  const get = [0x23, ...encodeUnsigned(left)]
-  const set = [0x24, ...encodeUnsigned(left)]
+  const get = [0x23, ...encodeUnsigned(counterGlobalIndex)]
+  const set = [0x24, ...encodeUnsigned(counterGlobalIndex)]
   // WebAssembly code for: if (left <= 0) { left = PASSES; clock() }
   const look = [...get, 0x41, 0, 0x4c, 0x04, 0x40, 0x41, ...encodeSigned(ITERATIONS_PER_CHECK), ...set]
-  look.push(0x10, ...encodeUnsigned(clock), 0x1a, 0x0b)
+  look.push(0x10, ...encodeUnsigned(clockFunctionIndex), 0x1a, 0x0b)
   const pass = new Uint8Array([...get, 0x41, 1, 0x6b, ...set, ...look])
   // the top of the stack is the number of bytes to copy; it is stored in an additional local variable
   const length = encodeUnsigned(locals)
   const counted = [...get, 0x20, ...length, 0x41, BYTES_PER_ITERATION_LOG2, 0x76, 0x6b, ...set]
   const copy = new Uint8Array([0x22, ...length, ...counted, ...look])
 
-  const out = new ByteWriter(body.length + places.length * copy.length + 8)
+  const out = new ByteWriter(functionBody.length + places.length * copy.length + 8)
   out.append(encodeUnsigned(groups + (copies ? 1 : 0)))
-  out.append(body.subarray(groupsAt, codeAt))
+  out.append(functionBody.subarray(groupsAt, codeAt))
   if (copies) out.append([1, I32])
   let from = codeAt
   for (const place of places) {
     const at = Math.abs(place)
-    out.append(body.subarray(from, at))
+    out.append(functionBody.subarray(from, at))
     out.append(place > 0 ? pass : copy)
     from = at
   }
-  out.append(body.subarray(from))
+  out.append(functionBody.subarray(from))
   return out.done()
 }

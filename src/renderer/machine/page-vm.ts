@@ -1,5 +1,5 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSRuntime, VmCallResult } from 'quickjs-emscripten-core'
-import { UnhandledRejections } from './unhandled-rejections.ts'
+import { UnhandledRejectionTracker } from './unhandled-rejections.ts'
 
 export interface VmOptions {
   /** Handles a script's call of `__hostCall` and returns the result as JSON. `args` is a list in JSON. */
@@ -63,9 +63,9 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 /**
  * Limits a machine's memory. The interpreter's own limit doesn't work, because it counts allocations instead of bytes.
  */
-function limitMemory(memory: WebAssembly.Memory, bytes: number) {
+function limitMemory(memory: WebAssembly.Memory, maxBytes: number) {
   memory.grow = (pages) => {
-    if (memory.buffer.byteLength + pages * PAGE_BYTES > bytes) throw new RangeError('out of memory')
+    if (memory.buffer.byteLength + pages * PAGE_BYTES > maxBytes) throw new RangeError('out of memory')
     return WebAssembly.Memory.prototype.grow.call(memory, pages)
   }
 }
@@ -78,7 +78,7 @@ export class PageVm implements Vm {
   private readonly runtime: QuickJSRuntime
   private readonly context: QuickJSContext
   private readonly options: VmOptions
-  private readonly rejections: UnhandledRejections
+  private readonly rejections: UnhandledRejectionTracker
   private deadline = Number.POSITIVE_INFINITY
   private stopped = false
   private disposed = false
@@ -111,7 +111,7 @@ export class PageVm implements Vm {
     this.options = options
     this.context = runtime.newContext()
     const { context } = this
-    this.rejections = new UnhandledRejections(memory, table, runtime, context, () =>
+    this.rejections = new UnhandledRejectionTracker(memory, table, runtime, context, () =>
       runtime.setInterruptHandler(() => {
         if (performance.now() > this.deadline) this.ranOut = true
         return this.stopped || this.ranOut
@@ -145,13 +145,13 @@ export class PageVm implements Vm {
     await this.runWithLimits(() => this.context.evalCode(code, file, { type: 'global' }))
   }
 
-  call(name: string, ...args: (string | number)[]): Promise<string> {
+  call(functionName: string, ...args: (string | number)[]): Promise<string> {
     return this.runWithLimits(() => {
       const { context } = this
       const given = args.map((each) =>
         typeof each === 'number' ? context.newNumber(each) : context.newString(String(each)),
       )
-      const called = context.getProp(context.global, name)
+      const called = context.getProp(context.global, functionName)
       try {
         if (context.typeof(called) === 'function')
           return context.callFunction(called, context.undefined, ...given)

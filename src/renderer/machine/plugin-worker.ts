@@ -31,7 +31,7 @@ let header: Int32Array | undefined
 let data: Uint8Array = new Uint8Array()
 
 /** Calls a function of the page, and blocks the worker until the result has arrived. */
-function hostCall(op: string, args?: string): string {
+function callHostBlocking(op: string, args?: string): string {
   if (!header) throw new Error("The developer VM isn't ready")
   const decoder = new TextDecoder()
   let text = ''
@@ -49,7 +49,7 @@ function hostCall(op: string, args?: string): string {
   }
 }
 
-function removeOutsideAccess() {
+function removeUnsafeGlobals() {
   for (const name of REMOVED_GLOBALS) {
     for (let owner: object | null = scope; owner; owner = Object.getPrototypeOf(owner))
       if (Object.hasOwn(owner, name)) Reflect.deleteProperty(owner, name)
@@ -64,7 +64,7 @@ function describeError(error: unknown): { message: string; stack?: string } {
   return { message: name && name !== 'Error' ? `${name}: ${message}` : message, stack }
 }
 
-function runMessage(message: Exclude<ToWorker, { t: 'init' }>): string {
+function callOrEvaluate(message: Exclude<ToWorker, { t: 'init' }>): string {
   if (message.t === 'call') {
     const called = scope[message.fn]
     const result = typeof called === 'function' ? called(...message.args) : ''
@@ -82,12 +82,12 @@ scope.addEventListener('message', ({ data: message }) => {
     if (header) return
     header = new Int32Array(message.sab, 0, 2)
     data = new Uint8Array(message.sab, 8)
-    scope.__hostCall = hostCall
-    removeOutsideAccess()
+    scope.__hostCall = callHostBlocking
+    removeUnsafeGlobals()
     return
   }
   try {
-    post({ t: 'done', id: message.id, result: runMessage(message) })
+    post({ t: 'done', id: message.id, result: callOrEvaluate(message) })
   } catch (error) {
     post({ t: 'fail', id: message.id, ...describeError(error) })
   }

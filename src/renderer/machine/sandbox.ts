@@ -33,10 +33,10 @@ const isPlainObject = (value: unknown): value is Record<string, unknown> =>
 /**
  * Returns a script that defines the members of `api` as global variables. Adds their functions to `functions`, by path.
  */
-function createApiScript(api: Record<string, unknown>, functions: Map<string, HostFunction>): string {
+function createApiScript(api: Record<string, unknown>, functionsByPath: Map<string, HostFunction>): string {
   const write = (value: unknown, path: string, depth: number): string => {
     if (typeof value === 'function') {
-      functions.set(path, value as HostFunction)
+      functionsByPath.set(path, value as HostFunction)
       return `(...args) => bridge.call('api', ${JSON.stringify(path)}, args)`
     }
     if (!isPlainObject(value) || depth >= MAX_DEPTH)

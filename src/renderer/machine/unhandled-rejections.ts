@@ -23,7 +23,7 @@ const REJECTION_HANDLER_OFFSET = 2
  * offers no way to listen. So this class adds a function to the interpreter's function table, and writes its index into
  * the interpreter's runtime record.
  */
-export class UnhandledRejections {
+export class UnhandledRejectionTracker {
   /** The reasons of the rejections, by the memory address of the promise. */
   private readonly reasons = new Map<bigint, QuickJSHandle>()
   /** A handle that can be given the address of any value for a moment, to create a handle for that value. */

@@ -59,7 +59,7 @@ const integerTensor = (ids: readonly number[]): Tensor => ({
 })
 
 /** Returns the mean of the vectors of a text's tokens, scaled to length 1. */
-function meanTokenVector({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
+function normalizedMeanVector({ data, dims }: FloatTensor): Float32Array<ArrayBuffer> {
   const [, count = 1, width = 0] = dims
   const mean = new Float32Array(width)
   for (let i = 0; i < count * width; i++) mean[i % width]! += data[i]! / count
@@ -106,6 +106,6 @@ export function createEmbedder({ settings, run }: ModelHost) {
     if (request.op === 'clipText')
       return vectorOfWholeInput(await run(model, 'onnx/text_model_quantized.onnx', inputs))
     const [tokens] = await run(model, 'onnx/model_quantized.onnx', inputs)
-    return meanTokenVector(tokens!)
+    return normalizedMeanVector(tokens!)
   }
 }

@@ -27,9 +27,9 @@ const hasGpu = async () => {
 }
 
 /** Loads the ONNX runtime. The version for graphics cards is twice as large and takes longer to start. */
-async function loadRuntime(gpu: boolean): Promise<Runtime> {
+async function loadOnnxRuntime(withGpu: boolean): Promise<Runtime> {
   const runtime = (
-    gpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
+    withGpu ? await import('onnxruntime-web/webgpu') : await import('onnxruntime-web/wasm')
   ) as Runtime
   runtime.env.wasm.numThreads = threadCount()
   return runtime
@@ -63,7 +63,7 @@ export function createModelRunner({ address, cpuOnly }: OnnxOptions) {
     hasGpu,
     async open(key, providers) {
       const bytes = await bytesOf(key)
-      runtime ??= hasGpu().then(loadRuntime, () => loadRuntime(false))
+      runtime ??= hasGpu().then(loadOnnxRuntime, () => loadOnnxRuntime(false))
       const session = await (await runtime).InferenceSession.create(bytes, {
         executionProviders: [...providers],
         graphOptimizationLevel: 'all',

@@ -101,7 +101,7 @@ const PARTS = /'s|'t|'re|'ve|'m|'ll|'d|\p{L}+|\p{N}|[^\s\p{L}\p{N}]+/gu
 /**
  * Returns a visible character for each of the 256 byte values. The model's vocabulary is written in these characters.
  */
-function visibleByteCharacters(): string[] {
+function byteToCharacterTable(): string[] {
   const letters: string[] = []
   let next = 256
   for (let byte = 0; byte < 256; byte++) {
@@ -119,7 +119,7 @@ function createBytePairTokenizer({ vocab, merges = [], ...model }: TokenizerFile
   const { unk_token = '', end_of_word_suffix = '' } = model
   const known = new Map(Object.entries(vocab))
   const rank = new Map(merges.map((pair, i) => [typeof pair === 'string' ? pair : pair.join(' '), i]))
-  const letters = visibleByteCharacters()
+  const letters = byteToCharacterTable()
   const utf8 = new TextEncoder()
   const word = (part: string): number[] => {
     const tokens = Array.from(utf8.encode(part), (byte) => letters[byte]!)

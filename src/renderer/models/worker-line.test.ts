@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { WorkerLine } from './worker-line.ts'
+import { WorkerClient } from './worker-line.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -22,7 +22,7 @@ class FakeWorker {
 
 function lineOf() {
   const workers: FakeWorker[] = []
-  const line = new WorkerLine<string, string>(() => {
+  const line = new WorkerClient<string, string>(() => {
     workers.push(new FakeWorker())
     return workers.at(-1) as unknown as Worker
   })

@@ -16,14 +16,14 @@ interface Waiting<Answer> {
   onProgress?: (share: number) => void
 }
 
-export interface AskOptions {
+export interface RequestOptions {
   /** Objects that are moved to the worker instead of being copied. They can't be used here afterwards. */
   transfer?: Transferable[]
   signal?: AbortSignal
   onProgress?: (share: number) => void
 }
 
-export interface WorkerLineOptions {
+export interface WorkerClientOptions {
   /** How long the worker keeps running without requests, in ms. */
   idleMs?: number
   /** Error message for a failed request, in case the worker gives no reason. */
@@ -34,9 +34,9 @@ export interface WorkerLineOptions {
 
 const IDLE_MS = 30_000
 
-export class WorkerLine<Ask, Answer> {
+export class WorkerClient<Ask, Answer> {
   readonly #start: () => Worker
-  readonly #options: WorkerLineOptions
+  readonly #options: WorkerClientOptions
   readonly #waiting = new Map<number, Waiting<Answer>>()
   #worker: Worker | null = null
   #idle: ReturnType<typeof setTimeout> | undefined
@@ -48,12 +48,12 @@ export class WorkerLine<Ask, Answer> {
    * `start` must contain `new Worker(new URL(…, import.meta.url))` in exactly this form, because the build finds
    * workers by it.
    */
-  constructor(start: () => Worker, options: WorkerLineOptions = {}) {
+  constructor(start: () => Worker, options: WorkerClientOptions = {}) {
     this.#start = start
     this.#options = options
   }
 
-  ask(ask: Ask, { transfer = [], signal, onProgress }: AskOptions = {}): Promise<Answer> {
+  ask(request: Ask, { transfer = [], signal, onProgress }: RequestOptions = {}): Promise<Answer> {
     return new Promise<Answer>((done, fail) => {
       signal?.throwIfAborted()
       const worker = this.#running()
@@ -73,7 +73,7 @@ export class WorkerLine<Ask, Answer> {
         },
         onProgress,
       })
-      worker.postMessage({ reqId, ask } satisfies Question<Ask>, transfer)
+      worker.postMessage({ reqId, ask: request } satisfies Question<Ask>, transfer)
     })
   }
 
@@ -145,7 +145,7 @@ export interface Work {
  * Handles the requests of a `WorkerLine` inside the worker. `run` returns the output, and in `transfer` the objects to
  * move instead of copying them.
  */
-export function handleLineRequests<Ask, Answer>(
+export function handleWorkerRequests<Ask, Answer>(
   run: (ask: Ask, work: Work) => Promise<{ output: Answer; transfer?: Transferable[] }>,
 ): void {
   const running = new Map<number, AbortController>()

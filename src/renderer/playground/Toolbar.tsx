@@ -59,13 +59,13 @@ export function Toolbar({ store }: { store: EngineStore }) {
         Redo
       </button>
       <hr />
-      <ZoomButton store={store} />
+      <ZoomToFitButton store={store} />
       <SelectionInfo store={store} />
     </div>
   )
 }
 
-function ZoomButton({ store }: { store: EngineStore }) {
+function ZoomToFitButton({ store }: { store: EngineStore }) {
   const { zoom } = useCamera(store)
   return (
     <button
@@ -85,12 +85,12 @@ function ZoomButton({ store }: { store: EngineStore }) {
 function SelectionInfo({ store }: { store: EngineStore }) {
   const { refs } = useEngineSelection(store)
   const node = useNodeRecord(store, refs[0] ?? null)
-  return <span className="playground-selection">{selectionText(refs.length, node)}</span>
+  return <span className="playground-selection">{describeSelection(refs.length, node)}</span>
 }
 
 const rounded = (value = 0) => Math.round(value * 100) / 100
 
-function selectionText(count: number, node: ReturnType<typeof useNodeRecord>): string {
+function describeSelection(count: number, node: ReturnType<typeof useNodeRecord>): string {
   if (!count) return 'Nothing selected'
   if (count > 1) return `${count} layers`
   return node ? `${node.name} · ${rounded(node.size?.x)} × ${rounded(node.size?.y)}` : ''

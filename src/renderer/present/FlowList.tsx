@@ -17,7 +17,7 @@ interface Flow {
   position: string
 }
 
-function listFlows(engine: Engine, page: string): Flow[] {
+function listFlows(engine: Engine, pageId: string): Flow[] {
   const flows: Flow[] = []
   const look = (parent: string) => {
     const ids = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
@@ -29,21 +29,29 @@ function listFlows(engine: Engine, page: string): Flow[] {
       if (node.type === 'SECTION') look(node.guid)
     }
   }
-  look(page)
+  look(pageId)
   return flows.sort((a, b) => (a.position < b.position ? -1 : a.position > b.position ? 1 : 0))
 }
 
 /** Lists the page's flows. Clicking one starts the prototype there. */
-export function FlowList({ engine, page = engine.pages()[0]?.guid ?? '', current, onChoose }: Props) {
+export function FlowList({
+  engine,
+  page = engine.pages()[0]?.guid ?? '',
+  current: currentFlowId,
+  onChoose,
+}: Props) {
   const t = useT()
   // reads the flows again when the prototype is started elsewhere, because they may have been edited in the meantime
-  const flows = useMemo(() => (current === undefined ? [] : listFlows(engine, page)), [engine, page, current])
+  const flows = useMemo(
+    () => (currentFlowId === undefined ? [] : listFlows(engine, page)),
+    [engine, page, currentFlowId],
+  )
   return (
     <nav className="present-flows" aria-label={t('Flows')}>
       <h2>{t('Flows')}</h2>
       {flows.length === 0 && <p>{t('This page has no flows yet.')}</p>}
       {flows.map(({ id, name, description }) => (
-        <button key={id} type="button" aria-current={id === current} onClick={() => onChoose(id)}>
+        <button key={id} type="button" aria-current={id === currentFlowId} onClick={() => onChoose(id)}>
           <strong>{name}</strong>
           {description && <span>{description}</span>}
         </button>

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { Engine, FontProvider, PresentState } from '../../../engine/index.ts'
 import { Dialog, Icon, IconButton, MenuButton, Spinner, showToast, useT } from '../design/index.ts'
 import { SimulatedDevice } from './device/SimulatedDevice.tsx'
-import { inventUrl } from './device/site.ts'
+import { createPlaceholderDomain } from './device/site.ts'
 import { FlowList } from './FlowList.tsx'
 import { handlePlayerKey, type KeyActions } from './keys.ts'
 import { copyPrototypeLink } from './link.ts'
@@ -13,7 +13,7 @@ import { forwardPointers, onTwoFingerHold } from './pointers.ts'
 import { isSidebarOpen, saveSidebarOpen } from './saved-settings.ts'
 import './present.css'
 import type { PresentationSource } from './source.ts'
-import { TextEntry } from './TextEntry.tsx'
+import { HiddenTextInput } from './TextEntry.tsx'
 import { usePlayerEngine } from './use-engine.ts'
 import { type PresentUrlOptions, useRunningPrototype } from './use-run.ts'
 
@@ -247,10 +247,12 @@ export function PresentationView(props: Props) {
             state={state}
             canvas={canvas.current!}
             page={shownPage}
-            site={inventUrl(source.fileName)}
+            site={createPlaceholderDomain(source.fileName)}
           />
         )}
-        {engine && state?.field && <TextEntry engine={engine} field={state.field} read={read} leave={back} />}
+        {engine && state?.field && (
+          <HiddenTextInput engine={engine} field={state.field} read={read} leave={back} />
+        )}
         {error ? <PlayerError error={error} /> : !state && <Spinner className="present-wait" />}
       </div>
       {bar && count > 1 && !error && (

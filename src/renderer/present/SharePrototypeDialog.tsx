@@ -6,8 +6,8 @@ import type { PrototypeMember } from '../../shared/store/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
 import { Button, Dialog, Select, Spinner, showToast, TextInput, useT } from '../design/index.ts'
 import { errorMessageOf } from '../load-and-run.ts'
-import { invitationText } from '../sharing/invitation-texts.ts'
-import { AUDIENCES, type Audience, audienceSettings, audiencesOf } from './sharing.ts'
+import { sentInvitationsText } from '../sharing/invitation-texts.ts'
+import { AUDIENCES, type Audience, audienceSettings, prototypeAudiencesOf } from './sharing.ts'
 
 interface Props {
   fileKey: string
@@ -61,7 +61,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
         if (noLetter) untold.push(email)
         left = left.slice(1)
       }
-      showToast({ message: invitationText(emails, untold) })
+      showToast({ message: sentInvitationsText(emails, untold) })
     } catch (error) {
       showToast({ kind: 'error', message: t('Couldn’t invite: {error}', { error: errorMessageOf(error) }) })
     }
@@ -91,7 +91,7 @@ export function SharePrototypeDialog({ fileKey, nodeId, onClose }: Props) {
     }
   }
   const shared = info === 'unshared' ? null : info
-  const { own, byFile } = shared ? audiencesOf(shared) : { own: 'invited' as const, byFile: null }
+  const { own, byFile } = shared ? prototypeAudiencesOf(shared) : { own: 'invited' as const, byFile: null }
   const labels: Record<Audience, string> = {
     invited: t('Only people invited'),
     org: t('Everyone in the organization'),

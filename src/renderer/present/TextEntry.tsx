@@ -17,16 +17,16 @@ interface Props {
  * An invisible text field above the one that the prototype draws. It lets the browser handle input methods, the
  * clipboard and undo.
  */
-export function TextEntry({ engine, field, read, leave }: Props) {
+export function HiddenTextInput({ engine, field, read: refreshState, leave: focusPrototype }: Props) {
   const input = useRef<HTMLTextAreaElement>(null)
   const composing = useRef(false)
   const { id, text, from, to } = field
   useEffect(() => {
     const own = input.current!.ownerDocument
     return () => {
-      if (own.activeElement === own.body) leave()
+      if (own.activeElement === own.body) focusPrototype()
     }
-  }, [leave])
+  }, [focusPrototype])
   useEffect(() => input.current?.focus({ preventScroll: true }), [id])
   useEffect(() => {
     const element = input.current
@@ -46,7 +46,7 @@ export function TextEntry({ engine, field, read, leave }: Props) {
       element.value = taken
       element.setSelectionRange(at, at)
     }
-    read()
+    refreshState()
   }
   const [x, y, width, height] = field.box
   return (
@@ -70,7 +70,7 @@ export function TextEntry({ engine, field, read, leave }: Props) {
         const used = engine.presentKey('down', event.keyCode, modifiersOf(event))
         engine.presentKey('up', event.keyCode, modifiersOf(event))
         if (used || event.key !== 'Escape') event.preventDefault()
-        read()
+        refreshState()
       }}
     />
   )

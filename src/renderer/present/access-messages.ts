@@ -4,7 +4,7 @@ import { showToast } from '../design/index.ts'
 import { connectionMessage } from '../editor/presence/connection-messages.ts'
 
 /** Shows a message when a shared file no longer receives changes, for example because its link was closed. */
-export function useAccessMessages(fileKey: string | null): void {
+export function useAccessErrorToasts(fileKey: string | null): void {
   useEffect(() => {
     if (!fileKey) return
     let wasOthers = false

@@ -1,38 +1,38 @@
 /** The page that plays one prototype: `?present&file=KEY&page=…&node=…`. */
 import { useState } from 'react'
 import { FileBlocked } from '../account/FileBlocked.tsx'
-import { useFileBlock } from '../account/use-file-block.ts'
+import { useFileAccessRejection } from '../account/use-file-block.ts'
 import { isWebVisitor } from '../account/web-session.ts'
-import { EmptyState, showToast, ToastHost, TooltipManager, useT, useThemeRoot } from '../design/index.ts'
+import { EmptyState, showToast, ToastHost, TooltipManager, useApplyTheme, useT } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
 import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
 import { editorUrl } from '../files/open-file.ts'
 import { errorMessageOf } from '../load-and-run.ts'
-import { useAccessMessages } from './access-messages.ts'
+import { useAccessErrorToasts } from './access-messages.ts'
 import { openInNewTab } from './link.ts'
 import { PresentationView } from './PresentationView.tsx'
 import { SharePrototypeDialog } from './SharePrototypeDialog.tsx'
-import { storePresentationSource } from './store-source.ts'
+import { createStorePresentationSource } from './store-source.ts'
 import { parsePlayerUrlOptions } from './url-options.ts'
 
 /**
  * Opens the file in the editor. `linked` is the file's key from this page's URL, which also works in another browser
  * tab.
  */
-function openEditor(fileKey: string, linked: string, page: string | undefined) {
+function openEditor(fileKey: string, keyFromUrl: string, page: string | undefined) {
   const bridge = window.quorix
   if (bridge?.role === 'editor') return void bridge.nav.openFile({ fileKey, pageId: page })
-  openInNewTab(async () => editorUrl(linked)).catch((error) =>
+  openInNewTab(async () => editorUrl(keyFromUrl)).catch((error) =>
     showToast({ kind: 'error', message: errorMessageOf(error) }),
   )
 }
 
 export default function PresentRoute() {
-  useThemeRoot()
+  useApplyTheme()
   const t = useT()
   const [opened, setOpened] = useState<string | null>(null)
-  useAccessMessages(opened)
-  const closed = useFileBlock(opened)
+  useAccessErrorToasts(opened)
+  const closed = useFileAccessRejection(opened)
   // users who may only play the prototype get no button for the editor
   const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
@@ -41,7 +41,7 @@ export default function PresentRoute() {
     const startsBare = typeof window.quorix !== 'object' && matchMedia('(pointer: coarse)').matches
     return {
       file,
-      source: file ? storePresentationSource(file, setOpened) : null,
+      source: file ? createStorePresentationSource(file, setOpened) : null,
       page: query.get('page') ?? undefined,
       node: query.get('node') ?? undefined,
       options: { ...(startsBare && { hideUi: true }), ...parsePlayerUrlOptions(query) },

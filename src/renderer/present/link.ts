@@ -8,17 +8,17 @@ import { errorMessageOf } from '../load-and-run.ts'
 /**
  * Returns the link with which other people can play a file's prototype. If `screen` is set, the prototype starts there.
  */
-async function prototypeLink(fileKey: string, screen: string | null): Promise<string> {
+async function prototypeLink(fileKey: string, screenId: string | null): Promise<string> {
   const { multiplayer } = getStoreClient()
   if (!(await multiplayer.fileState(fileKey)).shared)
     throw new Error(t('Share this file from the editor first. Then people can open its prototype.'))
   const { link } = await multiplayer.fileInfo(fileKey)
-  return addIntentToLink(link, { mode: 'proto', ...(screen && { nodeId: screen }) })
+  return addIntentToLink(link, { mode: 'proto', ...(screenId && { nodeId: screenId }) })
 }
 
-export async function copyPrototypeLink(fileKey: string, screen: string | null): Promise<void> {
+export async function copyPrototypeLink(fileKey: string, screenId: string | null): Promise<void> {
   try {
-    await navigator.clipboard.writeText(await prototypeLink(fileKey, screen))
+    await navigator.clipboard.writeText(await prototypeLink(fileKey, screenId))
     showToast({ message: t('Link copied to clipboard') })
   } catch (error) {
     showToast({

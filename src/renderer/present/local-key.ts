@@ -6,7 +6,7 @@ import { openSharedFile } from '../files/open-shared-file.ts'
  * Returns the key of the local file for a key in a URL. If the key belongs to a shared file, this first creates a local
  * copy.
  */
-export async function ensureLocalFile(key: string): Promise<string> {
+export async function ensureLocalCopy(key: string): Promise<string> {
   const { workspace } = getStoreClient()
   if (await workspace.getFile(key).catch(() => null)) return key
   // in a plain browser, update an existing copy; the desktop application does that by itself

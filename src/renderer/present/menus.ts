@@ -111,24 +111,29 @@ export function deviceMenu(state: PresentState): MenuEntry[] {
 type KeyOf = () => string | null
 
 /** Runs an entry of `webMenuEntries`. Returns false if the entry belongs to another menu. */
-export function runWebMenuEntry(engine: Engine, state: PresentState, id: string, keyOf: KeyOf): boolean {
-  if (id === 'web') {
+export function runWebsiteMenuEntry(
+  engine: Engine,
+  state: PresentState,
+  entryId: string,
+  getProgressKey: KeyOf,
+): boolean {
+  if (entryId === 'web') {
     const websiteBehaviours = !state.websiteBehaviours
     writeWebOptions({ websiteBehaviours })
     engine.presentSetOptions({ websiteBehaviours })
     return true
   }
-  if (id !== 'keep-state') return false
+  if (entryId !== 'keep-state') return false
   const keepState = !readWebOptions().keepState
   writeWebOptions({ keepState })
-  const key = keyOf()
+  const key = getProgressKey()
   if (key) keepState ? saveProgress(engine, key) : forgetProgress(key)
   return true
 }
 
-export function runMenuEntry(engine: Engine, state: PresentState, id: string, keyOf: KeyOf) {
-  if (runWebMenuEntry(engine, state, id, keyOf) || applyDeviceUiOption(id)) return
-  const [kind, value] = id.split(':')
+export function runMenuEntry(engine: Engine, state: PresentState, entryId: string, getProgressKey: KeyOf) {
+  if (runWebsiteMenuEntry(engine, state, entryId, getProgressKey) || applyDeviceUiOption(entryId)) return
+  const [kind, value] = entryId.split(':')
   if (kind === 'hints') engine.presentSetOptions({ hints: !state.hints })
   else if (kind === 'shortcuts') engine.presentSetOptions({ shortcuts: !state.shortcuts })
   else if (kind === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })

@@ -28,7 +28,7 @@ function writePresentBg(color: string) {
  * Sets the page's background colour, which phone browsers also use for their own bars. Returns a function that restores
  * the former colours.
  */
-function setPageColor(color: string | null): () => void {
+function overridePageColor(color: string | null): () => void {
   const { documentElement: root, body, head } = document
   const before = [root.style.background, body.style.background]
   const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
@@ -55,7 +55,7 @@ interface Band {
 }
 
 /** Scrolls a prototype with the page instead of inside its canvas. */
-class PageScroll {
+class PageScrollController {
   readonly #bands = new Map<number, Band>()
   readonly #layer = document.createElement('div')
   readonly #stop = new AbortController()
@@ -240,16 +240,16 @@ interface Inputs {
  * the page. Call it before a touch is passed to the prototype.
  */
 export function usePageScroll({ on, engine, canvas, state }: Inputs): () => void {
-  const scroll = useRef<PageScroll | null>(null)
+  const scroll = useRef<PageScrollController | null>(null)
   const color = state?.active ? state.screenColor : null
   useEffect(() => {
     if (!on) return
     if (color) writePresentBg(color)
-    return setPageColor(color ?? readPresentBg())
+    return overridePageColor(color ?? readPresentBg())
   }, [on, color])
   useEffect(() => {
     if (!on || !engine || !canvas.current) return
-    const own = new PageScroll(engine, canvas.current)
+    const own = new PageScrollController(engine, canvas.current)
     scroll.current = own
     return () => {
       scroll.current = null

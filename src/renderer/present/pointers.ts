@@ -94,7 +94,7 @@ export function forwardPointers(
   }
 }
 
-export function onTwoFingerHold(element: HTMLElement, run: () => void): () => void {
+export function onTwoFingerHold(element: HTMLElement, callback: () => void): () => void {
   let timer = 0
   let from: { x: number; y: number } | null = null
   const end = () => clearTimeout(timer)
@@ -107,7 +107,7 @@ export function onTwoFingerHold(element: HTMLElement, run: () => void): () => vo
     end()
     if (type !== 'touchstart' || touches.length !== 2 || !first) return
     from = { x: first.clientX, y: first.clientY }
-    timer = window.setTimeout(run, RESTORE_HOLD_MS)
+    timer = window.setTimeout(callback, RESTORE_HOLD_MS)
   }
   const types = ['touchstart', 'touchmove', 'touchend', 'touchcancel'] as const
   for (const type of types) element.addEventListener(type, follow, { passive: true })

@@ -16,7 +16,7 @@ export interface WebOptions {
 const WEB_OPTIONS = 'quorix.present.web'
 const SIDEBAR = 'quorix.present.sidebar'
 
-function readStored(key: string): unknown {
+function readStoredJson(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null')
   } catch {
@@ -38,7 +38,7 @@ const asRecord = (value: unknown) =>
 const booleanOr = (value: unknown, usual: boolean) => (typeof value === 'boolean' ? value : usual)
 
 export function readWebOptions(): WebOptions {
-  const { websiteBehaviours, keepState } = asRecord(readStored(WEB_OPTIONS))
+  const { websiteBehaviours, keepState } = asRecord(readStoredJson(WEB_OPTIONS))
   return { websiteBehaviours: booleanOr(websiteBehaviours, true), keepState: booleanOr(keepState, false) }
 }
 export const writeWebOptions = (patch: Partial<WebOptions>) =>
@@ -51,7 +51,7 @@ export interface SavedScale {
 
 const scaleKey = (file: string) => `quorix.present.scale:${file}`
 export function readSavedScale(file: string): SavedScale {
-  const { scale, responsive } = asRecord(readStored(scaleKey(file)))
+  const { scale, responsive } = asRecord(readStoredJson(scaleKey(file)))
   return {
     ...(orderPresentationScales({}).includes(scale as PresentationScale) && {
       scale: scale as PresentationScale,
@@ -61,7 +61,7 @@ export function readSavedScale(file: string): SavedScale {
 }
 export const saveScale = (file: string, kept: SavedScale) => writeStored(scaleKey(file), JSON.stringify(kept))
 
-export const isSidebarOpen = () => readStored(SIDEBAR) === 1
+export const isSidebarOpen = () => readStoredJson(SIDEBAR) === 1
 export const saveSidebarOpen = (open: boolean) => writeStored(SIDEBAR, open ? '1' : null)
 
 export const progressKey = (file: string, page = '', start = '') =>
@@ -69,9 +69,9 @@ export const progressKey = (file: string, page = '', start = '') =>
 
 export const saveProgress = (engine: Engine, key: string) => writeStored(key, engine.presentSave())
 export const forgetProgress = (key: string) => writeStored(key, null)
-export function restoreProgress(engine: Engine, key: string) {
+export function restoreProgress(engine: Engine, storageKey: string) {
   try {
-    const text = localStorage.getItem(key)
+    const text = localStorage.getItem(storageKey)
     if (text) engine.presentRestore(text)
   } catch {
     // if the storage is blocked, the prototype starts from its beginning

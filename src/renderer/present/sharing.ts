@@ -13,7 +13,7 @@ export const AUDIENCES: readonly Audience[] = ['invited', 'org', 'anyone']
  * Returns who can open a prototype. `own` is its own setting. `byFile` is set if the file itself is open to more
  * people, who can then open the prototype, too.
  */
-export function audiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
+export function prototypeAudiencesOf(info: FileInfo): { own: Audience; byFile: Audience | null } {
   const own = prototypeAudience(info)
   const { audience } = generalAccessOf(info)
   return { own, byFile: AUDIENCES.indexOf(audience) > AUDIENCES.indexOf(own) ? audience : null }

@@ -29,11 +29,11 @@ export interface PresentationSource {
 }
 
 /** Loads the page of a source into an engine. */
-export async function loadSource(engine: Engine, source: PresentationSource, page?: string): Promise<void> {
+export async function loadSource(engine: Engine, source: PresentationSource, pageId?: string): Promise<void> {
   if (source.loadInto) return source.loadInto(engine)
   const loaded = await source.load?.()
   if (!loaded || engine.destroyed) return
-  const status = engine.loadKiwi(loaded.bytes, page ? { page } : undefined)
+  const status = engine.loadKiwi(loaded.bytes, pageId ? { page: pageId } : undefined)
   if (status !== OK) throw new Error(t("The file can't be read"))
   // changes that the engine refuses are skipped, as in the editor
   for (const frame of loaded.frames ?? []) engine.applyChangesKiwi(frame, 'load')
@@ -72,28 +72,28 @@ export function applyMissedChanges(engine: Engine, source: PresentationSource) {
  * Passes the source's changes to an engine while a prototype runs on it. At other times the changes are collected for
  * `applyMissedChanges`. Returns a function that stops this.
  */
-export function followSource(
+export function subscribeToSource(
   engine: Engine,
   source: PresentationSource,
-  page?: string,
-  presenting: () => boolean = () => false,
-  after: () => void = () => {},
+  pageId?: string,
+  isPresenting: () => boolean = () => false,
+  onReloaded: () => void = () => {},
 ): () => void {
   if (!source.subscribe) return () => {}
   const again = async () => {
     const screen = engine.presentState({ peek: true })?.screen
     engine.presentStop()
     // if loading fails, continue with the layers that the engine has
-    await loadSource(engine, source, page).catch(() => {})
+    await loadSource(engine, source, pageId).catch(() => {})
     if (engine.destroyed) return
     // start again at the screen that the viewer was on
-    const start = { ...(page && { page }), ...(screen && { node: screen }) }
-    if (presenting() && engine.presentStart({ ...start, resume: true }) !== OK) engine.presentStart(start)
-    after()
+    const start = { ...(pageId && { page: pageId }), ...(screen && { node: screen }) }
+    if (isPresenting() && engine.presentStart({ ...start, resume: true }) !== OK) engine.presentStart(start)
+    onReloaded()
   }
   return source.subscribe((bytes) => {
     if (engine.destroyed) return
-    if (!presenting()) return collectMissedChange(engine, source, bytes)
+    if (!isPresenting()) return collectMissedChange(engine, source, bytes)
     engine.applyChangesKiwi(bytes, 'remote')
     if (lacksLayers(engine, source)) void again()
   })

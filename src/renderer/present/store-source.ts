@@ -1,15 +1,15 @@
 import { t } from '../../shared/i18n/index.ts'
 import { getStoreClient } from '../../store/page/index.ts'
-import { ensureLocalFile } from './local-key.ts'
+import { ensureLocalCopy } from './local-key.ts'
 import type { PresentationSource } from './source.ts'
 
 /**
  * Returns a source for a file in the store. The file is only read, and changes to it arrive as soon as they are stored.
  */
-export function storePresentationSource(
+export function createStorePresentationSource(
   key: string,
   /** Called with the key of the local file, which can differ from the key in the URL. */
-  onFound?: (fileKey: string) => void,
+  onLocalKeyFound?: (fileKey: string) => void,
 ): PresentationSource {
   const store = getStoreClient()
   let headSeq = 0
@@ -18,8 +18,8 @@ export function storePresentationSource(
     stateKey: key,
     fileKey: key,
     async load() {
-      const fileKey = (source.fileKey = await ensureLocalFile(key))
-      onFound?.(fileKey)
+      const fileKey = (source.fileKey = await ensureLocalCopy(key))
+      onLocalKeyFound?.(fileKey)
       const {
         meta,
         snapshot,

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine, type FontProvider } from '../../../engine/index.ts'
-import { followSource, loadSource, type PresentationSource } from './source.ts'
+import { loadSource, type PresentationSource, subscribeToSource } from './source.ts'
 
 interface Inputs {
   canvas: RefObject<HTMLCanvasElement | null>
@@ -31,10 +31,17 @@ export function updateViewport(engine: Engine, canvas: HTMLCanvasElement) {
  * Returns the engine for a player's canvas. If the previous player has handed its engine on, that one is used.
  * Otherwise a new one is created and the page is loaded into it.
  */
-export function usePlayerEngine({ canvas, source, page, fonts, presenting, changed }: Inputs) {
+export function usePlayerEngine({
+  canvas,
+  source,
+  page,
+  fonts,
+  presenting: isPresenting,
+  changed: onChange,
+}: Inputs) {
   const [ready, setReady] = useState<{ engine: Engine } | { error: string } | null>(null)
-  const hear = useRef({ presenting, changed })
-  hear.current = { presenting, changed }
+  const hear = useRef({ presenting: isPresenting, changed: onChange })
+  hear.current = { presenting: isPresenting, changed: onChange }
   useEffect(() => {
     const element = canvas.current!
     let [gone, shown] = [false, false]
@@ -75,7 +82,7 @@ export function usePlayerEngine({ canvas, source, page, fonts, presenting, chang
         () => watch.disconnect(),
         () => element.removeEventListener('webglcontextlost', lost),
         () => element.removeEventListener('webglcontextrestored', restored),
-        followSource(
+        subscribeToSource(
           own,
           source,
           page,

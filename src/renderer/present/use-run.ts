@@ -172,7 +172,7 @@ export function useRunningPrototype(inputs: Inputs) {
     window.addEventListener('pagehide', save)
     const videos = new PresentationVideos(engine, source.images, films.current!)
     const poll = setInterval(read, POLL_MS)
-    const idle = prepareWhileIdle(engine)
+    const idle = createIdlePreparer(engine)
     run.current.wake = idle.wake
     read()
     if (!inline) element.focus({ preventScroll: true })
@@ -203,7 +203,7 @@ const cursorOf = ({ cursor, scrubbing, hotspot }: PresentState) =>
   cursor ?? (scrubbing ? 'grabbing' : hotspot ? 'pointer' : 'default')
 
 /** Prepares the screens that the viewer may open next, while the browser is idle. */
-function prepareWhileIdle(engine: Engine) {
+function createIdlePreparer(engine: Engine) {
   let asked = 0
   const wake = () => {
     asked ||= requestIdleCallback((deadline) => {

@@ -21,7 +21,7 @@ const NO_PLUGINS = { plugins: [], plugin: null, writer: null, onPlugin() {} }
  * Shows the properties and code of the selected layer to viewers of a preview, as Dev Mode does in the editor. With
  * `exportsOnly`, viewers can only export the layer.
  */
-export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
+export function Inspector({ exportsOnly: showsOnlyExports }: { exportsOnly: boolean }) {
   const t = useT()
   const settings = { ...useCodeLanguage(), ...NO_PLUGINS }
   const { refs } = useEngineSelection(useEditor().store)
@@ -31,8 +31,8 @@ export function Inspector({ exportsOnly }: { exportsOnly: boolean }) {
         {refs.length > 1 ? (
           <EmptyState title={t('{n} layers selected', { n: refs.length })} />
         ) : refs[0] !== undefined ? (
-          <LayerProperties key={refs[0]} id={refs[0]} settings={exportsOnly ? null : settings} />
-        ) : exportsOnly ? (
+          <LayerProperties key={refs[0]} id={refs[0]} settings={showsOnlyExports ? null : settings} />
+        ) : showsOnlyExports ? (
           <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
         ) : (
           <NothingSelected settings={settings} />

@@ -15,8 +15,8 @@ import {
   Spinner,
   ToastHost,
   TooltipManager,
+  useApplyTheme,
   useT,
-  useThemeRoot,
 } from '../design/index.ts'
 import { readDeviceValue } from '../device-storage.ts'
 import { EditorContext, type EditorController } from '../editor/controller/controller.ts'
@@ -30,18 +30,18 @@ import { createPreviewEditor } from './preview-editor.ts'
 import './preview.css'
 
 /** Loads the preview. Viewers have no settings here, so its texts are in the language of their browser. */
-async function loadInViewerLanguage(): Promise<LoadedPreview> {
+async function loadLocalizedPreview(): Promise<LoadedPreview> {
   if (readDeviceValue(LOCALE_STORAGE_KEY) === null)
     await applyLocale(navigator.language.slice(0, 2)).catch(() => {})
   return loadPreview()
 }
 
 export default function PreviewRoute() {
-  useThemeRoot()
+  useApplyTheme()
   const t = useT()
   const [preview, setPreview] = useState<LoadedPreview | { error: string } | null>(null)
   useEffect(() => {
-    loadInViewerLanguage().then(setPreview, (error: Error) => setPreview({ error: error.message }))
+    loadLocalizedPreview().then(setPreview, (error: Error) => setPreview({ error: error.message }))
   }, [])
   return (
     <>
@@ -61,7 +61,7 @@ export default function PreviewRoute() {
 }
 
 /** Creates the engine and the editor for the preview's canvas, and shows one of its pages. */
-function usePreviewEditor(preview: LoadedPreview, page: string) {
+function usePreviewEditor(preview: LoadedPreview, pageId: string) {
   const { document, image, manifest } = preview
   const canvas = useRef<HTMLCanvasElement>(null)
   const [ed, setEditor] = useState<EditorController | null>(null)
@@ -94,11 +94,11 @@ function usePreviewEditor(preview: LoadedPreview, page: string) {
   const engine = ed?.engine
   useEffect(() => {
     if (!engine || engine.destroyed) return
-    engine.setCurrentPage(page)
+    engine.setCurrentPage(pageId)
     // the inspector has appeared together with the editor and made the canvas narrower
     updateViewport(engine, canvas.current!)
     engine.command('ZOOM_TO_FIT')
-  }, [engine, page])
+  }, [engine, pageId])
   return { canvas, ed, engine, error }
 }
 

@@ -32,7 +32,7 @@ export async function loadPreview(): Promise<LoadedPreview> {
     const known = new Map<string, string>(Object.entries(images))
     return {
       manifest: checkManifest(manifest),
-      document: await unpackDocument(base64ToBytes(doc)),
+      document: await decodePreviewDocument(base64ToBytes(doc)),
       image: async (hash) => {
         const bytes = known.get(hash)
         return bytes === undefined ? null : base64ToBytes(bytes)
@@ -53,14 +53,14 @@ export async function loadPreview(): Promise<LoadedPreview> {
   const listed = new Set(manifest.images)
   return {
     manifest,
-    document: await unpackDocument(new Uint8Array(await (await read('doc')).arrayBuffer())),
+    document: await decodePreviewDocument(new Uint8Array(await (await read('doc')).arrayBuffer())),
     image: async (hash) =>
       listed.has(hash) ? new Uint8Array(await (await read(`images/${hash}`)).arrayBuffer()) : null,
   }
 }
 
 /** Unpacks a preview's document. If it was saved in an older format, it is converted to the current one. */
-async function unpackDocument(bytes: Uint8Array): Promise<Uint8Array> {
+async function decodePreviewDocument(bytes: Uint8Array): Promise<Uint8Array> {
   try {
     const [schema, message] = await Promise.all(
       readCanvasChunks(bytes).chunks.map((chunk) => inflateRaw(new Uint8Array(chunk))),

@@ -12,7 +12,7 @@ const refuseChange = async (): Promise<never> => {
 }
 
 /** Returns the links and code mappings that a preview contains. They can't be changed. */
-function devModeDataOf({ manifest }: LoadedPreview): DevModeAccess | undefined {
+function createReadOnlyDevModeAccess({ manifest }: LoadedPreview): DevModeAccess | undefined {
   const given = manifest.devMode
   if (!given || !manifest.options.inspect) return undefined
   const links = given.devResources as DevResourceRecord[]
@@ -38,7 +38,7 @@ export function createPreviewEditor(
 ): { ed: EditorController; end(): void } {
   const { fileName, options, devMode } = preview.manifest
   provideForModes({ viewOnly: () => true })
-  const access = devModeDataOf(preview)
+  const access = createReadOnlyDevModeAccess(preview)
   const source: DocumentSource = {
     fileName,
     sessionID: 1,

@@ -26,7 +26,7 @@ export function DraftLibraries() {
  */
 let pendingChanges = Promise.resolve()
 
-async function readLibraries() {
+async function loadDraftLibraryChoices() {
   const { workspace, libraries } = getStoreClient()
   const [found, { defaultLibraries }] = await Promise.all([
     libraries.listAvailable(),
@@ -44,7 +44,7 @@ async function readLibraries() {
 
 function DraftLibrariesDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
-  const { data, error, setData, load } = useLoadedData(readLibraries)
+  const { data, error, setData, load } = useLoadedData(loadDraftLibraryChoices)
   const show = (key: string, isOn: boolean) =>
     setData((last) => last && { ...last, on: withLibraryKey(last.on, key, isOn) })
 

@@ -3,7 +3,7 @@ import { Button, useT } from '../design/index.ts'
 import { getBridge, openInBrowser } from '../files/desktop.ts'
 import { LoadingOrError } from './LoadingOrError.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
-import { TwoFactor } from './TwoFactor.tsx'
+import { TwoFactorSettings } from './TwoFactor.tsx'
 import { useProfile } from './use-profile.ts'
 
 const GOOGLE_PASSWORD_URL = 'https://myaccount.google.com/signinoptions/password'
@@ -20,7 +20,7 @@ function forgotPasswordUrl(server: string): string {
   return page.href
 }
 
-export function Password() {
+export function PasswordSection() {
   const t = useT()
   const { state } = useAccount()
   const { profile, error, load } = useProfile()
@@ -48,7 +48,7 @@ export function Password() {
         </div>
       )}
       <p>{note}</p>
-      <TwoFactor />
+      <TwoFactorSettings />
     </SettingsSection>
   )
 }

@@ -5,12 +5,12 @@ import { LoadingOrError } from './LoadingOrError.tsx'
 import { LoginRequired } from './LoginRequired.tsx'
 import { cropProfilePhoto } from './photo.ts'
 import {
-  ChangeEmailDialog,
   ChangeNameDialog,
   ChangeRoleDialog,
   DeleteAccountDialog,
+  EmailChangeInfoDialog,
   roleLabel,
-  ViewHistoryDialog,
+  ViewHistorySettingDialog,
 } from './profile-dialogs.tsx'
 import { SettingsRow } from './SettingsRow.tsx'
 import { SettingsSection } from './SettingsSection.tsx'
@@ -97,13 +97,13 @@ export function ProfileSection() {
         <ChangeNameDialog value={profile.name} onSave={(name) => save({ name })} onClose={close} />
       )}
       {asking === 'email' && (
-        <ChangeEmailDialog email={profile.email} provider={profile.provider} onClose={close} />
+        <EmailChangeInfoDialog email={profile.email} provider={profile.provider} onClose={close} />
       )}
       {asking === 'role' && (
         <ChangeRoleDialog value={profile.role} onSave={(role) => save({ role })} onClose={close} />
       )}
       {asking === 'history' && (
-        <ViewHistoryDialog
+        <ViewHistorySettingDialog
           value={profile.viewHistory}
           onSave={(viewHistory) => save({ viewHistory })}
           onClose={close}

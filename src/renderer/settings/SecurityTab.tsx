@@ -3,7 +3,7 @@ import { useT } from '../design/index.ts'
 import { AccessTokens } from './AccessTokens.tsx'
 import { ConnectedApps } from './ConnectedApps.tsx'
 import { LoginRequired } from './LoginRequired.tsx'
-import { Password } from './Password.tsx'
+import { PasswordSection } from './Password.tsx'
 import { Sessions } from './Sessions.tsx'
 
 export function SecurityTab() {
@@ -14,7 +14,7 @@ export function SecurityTab() {
     <div data-settings-security="">
       {user ? (
         <>
-          <Password key={`password ${user.id}`} />
+          <PasswordSection key={`password ${user.id}`} />
           <Sessions key={`sessions ${user.id}`} />
           <AccessTokens key={`tokens ${user.id}`} />
         </>

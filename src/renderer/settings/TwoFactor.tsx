@@ -10,7 +10,7 @@ import { failureText, getTwoFactorCalls, type TwoFactorCalls, twoFactorErrorText
 type Asking = 'enable' | 'regenerate' | 'disable'
 
 /** Shows whether two-factor authentication is on, and lets the user turn it on or off. */
-export function TwoFactor() {
+export function TwoFactorSettings() {
   const t = useT()
   const [gov] = useState(getTwoFactorCalls)
   const [asking, setAsking] = useState<Asking | null>(null)
@@ -67,25 +67,25 @@ interface TwoFactorDialogProps {
  * The state of a form that sends a code to the service: the typed code, and the error if the service rejected
  * it.
  */
-function useCodeForm(send: (code: string) => Promise<void>) {
+function useCodeForm(submitCode: (code: string) => Promise<void>) {
   const [code, setCode] = useState('')
   const [failure, setFailure] = useState<string | null>(null)
   const [busy, setBusy] = useState(false)
   const submit = async () => {
     setBusy(true)
     setFailure(null)
-    await send(code.trim()).catch((reason) => setFailure(twoFactorErrorText(reason)))
+    await submitCode(code.trim()).catch((reason) => setFailure(twoFactorErrorText(reason)))
     setBusy(false)
   }
   return { code, setCode, failure, busy, submit }
 }
 
-function EnableTwoFactorDialog({ gov, onClose }: TwoFactorDialogProps) {
+function EnableTwoFactorDialog({ gov: twoFactorCalls, onClose }: TwoFactorDialogProps) {
   const t = useT()
-  const { data: setup, error } = useLoadedData(() => gov.setupTwoFactor())
+  const { data: setup, error } = useLoadedData(() => twoFactorCalls.setupTwoFactor())
   const [codes, setCodes] = useState<string[] | null>(null)
   const { code, setCode, failure, busy, submit } = useCodeForm(async (typed) =>
-    setCodes((await gov.enableTwoFactor(typed)).recoveryCodes),
+    setCodes((await twoFactorCalls.enableTwoFactor(typed)).recoveryCodes),
   )
   if (codes)
     return <RecoveryCodesDialog title={t('Save your recovery codes')} codes={codes} onClose={onClose} />
@@ -152,7 +152,7 @@ const CodeError = ({ text }: { text: string | null }) => (
 )
 
 function TwoFactorCodeDialog({
-  gov,
+  gov: twoFactorCalls,
   kind,
   onClose,
 }: TwoFactorDialogProps & { kind: 'regenerate' | 'disable' }) {
@@ -160,8 +160,8 @@ function TwoFactorCodeDialog({
   const [codes, setCodes] = useState<string[] | null>(null)
   const isOff = kind === 'disable'
   const { code, setCode, failure, busy, submit } = useCodeForm(async (typed) => {
-    if (!isOff) return setCodes((await gov.regenerateRecoveryCodes(typed)).recoveryCodes)
-    await gov.disableTwoFactor(typed)
+    if (!isOff) return setCodes((await twoFactorCalls.regenerateRecoveryCodes(typed)).recoveryCodes)
+    await twoFactorCalls.disableTwoFactor(typed)
     showToast({ message: t('Two-factor authentication is off') })
     onClose()
   })

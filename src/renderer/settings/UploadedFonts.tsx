@@ -15,7 +15,10 @@ const faceName = ({ id, weight, italic }: UploadedFace) =>
 const loadedFaces = new Map<string, boolean>()
 
 /** Loads uploaded fonts into the page. Returns the names of those that are ready to show their sample text. */
-function useLoadedFaces(fonts: readonly UploadedFace[], calls: FontCalls | undefined): ReadonlySet<string> {
+function useLoadedFontNames(
+  fonts: readonly UploadedFace[],
+  calls: FontCalls | undefined,
+): ReadonlySet<string> {
   const [, setLoaded] = useState(0)
   useEffect(() => {
     let isShown = true
@@ -53,7 +56,7 @@ export function UploadedFonts() {
   const fonts = data ?? NO_FONTS
   const [busy, setBusy] = useState(false)
   const [removing, setRemoving] = useState<UploadedFace | null>(null)
-  const drawn = useLoadedFaces(fonts, calls)
+  const drawn = useLoadedFontNames(fonts, calls)
 
   const run = async (change: (calls: FontCalls) => Promise<UploadedFace[] | null>) => {
     if (!calls) return

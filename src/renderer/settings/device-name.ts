@@ -22,10 +22,10 @@ const SYSTEMS: [RegExp, string][] = [
  * Returns a readable name for the device of a session, such as "Chrome, Windows". `client` is the user agent that it
  * sent.
  */
-export function deviceName(client: string): string {
-  const program = PROGRAMS.find(([sign]) => sign.test(client))
-  const system = SYSTEMS.find(([sign]) => sign.test(client))?.[1]
-  if (!program) return client || t('Unknown device')
-  const version = program[0].exec(client)?.[1]
+export function deviceName(userAgent: string): string {
+  const program = PROGRAMS.find(([sign]) => sign.test(userAgent))
+  const system = SYSTEMS.find(([sign]) => sign.test(userAgent))?.[1]
+  if (!program) return userAgent || t('Unknown device')
+  const version = program[0].exec(userAgent)?.[1]
   return [version ? `${program[1]} ${version}` : program[1], system].filter(Boolean).join(', ')
 }

@@ -99,7 +99,7 @@ export function ChangeRoleDialog({ value, onSave, onClose }: ChangeProps<string>
   )
 }
 
-export function ViewHistoryDialog({ value, onSave, onClose }: ChangeProps<boolean>) {
+export function ViewHistorySettingDialog({ value, onSave, onClose }: ChangeProps<boolean>) {
   const t = useT()
   const [on, setOn] = useState(value)
   return (
@@ -124,7 +124,7 @@ interface ChangeEmailDialogProps {
 }
 
 /** Explains why the email address can't be changed here: it comes from the provider with which the user logs in. */
-export function ChangeEmailDialog({ email, provider, onClose }: ChangeEmailDialogProps) {
+export function EmailChangeInfoDialog({ email, provider, onClose }: ChangeEmailDialogProps) {
   const t = useT()
   return (
     <Dialog
@@ -139,18 +139,18 @@ export function ChangeEmailDialog({ email, provider, onClose }: ChangeEmailDialo
     >
       <div className="settings-form">
         <b>{email}</b>
-        <p>{emailChangeNote(provider, t)}</p>
+        <p>{emailChangeInfoText(provider, t)}</p>
       </div>
     </Dialog>
   )
 }
 
-function emailChangeNote(provider: string, t: ReturnType<typeof useT>): string {
-  if (provider === 'google')
+function emailChangeInfoText(loginProvider: string, t: ReturnType<typeof useT>): string {
+  if (loginProvider === 'google')
     return t(
       'Managed by Google. You log in with your Google account, so your email can only be changed in your Google account. Log in with the other Google account to use another email.',
     )
-  if (provider === 'dev') return t("This is a development account; its email can't be changed.")
+  if (loginProvider === 'dev') return t("This is a development account; its email can't be changed.")
   return t('You log in with this address, so it can’t be changed here.')
 }
 

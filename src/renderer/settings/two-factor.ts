@@ -17,12 +17,11 @@ export const failureText = (reason: unknown): string =>
   (reason instanceof Error && reason.message) || t('Something went wrong. Try again.')
 
 /** Returns the message to show when the service has refused a two-factor code. */
-export function twoFactorErrorText(reason: unknown): string {
-  if (!isStoreError(reason)) return failureText(reason)
-  const code = (reason.detail as { code?: unknown } | null | undefined)?.code
-  if (code === 'two_factor_invalid' || reason.code === 'invalid')
-    return t("That code didn't work. Try again.")
+export function twoFactorErrorText(error: unknown): string {
+  if (!isStoreError(error)) return failureText(error)
+  const code = (error.detail as { code?: unknown } | null | undefined)?.code
+  if (code === 'two_factor_invalid' || error.code === 'invalid') return t("That code didn't work. Try again.")
   if (code === 'rate_limited') return t('Too many tries. Try again in 10 minutes.')
-  if (reason.code === 'conflict') return t('This setup expired. Close this and start again.')
-  return failureText(reason)
+  if (error.code === 'conflict') return t('This setup expired. Close this and start again.')
+  return failureText(error)
 }

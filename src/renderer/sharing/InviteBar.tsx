@@ -4,20 +4,20 @@ import { t } from '../../shared/i18n/index.ts'
 import { Button, IconButton, Select, showToast, TextInput, useT } from '../design/index.ts'
 import { runOrShowError } from '../load-and-run.ts'
 import type { FileSharing } from './file-sharing.ts'
-import { invitationText, joinEmails } from './invitation-texts.ts'
+import { joinEmails, sentInvitationsText } from './invitation-texts.ts'
 
-function invitationSentText(
+function inviteResultText(
   invited: readonly string[],
-  asked: readonly string[],
-  untold: readonly string[],
+  awaitingApproval: readonly string[],
+  notEmailed: readonly string[],
 ): string {
-  if (asked.length === 0) return invitationText(invited, untold)
-  const asking = t('Asked an admin to approve {who}', { who: joinEmails(asked) })
+  if (awaitingApproval.length === 0) return sentInvitationsText(invited, notEmailed)
+  const asking = t('Asked an admin to approve {who}', { who: joinEmails(awaitingApproval) })
   if (invited.length === 0) return asking
-  if (untold.length > 0) return `${asking}. ${invitationText(invited, untold)}`
+  if (notEmailed.length > 0) return `${asking}. ${sentInvitationsText(invited, notEmailed)}`
   return t('Invited {who}. Asked an admin to approve {asked}.', {
     who: joinEmails(invited),
-    asked: joinEmails(asked),
+    asked: joinEmails(awaitingApproval),
   })
 }
 
@@ -52,7 +52,7 @@ export function InviteBar({ people, isFirst }: InviteBarProps) {
       async () => {
         const { asked, untold } = await people.invite(all, role)
         const invited = all.filter((email) => !asked.includes(email))
-        showToast({ message: invitationSentText(invited, asked, untold) })
+        showToast({ message: inviteResultText(invited, asked, untold) })
         setEmails([])
         setText('')
       },

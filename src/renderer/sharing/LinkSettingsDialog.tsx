@@ -57,7 +57,7 @@ export function LinkSettingsDialog({ people, onBack, onClose }: ViewProps) {
 
   const save = async () => {
     setSaving(true)
-    const isDone = Object.keys(changes).length === 0 || (await people.saveSettings(changes))
+    const isDone = Object.keys(changes).length === 0 || (await people.updateLinkSettings(changes))
     setSaving(false)
     if (isDone) onBack()
   }

@@ -15,7 +15,7 @@ interface PeopleViewProps {
   onSettings: () => void
 }
 
-export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewProps) {
+export function FileAccessView({ people, isFirst = false, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info, members, requests, team } = useSharingState(people)
   const { state, available, run } = useAccount()
@@ -59,7 +59,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
       {people.canShare && <InviteBar people={people} isFirst={isFirst} />}
       <h3>{t('Who has access')}</h3>
       <ul>
-        <LinkAccessRow people={people} onSettings={onSettings} />
+        <GeneralAccessRow people={people} onSettings={onSettings} />
         {(members.length > 0 ? members : [own]).map((member) => (
           <MemberRow key={member.userId ?? member.email} people={people} member={member} me={me.email} />
         ))}
@@ -73,7 +73,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
           </h3>
           <ul>
             {inherited.map((person) => (
-              <TeamPersonRow key={person.userId} people={people} person={person} me={me.id} />
+              <TeamAccessRow key={person.userId} people={people} person={person} me={me.id} />
             ))}
           </ul>
         </>
@@ -101,7 +101,7 @@ export function PeopleView({ people, isFirst = false, onSettings }: PeopleViewPr
 }
 
 /** Shows who can open the file by its link. Users who may share the file can click it to change that. */
-function LinkAccessRow({ people, onSettings }: PeopleViewProps) {
+function GeneralAccessRow({ people, onSettings }: PeopleViewProps) {
   const t = useT()
   const { info } = useSharingState(people)
   const { audience, role } = generalAccessOf(info)
@@ -140,7 +140,7 @@ interface TeamPersonRowProps {
 }
 
 /** A person who has access through the file's team. This access can be removed for a single file. */
-function TeamPersonRow({ people, person, me }: TeamPersonRowProps) {
+function TeamAccessRow({ people, person, me }: TeamPersonRowProps) {
   const t = useT()
   const { userId, email, name, picture, role, owner, excluded } = person
   const isMe = userId === me

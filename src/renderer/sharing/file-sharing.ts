@@ -95,9 +95,9 @@ export class FileSharing {
     return this.fileKey
   }
 
-  async refresh(known?: SharedFileState): Promise<void> {
+  async refresh(knownState?: SharedFileState): Promise<void> {
     if (!this.fileKey) return
-    const state = known ?? (await getSharingCalls().fileState(this.#key))
+    const state = knownState ?? (await getSharingCalls().fileState(this.#key))
     this.#set({ state })
     if (!state.shared) return
     const [members, info] = await Promise.all([
@@ -182,7 +182,7 @@ export class FileSharing {
    * Saves all changed link settings in one request, because the service checks them together. For example, a public
    * link may require a password.
    */
-  saveSettings(patch: LinkPatch): Promise<boolean> {
+  updateLinkSettings(patch: LinkPatch): Promise<boolean> {
     return this.#applyChange(async () => {
       await this.#ensureShared()
       return { info: await getSharingCalls().updateLink(this.#key, patch) }

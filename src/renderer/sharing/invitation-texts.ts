@@ -20,14 +20,17 @@ export const emailsNotSent = (people: readonly InvitedPerson[]): string[] =>
  * Returns the message to show after inviting people. If some of them got no email, it says how they can still find the
  * invitation: by the file's link, or in their notifications if it is for an organisation.
  */
-export function invitationText(
+export function sentInvitationsText(
   emails: readonly string[],
-  untold: readonly string[],
-  to: 'file' | 'organization' = 'file',
+  notEmailed: readonly string[],
+  invitedTo: 'file' | 'organization' = 'file',
 ): string {
-  if (untold.length > 0) {
-    const who = untold.length > MAX_LISTED_EMAILS ? t('{n} people', { n: untold.length }) : joinEmails(untold)
-    return to === 'file'
+  if (notEmailed.length > 0) {
+    const who =
+      notEmailed.length > MAX_LISTED_EMAILS
+        ? t('{n} people', { n: notEmailed.length })
+        : joinEmails(notEmailed)
+    return invitedTo === 'file'
       ? t('Invited, but no email went out to {who}. Send them a link yourself.', { who })
       : t('Invited, but no email went out to {who}. They find the invitation under the bell in Mirelo.', {
           who,

@@ -12,12 +12,12 @@ import {
   Spinner,
   TooltipManager,
   tooltipProps,
+  useApplyTheme,
   useT,
-  useThemeRoot,
 } from '../design/index.ts'
 import { type FilesBackend, getFilesBackend } from '../files/backend.ts'
 import { bridgeFor } from '../files/desktop.ts'
-import { newDesignFile, openFile } from '../files/open-file.ts'
+import { createDesignFileOnce, openFile } from '../files/open-file.ts'
 import './NewTab.css'
 
 const NEW_TAB_RECENTS = 30
@@ -26,12 +26,12 @@ export const DRAFTS = 'drafts'
 
 const capitalise = (text: string) => text.charAt(0).toLocaleUpperCase(intlLocale()) + text.slice(1)
 
-interface FilesAndFolders {
+interface RecentsAndFolders {
   recents: ListedFile[]
   folders: FolderRecord[]
 }
 
-async function loadFilesAndFolders({ workspace }: FilesBackend): Promise<FilesAndFolders> {
+async function loadRecentsAndFolders({ workspace }: FilesBackend): Promise<RecentsAndFolders> {
   const [recents, folders] = await Promise.all([
     workspace.listFiles({ in: 'recents' }),
     workspace.listFolders(),
@@ -57,27 +57,27 @@ function moveFocusByArrowKeys(event: KeyboardEvent) {
 }
 
 export function NewTabApp() {
-  useThemeRoot()
+  useApplyTheme()
   const t = useT()
   const [backend, setBackend] = useState<FilesBackend | null>(null)
-  const [listed, setListed] = useState<FilesAndFolders | null>(null)
+  const [listed, setListed] = useState<RecentsAndFolders | null>(null)
   const [place, setPlace] = useState(DRAFTS)
 
   useEffect(() => {
     let gone = false
-    const show = (next: FilesAndFolders) => {
+    const show = (next: RecentsAndFolders) => {
       if (!gone) setListed(next)
     }
     let own: FilesBackend | null = null
     const again = () => {
       // if loading fails, the page keeps its current list
-      if (own && document.visibilityState === 'visible') loadFilesAndFolders(own).then(show, () => {})
+      if (own && document.visibilityState === 'visible') loadRecentsAndFolders(own).then(show, () => {})
     }
     getFilesBackend()
       .then((found) => {
         own = found
         if (!gone) setBackend(found)
-        return loadFilesAndFolders(found)
+        return loadRecentsAndFolders(found)
       })
       .then(show, () => show({ recents: [], folders: [] }))
     document.addEventListener('visibilitychange', again)
@@ -104,7 +104,7 @@ export function NewTabApp() {
   function create() {
     if (!backend) return
     const { workspace } = backend
-    void newDesignFile(place === DRAFTS ? null : place, workspace, { workspace })
+    void createDesignFileOnce(place === DRAFTS ? null : place, workspace, { workspace })
   }
 
   return (
@@ -133,7 +133,7 @@ export function NewTabApp() {
         {listed ? (
           <ul className="new-tab-recents">
             {recents.map((file) => (
-              <RecentRow
+              <RecentFileRow
                 key={file.fileKey}
                 file={file}
                 image={backend?.thumbnailUrl(file) ?? null}
@@ -163,7 +163,7 @@ interface RecentRowProps {
   onOpen: () => void
 }
 
-function RecentRow({ file, image, onOpen }: RecentRowProps) {
+function RecentFileRow({ file, image, onOpen }: RecentRowProps) {
   const time = capitalise(timeAgo(file.lastViewedAt ?? file.updatedAt))
   return (
     <li

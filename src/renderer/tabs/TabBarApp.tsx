@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { TabsSnapshot, UpdaterStatus } from '../../shared/bridge.ts'
-import { type StripTab, TabBar, TabBarUpdate, useT, useThemeRoot } from '../design/index.ts'
+import { AppUpdateStatus, type StripTab, TabBar, useApplyTheme, useT } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { toStripGroups, toStripTabs, updateNoticeOf } from './tab-strip.ts'
 
 const NO_TABS: StripTab[] = []
 
 export function TabBarApp() {
-  useThemeRoot()
+  useApplyTheme()
   const t = useT()
   const desktop = bridgeFor.tabbar()
   const [snapshot, setSnapshot] = useState<TabsSnapshot | null>(null)
@@ -64,7 +64,7 @@ export function TabBarApp() {
       fullScreen={fullScreen || snapshot?.fullScreen === true}
       // show the button for the main menu, because this application has no menu bar of the system
       windows={desktop !== undefined}
-      notice={notice && <TabBarUpdate state={notice} onRestart={() => desktop?.updates.restart()} />}
+      notice={notice && <AppUpdateStatus state={notice} onRestart={() => desktop?.updates.restart()} />}
       editingGroup={editingGroup}
       onActivate={(id) => tabs?.activate({ tabId: id })}
       onClose={(id) => tabs?.close({ tabId: id })}

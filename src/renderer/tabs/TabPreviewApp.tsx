@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 import type { TabPreviewCard } from '../../shared/bridge.ts'
 import { wholeTimeAgo } from '../../shared/i18n/times.ts'
-import { Icon, useT, useThemeRoot } from '../design/index.ts'
+import { Icon, useApplyTheme, useT } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { memoryText } from './card-texts.ts'
 import './TabPreview.css'
 
 export function TabPreviewApp() {
-  useThemeRoot()
+  useApplyTheme()
   const desktop = bridgeFor.tabbar()
   const [held, setHeld] = useState<{ card: TabPreviewCard; now: number } | null>(null)
 
@@ -23,10 +23,10 @@ export function TabPreviewApp() {
   if (!held) return null
   // a new key starts the card's opening animation. When the pointer moves on to another tab, the key stays and only the
   // content changes
-  return <Card key={held.card.immediate ? 'same' : held.card.tabId} {...held} />
+  return <PreviewCard key={held.card.immediate ? 'same' : held.card.tabId} {...held} />
 }
 
-function Card({ card, now }: { card: TabPreviewCard; now: number }) {
+function PreviewCard({ card, now }: { card: TabPreviewCard; now: number }) {
   const t = useT()
   const { title, kind, image, time, memory, immediate } = card
   const ago = time && wholeTimeAgo(time.at, now)

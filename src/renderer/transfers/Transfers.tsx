@@ -8,7 +8,7 @@ import {
   missingImagesText,
   panelTitle,
   percentTransferred,
-  speedText,
+  speedAndTimeLeftText,
   statusText,
 } from './texts.ts'
 import './transfers.css'
@@ -129,7 +129,7 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
   const t = useT()
   const { id, name, destination, state, error, retryable, bytesTotal, missingImages } = entry
   const down = isDownload(entry)
-  const speed = speedText(entry)
+  const speed = speedAndTimeLeftText(entry)
   return (
     <li className="transfers-row" aria-label={name} data-state={state}>
       <Icon name="24.file" />
@@ -149,7 +149,7 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
           </span>
         ) : (
           <>
-            {state !== 'done' && <Progress entry={entry} />}
+            {state !== 'done' && <TransferProgressBar entry={entry} />}
             <span className="transfers-quiet transfers-status">
               <span>{statusText(entry)}</span>
               {state !== 'done' && bytesTotal > 0 && <span>{percentTransferred(entry)}%</span>}
@@ -184,7 +184,7 @@ function TransferRow({ entry, onRetry, onCancel }: RowProps) {
   )
 }
 
-function Progress({ entry }: { entry: UploadRecord }) {
+function TransferProgressBar({ entry }: { entry: UploadRecord }) {
   const t = useT()
   const { state, bytesTotal, name } = entry
   const isKnown = state !== 'queued' && bytesTotal > 0

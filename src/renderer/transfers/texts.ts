@@ -57,7 +57,7 @@ export function statusText(entry: UploadRecord): string {
 export const missingImagesText = (n: number): string =>
   tp(n, '{n} image is missing', '{n} images are missing')
 
-export function speedText({ bytesPerSecond, secondsLeft }: UploadRecord): string | null {
+export function speedAndTimeLeftText({ bytesPerSecond, secondsLeft }: UploadRecord): string | null {
   if (bytesPerSecond === undefined) return null
   const speed = t('{size} per second', { size: formatBytes(Math.round(bytesPerSecond)) })
   return secondsLeft === undefined ? speed : `${speed} · ${timeLeftText(secondsLeft)}`

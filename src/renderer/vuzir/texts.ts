@@ -14,7 +14,7 @@ export const fetchedImagesText = ({ brought, missing }: { brought: number; missi
     ? tp(missing, '{n} image wasn’t found in the Vuzir file.', '{n} images weren’t found in the Vuzir file.')
     : tp(brought, 'Brought {n} image from Vuzir', 'Brought {n} images from Vuzir')
 
-export function vuzirErrorText(error: VuzirErrorCode, web: boolean): string {
+export function vuzirErrorText(error: VuzirErrorCode, isWebApp: boolean): string {
   switch (error) {
     case 'invalid-token':
     case 'no-token':
@@ -30,7 +30,7 @@ export function vuzirErrorText(error: VuzirErrorCode, web: boolean): string {
     case 'rate-limited':
       return t('Vuzir is receiving too many requests right now. Wait a minute and try again.')
     case 'offline':
-      return web
+      return isWebApp
         ? t(
             'Couldn’t reach Vuzir from the browser. Check your connection, or use the desktop app, which can always reach Vuzir.',
           )

@@ -1,11 +1,11 @@
 import { useEffect } from 'react'
-import { TooltipManager, useThemeRoot } from '../design/index.ts'
+import { TooltipManager, useApplyTheme } from '../design/index.ts'
 import { bridgeFor } from '../files/desktop.ts'
 import { WelcomeScreen } from './WelcomeScreen.tsx'
 
 /** The desktop application's login page. It is shown instead of the user's windows while nobody is logged in. */
 export default function WelcomeApp() {
-  useThemeRoot()
+  useApplyTheme()
   const desktop = bridgeFor.welcome()
   useEffect(() => {
     const frame = requestAnimationFrame(() => desktop?.ready())

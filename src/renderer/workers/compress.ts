@@ -2,7 +2,7 @@
 import type { CompressedImage } from '../../../engine/index.ts'
 import { compressImage, startPainter } from '../../../engine/out/painter.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
-import { handleLineRequests } from '../models/worker-line.ts'
+import { handleWorkerRequests } from '../models/worker-line.ts'
 
 export interface PictureToCompress {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
@@ -17,7 +17,7 @@ export interface CompressedInThread extends CompressedImage {
 
 let started: Promise<void> | null = null
 
-handleLineRequests<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
+handleWorkerRequests<PictureToCompress, CompressedInThread>(async ({ files, picture }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
   const { jpeg, alpha } = compressImage(picture)

@@ -4,10 +4,10 @@
 import { modelFileUrl } from '../../shared/ai/models.ts'
 import { createEmbedder, type EmbedRequest, IMAGE_TEXT_MODEL, SENTENCE_MODEL } from '../models/embedding.ts'
 import { createModelRunner } from '../models/onnx.ts'
-import { handleLineRequests } from '../models/worker-line.ts'
+import { handleWorkerRequests } from '../models/worker-line.ts'
 
 /** Returns the URL of a model's file. Throws for anything else, because this worker must not load other URLs. */
-function address(model: string, file: string): string {
+function allowedModelFileUrl(model: string, file: string): string {
   if (model !== IMAGE_TEXT_MODEL && model !== SENTENCE_MODEL)
     throw new Error(`Visual search reads only its own models (${model}/${file})`)
   return modelFileUrl(model, file)
@@ -19,20 +19,21 @@ let lastRequest: Promise<unknown> = Promise.resolve()
 
 const embed = createEmbedder({
   async settings(model, file) {
-    const response = await fetch(address(model, file))
+    const response = await fetch(allowedModelFileUrl(model, file))
     if (!response.ok) throw new Error(`The model's file ${model}/${file} isn't on this computer.`)
     return response.json()
   },
   run(model, file, inputs) {
     let graph = graphs.get(file)
-    if (!graph) graphs.set(file, (graph = createModelRunner({ address: () => address(model, file) })))
+    if (!graph)
+      graphs.set(file, (graph = createModelRunner({ address: () => allowedModelFileUrl(model, file) })))
     const answer = lastRequest.then(() => graph.run(`${model}/${file}`, inputs))
     lastRequest = answer.catch(() => {})
     return answer
   },
 })
 
-handleLineRequests<EmbedRequest, Float32Array>(async (request) => {
+handleWorkerRequests<EmbedRequest, Float32Array>(async (request) => {
   const vector = await embed(request)
   return { output: vector, transfer: [vector.buffer] }
 })

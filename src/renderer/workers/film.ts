@@ -2,7 +2,7 @@
 import { paintRecordedFrame, startPainter } from '../../../engine/out/painter.ts'
 import type { GifFrame } from '../../shared/export/animated/gif.ts'
 import { storeFetchedFiles as adopt, type FetchedFileEntries } from '../../shared/prefetched-files.ts'
-import { handleLineRequests } from '../models/worker-line.ts'
+import { handleWorkerRequests } from '../models/worker-line.ts'
 
 export interface FrameToPaint {
   /** Compiled modules and other files that the page has already fetched. Sent with a worker's first request only. */
@@ -16,7 +16,7 @@ export type PaintedFrame = GifFrame & { ms: number }
 
 let started: Promise<void> | null = null
 
-handleLineRequests<FrameToPaint, PaintedFrame>(async ({ files, frame, into }) => {
+handleWorkerRequests<FrameToPaint, PaintedFrame>(async ({ files, frame, into }) => {
   if (files) adopt(files)
   await (started ??= startPainter())
   const start = performance.now()

@@ -26,7 +26,7 @@ const startHunspellModule = () =>
  * Starts the spell checker. Returns a function that loads a dictionary. The checker's functions take texts by their
  * address in the WebAssembly memory, so each text is copied there first.
  */
-export async function startHunspell(): Promise<DictionaryLoader> {
+export async function loadHunspell(): Promise<DictionaryLoader> {
   const { FS, cwrap, allocateUTF8, UTF8ToString, getValue, _malloc, _free } = await startHunspellModule()
   const create = cwrap('Hunspell_create', 'number', ['number', 'number'])
   const spell = cwrap('Hunspell_spell', 'number', ['number', 'number'])

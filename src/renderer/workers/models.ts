@@ -3,7 +3,7 @@
  */
 import { modelFileUrl } from '../../shared/ai/models.ts'
 import { createModelRunner, type FloatTensor, type Tensor } from '../models/onnx.ts'
-import { handleLineRequests } from '../models/worker-line.ts'
+import { handleWorkerRequests } from '../models/worker-line.ts'
 
 export interface ModelRequest {
   /** Id of a downloaded model from `AI_MODELS`, or of a built-in one. */
@@ -27,7 +27,7 @@ const models = createModelRunner({
   cpuOnly: (key) => key.startsWith('lama/'),
 })
 
-handleLineRequests<ModelRequest, FloatTensor[]>(async ({ model, file, inputs }) => {
+handleWorkerRequests<ModelRequest, FloatTensor[]>(async ({ model, file, inputs }) => {
   const output = await models.run(`${model}/${file}`, inputs)
   return { output, transfer: output.map(({ data }) => data.buffer) }
 })

@@ -5,7 +5,7 @@ import { encodeMessage } from '../../shared/schema/index.ts'
 import { type OpenOptions, StoreClient, type StoreRequest } from '../../shared/store/index.ts'
 import { packJournal } from '../../shared/store/journal.ts'
 import { inflateRaw } from '../../store/page/inflate.ts'
-import { openFileAhead } from './opening-ahead.ts'
+import { preloadFile } from './opening-ahead.ts'
 
 const DOCUMENT = encodeMessage({
   nodeChanges: Array.from({ length: 500 }, (_, localID) => ({
@@ -40,7 +40,7 @@ function connectClient({ packed = new Uint8Array(deflateRawSync(DOCUMENT)), refu
       v: { mode, sessionID, snapshot: new Uint8Array(), journal: packJournal([]) },
     })
   }
-  const between = openFileAhead('poster', 'tab', { toStore, toPage })
+  const between = preloadFile('poster', 'tab', { toStore, toPage })
   const client = new StoreClient({ inflateRaw })
   client.attach({
     send: (message) => between.fromPage(message) || toStore(message),

@@ -16,7 +16,7 @@ const OWN_REQUEST_ID = -1
  * Requests a file from the store while the page is still loading its code. When the page then opens the file, it gets
  * the response from here, with the document ready to load.
  */
-export function openFileAhead(
+export function preloadFile(
   fileKey: string,
   tabId: string | null,
   { toStore, toPage }: StoreConnection,

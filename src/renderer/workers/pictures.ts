@@ -5,10 +5,10 @@ import type { RunModel } from '../editor/image-tools/runs/tensors.ts'
 import { imageTasks } from '../editor/image-tools/worker/run.ts'
 import type { Task } from '../editor/image-tools/worker/task-types.ts'
 import type { FloatTensor } from '../models/onnx.ts'
-import { handleLineRequests, type Work, WorkerLine } from '../models/worker-line.ts'
+import { handleWorkerRequests, type Work, WorkerClient } from '../models/worker-line.ts'
 import type { ModelRequest } from './models.ts'
 
-const models = new WorkerLine<ModelRequest, FloatTensor[]>(
+const models = new WorkerClient<ModelRequest, FloatTensor[]>(
   () => new Worker(new URL('./models.ts', import.meta.url), { type: 'module', name: 'AI models' }),
 )
 
@@ -29,7 +29,7 @@ function collectBuffers(answer: unknown): ArrayBuffer[] {
   return answer && typeof answer === 'object' ? Object.values(answer).flatMap(collectBuffers) : []
 }
 
-handleLineRequests<Task, unknown>(async ({ name, task }, work) => {
+handleWorkerRequests<Task, unknown>(async ({ name, task }, work) => {
   if (name === 'trace') {
     const { image, options } = task
     return { output: tracePixels({ ...image, pixels: image.data }, options) }

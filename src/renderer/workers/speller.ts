@@ -33,7 +33,7 @@ const MAX_VARIED_LETTERS = 10
 /**
  * Returns all spellings of a word in which each of these letters is plain or Turkish: "kus" becomes "kus" and "kuş".
  */
-function turkishSpellings(word: string): string[] {
+function turkishLetterVariants(word: string): string[] {
   let words = ['']
   let left = MAX_VARIED_LETTERS
   for (const letter of word) {
@@ -80,7 +80,7 @@ export class Speller {
   }
 
   /** Returns for each word whether it is misspelled. */
-  async checkWords(words: readonly unknown[]): Promise<boolean[]> {
+  async areMisspelled(words: readonly unknown[]): Promise<boolean[]> {
     const asked = words.slice(0, MAX_WORDS)
     const texts = asked.filter(
       (word): word is string => typeof word === 'string' && word.length <= MAX_WORD_LENGTH,
@@ -100,7 +100,7 @@ export class Speller {
     if (word.length > MAX_WORD_LENGTH) return []
     const written = normaliseWord(word)
     const turkish = await this.#dictionary('tr')
-    const found = turkishSpellings(written).filter((each) => turkish.knows(each))
+    const found = turkishLetterVariants(written).filter((each) => turkish.knows(each))
     for (const language of this.#languagesInOrder()) {
       if (found.length > 0 && language !== this.#mainLanguage) break
       const dictionary = await this.#dictionary(language)

@@ -1,8 +1,8 @@
 /** Worker that checks spelling. */
-import { type Dictionary, startHunspell } from './hunspell.ts'
+import { type Dictionary, loadHunspell } from './hunspell.ts'
 import { type Language, Speller } from './speller.ts'
 import { readStartData } from './start-worker.ts'
-import { createWordList } from './word-list.ts'
+import { createWordLookup } from './word-list.ts'
 
 export type SpellingRequest = [id: number, words: readonly unknown[] | string]
 export type SpellingReply = [id: number, answer: boolean[] | string[]]
@@ -24,7 +24,7 @@ const fetchDictionaryFile = async (name: string) => {
   return new Uint8Array(await answer.arrayBuffer())
 }
 
-const hunspell = startHunspell()
+const hunspell = loadHunspell()
 
 async function loadDictionary(language: Language): Promise<Dictionary> {
   const [affixes, words] = await Promise.all([
@@ -37,7 +37,7 @@ async function loadDictionary(language: Language): Promise<Dictionary> {
   // loading the whole Turkish dictionary takes long, and only suggestions need it
   let read: Promise<Dictionary> | undefined
   return {
-    ...createWordList(affixes, words, added),
+    ...createWordLookup(affixes, words, added),
     suggest: async (word) => (await (read ??= whole())).suggest(word),
   }
 }
@@ -47,7 +47,7 @@ const speller = new Speller((readStartData() as { first: Language }).first, load
 self.onmessage = async ({ data: [id, asked] }: MessageEvent<SpellingRequest>) => {
   let answer: SpellingReply[1] = []
   try {
-    answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.checkWords(asked))
+    answer = await (typeof asked === 'string' ? speller.suggest(asked) : speller.areMisspelled(asked))
   } catch (error) {
     // without a dictionary, no word is reported as wrong
     console.error('spelling:', error)

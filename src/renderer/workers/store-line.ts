@@ -5,7 +5,7 @@
  */
 import { indexDocument } from '../../../engine/document-index.ts'
 import { connectPortToStore } from '../bridge/store-socket.ts'
-import { openFileAhead } from './opening-ahead.ts'
+import { preloadFile } from './opening-ahead.ts'
 import { readStartData } from './start-worker.ts'
 
 export interface StoreLineStart {
@@ -16,7 +16,7 @@ export interface StoreLineStart {
 
 const { token, fileKey, tabId } = readStartData() as StoreLineStart
 const { port1, port2 } = new MessageChannel()
-const line = connectPortToStore(token, port1, (sides) => openFileAhead(fileKey, tabId, sides))
+const line = connectPortToStore(token, port1, (sides) => preloadFile(fileKey, tabId, sides))
 line.onClose(() => self.close())
 postMessage(null, { transfer: [port2] })
 // the first call of `indexDocument` takes longer than later ones: make it now, while the store is still reading the

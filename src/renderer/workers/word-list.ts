@@ -8,15 +8,19 @@ const [LINE_END, MARKS] = ['\n', '/'].map((sign) => sign.charCodeAt(0)) as [numb
  * Looks words up in the bytes of a dictionary file without parsing it, because parsing 370,000 Turkish words takes too
  * long. The lines must be sorted by the bytes of their words, and endings must not change the word before them.
  */
-export function createWordList(affixes: Uint8Array, words: Uint8Array, added: readonly string[]) {
+export function createWordLookup(
+  affixFile: Uint8Array,
+  sortedWordFile: Uint8Array,
+  addedWords: readonly string[],
+) {
   const decoder = new TextDecoder()
   const marksOf = new Map<string, string[]>()
-  for (const [, mark = '', ending = ''] of decoder.decode(affixes).matchAll(ENDING))
+  for (const [, mark = '', ending = ''] of decoder.decode(affixFile).matchAll(ENDING))
     marksOf.set(ending, [...(marksOf.get(ending) ?? []), mark])
-  const own = new Set(added)
+  const own = new Set(addedWords)
 
   /** Returns the position where the line begins that contains byte `at`. */
-  const lineStart = (at: number) => words.lastIndexOf(LINE_END, at - 1) + 1
+  const lineStart = (at: number) => sortedWordFile.lastIndexOf(LINE_END, at - 1) + 1
 
   /**
    * Compares a line's word with another word. Returns a negative number if the line's word comes first, and 0 if both
@@ -24,7 +28,7 @@ export function createWordList(affixes: Uint8Array, words: Uint8Array, added: re
    */
   const compare = (line: number, word: Uint8Array): number => {
     for (let i = 0; ; i++) {
-      const sign = words[line + i] ?? LINE_END
+      const sign = sortedWordFile[line + i] ?? LINE_END
       const ended = sign === LINE_END || sign === MARKS
       if (i === word.length) return ended ? 0 : 1
       if (ended) return -1
@@ -34,22 +38,26 @@ export function createWordList(affixes: Uint8Array, words: Uint8Array, added: re
 
   /** Returns the marks of each line that has this word. They say which endings the word can have. */
   const marksOfWord = (word: Uint8Array): string[][] => {
-    let [low, high] = [0, words.length]
+    let [low, high] = [0, sortedWordFile.length]
     while (low < high) {
       const line = lineStart((low + high) >> 1)
       if (compare(line, word) >= 0) high = line
       else low = lineEnd(line) + 1
     }
     const found: string[][] = []
-    for (let line = low; line < words.length && compare(line, word) === 0; line = lineEnd(line) + 1) {
-      const marks = decoder.decode(words.subarray(line + word.length + 1, lineEnd(line)))
+    for (
+      let line = low;
+      line < sortedWordFile.length && compare(line, word) === 0;
+      line = lineEnd(line) + 1
+    ) {
+      const marks = decoder.decode(sortedWordFile.subarray(line + word.length + 1, lineEnd(line)))
       found.push(marks ? marks.split(',') : [])
     }
     return found
   }
   const lineEnd = (line: number) => {
-    const end = words.indexOf(LINE_END, line)
-    return end < 0 ? words.length : end
+    const end = sortedWordFile.indexOf(LINE_END, line)
+    return end < 0 ? sortedWordFile.length : end
   }
 
   const has = (word: string): boolean => {

@@ -98,12 +98,12 @@ export function ActivityTab() {
         rowKey={({ id }) => id}
         empty={log.loaded ? t('Nothing happened in this time') : t('Loading…')}
       />
-      <LoadMore {...log} />
+      <LoadMoreButton {...log} />
     </>
   )
 }
 
-export const LoadMore = ({
+export const LoadMoreButton = ({
   hasMore,
   busy,
   loadMore,

@@ -6,7 +6,7 @@ import { formatDateTime } from '../../../shared/i18n/times.ts'
 import { Select, TextInput } from '../../design/index.ts'
 import { useAdmin, useGovernance, useStorePart } from '../admin-state.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { LoadMore } from './ActivityTab.tsx'
+import { LoadMoreButton } from './ActivityTab.tsx'
 import { usePagedLog } from './use-paged-log.ts'
 
 const TOKEN_TYPES: Record<string, string> = {
@@ -24,13 +24,13 @@ const RANGES: Record<string, string> = {
 
 export function DeveloperLogsTab() {
   const { available, on, overview } = useGovernance()
-  if (on) return <Logs />
+  if (on) return <DeveloperLogs />
   if (available && !overview) return null
   const note = available ? t(REQUIRES_GOVERNANCE_PLUS) : t("Developer logs aren't available here.")
   return <p className="admin-note">{note}</p>
 }
 
-function Logs() {
+function DeveloperLogs() {
   const { orgId } = useAdmin()
   const governance = useStorePart('governance')
   const [query, setQuery] = useState<DeveloperLogQuery>({ date_range: 'LAST_7D' })
@@ -132,7 +132,7 @@ function Logs() {
         rowKey={({ uuid }) => uuid}
         empty={log.loaded ? t('No calls match') : t('Loading…')}
       />
-      <LoadMore {...log} />
+      <LoadMoreButton {...log} />
     </>
   )
 }

@@ -41,16 +41,16 @@ const NUMBER_FORMATS: Partial<Record<string, (value: number) => string>> = {
   org_user_guest_expiration_change: formatDate,
 }
 
-function describeValue(value: unknown, what: string): string {
+function describeValue(value: unknown, settingOrEvent: string): string {
   if (value === null || value === undefined) {
     // a file that isn't in any folder is in the drafts
-    if (what === 'fig_file_move') return t('Drafts')
-    return what === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
+    if (settingOrEvent === 'fig_file_move') return t('Drafts')
+    return settingOrEvent === 'idleSessionTimeoutHours' ? formatHours(IDLE_DEFAULT_HOURS) : t('None')
   }
   if (typeof value === 'boolean') return value ? t('On') : t('Off')
-  if (typeof value === 'number') return (NUMBER_FORMATS[what] ?? formatCount)(value)
+  if (typeof value === 'number') return (NUMBER_FORMATS[settingOrEvent] ?? formatCount)(value)
   const text = String(value)
-  const label = LABELS[what]?.[text]
+  const label = LABELS[settingOrEvent]?.[text]
   if (label) return t(label)
   if (Object.hasOwn(ROLE_LABEL, text)) return roleLabel(text as OrgRole)
   return Object.hasOwn(SEAT_LABEL, text) ? seatLabel(text as Seat) : text

@@ -13,16 +13,16 @@ export interface Page<Row> {
  * are shown only once.
  */
 export function usePagedLog<Row>(
-  key: string,
+  queryKey: string,
   loadPage: (cursor: string | null) => Promise<Page<Row>>,
   idOf: (row: Row) => string,
 ) {
-  const first = useAdminData(async () => ({ key, ...(await loadPage(null)) }), [key])
+  const first = useAdminData(async () => ({ key: queryKey, ...(await loadPage(null)) }), [queryKey])
   const [later, setLater] = useState<Page<Row> & { key: string }>()
   const [busy, setBusy] = useState(false)
   const loading = useRef(false)
-  const current = first.data?.key === key ? first.data : undefined
-  const more = later?.key === key ? later : undefined
+  const current = first.data?.key === queryKey ? first.data : undefined
+  const more = later?.key === queryKey ? later : undefined
   const cursor = current ? (more ?? current).cursor : null
 
   const known = new Set(current?.rows.map(idOf))
@@ -35,8 +35,8 @@ export function usePagedLog<Row>(
     try {
       const page = await loadPage(cursor)
       setLater((last) => ({
-        key,
-        rows: [...(last?.key === key ? last.rows : []), ...page.rows],
+        key: queryKey,
+        rows: [...(last?.key === queryKey ? last.rows : []), ...page.rows],
         cursor: page.cursor,
       }))
     } catch (reason) {

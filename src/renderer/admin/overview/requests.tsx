@@ -226,12 +226,12 @@ export function SeatRequestsPage() {
         <Button onClick={() => setSettling(true)}>{t('Approval settings')}</Button>
       </div>
       <SeatRequestsTable rows={data} showState />
-      {settling && <SeatApprovalDialog onClose={() => setSettling(false)} />}
+      {settling && <SeatApprovalSettingsDialog onClose={() => setSettling(false)} />}
     </>
   )
 }
 
-export function SeatApprovalDialog({ onClose }: { onClose: () => void }) {
+export function SeatApprovalSettingsDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
   const { data: settings } = useAdminData(() => store.admin.settings(orgId), [orgId])
   const [changed, setChanged] = useState<SettingsPatch['seatApproval']>({})

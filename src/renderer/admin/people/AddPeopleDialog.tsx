@@ -4,7 +4,7 @@ import type { OrgBillingGroup, OrgRole, OrgWorkspace, Seat } from '../../../shar
 import { SEATS } from '../../../shared/cloud/orgs/records.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, showToast, TextArea } from '../../design/index.ts'
-import { emailsNotSent, invitationText } from '../../sharing/invitation-texts.ts'
+import { emailsNotSent, sentInvitationsText } from '../../sharing/invitation-texts.ts'
 import { useAdmin } from '../admin-state.ts'
 import { Field, FormDialog } from '../dialogs.tsx'
 import { roleLabel, seatLabelWithHint } from '../labels.ts'
@@ -44,7 +44,7 @@ export function AddPeopleDialog({ workspaces, billing, defaultSeat, onClose }: A
         billingGroupId: billingGroupId || null,
       }),
     )
-    if (done) showToast({ message: invitationText(emails, emailsNotSent(done.value), 'organization') })
+    if (done) showToast({ message: sentInvitationsText(emails, emailsNotSent(done.value), 'organization') })
     return done
   }
   return (

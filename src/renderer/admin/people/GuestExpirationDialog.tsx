@@ -9,7 +9,7 @@ import { nameOf } from '../labels.ts'
 const DAY = 86_400_000
 
 /** Returns the local date of a time in the format of date fields, such as "2030-01-31". */
-function toDateValue(ms: number): string {
+function toDateInputValue(ms: number): string {
   const at = new Date(ms)
   const two = (part: number) => String(part).padStart(2, '0')
   return `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
@@ -28,7 +28,7 @@ export function GuestExpirationDialog({
   const governance = useStorePart('governance')
   const ends = guests.map(({ guestExpiresAt }) => guestExpiresAt ?? null)
   const common = ends.every((end) => end === ends[0]) ? ends[0] : null
-  const [opened] = useState(common ? toDateValue(common) : '')
+  const [opened] = useState(common ? toDateInputValue(common) : '')
   const [day, setDay] = useState(opened)
   const end = endOfDay(day)
   const valid = end > now() && end <= now() + GUEST_EXPIRY_MAX_DAYS * DAY
@@ -75,7 +75,7 @@ export function GuestExpirationDialog({
           type="date"
           aria-label={t('Expiration date')}
           className="admin-date"
-          min={toDateValue(now() + DAY)}
+          min={toDateInputValue(now() + DAY)}
           value={day}
           onChange={(event) => setDay(event.target.value)}
         />

@@ -23,7 +23,7 @@ interface PeopleDialogProps {
 const commonValue = <Value,>(values: readonly Value[]): Value | null =>
   values.every((value) => value === values[0]) ? (values[0] ?? null) : null
 
-export function PeopleDialog({ kind, people, workspaces, billing, onClose }: PeopleDialogProps) {
+export function PeopleActionDialog({ kind, people, workspaces, billing, onClose }: PeopleDialogProps) {
   const { store, orgId, run } = useAdmin()
   const ids = people.map(({ id }) => id)
   const [first] = people

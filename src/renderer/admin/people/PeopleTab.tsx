@@ -14,14 +14,14 @@ import { useAdmin, useAdminData } from '../admin-state.ts'
 import { formatCount, nameOf, roleLabel, seatLabel } from '../labels.ts'
 import { compareByNumber, compareByText, PersonCell, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { AddPeopleDialog } from './AddPeopleDialog.tsx'
-import { applyFilterEntry, filterCount, filterMenu, type PeopleFilters, toPeopleQuery } from './filters.ts'
-import { PeopleDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
+import { createFilterMenu, filterCount, type PeopleFilters, toggleFilter, toPeopleQuery } from './filters.ts'
+import { PeopleActionDialog, type PeopleDialogKind } from './PeopleDialog.tsx'
 
 const copyEmails = (people: readonly OrgPerson[]) =>
   copyTextWithToast(people.map(({ email }) => email).join(', '))
 
 /** Returns the menu for one or more selected people. An expiration date is offered only if all of them are guests. */
-function peopleMenu(people: readonly OrgPerson[]): MenuEntry[] {
+function createPeopleMenu(people: readonly OrgPerson[]): MenuEntry[] {
   const only = people.length === 1 ? people[0] : undefined
   const guests = people.every(({ role }) => role === 'guest')
   const roles = (['admin', 'member', 'guest'] as const).filter((role) => role !== only?.role)
@@ -150,7 +150,7 @@ export function PeopleTab() {
       render: (person) => (
         <RowMenu
           label={t('Actions for {name}', { name: nameOf(person) })}
-          entries={() => peopleMenu([person])}
+          entries={() => createPeopleMenu([person])}
           onSelect={(id) => onMenu([person], id)}
         />
       ),
@@ -163,8 +163,8 @@ export function PeopleTab() {
         <SearchField value={text} onChange={setText} placeholder={t('Search people')} />
         <MenuButton
           label={t('Filter')}
-          entries={() => filterMenu(filters, workspaces, billing)}
-          onSelect={(id) => setFilters(applyFilterEntry(filters, id))}
+          entries={() => createFilterMenu(filters, workspaces, billing)}
+          onSelect={(id) => setFilters(toggleFilter(filters, id))}
           className="admin-menu-button"
         >
           {count > 0 ? t('Filter · {n}', { n: count }) : t('Filter')}
@@ -180,7 +180,7 @@ export function PeopleTab() {
             <span className="admin-quiet">{t('{n} selected', { n: formatCount(chosen.length) })}</span>
             <MenuButton
               label={tx('do', 'Change')}
-              entries={() => peopleMenu(chosen)}
+              entries={() => createPeopleMenu(chosen)}
               onSelect={(id) => onMenu(chosen, id)}
               align="end"
               className="admin-menu-button"
@@ -218,7 +218,7 @@ export function PeopleTab() {
         />
       )}
       {dialog && (
-        <PeopleDialog
+        <PeopleActionDialog
           {...dialog}
           workspaces={workspaces}
           billing={billing}

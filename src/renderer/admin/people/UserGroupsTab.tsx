@@ -10,13 +10,13 @@ import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } f
 
 export function UserGroupsTab() {
   return useAdmin().store.orgs ? (
-    <Groups />
+    <UserGroupsPanel />
   ) : (
     <p className="admin-note">{t("User groups aren't available here.")}</p>
   )
 }
 
-function Groups() {
+function UserGroupsPanel() {
   const { store, orgId, run } = useAdmin()
   const orgs = useStorePart('orgs')
   const [text, setText] = useState('')

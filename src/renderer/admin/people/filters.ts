@@ -29,9 +29,9 @@ const FILTER_BY_KEY: Record<string, keyof PeopleFilters> = {
 const IDLE_DAYS = ['30', '90', '180']
 
 /** Applies a chosen menu entry to the filters. The entry's id consists of a filter and a value, such as "seat:full". */
-export function applyFilterEntry(filters: PeopleFilters, entry: string): PeopleFilters {
-  const at = entry.indexOf(':')
-  const [key, value] = [entry.slice(0, at), entry.slice(at + 1)]
+export function toggleFilter(filters: PeopleFilters, menuEntryId: string): PeopleFilters {
+  const at = menuEntryId.indexOf(':')
+  const [key, value] = [menuEntryId.slice(0, at), menuEntryId.slice(at + 1)]
   if (key === 'active') return { ...filters, lastActive: value === 'all' ? undefined : value }
   const field = FILTER_BY_KEY[key]
   return field ? { ...filters, [field]: filters[field] === value ? undefined : value } : filters
@@ -46,7 +46,7 @@ export const toPeopleQuery = (filters: PeopleFilters, text: string, now: number)
   activeBefore: filters.lastActive ? now - Number(filters.lastActive) * 86_400_000 : undefined,
 })
 
-export function filterMenu(
+export function createFilterMenu(
   filters: PeopleFilters,
   workspaces: readonly OrgWorkspace[],
   billing: readonly OrgBillingGroup[],

@@ -8,7 +8,7 @@ import { nameOf, seatLabel } from '../labels.ts'
 import { Count } from '../overview/Dashboard.tsx'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { AdminsDialog } from './AdminsDialog.tsx'
-import { NewPlaceDialog, useEligibleAdmins } from './NewPlaceDialog.tsx'
+import { NameAndAdminsDialog, useEligibleAdmins } from './NewPlaceDialog.tsx'
 
 export function BillingTab() {
   const { groupsOnly } = useAdmin()
@@ -167,7 +167,7 @@ function BillingGroups() {
 function NewBillingGroupDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
   return (
-    <NewPlaceDialog
+    <NameAndAdminsDialog
       title={t('Create billing group')}
       confirm={t('Create billing group')}
       nameLabel={t('Billing group name')}

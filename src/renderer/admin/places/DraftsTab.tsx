@@ -13,7 +13,7 @@ type Draft = OrgFile & { owner: string; removedAt: number }
  * Lists the drafts of people who were removed from the organisation. Nobody can open them until an admin moves them to
  * a team.
  */
-export function DraftsTab() {
+export function UnassignedDraftsTab() {
   const { store, orgId, run, now } = useAdmin()
   const [selection, setSelection] = useState<ReadonlySet<string>>(new Set())
   const [open, setOpen] = useState<'move' | 'delete'>()

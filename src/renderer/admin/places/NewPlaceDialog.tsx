@@ -8,11 +8,11 @@ import { type ActionResult, Field, FormDialog, PeopleField, PickDialog, toPickIt
  * Returns the people who can become admins of a workspace or billing group: members who have accepted their invitation,
  * but no guests.
  */
-export function useEligibleAdmins(isAsked = true) {
+export function useEligibleAdmins(enabled = true) {
   const { store, orgId } = useAdmin()
   const { data } = useAdminData(
-    async () => (isAsked ? store.admin.people(orgId) : undefined),
-    [orgId, isAsked],
+    async () => (enabled ? store.admin.people(orgId) : undefined),
+    [orgId, enabled],
   )
   return data?.items.filter(({ pending, role }) => !pending && role !== 'guest').map(toPickItem) ?? []
 }
@@ -32,7 +32,7 @@ interface NewPlaceDialogProps {
 }
 
 /** A dialog that creates a workspace or billing group, with its name and admins. */
-export function NewPlaceDialog(props: NewPlaceDialogProps) {
+export function NameAndAdminsDialog(props: NewPlaceDialogProps) {
   const { title, confirm, nameLabel, adminsLabel, addAdmins, needsAdmin, onCreate, onClose } = props
   const [typed, setTyped] = useState('')
   const [adminIds, setAdmins] = useState<string[]>([])

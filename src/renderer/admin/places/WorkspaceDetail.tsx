@@ -6,12 +6,12 @@ import { Badge, Button, IconButton, ignoreDoubleClick, Switch } from '../../desi
 import { useAdmin, useAdminData } from '../admin-state.ts'
 import { ConfirmDialog, NameDialog, PickDialog, toPickItem } from '../dialogs.tsx'
 import { nameOf, seatLabel } from '../labels.ts'
-import { Row } from '../settings/Row.tsx'
+import { SettingsRow } from '../settings/Row.tsx'
 import { describeSharing, WorkspaceSharingDialog } from '../settings/sharing.tsx'
 import { compareByNumber, compareByText, PersonCell, Table, type TableColumn } from '../Table.tsx'
 import { AdminsDialog } from './AdminsDialog.tsx'
 import { useEligibleAdmins } from './NewPlaceDialog.tsx'
-import { changeWorkspace } from './workspace.ts'
+import { patchLatestWorkspace } from './workspace.ts'
 
 type Open = 'name' | 'admins' | 'sharing' | 'people' | 'teams' | 'delete'
 
@@ -44,7 +44,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
    * meantime is kept.
    */
   const changeNow = (patchOf: (now: OrgWorkspace) => WorkspacePatch) =>
-    run(() => changeWorkspace(admin, workspace, patchOf), t('Workspace changed'))
+    run(() => patchLatestWorkspace(admin, workspace, patchOf), t('Workspace changed'))
   const close = () => setOpen(undefined)
   const members = people?.items.filter(({ workspaceId }) => workspaceId === id) ?? []
   const own = teams.filter(({ workspaceId }) => workspaceId === id)
@@ -145,15 +145,15 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
           </Button>
         )}
       </header>
-      <Row label={t('Name')} value={name} action={t('Rename')} onChange={() => setOpen('name')} />
+      <SettingsRow label={t('Name')} value={name} action={t('Rename')} onChange={() => setOpen('name')} />
       {!limited && (
         <>
-          <Row
+          <SettingsRow
             label={t('Workspace admins')}
             value={workspace.admins.map(nameOf).join(', ')}
             onChange={() => setOpen('admins')}
           />
-          <Row
+          <SettingsRow
             label={t('Hidden')}
             description={t('A hidden workspace is only shown to its members in All workspaces.')}
             control={
@@ -164,7 +164,7 @@ export function WorkspaceDetail({ workspace, onBack, limited }: WorkspaceDetailP
               />
             }
           />
-          <Row
+          <SettingsRow
             label={t('Sharing')}
             value={describeSharing(workspace.sharing)}
             onChange={() => setOpen('sharing')}

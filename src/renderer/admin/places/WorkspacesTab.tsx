@@ -6,7 +6,7 @@ import { Badge, Button, Checkbox } from '../../design/index.ts'
 import { useAdmin, useAdminData } from '../admin-state.ts'
 import { nameOf } from '../labels.ts'
 import { compareByNumber, compareByText, Table, type TableColumn } from '../Table.tsx'
-import { NewPlaceDialog } from './NewPlaceDialog.tsx'
+import { NameAndAdminsDialog } from './NewPlaceDialog.tsx'
 import { WorkspaceDetail } from './WorkspaceDetail.tsx'
 
 export function WorkspacesTab() {
@@ -95,7 +95,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
     return done
   }
   return (
-    <NewPlaceDialog
+    <NameAndAdminsDialog
       title={t('New workspace')}
       confirm={t('Create workspace')}
       nameLabel={t('Workspace name')}
@@ -107,7 +107,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewWorkspaceDialogProps) {
     >
       <Checkbox label={t('Make it hidden')} checked={hidden} onChange={setHidden} />
       <p className="admin-note">{t('A hidden workspace is only shown to its members in All workspaces.')}</p>
-    </NewPlaceDialog>
+    </NameAndAdminsDialog>
   )
 }
 

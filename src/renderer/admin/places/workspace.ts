@@ -5,14 +5,14 @@ import type { AdminState } from '../admin-state.ts'
 /**
  * Changes a workspace based on its latest state, because other admins may have changed it since this page loaded it.
  */
-export async function changeWorkspace(
+export async function patchLatestWorkspace(
   { store, orgId }: Pick<AdminState, 'store' | 'orgId'>,
   workspace: OrgWorkspace,
-  patchOf: (now: OrgWorkspace) => WorkspacePatch,
+  createPatch: (now: OrgWorkspace) => WorkspacePatch,
 ): Promise<OrgWorkspace> {
   const all = await store.admin.workspaces(orgId)
   const now = all.find(({ id }) => id === workspace.id) ?? workspace
-  return store.admin.updateWorkspace(workspace.id, patchOf(now))
+  return store.admin.updateWorkspace(workspace.id, createPatch(now))
 }
 
 /**
@@ -22,9 +22,11 @@ export async function changeWorkspace(
 export const changeSharingRules = (
   admin: Pick<AdminState, 'store' | 'orgId'>,
   workspace: OrgWorkspace,
-  changed: WorkspaceSharing,
+  changedRules: WorkspaceSharing,
 ) =>
-  changeWorkspace(admin, workspace, (now) => {
-    const rules = Object.entries({ ...now.sharing, ...changed }).filter(([, value]) => value !== undefined)
+  patchLatestWorkspace(admin, workspace, (now) => {
+    const rules = Object.entries({ ...now.sharing, ...changedRules }).filter(
+      ([, value]) => value !== undefined,
+    )
     return { sharing: rules.length > 0 ? Object.fromEntries(rules) : null }
   })

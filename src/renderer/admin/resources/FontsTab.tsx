@@ -10,7 +10,7 @@ import {
   groupByFamily,
   type PickedFonts,
   type SharedFonts,
-  uploadMessage,
+  uploadResultMessage,
 } from '../fonts.ts'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
 import { useOrganisationNames } from './use-names.ts'
@@ -18,12 +18,12 @@ import { useOrganisationNames } from './use-names.ts'
 export function FontsTab() {
   const { fonts } = useAdmin()
   if (!fonts) return <p className="admin-note">{t('Fonts can be uploaded in the desktop app.')}</p>
-  return <Fonts fonts={fonts} />
+  return <SharedFontList fonts={fonts} />
 }
 
 const latestUpload = ({ faces }: FontFamily) => Math.max(...faces.map(({ uploadedAt }) => uploadedAt))
 
-function Fonts({ fonts }: { fonts: SharedFonts }) {
+function SharedFontList({ fonts }: { fonts: SharedFonts }) {
   const { orgId, run, now } = useAdmin()
   const { orgName } = useOrganisationNames()
   const [picked, setPicked] = useState<PickedFonts>()
@@ -102,7 +102,7 @@ function Fonts({ fonts }: { fonts: SharedFonts }) {
         empty={data ? t('No fonts uploaded yet') : t('Loading…')}
       />
       {picked && (
-        <FontUpload
+        <FontUploadDialog
           fonts={fonts}
           scope={scope}
           orgName={orgName}
@@ -141,7 +141,7 @@ interface FontUploadProps {
   onClose: () => void
 }
 
-function FontUpload({ fonts, scope, orgName, picked, onClose }: FontUploadProps) {
+function FontUploadDialog({ fonts, scope, orgName, picked, onClose }: FontUploadProps) {
   const { run } = useAdmin()
   const [licensed, setLicensed] = useState(false)
   const [choices, setChoices] = useState<Record<string, 'skip' | 'replace'>>(() =>
@@ -151,7 +151,7 @@ function FontUpload({ fonts, scope, orgName, picked, onClose }: FontUploadProps)
   const upload = async () => {
     const tokens = candidates.map(({ token }) => token)
     const done = await run(() => fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true }))
-    if (done) showToast(uploadMessage(done.value))
+    if (done) showToast(uploadResultMessage(done.value))
     return done
   }
   return (

@@ -114,7 +114,7 @@ export function ManageLibraryDialog({ libraryKey, names, onClose }: ManageLibrar
           </Line>
         )
       })}
-      {!whole && <Modes library={library} modes={row?.defaultModes ?? []} onSave={save} />}
+      {!whole && <DefaultModeSettings library={library} modes={row?.defaultModes ?? []} onSave={save} />}
     </DoneDialog>
   )
 }
@@ -133,7 +133,7 @@ interface ModesProps {
 }
 
 /** Selects the default mode of each variable collection in new files. Collections with a single mode are left out. */
-function Modes({ library, modes, onSave }: ModesProps) {
+function DefaultModeSettings({ library, modes, onSave }: ModesProps) {
   const collections = library.collections.filter((collection) => collection.modes.length > 1)
   if (collections.length === 0) return null
   return (

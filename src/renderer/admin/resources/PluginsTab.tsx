@@ -11,7 +11,7 @@ import { useAdmin, useAdminData, useStorePart } from '../admin-state.ts'
 import { ConfirmDialog } from '../dialogs.tsx'
 import { nameOf } from '../labels.ts'
 import { compareByNumber, compareByText, RowMenu, Table, type TableColumn } from '../Table.tsx'
-import { type GroupedApproval, groupApprovals } from './plugin-approvals.ts'
+import { type GroupedApproval, groupApprovalsByPlugin } from './plugin-approvals.ts'
 import { AddPluginDialog, ReviewDialog } from './plugin-dialogs.tsx'
 import { useOrganisationNames } from './use-names.ts'
 
@@ -32,7 +32,7 @@ export function PluginsTab() {
   const { data } = useAdminData(() => extensions.admin(orgId, kind), [orgId, kind])
   const inView = ({ org, workspaceIds }: GroupedApproval) =>
     !workspace || org || workspaceIds.includes(workspace.id)
-  const approved = groupApprovals(data?.approved ?? []).filter(inView)
+  const approved = groupApprovalsByPlugin(data?.approved ?? []).filter(inView)
   const requests = (data?.requests ?? []).filter(
     ({ workspaceId }) => !workspace || workspaceId === workspace.id,
   )

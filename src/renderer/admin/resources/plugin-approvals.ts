@@ -18,9 +18,9 @@ export interface GroupedApproval {
 /**
  * Combines all approvals of a plugin into one entry. A plugin has several if it was approved for several workspaces.
  */
-export function groupApprovals(rows: readonly PluginApproval[]): GroupedApproval[] {
+export function groupApprovalsByPlugin(approvals: readonly PluginApproval[]): GroupedApproval[] {
   const groups = new Map<string, GroupedApproval>()
-  for (const { pluginId, kind, name, scope, addedAt } of rows) {
+  for (const { pluginId, kind, name, scope, addedAt } of approvals) {
     const group = groups.get(pluginId) ?? { pluginId, kind, name, org: false, workspaceIds: [], addedAt }
     groups.set(pluginId, group)
     if (scope.type === 'org') group.org = true

@@ -97,7 +97,7 @@ export function PlanTokens() {
         rowKey={({ id }) => id}
         empty={data ? t('No plan access tokens') : t('Loading…')}
       />
-      {making && <GeneratePlanToken onClose={() => setMaking(false)} />}
+      {making && <GeneratePlanTokenDialog onClose={() => setMaking(false)} />}
       {revoking && (
         <ConfirmDialog
           title={t('Revoke token?')}
@@ -115,7 +115,7 @@ export function PlanTokens() {
   )
 }
 
-function GeneratePlanToken({ onClose }: { onClose: () => void }) {
+function GeneratePlanTokenDialog({ onClose }: { onClose: () => void }) {
   const { store, orgId, run } = useAdmin()
   const [typed, setTyped] = useState('')
   const [days, setDays] = useState(90)

@@ -16,7 +16,7 @@ interface RowProps {
 }
 
 /** A setting with its description and current value, and a button or other control that changes it. */
-export function Row({
+export function SettingsRow({
   label,
   description,
   value,

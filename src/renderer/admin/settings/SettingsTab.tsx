@@ -24,21 +24,21 @@ import {
   seatLabel,
   toOptions,
 } from '../labels.ts'
-import { SeatApprovalDialog } from '../overview/requests.tsx'
+import { SeatApprovalSettingsDialog } from '../overview/requests.tsx'
 import { DataRegionDialog, KeyManagementDialog } from './data-storage.tsx'
 import { DomainsDialog } from './domains.tsx'
-import { FileExportingDialog } from './exporting.tsx'
-import { ApprovalDialog, approvalSummary, CreditLimitDialog } from './extensions.tsx'
-import { PlusOffDialog } from './governance-plus-off.tsx'
+import { FileExportSettingsDialog } from './exporting.tsx'
+import { approvalSummary, CreditLimitDialog, ExtensionApprovalDialog } from './extensions.tsx'
+import { TurnOffGovernancePlusDialog } from './governance-plus-off.tsx'
 import { GuestExpiryDialog, GuestTwoFactorDialog } from './guests.tsx'
 import { IpAllowlistDialog, NetworkRangesDialog } from './networks.tsx'
 import { PlanTokens } from './PlanTokens.tsx'
 import { isEnabled, PoliciesDialog } from './policies.tsx'
-import { Row } from './Row.tsx'
+import { SettingsRow } from './Row.tsx'
 import { SamlDialog } from './saml.tsx'
 import { ScimDialog } from './scim.tsx'
 import { hasLinkRules, PublicSharingDialog } from './sharing.tsx'
-import { AuthenticationDialog, IdleTimeoutDialog } from './sign-in.tsx'
+import { AuthenticationMethodDialog, IdleTimeoutDialog } from './sign-in.tsx'
 
 type Setting =
   | 'auth'
@@ -114,7 +114,7 @@ export function SettingsTab() {
     disabled = false,
     options = key === 'defaultSeat' ? [] : toOptions<string>(SETTING_LABEL[key]),
   ) => (
-    <Row
+    <SettingsRow
       label={label}
       description={description}
       disabled={disabled}
@@ -132,7 +132,7 @@ export function SettingsTab() {
     />
   )
   const toggle = (key: SwitchKey, label: string, description: string, disabled = false) => (
-    <Row
+    <SettingsRow
       label={label}
       description={description}
       disabled={disabled}
@@ -161,13 +161,13 @@ export function SettingsTab() {
     <div className="admin-scroll">
       <div className="admin-settings">
         <Section title={t('Login')}>
-          <Row
+          <SettingsRow
             label={t('Authentication')}
             description={t('How members log in.')}
             value={t(AUTH_METHOD_SHORT[settings.authMethod])}
             onChange={() => setOpen('auth')}
           />
-          <Row
+          <SettingsRow
             label={on ? t('Identity providers') : t('SAML SSO')}
             description={t('Members log in with the account that your company already gives them.')}
             value={
@@ -180,14 +180,14 @@ export function SettingsTab() {
             disabled={noIdentity}
             onChange={() => setOpen('saml')}
           />
-          <Row
+          <SettingsRow
             label={t('SCIM provisioning')}
             description={t('Your identity provider adds, updates and removes members.')}
             value={signIn?.scim?.token ? t('On') : t('Off')}
             disabled={noIdentity}
             onChange={() => setOpen('scim')}
           />
-          <Row
+          <SettingsRow
             label={t('Domains')}
             value={tp(verified, '{n} verified domain', '{n} verified domains')}
             disabled={noIdentity}
@@ -199,7 +199,7 @@ export function SettingsTab() {
             t('Accounts on your verified domains join the organization as members.'),
             noIdentity,
           )}
-          <Row
+          <SettingsRow
             label={t('Session timeout')}
             description={t('How long members can be inactive before they are logged out.')}
             value={formatHours(settings.idleSessionTimeoutHours ?? IDLE_DEFAULT_HOURS)}
@@ -214,7 +214,7 @@ export function SettingsTab() {
             false,
             SEATS.map((value) => ({ value, label: seatLabel(value) })),
           )}
-          <Row
+          <SettingsRow
             label={t('Seat approval')}
             value={ASKED_SEATS.map(
               (seat) => `${seatLabel(seat)}: ${t(SEAT_APPROVAL_LABEL[settings.seatApproval[seat]])}`,
@@ -223,7 +223,7 @@ export function SettingsTab() {
           />
           {choice('teamCreation', t('Who can create teams'))}
           {choice('guestMembership', t('Guests'))}
-          <Row
+          <SettingsRow
             label={t('Two-factor authentication for guests')}
             value={governed(settings.twoFactorForGuests ? t('Required') : t('Not required'))}
             disabled={off}
@@ -236,7 +236,7 @@ export function SettingsTab() {
               />
             }
           />
-          <Row
+          <SettingsRow
             label={t('Default duration for guest access')}
             value={governed(
               settings.guestExpiryDays === null
@@ -248,7 +248,7 @@ export function SettingsTab() {
           />
         </Section>
         <Section title={t('Sharing')}>
-          <Row
+          <SettingsRow
             label={t('Public sharing')}
             description={t('Links through which people outside open files.')}
             value={[settings.publicLinks ? t('On') : t('Off'), ...custom(linkOverrides)]}
@@ -261,7 +261,7 @@ export function SettingsTab() {
             t('Restricting it needs domain capture.'),
             !settings.domainCapture,
           )}
-          <Row
+          <SettingsRow
             label={t('File exporting')}
             value={
               off
@@ -273,7 +273,7 @@ export function SettingsTab() {
           />
         </Section>
         <Section title={t('Governance')}>
-          <Row
+          <SettingsRow
             label="Zezarizeri+"
             description={t('Stricter rules for networks, guests, exports, policies and keys.')}
             disabled={!available}
@@ -290,34 +290,34 @@ export function SettingsTab() {
               />
             }
           />
-          <Row
+          <SettingsRow
             label={t('IP allowlist')}
             description={t('Members reach content from these addresses only.')}
             value={governed(overview?.ipAllowlist.enabled ? t('On') : t('Off'))}
             disabled={off}
             onChange={() => setOpen('allowlist')}
           />
-          <Row
+          <SettingsRow
             label={t('Network access')}
             description={t('From your networks, people log in to accounts of your organization only.')}
             value={governed(tp(enforced, '{n} enforced range', '{n} enforced ranges'))}
             disabled={off}
             onChange={() => setOpen('networks')}
           />
-          <Row
+          <SettingsRow
             label={t('Internal policies')}
             description={t('Texts that people agree to before they open content.')}
             value={governed(tp(policies, '{n} enabled policy', '{n} enabled policies'))}
             disabled={off}
             onChange={() => setOpen('policies')}
           />
-          <Row
+          <SettingsRow
             label={t('Key management')}
             value={governed(keys?.enabled ? t('On') : t('Off'))}
             disabled={off}
             onChange={() => setOpen('keys')}
           />
-          <Row
+          <SettingsRow
             label={t('Data region')}
             value={region && t(DATA_REGION_LABEL[region.region])}
             disabled={noIdentity}
@@ -325,18 +325,18 @@ export function SettingsTab() {
           />
         </Section>
         <Section title={t('Features')}>
-          <Row
+          <SettingsRow
             label={t('Plugins')}
             value={approvalSummary(settings, 'plugin')}
             onChange={() => setOpen('plugin')}
           />
-          <Row
+          <SettingsRow
             label={t('Widgets')}
             value={approvalSummary(settings, 'widget')}
             onChange={() => setOpen('widget')}
           />
           {toggle('aiEnabled', t('AI features'), t('For every member of the organization.'))}
-          <Row
+          <SettingsRow
             label={t('AI credit limit')}
             value={
               settings.aiCreditLimit === null
@@ -358,7 +358,7 @@ export function SettingsTab() {
         <PlanTokens />
       </div>
       {open === 'auth' && (
-        <AuthenticationDialog
+        <AuthenticationMethodDialog
           value={opened.authMethod}
           idp={signIn?.idp ?? null}
           google={signIn?.google ?? true}
@@ -377,7 +377,7 @@ export function SettingsTab() {
           onClose={close}
         />
       )}
-      {open === 'seats' && <SeatApprovalDialog onClose={close} />}
+      {open === 'seats' && <SeatApprovalSettingsDialog onClose={close} />}
       {open === 'guest2fa' && (
         <GuestTwoFactorDialog
           blocked={people?.items.filter(({ twoFactor }) => !twoFactor).length ?? 0}
@@ -401,10 +401,10 @@ export function SettingsTab() {
         <PublicSharingDialog settings={opened} workspaces={workspaces} onClose={close} />
       )}
       {open === 'exporting' && (
-        <FileExportingDialog settings={opened} workspaces={workspaces} onClose={close} />
+        <FileExportSettingsDialog settings={opened} workspaces={workspaces} onClose={close} />
       )}
       {(open === 'plugin' || open === 'widget') && (
-        <ApprovalDialog kind={open} settings={opened} onSave={saveChanged} onClose={close} />
+        <ExtensionApprovalDialog kind={open} settings={opened} onSave={saveChanged} onClose={close} />
       )}
       {open === 'credits' && (
         <CreditLimitDialog
@@ -414,7 +414,7 @@ export function SettingsTab() {
         />
       )}
       {open === 'plusOff' && overview && (
-        <PlusOffDialog
+        <TurnOffGovernancePlusDialog
           overview={overview}
           settings={settings}
           onConfirm={() =>

@@ -16,7 +16,7 @@ interface Progress {
 }
 
 /** Repeats a step, such as moving one file, until everything is done, a step fails or the dialog is closed. */
-function useStepwiseProgress<State>(step: () => Promise<State>, progressOf: (state: State) => Progress) {
+function useStepwiseTask<State>(runNextStep: () => Promise<State>, getProgress: (state: State) => Progress) {
   const { changed } = useAdmin()
   const [progress, setProgress] = useState<Progress>()
   const [running, setRunning] = useState(false)
@@ -30,7 +30,7 @@ function useStepwiseProgress<State>(step: () => Promise<State>, progressOf: (sta
   const start = async () => {
     setRunning(true)
     try {
-      for (let next = progressOf(await step()); ; next = progressOf(await step())) {
+      for (let next = getProgress(await runNextStep()); ; next = getProgress(await runNextStep())) {
         if (!shown.current) break
         setProgress(next)
         if (next.done >= next.total) break
@@ -56,7 +56,7 @@ export function DataRegionDialog({ onClose }: { onClose: () => void }) {
   const identity = useStorePart('identity')
   const { data } = useAdminData(() => identity.dataRegion(orgId), [orgId])
   const [choice, setChoice] = useState<DataRegion>()
-  const steps = useStepwiseProgress(
+  const steps = useStepwiseTask(
     () => identity.moveNext(orgId),
     ({ files, libraries }) => ({
       done: files.moved + libraries.moved,
@@ -121,7 +121,7 @@ export function KeyManagementDialog({ onClose }: { onClose: () => void }) {
   const governance = useStorePart('governance')
   const { data } = useAdminData(() => governance.ekm(orgId), [orgId])
   const progressOf = ({ files = 0, encrypted = 0 }) => ({ done: encrypted, total: files })
-  const steps = useStepwiseProgress(() => governance.encryptNext(orgId), progressOf)
+  const steps = useStepwiseTask(() => governance.encryptNext(orgId), progressOf)
   if (!data) return null
   if (!data.enabled)
     return (

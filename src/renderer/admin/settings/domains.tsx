@@ -10,8 +10,8 @@ import { AddForm, ConfirmDialog, CopyRow, DoneDialog } from '../dialogs.tsx'
  * Returns the DNS records that were found instead of the expected one. Returns null if the error has nothing to do with
  * a missing record.
  */
-function otherRecordsFound(reason: unknown): string[] | null {
-  const { code, detail } = reason as { code?: string; detail?: { code?: string; found?: unknown } }
+function getFoundDnsRecords(error: unknown): string[] | null {
+  const { code, detail } = error as { code?: string; detail?: { code?: string; found?: unknown } }
   if (code !== 'domain_unverified' && detail?.code !== 'domain_unverified') return null
   return Array.isArray(detail?.found) ? detail.found.map(String) : []
 }
@@ -33,7 +33,7 @@ export function DomainsDialog({ onClose }: { onClose: () => void }) {
       changed()
       showToast({ message: t('{domain} verified', { domain }) })
     } catch (reason) {
-      const found = otherRecordsFound(reason)
+      const found = getFoundDnsRecords(reason)
       if (found) setFailed((last) => ({ ...last, [domain]: found }))
       else showError(reason)
     } finally {

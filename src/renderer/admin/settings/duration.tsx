@@ -1,7 +1,7 @@
 /** A field in which the user enters a duration as a number and a unit. */
 import { t } from '../../../shared/i18n/index.ts'
 import { Select, TextInput } from '../../design/index.ts'
-import { formatNumberField, parseLocalNumber } from '../labels.ts'
+import { formatNumberField, parseLocaleNumber } from '../labels.ts'
 
 export type Unit = 'minutes' | 'hours' | 'days'
 export interface Duration {
@@ -14,7 +14,7 @@ const UNIT_LABEL: Record<Unit, string> = { minutes: 'Minutes', hours: 'Hours', d
 
 /** Converts a duration to hours. Returns NaN if the typed text isn't a number. */
 export function toHours({ n, unit }: Duration): number {
-  const count = parseLocalNumber(n)
+  const count = parseLocaleNumber(n)
   // `HOURS_PER_UNIT.minutes` is rounded, so dividing by 60 is more exact
   return unit === 'minutes' ? count / 60 : count * HOURS_PER_UNIT[unit]
 }

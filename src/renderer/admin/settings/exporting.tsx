@@ -18,7 +18,7 @@ interface FileExportingDialogProps {
 type Choice = FileExporting | 'org'
 const exportChoiceOf = ({ sharing }: OrgWorkspace): Choice => sharing?.fileExporting ?? 'org'
 
-export function FileExportingDialog({ settings, workspaces, onClose }: FileExportingDialogProps) {
+export function FileExportSettingsDialog({ settings, workspaces, onClose }: FileExportingDialogProps) {
   const admin = useAdmin()
   const { store, orgId, run } = admin
   const [value, setValue] = useState(settings.fileExporting)

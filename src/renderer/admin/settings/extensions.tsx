@@ -6,7 +6,7 @@ import type { OrgSettings, SettingsPatch } from '../../../shared/cloud/orgs/reco
 import { t } from '../../../shared/i18n/index.ts'
 import { Checkbox, RadioGroup, TextInput } from '../../design/index.ts'
 import { type ActionResult, FormDialog } from '../dialogs.tsx'
-import { formatCount, parseLocalNumber } from '../labels.ts'
+import { formatCount, parseLocaleNumber } from '../labels.ts'
 
 const KEYS = {
   plugin: { approval: 'pluginApproval', requests: 'pluginRequests', title: 'Plugin approval' },
@@ -36,7 +36,7 @@ interface ApprovalDialogProps {
   onClose: () => void
 }
 
-export function ApprovalDialog({ kind, settings, onSave, onClose }: ApprovalDialogProps) {
+export function ExtensionApprovalDialog({ kind, settings, onSave, onClose }: ApprovalDialogProps) {
   const keys = KEYS[kind]
   const [approval, setApproval] = useState(settings[keys.approval])
   const [requests, setRequests] = useState(settings[keys.requests])
@@ -99,7 +99,7 @@ interface CreditLimitDialogProps {
 export function CreditLimitDialog({ value, onSave, onClose }: CreditLimitDialogProps) {
   const [limited, setLimited] = useState(value !== null)
   const [text, setText] = useState(formatCount(value ?? 4250))
-  const credits = Math.round(parseLocalNumber(text))
+  const credits = Math.round(parseLocaleNumber(text))
   const valid = !limited || (credits >= 0 && credits <= AI_CREDITS_MAX)
   return (
     <FormDialog

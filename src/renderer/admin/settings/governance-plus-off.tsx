@@ -14,7 +14,7 @@ interface PlusOffDialogProps {
 /**
  * Asks an admin to confirm that the larger plan is turned off, and lists the active rules that are paused without it.
  */
-export function PlusOffDialog({ overview, settings, onConfirm, onClose }: PlusOffDialogProps) {
+export function TurnOffGovernancePlusDialog({ overview, settings, onConfirm, onClose }: PlusOffDialogProps) {
   const { ipAllowlist, networkRanges, policies } = overview
   const resting = [
     ipAllowlist.enabled && t('IP allowlist'),

@@ -3,7 +3,7 @@ import { GUEST_EXPIRY_MAX_DAYS } from '../../../shared/cloud/governance.ts'
 import { t, tp } from '../../../shared/i18n/index.ts'
 import { RadioGroup, TextInput } from '../../design/index.ts'
 import { type ActionResult, ConfirmDialog, FormDialog } from '../dialogs.tsx'
-import { formatCount, parseLocalNumber } from '../labels.ts'
+import { formatCount, parseLocaleNumber } from '../labels.ts'
 
 interface GuestTwoFactorDialogProps {
   /** Number of guests who haven't set up two-factor authentication and would lose access. */
@@ -39,7 +39,7 @@ interface GuestExpiryDialogProps {
 export function GuestExpiryDialog({ value, onSave, onClose }: GuestExpiryDialogProps) {
   const [ends, setEnds] = useState(value !== null)
   const [text, setText] = useState(String(value ?? 90))
-  const days = parseLocalNumber(text)
+  const days = parseLocaleNumber(text)
   const valid = !ends || (Number.isInteger(days) && days >= 1 && days <= GUEST_EXPIRY_MAX_DAYS)
   const next = ends ? days : null
   const label = t('Default duration for guest access')

@@ -18,7 +18,7 @@ import { useAdmin, useStorePart } from '../admin-state.ts'
 import { AddForm, BusyIconButton, CopyRow, DoneDialog, Field, FormDialog } from '../dialogs.tsx'
 import { NETWORK_STATE_LABEL } from '../labels.ts'
 import { Table, type TableColumn } from '../Table.tsx'
-import { Row } from './Row.tsx'
+import { SettingsRow } from './Row.tsx'
 
 interface OverviewProps {
   overview: GovernanceOverview
@@ -62,7 +62,7 @@ export function IpAllowlistDialog({ overview, onClose }: OverviewProps) {
       onConfirm={save}
       onClose={onClose}
     >
-      <Row
+      <SettingsRow
         label={t('Turn on IP allowlist')}
         description={t(
           "Members can only reach the organization's content from these addresses. Guests and admins aren't affected. Every domain of the organization must be verified.",

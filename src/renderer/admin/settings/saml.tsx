@@ -34,10 +34,10 @@ export const idpName = ({ name, provider }: IdpConfig): string => name || t(IDP_
  * Returns the functions that load and change identity providers. An organisation with the larger plan can have
  * `several`, which it manages through the governance calls. All others have one, managed through the identity calls.
  */
-function useIdpCalls(several: boolean) {
+function useIdpCalls(allowsMultipleIdps: boolean) {
   const { store, orgId } = useAdmin()
   const identity = useStorePart('identity')
-  const governance = several ? store.governance : undefined
+  const governance = allowsMultipleIdps ? store.governance : undefined
   return {
     list: async (): Promise<IdpConfig[]> => {
       if (governance) return governance.idps(orgId)

@@ -20,7 +20,7 @@ export function ScimDialog({ onClose }: { onClose: () => void }) {
   if (!data) return null
   const { scim, idp } = data
   return (
-    <Provisioning
+    <ProvisioningDialog
       title={t('SCIM provisioning')}
       note={t(
         'Your identity provider adds, updates and removes members, and links its groups to workspaces, billing groups and user groups. SCIM never changes guests.',
@@ -41,7 +41,7 @@ export function IdpScimDialog({ idp, onClose }: { idp: IdpConfig; onClose: () =>
   const governance = useStorePart('governance')
   const { tenantId, scim } = idp
   return (
-    <Provisioning
+    <ProvisioningDialog
       title={t('SCIM provisioning · {name}', { name: idpName(idp) })}
       note={t(
         'This identity provider adds, updates and removes the members on its domains. SCIM never changes guests.',
@@ -70,7 +70,7 @@ interface ProvisioningProps {
   onClose: () => void
 }
 
-function Provisioning(props: ProvisioningProps) {
+function ProvisioningDialog(props: ProvisioningProps) {
   const { title, note, baseUrl, tenantId, token, revoked, generate, revoke, onClose } = props
   const { run } = useAdmin()
   const [created, setCreated] = useState<GeneratedScimToken | null>(null)
@@ -132,7 +132,7 @@ function Provisioning(props: ProvisioningProps) {
         <div>
           <CopyRow label={t('SCIM base URL')} value={baseUrl} />
           <CopyRow label={t('Tenant ID')} value={tenantId} />
-          {token && !created && <TokenRows token={token} />}
+          {token && !created && <ScimTokenRows token={token} />}
         </div>
       ) : (
         <p className="admin-note">{t('Set up SAML SSO first.')}</p>
@@ -147,7 +147,7 @@ function Provisioning(props: ProvisioningProps) {
   )
 }
 
-function TokenRows({ token }: { token: ScimTokenInfo }) {
+function ScimTokenRows({ token }: { token: ScimTokenInfo }) {
   const { now } = useAdmin()
   const date = formatDate(token.createdAt)
   const made = token.createdBy

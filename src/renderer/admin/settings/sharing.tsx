@@ -13,7 +13,7 @@ import { Field, FormDialog } from '../dialogs.tsx'
 import { formatHours } from '../labels.ts'
 import { changeSharingRules } from '../places/workspace.ts'
 import { DurationField, toDuration, toHours, type Unit } from './duration.tsx'
-import { Row } from './Row.tsx'
+import { SettingsRow } from './Row.tsx'
 
 type LinkRules = Pick<OrgSettings, 'publicLinks' | 'passwordRequired' | 'linkExpiryMaxHours'>
 const UNITS: readonly Unit[] = ['hours', 'days']
@@ -70,7 +70,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
   const plain = workspaces.filter((one) => !hasLinkRules(one))
   if (adding)
     return (
-      <AddWorkspaceDialog
+      <PickWorkspaceDialog
         workspaces={plain}
         onPick={({ id }) => setCustom(id)}
         onClose={() => setAdding(false)}
@@ -88,16 +88,16 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
     run(() => store.admin.updateSettings(orgId, patch), t('Public sharing saved'))
   return (
     <FormDialog title={t('Public sharing')} confirm={t('Save')} ok={valid} onConfirm={save} onClose={onClose}>
-      <Row
+      <SettingsRow
         label={t('Public link sharing')}
         description={t('Files can be opened by anybody who has their link.')}
         control={<Switch label={t('Public link sharing')} checked={publicLinks} onChange={setPublic} />}
       />
-      <Row
+      <SettingsRow
         label={t('Require passwords')}
         control={<Switch label={t('Require passwords')} checked={passwordRequired} onChange={setPassword} />}
       />
-      <Row
+      <SettingsRow
         label={t('Require design file links to expire')}
         control={
           <Switch label={t('Require design file links to expire')} checked={expires} onChange={setExpires} />
@@ -120,7 +120,7 @@ export function PublicSharingDialog({ settings, workspaces, onClose }: PublicSha
             {plain.length > 0 && <Button onClick={() => setAdding(true)}>{t('Add workspace')}</Button>}
           </header>
           {workspaces.filter(hasLinkRules).map(({ id, name, sharing }) => (
-            <Row
+            <SettingsRow
               key={id}
               label={name}
               description={describeSharing(sharing)}
@@ -139,7 +139,7 @@ interface AddWorkspaceDialogProps {
   onClose: () => void
 }
 
-function AddWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogProps) {
+function PickWorkspaceDialog({ workspaces, onPick, onClose }: AddWorkspaceDialogProps) {
   const [id, setId] = useState(workspaces[0]?.id ?? '')
   const workspace = workspaces.find((one) => one.id === id)
   return (

@@ -20,7 +20,13 @@ interface AuthenticationDialogProps {
   onClose: () => void
 }
 
-export function AuthenticationDialog({ value, idp, google, onSave, onClose }: AuthenticationDialogProps) {
+export function AuthenticationMethodDialog({
+  value,
+  idp,
+  google,
+  onSave,
+  onClose,
+}: AuthenticationDialogProps) {
   const [method, setMethod] = useState(value)
   // an identity provider can't be required before a test has succeeded: otherwise nobody might be able to log in
   const untested = !idp?.testedAt && value !== 'saml'

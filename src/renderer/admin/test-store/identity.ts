@@ -9,7 +9,7 @@ const HOUR = 3_600_000
 const MINUTE = 60_000
 const itemAt = <T>(list: readonly T[], index: number): T => list[index % list.length] as T
 
-function identityOf(person: OrgPerson, index: number, manager: string): PersonIdp | null {
+function createTestIdentity(person: OrgPerson, index: number, managerName: string): PersonIdp | null {
   if (person.role === 'guest' || person.pending) return null
   if (index % 7 === 6)
     return { provisionedBy: 'jit', scimActive: null, title: index % 2 ? 'Senior Designer' : 'Engineer' }
@@ -24,7 +24,7 @@ function identityOf(person: OrgPerson, index: number, manager: string): PersonId
     division: index % 3 === 0 ? 'Brand' : 'Product',
     department: itemAt(['Design', 'Engineering', 'Research', 'Marketing'], index),
     managerValue: 'u1',
-    managerDisplayName: manager,
+    managerDisplayName: managerName,
   }
 }
 
@@ -35,7 +35,7 @@ const files = Array.from({ length: 24 }, (_, index) => ({
 
 export function seedIdentity(people: OrgPerson[], now: number): IdentityState {
   for (const [index, person] of people.entries())
-    person.idp = identityOf(person, index, people[0]?.name ?? '')
+    person.idp = createTestIdentity(person, index, people[0]?.name ?? '')
   const txtRecord = `${DOMAIN_TXT_PREFIX}5f0c9a41d27be8836a1f4c0e92b7d658`
   const libraries = [1, 2, 3, 4].map((n) => ({ key: `lib${n}`, name: `Library ${n}` }))
   const outside = (id: string, name: string, email: string) => ({
@@ -127,12 +127,12 @@ export function seedGovernance(
   people: readonly OrgPerson[],
   orgId: string,
   now: number,
-  on = false,
+  isPlusEnabled = false,
 ): GovernanceState {
   const acting = people.filter(({ pending, role }) => !pending && role !== 'guest')
   const admin = people.find(({ role }) => role === 'admin')
   return {
-    governancePlus: on,
+    governancePlus: isPlusEnabled,
     callerIp: '203.0.113.24',
     allowlist: { enabled: false, ranges: [] },
     networkRanges: [],

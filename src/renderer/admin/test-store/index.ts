@@ -13,7 +13,7 @@ import {
 import type { PickedFonts, SharedFonts } from '../fonts.ts'
 import { seedGovernance, seedIdentity } from './identity.ts'
 import { createRandom, SEED_SETTINGS, seedPeople, seedRequests, seedTeams, seedWorkspaces } from './people.ts'
-import { seedFaces, seedLibraries, seedPlugins } from './resources.ts'
+import { seedFontFaces, seedLibraries, seedPlugins } from './resources.ts'
 
 export interface TestStoreOptions {
   /** Delay before each response, in ms. */
@@ -28,8 +28,8 @@ export interface TestStoreOptions {
 
 const TEST_ORGANISATION = { id: 'org-studio', name: 'Studio' }
 
-function seedOrganisation(now: number, people: number, governancePlus: boolean): OrgState {
-  const all = seedPeople(now, people)
+function seedOrganisation(now: number, peopleCount: number, governancePlus: boolean): OrgState {
+  const all = seedPeople(now, peopleCount)
   return {
     ...TEST_ORGANISATION,
     iconUrl: null,
@@ -50,11 +50,11 @@ function seedOrganisation(now: number, people: number, governancePlus: boolean):
 }
 
 /** Makes some changes on past days, so that the activity log isn't empty. */
-function seedActivity(desk: OrgContext): void {
-  const { admin, orgs } = createOrgOperations(desk)
-  const now = desk.now
+function seedActivity(context: OrgContext): void {
+  const { admin, orgs } = createOrgOperations(context)
+  const now = context.now
   const daysAgo = (days: number, act: () => void) => {
-    desk.now = () => now() - days * DAY
+    context.now = () => now() - days * DAY
     act()
   }
   daysAgo(9, () => admin.updateSettings(TEST_ORGANISATION.id, { linkExpiryMaxHours: 720 }))
@@ -62,26 +62,29 @@ function seedActivity(desk: OrgContext): void {
   daysAgo(4, () => orgs.setGroupMembers('grp1', { add: ['u9'] }))
   daysAgo(2, () => admin.updateWorkspace('ws-eng', { members: { add: ['u20'] } }))
   daysAgo(1, () => admin.updateSettings(TEST_ORGANISATION.id, { linkExpiryMaxHours: null }))
-  desk.now = now
+  context.now = now
 }
 
 /**
  * Makes operations behave like requests to a server. They respond after a delay and return copies, so that later
  * changes don't affect data that a page already shows.
  */
-function likeRequests<Operations extends object>(operations: Operations, latency: number): Operations {
+function withSimulatedLatency<Operations extends object>(
+  operations: Operations,
+  latencyMs: number,
+): Operations {
   const call =
     (run: (...given: unknown[]) => unknown) =>
     async (...given: unknown[]) => {
       const answer = structuredClone(run(...given))
-      await new Promise((done) => setTimeout(done, latency))
+      await new Promise((done) => setTimeout(done, latencyMs))
       return answer
     }
   return Object.fromEntries(Object.entries(operations).map(([name, run]) => [name, call(run)])) as Operations
 }
 
-function createTestFonts(org: OrgState, now: number, latency: number): SharedFonts {
-  let faces = seedFaces(now, org.id, org.people[0])
+function createTestFonts(org: OrgState, now: number, latencyMs: number): SharedFonts {
+  let faces = seedFontFaces(now, org.id, org.people[0])
   const picked: PickedFonts = {
     candidates: [
       {
@@ -100,7 +103,7 @@ function createTestFonts(org: OrgState, now: number, latency: number): SharedFon
     conflicts: [{ family: 'Studio Sans', existing: 3 }],
     failed: [],
   }
-  return likeRequests(
+  return withSimulatedLatency(
     {
       sharedList: () => ({ faces }),
       sharedPick: () => picked,
@@ -113,7 +116,7 @@ function createTestFonts(org: OrgState, now: number, latency: number): SharedFon
           faces = [
             ...faces.filter(({ id }) => id !== token),
             {
-              ...(seedFaces(now, org.id, org.people[0])[0] as (typeof faces)[number]),
+              ...(seedFontFaces(now, org.id, org.people[0])[0] as (typeof faces)[number]),
               id: token,
               fileName,
               ...own[0],
@@ -127,7 +130,7 @@ function createTestFonts(org: OrgState, now: number, latency: number): SharedFon
         return { faces }
       },
     },
-    latency,
+    latencyMs,
   ) as unknown as SharedFonts
 }
 
@@ -153,7 +156,7 @@ export function createTestStore(options: TestStoreOptions = {}) {
       return added
     }
   const store = Object.fromEntries(
-    Object.entries(rules).map(([facet, operations]) => [facet, likeRequests(operations, latency)]),
+    Object.entries(rules).map(([facet, operations]) => [facet, withSimulatedLatency(operations, latency)]),
   ) as unknown as OrganisationStore
   return {
     state,

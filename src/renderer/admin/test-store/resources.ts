@@ -90,7 +90,7 @@ export function seedLibraries(now: number, org: { id: string; name: string }) {
   return { libraries, librarySettings }
 }
 
-export function seedFaces(now: number, orgId: string, uploader: OrgPerson | undefined): SharedFontFace[] {
+export function seedFontFaces(now: number, orgId: string, uploader: OrgPerson | undefined): SharedFontFace[] {
   const rows = [
     ['f01', 'Studio Sans', 'Regular', 400, false, null, 60],
     ['f02', 'Studio Sans', 'Medium', 500, false, null, 60],

@@ -8,7 +8,7 @@ import { themeOf } from '../../design/theme.ts'
 import './dev.css'
 import { labelOf, outlineMatches, selectorFor, startPicking } from './element-picker.ts'
 import {
-  applyChanges,
+  applyStyleChanges,
   changesAsCss,
   editReportItem,
   type Overrides,
@@ -18,7 +18,7 @@ import {
   updateDevState,
   useDevState,
 } from './state.ts'
-import { listTokenNames, parseRgba, readDeclaredTokens, tokensForBrandColor } from './tokens.ts'
+import { deriveBrandTokens, listTokenNames, parseRgba, readDeclaredTokens } from './tokens.ts'
 
 /** The CSS properties of an element that are listed in the report. */
 const REPORTED_PROPERTIES = [
@@ -53,7 +53,7 @@ export function DevPanel({ first }: { first?: string }) {
   const panel = useRef<HTMLDivElement>(null)
   const { tokens, report } = useDevState()
   const theme = useRootTheme()
-  useEffect(applyChanges, [])
+  useEffect(applyStyleChanges, [])
 
   const pick = useCallback(() => {
     setOpen(true)
@@ -116,9 +116,9 @@ export function DevPanel({ first }: { first?: string }) {
         </button>
       </header>
       {tab === 'tokens' ? (
-        <Tokens theme={theme} overrides={tokens[theme]} />
+        <TokensTab theme={theme} overrides={tokens[theme]} />
       ) : (
-        <Report items={report} focus={focus} setFocus={setFocus} />
+        <ReportTab items={report} focus={focus} setFocus={setFocus} />
       )}
     </div>
   )
@@ -160,7 +160,7 @@ const TOKEN_GROUPS = [
   { id: 'other', label: 'Other', match: /^--ds-(?!color|font|tracking|weight|size|space|radius)/ },
 ] as const
 
-export function Tokens({ theme, overrides }: { theme: Theme; overrides: Overrides }) {
+export function TokensTab({ theme, overrides }: { theme: Theme; overrides: Overrides }) {
   const [names] = useState(listTokenNames)
   const [group, setGroup] = useState<(typeof TOKEN_GROUPS)[number]['id']>('brand')
   const [filter, setFilter] = useState('')
@@ -171,7 +171,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
   const changed = Object.keys(overrides).length
   return (
     <>
-      <BrandColor />
+      <BrandColorField />
       <nav>
         {TOKEN_GROUPS.map(({ id, label }) => (
           <button key={id} type="button" data-on={id === group ? '' : undefined} onClick={() => setGroup(id)}>
@@ -214,7 +214,7 @@ export function Tokens({ theme, overrides }: { theme: Theme; overrides: Override
   )
 }
 
-export function BrandColor() {
+export function BrandColorField() {
   const computed = parseRgba(
     getComputedStyle(document.documentElement).getPropertyValue('--vuzir-color-bg-brand'),
   )
@@ -225,7 +225,7 @@ export function BrandColor() {
     if (!/^#[0-9a-f]{6}$/i.test(value)) return
     const base = readDeclaredTokens()
     for (const theme of ['light', 'dark'] as const)
-      setOverrides(theme, (now) => ({ ...now, ...tokensForBrandColor(value, theme, base) }))
+      setOverrides(theme, (now) => ({ ...now, ...deriveBrandTokens(value, theme, base) }))
   }
   return (
     <div className="dev-brand">
@@ -280,7 +280,7 @@ interface ReportProps {
   setFocus: (id: string | null) => void
 }
 
-function Report({ items, focus, setFocus }: ReportProps) {
+function ReportTab({ items, focus, setFocus }: ReportProps) {
   const [copied, setCopied] = useState(false)
   const shown = items.find(({ id }) => id === focus)?.selector
   useEffect(() => (shown ? outlineMatches(shown) : undefined), [shown])

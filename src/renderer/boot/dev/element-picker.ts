@@ -18,7 +18,7 @@ export const labelOf = (element: Element): string =>
  * Returns a selector for an element from its data attributes, its id or its first class, or null if it has none of
  * these.
  */
-function ownSelectorOf(element: Element): string | null {
+function createSimpleSelector(element: Element): string | null {
   for (const name of ['data-testid', 'data-ds', 'data-id'])
     if (element.hasAttribute(name)) return `[${name}="${CSS.escape(element.getAttribute(name) ?? '')}"]`
   if (element.id && !element.id.startsWith('_r_')) return `#${CSS.escape(element.id)}`
@@ -29,11 +29,11 @@ function ownSelectorOf(element: Element): string | null {
 /** Returns a short selector that matches the element and as few others as possible. */
 export function selectorFor(element: Element): string {
   const found = (selector: string) => document.querySelectorAll(selector).length
-  let selector = ownSelectorOf(element) ?? element.tagName.toLowerCase()
+  let selector = createSimpleSelector(element) ?? element.tagName.toLowerCase()
   let parts = 0
   for (let at = element.parentElement; at && at !== document.body; at = at.parentElement) {
     if (found(selector) <= 24 || parts === 3) break
-    const part = ownSelectorOf(at)
+    const part = createSimpleSelector(at)
     if (!part) continue
     parts++
     const longer = `${part} ${selector}`
@@ -42,7 +42,7 @@ export function selectorFor(element: Element): string {
   return selector
 }
 
-function createOutline(filled: boolean): HTMLElement {
+function createOutline(isFilled: boolean): HTMLElement {
   const box = document.createElement('div')
   box.setAttribute('data-dev-inspect', '')
   Object.assign(box.style, {
@@ -50,7 +50,7 @@ function createOutline(filled: boolean): HTMLElement {
     zIndex: TOP_Z_INDEX,
     pointerEvents: 'none',
     outline: '2px solid #ff24bd',
-    background: filled ? '#ff24bd1f' : 'none',
+    background: isFilled ? '#ff24bd1f' : 'none',
     display: 'none',
   })
   document.body.append(box)
@@ -91,7 +91,7 @@ export function outlineMatches(selector: string): () => void {
 }
 
 export function startPicking(
-  ignore: Element | null,
+  ignoredElement: Element | null,
   onPick: (element: Element) => void,
   onStop: () => void,
 ): { stop: () => void } {
@@ -121,7 +121,7 @@ export function startPicking(
   }
   const under = (event: MouseEvent) => {
     const element = document.elementFromPoint(event.clientX, event.clientY)
-    return element && !ignore?.contains(element) && !box.contains(element) ? element : null
+    return element && !ignoredElement?.contains(element) && !box.contains(element) ? element : null
   }
   const outward = () => {
     const parent = target?.parentElement
@@ -131,7 +131,7 @@ export function startPicking(
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  const inPanel = (event: Event) => ignore?.contains(event.target as Node) ?? false
+  const inPanel = (event: Event) => ignoredElement?.contains(event.target as Node) ?? false
 
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }

@@ -71,7 +71,7 @@ export const changesAsCss = (state: DevState = current): string =>
   ].join('')
 
 /** Applies the changes to the page. Their style sheet isn't in a cascade layer, so it overrides all design tokens. */
-export function applyChanges(): void {
+export function applyStyleChanges(): void {
   let sheet = document.querySelector<HTMLStyleElement>('style[data-dev-panel]')
   if (!sheet) {
     sheet = document.createElement('style')
@@ -81,10 +81,10 @@ export function applyChanges(): void {
   sheet.textContent = changesAsCss()
 }
 
-export function updateDevState(next: (state: DevState) => DevState): void {
-  current = next(current)
+export function updateDevState(update: (state: DevState) => DevState): void {
+  current = update(current)
   writeDeviceObject(DEV_STORAGE_KEY, current)
-  applyChanges()
+  applyStyleChanges()
   for (const listener of [...listeners]) listener()
 }
 

@@ -86,7 +86,7 @@ export function parseRgba(text: string): Color | null {
 
 type Hsl = [h: number, s: number, l: number]
 
-function toHsl([red, green, blue]: readonly number[]): Hsl {
+function rgbToHsl([red, green, blue]: readonly number[]): Hsl {
   const [r, g, b] = [(red ?? 0) / 255, (green ?? 0) / 255, (blue ?? 0) / 255]
   const [max, min] = [Math.max(r, g, b), Math.min(r, g, b)]
   const l = (max + min) / 2
@@ -97,7 +97,7 @@ function toHsl([red, green, blue]: readonly number[]): Hsl {
   return [sector * 60, s, l]
 }
 
-function fromHsl(h: number, s: number, l: number, a = 1): string {
+function hslToHex(h: number, s: number, l: number, a = 1): string {
   const c = (1 - Math.abs(2 * l - 1)) * s
   const sector = (((h % 360) + 360) % 360) / 60
   const x = c * (1 - Math.abs((sector % 2) - 1))
@@ -121,27 +121,27 @@ function fromHsl(h: number, s: number, l: number, a = 1): string {
 const clamp01 = (value: number) => Math.min(1, Math.max(0, value))
 
 /** Returns new values for the tokens that change with the brand colour. */
-export function tokensForBrandColor(
-  brand: string,
+export function deriveBrandTokens(
+  brandColor: string,
   theme: Theme,
-  base: Tokens = readDeclaredTokens(),
+  baseTokens: Tokens = readDeclaredTokens(),
 ): Record<string, string> {
-  const next = parseRgba(brand)
-  const old = parseRgba(base[theme][BRAND_TOKEN] ?? '')
+  const next = parseRgba(brandColor)
+  const old = parseRgba(baseTokens[theme][BRAND_TOKEN] ?? '')
   if (!next || !old) return {}
-  const [h0, s0, l0] = toHsl(old)
-  const [h1, s1, l1] = toHsl(next)
+  const [h0, s0, l0] = rgbToHsl(old)
+  const [h1, s1, l1] = rgbToHsl(next)
   const moved: Record<string, string> = {}
-  for (const [name, value] of Object.entries(base[theme])) {
+  for (const [name, value] of Object.entries(baseTokens[theme])) {
     if (!name.includes('color') || COLORS_WITH_MEANING.test(name)) continue
     const color = parseRgba(value)
     if (!color) continue
-    const [h, s, l] = toHsl(color)
+    const [h, s, l] = rgbToHsl(color)
     const apart = Math.abs(((h - h0 + 540) % 360) - 180)
     if (s < 0.25 || apart > MAX_HUE_DISTANCE) continue
     // very light and very dark colours keep their lightness, so that texts on them stay readable
     const lightness = l > 0.85 || l < 0.15 ? l : clamp01(l1 + (l - l0))
-    moved[name] = fromHsl(h1 + (h - h0), clamp01(s1 + (s - s0)), lightness, color[3])
+    moved[name] = hslToHex(h1 + (h - h0), clamp01(s1 + (s - s0)), lightness, color[3])
   }
-  return { ...moved, [BRAND_TOKEN]: fromHsl(h1, s1, l1) }
+  return { ...moved, [BRAND_TOKEN]: hslToHex(h1, s1, l1) }
 }

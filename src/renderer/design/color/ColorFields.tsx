@@ -16,7 +16,7 @@ import { Icon } from '../icons/Icon.tsx'
 import { MenuButton } from '../menus/MenuButton.tsx'
 import { Select } from '../menus/Select.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
-import { CommitText } from './CommitText.tsx'
+import { CommitOnBlurInput } from './CommitText.tsx'
 import type { PaintEdit } from './use-paint-edit.ts'
 
 const COLOR_FORMATS = [
@@ -49,7 +49,7 @@ interface ColorFieldsProps {
 export function ColorFields({ edit, model, onModel, variables = [], onPickVariable }: ColorFieldsProps) {
   const t = useT()
   const { color, hsv } = edit
-  const hsl = useHsl(edit)
+  const hsl = useRememberedHsl(edit)
   // next to three number fields there is no space for the hex field
   const isHex = !['rgb', 'hsl', 'hsb'].includes(model)
   return (
@@ -64,7 +64,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
       />
       <div className="ds-field ds-color-fields">
         {model === 'css' ? (
-          <CommitText
+          <CommitOnBlurInput
             label={t('CSS color')}
             value={rgbaToCss(color)}
             onCommit={(text) => {
@@ -74,7 +74,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
           />
         ) : (
           <>
-            {numberFieldsOf(model, edit, hsl).map(({ label, max, value, write }) => (
+            {createNumberFields(model, edit, hsl).map(({ label, max, value, write }) => (
               <NumericInput
                 key={label}
                 bare
@@ -88,7 +88,7 @@ export function ColorFields({ edit, model, onModel, variables = [], onPickVariab
               />
             ))}
             {isHex && (
-              <CommitText
+              <CommitOnBlurInput
                 upper
                 label={t('Hex')}
                 value={hexWithoutHash(rgbToHex(color))}
@@ -145,14 +145,14 @@ interface RememberedHsl {
  * Returns the hue, saturation and lightness of the edited colour. Black and white have no saturation. If the user types
  * one for them, it is remembered, and applies as soon as the lightness changes.
  */
-function useHsl({ color, hsv }: PaintEdit): RememberedHsl {
+function useRememberedHsl({ color, hsv }: PaintEdit): RememberedHsl {
   const [held, hold] = useState<Hsl | null>(null)
   const own = rgbToHsl(color)
   const isHidden = own.s === 0 && held !== null && rgbToHex(hslToRgb(held)) === rgbToHex(color)
   return { value: { ...own, h: hsv.h, s: isHidden ? held.s : own.s }, hold }
 }
 
-function numberFieldsOf(model: ColorModel, edit: PaintEdit, held: RememberedHsl): NumberField[] {
+function createNumberFields(model: ColorModel, edit: PaintEdit, rememberedHsl: RememberedHsl): NumberField[] {
   const { color, hsv } = edit
   const set = (rgb: Omit<Rgba, 'a'>, info: ChangeInfo, position = hsv) =>
     edit.setColor({ ...rgb, a: color.a }, info, position)
@@ -174,7 +174,7 @@ function numberFieldsOf(model: ColorModel, edit: PaintEdit, held: RememberedHsl)
       },
     }))
   if (model !== 'hsl') return []
-  const hsl = held.value
+  const hsl = rememberedHsl.value
   return (['h', 's', 'l'] as const).map((part) => ({
     label: { h: 'Hue', s: 'Saturation', l: 'Lightness' }[part],
     max: part === 'h' ? 360 : 100,
@@ -182,7 +182,7 @@ function numberFieldsOf(model: ColorModel, edit: PaintEdit, held: RememberedHsl)
     write(value, info) {
       const next = { ...hsl, [part]: part === 'h' ? value : value / 100 }
       const rgb = hslToRgb(next)
-      held.hold(next)
+      rememberedHsl.hold(next)
       // a grey has no hue, so keep the hue that the user has chosen
       set(rgb, info, { ...rgbToHsv(rgb), h: next.h })
     },

@@ -77,7 +77,7 @@ export function ColorInput({
         </button>
       )}
       {valueLabel === undefined ? (
-        <HexText label={label} color={color} opacity={opacity} onColor={onColor} disabled={disabled} />
+        <HexInput label={label} color={color} opacity={opacity} onColor={onColor} disabled={disabled} />
       ) : (
         <button
           type="button"
@@ -110,7 +110,7 @@ export function ColorInput({
 
 type HexTextProps = Pick<ColorInputProps, 'label' | 'color' | 'opacity' | 'onColor' | 'disabled'>
 
-function HexText({ label, color, opacity, onColor, disabled }: HexTextProps) {
+function HexInput({ label, color, opacity, onColor, disabled }: HexTextProps) {
   const t = useT()
   const returnFocus = useReturnFocus()
   const input = useRef<HTMLInputElement>(null)

@@ -25,13 +25,18 @@ import { ColorFields, type ColorModel, type ColorVariable } from './ColorFields.
 import { ContrastRow, useContrastCheck } from './ContrastRow.tsx'
 import { preferredColorFormat, saveColorFormat } from './color-format.ts'
 import './color.css'
-import { HueSlider, OpacitySlider, Square, usePickerWheel } from './ColorSquare.tsx'
-import { GradientBody } from './GradientBody.tsx'
-import { MediaBody, type MediaInputs } from './MediaBody.tsx'
-import { PatternBody, type PatternInputs } from './PatternBody.tsx'
-import { type SwatchSet, SwatchSets } from './SwatchSets.tsx'
+import {
+  HueSlider,
+  OpacitySlider,
+  SaturationBrightnessSquare,
+  useScrollToAdjustColor,
+} from './ColorSquare.tsx'
+import { GradientEditor } from './GradientBody.tsx'
+import { ImagePaintEditor, type MediaInputs } from './MediaBody.tsx'
+import { type PatternInputs, PatternPaintEditor } from './PatternBody.tsx'
+import { SwatchPicker, type SwatchSet } from './SwatchSets.tsx'
 import { ScreenColorConverter } from './screen-color.ts'
-import { type OnPaint, type PaintEdit, type StopChoice, usePaintEdit } from './use-paint-edit.ts'
+import { type GradientStopSelection, type OnPaint, type PaintEdit, usePaintEdit } from './use-paint-edit.ts'
 
 /** The kinds of paint that the picker offers. All types of gradients share one entry. */
 export const PAINT_TABS = [
@@ -52,7 +57,7 @@ export const paintTabOf = (type: PaintType) =>
 
 export interface ColorPickerProps
   extends MediaInputs,
-    StopChoice,
+    GradientStopSelection,
     Pick<
       PopoverProps,
       'anchor' | 'placement' | 'static' | 'offsetX' | 'headerActions' | 'ignore' | 'onClose'
@@ -126,7 +131,7 @@ export function ColorPicker(props: ColorPickerProps) {
     >
       <div data-ds="ColorPicker" className="ds-picker">
         {tab === 'custom' ? (
-          <CustomPaint {...props} edit={edit} />
+          <CustomPaintEditor {...props} edit={edit} />
         ) : (
           (props.libraries ?? (
             <EmptyState
@@ -143,7 +148,7 @@ export function ColorPicker(props: ColorPickerProps) {
 
 type BodyProps = ColorPickerProps & { edit: PaintEdit }
 
-function CustomPaint(props: BodyProps) {
+function CustomPaintEditor(props: BodyProps) {
   const { edit, value, shader, paintTypes = PAINT_TYPES } = props
   const [ownModel, setOwnModel] = useState<ColorModel>(preferredColorFormat)
   const [ownSet, setOwnSet] = useState('page')
@@ -170,7 +175,7 @@ function CustomPaint(props: BodyProps) {
   return (
     <>
       {!props.plain && (
-        <TypeRow
+        <PaintTypeRow
           {...props}
           types={paintTypes}
           setType={setType}
@@ -180,7 +185,7 @@ function CustomPaint(props: BodyProps) {
       )}
       {shader ??
         (isGradient(value) ? (
-          <GradientBody
+          <GradientEditor
             edit={edit}
             types={paintTypes}
             onType={setType}
@@ -188,11 +193,11 @@ function CustomPaint(props: BodyProps) {
             onRotate={props.onRotateGradient}
           />
         ) : isMedia(value) ? (
-          <MediaBody {...props} />
+          <ImagePaintEditor {...props} />
         ) : value.type === 'PATTERN' ? (
-          <PatternBody edit={edit} pattern={props.pattern} />
+          <PatternPaintEditor edit={edit} pattern={props.pattern} />
         ) : (
-          <SolidBody {...props} {...shared} checking={checking} />
+          <SolidColorEditor {...props} {...shared} checking={checking} />
         ))}
       {!shader && stop && stopAnchor && (
         <ColorPicker
@@ -223,7 +228,7 @@ interface TypeRowProps extends BodyProps {
   setChecking: (on: boolean) => void
 }
 
-function TypeRow({ edit, value, types, setType, shader, onShaders, ...props }: TypeRowProps) {
+function PaintTypeRow({ edit, value, types, setType, shader, onShaders, ...props }: TypeRowProps) {
   const t = useT()
   const row = useRef<HTMLDivElement>(null)
   const current = paintTabOf(value.type)
@@ -310,11 +315,11 @@ interface ScreenSampler {
   open(): Promise<{ sRGBHex: string }>
 }
 
-function SolidBody({ edit, ...props }: SolidBodyProps) {
+function SolidColorEditor({ edit, ...props }: SolidBodyProps) {
   const t = useT()
   const area = useRef<HTMLDivElement>(null)
   const [offered, setOffered] = useState<Rgba | null>(null)
-  usePickerWheel(area, edit)
+  useScrollToAdjustColor(area, edit)
   const check = useContrastCheck(
     edit,
     props.contrastBackground,
@@ -336,7 +341,7 @@ function SolidBody({ edit, ...props }: SolidBodyProps) {
     <>
       {check && <ContrastRow edit={edit} check={check} onOffer={setOffered} />}
       <div ref={area} className="ds-picker-area">
-        <Square edit={edit} lines={check?.lines} offered={offered} />
+        <SaturationBrightnessSquare edit={edit} lines={check?.lines} offered={offered} />
         <div className="ds-picker-sliders">
           <IconButton
             icon="24.eyedropper.small"
@@ -357,7 +362,7 @@ function SolidBody({ edit, ...props }: SolidBodyProps) {
         variables={props.colorVariables}
         onPickVariable={props.onPickVariable}
       />
-      <SwatchSets
+      <SwatchPicker
         edit={edit}
         sets={props.swatchSets ?? []}
         documentColors={props.documentColors ?? []}

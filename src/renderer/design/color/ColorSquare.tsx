@@ -5,7 +5,7 @@ import { arrowKeyStep, SLIDER_INSET } from '../../../shared/design/interaction.t
 import { setEditedColor } from '../../../shared/design/paint.ts'
 import { rgbaToCss } from '../../../shared/design/parse-color.ts'
 import { useT } from '../../boot/locale.ts'
-import { trackPointer } from './track-pointer.ts'
+import { trackPointerInArea } from './track-pointer.ts'
 import type { PaintEdit } from './use-paint-edit.ts'
 
 /** How far the mouse wheel must scroll to change the hue by one degree or the opacity by one percent, in pixels. */
@@ -22,8 +22,8 @@ type ColorAtPointer = (fx: number, fy: number, hsv: Hsv, alpha: number) => { hsv
 function startColorDrag(
   edit: PaintEdit,
   event: PointerEvent<HTMLElement>,
-  place: ColorAtPointer,
-  inset = 0,
+  colorAtPointer: ColorAtPointer,
+  edgeInset = 0,
 ): void {
   if (event.button !== 0) return
   event.preventDefault()
@@ -31,15 +31,15 @@ function startColorDrag(
   control.focus({ preventScroll: true })
   const start = edit.begin()
   const { hsv, color, stop } = edit
-  trackPointer(
+  trackPointerInArea(
     event,
     control,
     (fx, fy) => {
-      const next = place(fx, fy, hsv, color.a)
+      const next = colorAtPointer(fx, fy, hsv, color.a)
       edit.preview(setEditedColor(start, stop, { ...hsvToRgb(next.hsv), a: next.alpha }), next.hsv)
     },
     edit.end,
-    inset,
+    edgeInset,
   )
 }
 
@@ -57,7 +57,7 @@ interface SquareProps {
 }
 
 /** The colour square: saturation increases to the right, brightness upwards. */
-export function Square({ edit, lines, offered }: SquareProps) {
+export function SaturationBrightnessSquare({ edit, lines, offered }: SquareProps) {
   const t = useT()
   const { hsv, color } = edit
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -95,7 +95,7 @@ export function Square({ edit, lines, offered }: SquareProps) {
       }
       onKeyDown={onKeyDown}
     >
-      {lines && <ContrastShade lines={lines} />}
+      {lines && <LowContrastOverlay lines={lines} />}
       <Thumb hsv={hsv} color={rgbToHex(color)} />
       {offered && <Thumb hsv={rgbToHsv(offered)} color={rgbToHex(offered)} offered />}
     </div>
@@ -114,7 +114,7 @@ const Thumb = ({ hsv, color, offered }: { hsv: Hsv; color: string; offered?: boo
  * Shades the colours that don't have enough contrast. They are between the two lines, on which the contrast is just
  * sufficient.
  */
-function ContrastShade({ lines: { lighter, darker } }: { lines: ContrastLines }) {
+function LowContrastOverlay({ lines: { lighter, darker } }: { lines: ContrastLines }) {
   const points = (line: readonly HsvPoint[]) => line.map(({ s, v }) => `${s * 100}% ${(1 - v) * 100}%`)
   const below = lighter && [
     ...points(lighter),
@@ -248,11 +248,11 @@ const TrackSlider = ({
 )
 
 /** Lets the mouse wheel change the hue, or the opacity if Alt is held. */
-export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintEdit): void {
+export function useScrollToAdjustColor(pickerRef: RefObject<HTMLElement | null>, edit: PaintEdit): void {
   const latest = useRef(edit)
   latest.current = edit
   useEffect(() => {
-    const element = area.current
+    const element = pickerRef.current
     if (!element) return
     let run: { hsv: Hsv; alpha: number; timer: number } | null = null
     const settle = () => {
@@ -283,5 +283,5 @@ export function usePickerWheel(area: RefObject<HTMLElement | null>, edit: PaintE
       clearTimeout(run.timer)
       settle()
     }
-  }, [area])
+  }, [pickerRef])
 }

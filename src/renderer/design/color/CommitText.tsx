@@ -10,7 +10,7 @@ interface CommitTextProps {
 }
 
 /** A text field without a frame, for use inside other controls. It commits the text when it loses the focus. */
-export function CommitText({ label, value, onCommit, upper = false }: CommitTextProps) {
+export function CommitOnBlurInput({ label, value, onCommit, upper = false }: CommitTextProps) {
   const shown = upper ? value.toUpperCase() : value
   const draft = useTextDraft({ value: shown, onCommit })
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {

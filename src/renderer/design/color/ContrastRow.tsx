@@ -41,12 +41,12 @@ export interface ContrastCheck {
 export function useContrastCheck(
   edit: PaintEdit,
   background: Rgba | undefined,
-  detected: Category,
+  detectedCategory: Category,
   enabled: boolean,
 ): ContrastCheck | null {
   const [choice, setChoice] = useState<'auto' | ContrastCategory>('auto')
   const [level, setLevel] = useState<ContrastLevel>('AA')
-  const category = choice === 'auto' ? detected : choice
+  const category = choice === 'auto' ? detectedCategory : choice
   const levels: Partial<Record<ContrastLevel, number>> = category === 'mixed' ? {} : CONTRAST_RATIOS[category]
   const required = levels[level] ?? null
   const { color, hsv } = edit
@@ -74,7 +74,7 @@ export function useContrastCheck(
     lines,
     correction,
     category,
-    detected,
+    detected: detectedCategory,
     choice,
     level,
     setChoice,

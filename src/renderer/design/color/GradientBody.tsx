@@ -28,7 +28,7 @@ import { MenuButton } from '../menus/MenuButton.tsx'
 import { Select } from '../menus/Select.tsx'
 import { NumericInput } from '../numbers/NumericInput.tsx'
 import { ColorInput } from './ColorInput.tsx'
-import { trackPointer } from './track-pointer.ts'
+import { trackPointerInArea } from './track-pointer.ts'
 import type { PaintEdit } from './use-paint-edit.ts'
 
 const TYPE_LABEL: Readonly<Record<string, string>> = {
@@ -64,7 +64,7 @@ interface GradientBodyProps {
   onRotate?: () => void
 }
 
-export function GradientBody({ edit, types, onType, onStopColor, onRotate }: GradientBodyProps) {
+export function GradientEditor({ edit, types, onType, onStopColor, onRotate }: GradientBodyProps) {
   const t = useT()
   const { value } = edit
   const stops = value.stops ?? []
@@ -136,7 +136,7 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
           </MenuButton>
         </span>
       </div>
-      <StopBar edit={edit} settle={settle} deleteStop={deleteStop} onStopColor={onStopColor} />
+      <GradientStopBar edit={edit} settle={settle} deleteStop={deleteStop} onStopColor={onStopColor} />
       <div className="ds-picker-row">
         <span>{t('Stops')}</span>
         <span className="ds-picker-end">
@@ -200,9 +200,9 @@ export function GradientBody({ edit, types, onType, onStopColor, onRotate }: Gra
   )
 }
 
-function recolorStop(stops: Stops, index: number, hex: string, opacity: number): ColorStop[] {
+function recolorStop(stops: Stops, index: number, hex: string, opacityPercent: number): ColorStop[] {
   const channel = (at: number) => Number.parseInt(hex.slice(at, at + 2), 16) / 255
-  const color: Rgba = { r: channel(1), g: channel(3), b: channel(5), a: opacity / 100 }
+  const color: Rgba = { r: channel(1), g: channel(3), b: channel(5), a: opacityPercent / 100 }
   return stops.map((stop, at) => (at === index ? { ...stop, color } : stop))
 }
 
@@ -214,7 +214,7 @@ interface StopBarProps {
 }
 
 /** Shows the gradient from left to right, with its stops as handles. */
-function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
+function GradientStopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
   const t = useT()
   const bar = useRef<HTMLDivElement>(null)
   const track = useRef<HTMLDivElement>(null)
@@ -253,7 +253,7 @@ function StopBar({ edit, settle, deleteStop, onStopColor }: StopBarProps) {
     setGhost(null)
     edit.selectStop(index, base)
     if (threshold === 0) edit.preview({ ...start, stops: base })
-    trackPointer(
+    trackPointerInArea(
       event,
       bar.current,
       (fx, _fy, _dy, move) => {

@@ -33,7 +33,7 @@ const BACKGROUND_BY_MODE: Readonly<Record<string, string>> = {
   TILE: 'top left repeat',
 }
 
-export function MediaBody({ edit, ...props }: MediaInputs & { edit: PaintEdit }) {
+export function ImagePaintEditor({ edit, ...props }: MediaInputs & { edit: PaintEdit }) {
   const t = useT()
   const { imageUrl, onChooseImage, onMakeImage } = props
   const { value } = edit

@@ -33,7 +33,7 @@ const ANCHORS = [
   'Align bottom right',
 ]
 
-export function PatternBody({ edit, pattern }: { edit: PaintEdit; pattern?: PatternInputs }) {
+export function PatternPaintEditor({ edit, pattern }: { edit: PaintEdit; pattern?: PatternInputs }) {
   const t = useT()
   const { value } = edit
   const spacing = value.patternSpacing ?? { x: 0, y: 0 }

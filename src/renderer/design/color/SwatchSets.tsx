@@ -24,7 +24,7 @@ interface SwatchSetsProps {
   onChoose: (id: string) => void
 }
 
-export function SwatchSets({ edit, sets, documentColors, chosen, onChoose }: SwatchSetsProps) {
+export function SwatchPicker({ edit, sets, documentColors, chosen, onChoose }: SwatchSetsProps) {
   const t = useT()
   const set = sets.find(({ id }) => id === chosen)
   const colors = set?.colors ?? documentColors

@@ -6,10 +6,17 @@ const CHANNELS: readonly Channel[] = ['r', 'g', 'b']
  * Returns the channels (red, green, blue) of a hex code that the caret or selection touches. The arrow keys change only
  * these.
  */
-export function channelsInSelection(text: string, start: number, end: number): ReadonlySet<Channel> {
-  const shift = text.startsWith('#') ? 1 : 0
-  const first = Math.min(2, Math.max(0, Math.floor((start - shift) / 2)))
-  const last = end > start ? Math.min(2, Math.max(0, Math.floor((end - shift - 1) / 2))) : first
+export function channelsInSelection(
+  hexText: string,
+  selectionStart: number,
+  selectionEnd: number,
+): ReadonlySet<Channel> {
+  const shift = hexText.startsWith('#') ? 1 : 0
+  const first = Math.min(2, Math.max(0, Math.floor((selectionStart - shift) / 2)))
+  const last =
+    selectionEnd > selectionStart
+      ? Math.min(2, Math.max(0, Math.floor((selectionEnd - shift - 1) / 2)))
+      : first
   return new Set(CHANNELS.slice(first, last + 1))
 }
 

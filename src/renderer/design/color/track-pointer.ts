@@ -13,20 +13,20 @@ type Move = (fx: number, fy: number, dy: number, event: PointerEvent) => void
  * Follows the pointer from a press in an area until its release. Escape cancels the drag. Positions within `inset`
  * pixels of the left or right edge count as the edge itself. Returns a function that cancels the drag.
  */
-export function trackPointer(
+export function trackPointerInArea(
   event: ReactPointerEvent<HTMLElement>,
   area: Element,
   onMove: Move,
   onEnd: (cancelled: boolean) => void,
-  inset = 0,
+  horizontalInset = 0,
 ): () => void {
   const pressed = event.currentTarget
   const { pointerId } = event
   const box = area.getBoundingClientRect()
-  const width = box.width - 2 * inset
+  const width = box.width - 2 * horizontalInset
   const follow = (at: PointerEvent) =>
     onMove(
-      width > 0 ? clamp01((at.clientX - box.left - inset) / width) : 1,
+      width > 0 ? clamp01((at.clientX - box.left - horizontalInset) / width) : 1,
       box.height > 0 ? clamp01((at.clientY - box.top) / box.height) : 1,
       at.clientY - (box.top + box.bottom) / 2,
       at,

@@ -40,7 +40,7 @@ const isSimilarColor = (a: { r: number; g: number; b: number }, b: { r: number; 
 /**
  * Lets the caller control which gradient stop is selected, for example to show the stops as handles on the canvas, too.
  */
-export interface StopChoice {
+export interface GradientStopSelection {
   stop?: number
   onStopChange?: (index: number) => void
 }
@@ -49,7 +49,7 @@ export function usePaintEdit(
   value: PickerPaint,
   onChange: OnPaint,
   onCancel?: () => void,
-  choice: StopChoice = {},
+  stopSelection: GradientStopSelection = {},
 ): PaintEdit {
   const latest = useRef({ value, onChange, onCancel })
   latest.current = { value, onChange, onCancel }
@@ -57,10 +57,10 @@ export function usePaintEdit(
   const [names] = useState(() => new EntryIds())
   const stopNames = names.assignIds(value.stops ?? NONE)
   const [ownStop, setOwnStop] = useState(stopNames[0])
-  const stop = choice.stop ?? (ownStop === undefined ? 0 : stopNames.indexOf(ownStop))
+  const stop = stopSelection.stop ?? (ownStop === undefined ? 0 : stopNames.indexOf(ownStop))
   const selectStop = (index: number, stops = latest.current.value.stops ?? NONE) => {
     setOwnStop(names.assignIds(stops)[index])
-    choice.onStopChange?.(index)
+    stopSelection.onStopChange?.(index)
   }
   const [held, setHeld] = useState<Hsv | null>(null)
 

@@ -19,11 +19,11 @@ export function alignmentOfCell(
   direction: Direction,
   col: number,
   row: number,
-  primary: Alignment['primary'],
+  currentPrimary: Alignment['primary'],
 ): Alignment {
   const [along, across] = direction === 'horizontal' ? [col, row] : [row, col]
   return {
-    primary: primary === 'SPACE_BETWEEN' ? primary : (POSITIONS[along] ?? 'MIN'),
+    primary: currentPrimary === 'SPACE_BETWEEN' ? currentPrimary : (POSITIONS[along] ?? 'MIN'),
     counter: POSITIONS[across] ?? 'MIN',
   }
 }

@@ -76,7 +76,7 @@ export function InlineEdit({
       {...rest}
     >
       {editing ? (
-        <Field
+        <InlineEditInput
           label={label}
           value={value}
           select={select}
@@ -94,7 +94,7 @@ export function InlineEdit({
 
 const keepEventInField = (event: SyntheticEvent) => event.stopPropagation()
 
-function Field({
+function InlineEditInput({
   label,
   value,
   select = 'all',

@@ -10,7 +10,7 @@ import { capturePointer, isToggleModifier, releasePointer } from '../../../share
 import { toLatinKey } from '../../../shared/shortcuts/latin-key.ts'
 import { cx } from '../cx.ts'
 import type { Rect } from '../overlay/position.ts'
-import { findIdsInRect, findNextItem } from './collection.ts'
+import { findIdsIntersectingRect, nextItemIndexForKey } from './collection.ts'
 import './files.css'
 
 /** How far the pointer must move to draw a selection rectangle, in pixels. With less movement, the press is a click. */
@@ -76,7 +76,7 @@ export function CollectionView({
     if (event.altKey || toggle) return
     const items = itemsOf(event.currentTarget)
     const from = items.findIndex(({ element }) => element.contains(target))
-    const next = findNextItem(event.key, items, from, layout)
+    const next = nextItemIndexForKey(event.key, items, from, layout)
     const item = next === null ? undefined : items[next]
     if (!item) return
     event.preventDefault()
@@ -120,7 +120,7 @@ export function CollectionView({
         },
       }))
       setBox(final ? null : caught)
-      onMarquee?.(findIdsInRect(items, caught), { additive, final })
+      onMarquee?.(findIdsIntersectingRect(items, caught), { additive, final })
     }
     capturePointer(element, pointerId)
     const stop = new AbortController()

@@ -21,7 +21,7 @@ export interface SortState {
  * Returns a CSS grid template with the widths of the columns. The header and all rows use it, so that their cells line
  * up.
  */
-export const columnsTemplate = (columns: readonly ListColumn[]): string =>
+export const gridTemplateColumnsOf = (columns: readonly ListColumn[]): string =>
   columns
     .map(({ width }, at) =>
       typeof width === 'number' ? `${width}px` : (width ?? `minmax(0, ${at === 0 ? 2 : 1}fr)`),
@@ -49,7 +49,7 @@ export function ListHeader({ columns, sort, onSort, className, style, ...rest }:
       role="row"
       data-ds="ListHeader"
       className={cx('ds-list-header', className)}
-      style={{ gridTemplateColumns: columnsTemplate(columns), ...style }}
+      style={{ gridTemplateColumns: gridTemplateColumnsOf(columns), ...style }}
       {...rest}
     >
       {columns.map(({ id, label, sortable, align }) => {
@@ -119,7 +119,7 @@ export function ListRow({
       aria-selected={selected}
       tabIndex={0}
       className={cx('ds-list-line', className)}
-      style={{ gridTemplateColumns: columnsTemplate(columns), ...style }}
+      style={{ gridTemplateColumns: gridTemplateColumnsOf(columns), ...style }}
       {...collectionItemHandlers({ onSelect, onOpen })}
       {...rest}
     >

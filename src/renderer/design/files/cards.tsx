@@ -30,13 +30,13 @@ interface ItemProps extends Omit<ComponentProps<'div'>, 'onSelect' | 'title' | '
 /** Event handlers for items of a collection. A click or Space selects an item; a double click or Enter opens it. */
 export function collectionItemHandlers(
   { onSelect, onOpen }: Pick<ItemProps, 'onSelect' | 'onOpen'>,
-  resting = false,
+  isRenaming = false,
 ): Pick<ComponentProps<'div'>, 'onClick' | 'onDoubleClick' | 'onKeyDown'> {
   return {
     onClick: onSelect,
     onDoubleClick: onOpen,
     onKeyDown(event) {
-      if (resting || event.target !== event.currentTarget) return
+      if (isRenaming || event.target !== event.currentTarget) return
       if (event.key === 'Enter') onOpen?.()
       else if (event.key === ' ') onSelect?.(event)
       else return

@@ -8,10 +8,10 @@ import type { Rect } from '../overlay/position.ts'
  * Returns the index of the item to which a key moves the focus, or null for all other keys. `from` is the index of the
  * focused item, or -1.
  */
-export function findNextItem(
+export function nextItemIndexForKey(
   key: string,
   items: readonly { rect: Rect }[],
-  from: number,
+  currentIndex: number,
   layout: 'grid' | 'list',
 ): number | null {
   const last = items.length - 1
@@ -21,18 +21,18 @@ export function findNextItem(
   const back = key === 'ArrowUp' || key === 'ArrowLeft'
   const forward = key === 'ArrowDown' || key === 'ArrowRight'
   if (!back && !forward) return null
-  const focused = items[from]?.rect
+  const focused = items[currentIndex]?.rect
   if (!focused) return back ? last : 0
   if (key === 'ArrowLeft' || key === 'ArrowRight')
-    return layout === 'list' ? null : Math.min(last, Math.max(0, from + (back ? -1 : 1)))
+    return layout === 'list' ? null : Math.min(last, Math.max(0, currentIndex + (back ? -1 : 1)))
 
   const beyond = ({ rect }: { rect: Rect }) =>
     back ? rect.bottom <= focused.top + 1 : rect.top >= focused.bottom - 1
   const tops = items.filter(beyond).map(({ rect }) => rect.top)
-  if (tops.length === 0) return from
+  if (tops.length === 0) return currentIndex
   const row = back ? Math.max(...tops) : Math.min(...tops)
   const centre = (rect: Rect) => (rect.left + rect.right) / 2
-  let best = from
+  let best = currentIndex
   let nearest = Number.POSITIVE_INFINITY
   items.forEach((item, index) => {
     if (!beyond(item) || Math.abs(item.rect.top - row) >= 1) return
@@ -44,7 +44,7 @@ export function findNextItem(
   return best
 }
 
-export const findIdsInRect = (items: readonly { id: string; rect: Rect }[], box: Rect): string[] =>
+export const findIdsIntersectingRect = (items: readonly { id: string; rect: Rect }[], box: Rect): string[] =>
   items
     .filter(
       ({ rect }) =>
@@ -53,10 +53,10 @@ export const findIdsInRect = (items: readonly { id: string; rect: Rect }[], box:
     .map(({ id }) => id)
 
 /** Returns the index that a dragged row gets when it is dropped at height `y`. */
-export function dropIndexAt(rects: readonly Rect[], dragged: number, y: number): number {
+export function dropIndexAt(rowRects: readonly Rect[], draggedIndex: number, y: number): number {
   let index = 0
-  rects.forEach((rect, at) => {
-    if (at !== dragged && y > (rect.top + rect.bottom) / 2) index++
+  rowRects.forEach((rect, at) => {
+    if (at !== draggedIndex && y > (rect.top + rect.bottom) / 2) index++
   })
   return index
 }

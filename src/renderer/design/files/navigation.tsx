@@ -129,7 +129,7 @@ interface SidebarHeaderProps {
   onOpenChange?: (open: boolean) => void
 }
 
-export function SidebarHeader({ title, action, open = true, onOpenChange }: SidebarHeaderProps) {
+export function SidebarSectionHeader({ title, action, open = true, onOpenChange }: SidebarHeaderProps) {
   return (
     <div data-ds="SidebarHeader" className="ds-sidebar-header">
       {onOpenChange ? (

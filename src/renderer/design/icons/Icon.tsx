@@ -48,13 +48,13 @@ const renderStrokedPath = (path: string) =>
     <path key={path} d={path} />
   )
 
-function renderFilledPath(path: string, evenOdd: boolean) {
-  const [, tone, shape = path] = /^([\d.]+)\|(.*)$/s.exec(path) ?? []
+function renderFilledPath(opacityAndPath: string, evenOdd: boolean) {
+  const [, tone, shape = opacityAndPath] = /^([\d.]+)\|(.*)$/s.exec(opacityAndPath) ?? []
   const opacity = Number(tone ?? 0.9) / 0.9
   const rule = evenOdd ? 'evenodd' : undefined
   return (
     <path
-      key={path}
+      key={opacityAndPath}
       d={shape}
       fillOpacity={opacity < 1 ? opacity : undefined}
       fillRule={rule}

@@ -11,7 +11,7 @@ import {
 import { capturePointer } from '../../../shared/design/interaction.ts'
 import { cx } from '../cx.ts'
 import './ScrollArea.css'
-import { thumbGeometry } from './windowing.ts'
+import { scrollbarThumbGeometry } from './windowing.ts'
 
 /** How long the scrollbars stay visible after the last scroll, in ms. */
 const HIDE_DELAY_MS = 1000
@@ -204,5 +204,5 @@ export function ScrollArea({
 
 function measureThumb(element: HTMLElement | null, axis: Axis) {
   const { client, scroll, at } = AXIS_PROPERTIES[axis]
-  return element && thumbGeometry(element[client], element[scroll], element[at], element[client] - 4)
+  return element && scrollbarThumbGeometry(element[client], element[scroll], element[at], element[client] - 4)
 }

@@ -11,7 +11,7 @@ import {
 } from 'react'
 import { ScrollArea, type ScrollAreaProps } from './ScrollArea.tsx'
 import './VirtualList.css'
-import { RowKeys, scrollTopToShow, visibleRange } from './windowing.ts'
+import { RowKeys, rowRangeToRender, scrollTopToShowRow } from './windowing.ts'
 
 /** A group of rows whose first row stays at the top of the view while the others scroll by. */
 export interface StickyBlock {
@@ -89,7 +89,7 @@ export function VirtualList({
   const placed = (view: View) => {
     const index = typeof scrollToIndex === 'object' ? scrollToIndex.index : (scrollToIndex ?? -1)
     const pad = scrollAlign === 'vuzir' ? scrollTopPad : 0
-    return index < 0 ? view.top : scrollTopToShow(index, rowHeight, view, scrollAlign, pad)
+    return index < 0 ? view.top : scrollTopToShowRow(index, rowHeight, view, scrollAlign, pad)
   }
   const place = useRef(placed)
   place.current = placed
@@ -124,7 +124,7 @@ export function VirtualList({
         className="ds-virtual-list"
         style={{ height: count * rowHeight, width: axis === 'both' ? contentWidth : undefined }}
       >
-        <Rows
+        <VirtualRows
           count={count}
           rowHeight={rowHeight}
           overscan={overscan}
@@ -157,7 +157,7 @@ interface RowsProps
 /**
  * Renders the visible rows. They are a component of their own, so that scrolling doesn't render the list around them.
  */
-function Rows(props: RowsProps) {
+function VirtualRows(props: RowsProps) {
   const { count, rowHeight, overscan, renderRow, stickyBlock, rowId, follow, scrollToIndex, placed } = props
   const [view, setView] = useState<View>({ top: 0, height: 600 })
   const [shownIndex, setShownIndex] = useState<VirtualListProps['scrollToIndex']>()
@@ -177,7 +177,7 @@ function Rows(props: RowsProps) {
     [renderRow, rowHeight],
   )
   const [keys] = useState(() => new RowKeys())
-  const { first, last } = visibleRange(view.top, view.height, rowHeight, count, overscan)
+  const { first, last } = rowRangeToRender(view.top, view.height, rowHeight, count, overscan)
   const blocks = new Map<number, StickyBlock>()
   if (stickyBlock)
     for (let index = first; index < last; index++) {

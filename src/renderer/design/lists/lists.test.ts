@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest'
-import { findNextItem } from '../files/collection.ts'
+import { nextItemIndexForKey } from '../files/collection.ts'
 import { sortAfterClick } from '../files/ListView.tsx'
 import { removeExtraSeparators, toNativeTemplate } from '../menus/menu-entries.ts'
 import { nextEnabledIndex, nextIndexForKey } from './roving-focus.ts'
 import { type SelectionState, selectionAfterClick } from './selection.ts'
-import { findLabelByStart, isSpaceInName } from './typeahead.ts'
-import { thumbGeometry, visibleRange } from './windowing.ts'
+import { findTypeaheadMatch, isSpaceInName } from './typeahead.ts'
+import { rowRangeToRender, scrollbarThumbGeometry } from './windowing.ts'
 
 describe('selecting', () => {
   const order = ['a', 'b', 'c', 'd']
@@ -34,9 +34,9 @@ describe('moving by keys', () => {
   })
   it('finds items by their first letters, and the next one when a letter is repeated', () => {
     const labels = ['Paste', null, 'Plugins', 'Pages', 'İndir']
-    expect([0, 2, 3].map((at) => findLabelByStart(labels, 'p', at))).toEqual([2, 3, 0])
-    expect(findLabelByStart(labels, 'pa', 3)).toBe(3)
-    expect([findLabelByStart(labels, 'x', 0), findLabelByStart(labels, 'i', 0)]).toEqual([-1, 4])
+    expect([0, 2, 3].map((at) => findTypeaheadMatch(labels, 'p', at))).toEqual([2, 3, 0])
+    expect(findTypeaheadMatch(labels, 'pa', 3)).toBe(3)
+    expect([findTypeaheadMatch(labels, 'x', 0), findTypeaheadMatch(labels, 'i', 0)]).toEqual([-1, 4])
   })
   it('treats a space within a name as text, not as choosing the item', () => {
     const labels = ['iPhone 16', 'iPhone SE', 'Desktop']
@@ -51,20 +51,20 @@ describe('moving by keys', () => {
       rect: { left, top, right: left + width, bottom: top + 50 },
     })
     const cards = [card(0, 0), card(100, 0), card(0, 60, 190), card(0, 120), card(100, 120)]
-    const go = (key: string, from: number) => findNextItem(key, cards, from, 'grid')
+    const go = (key: string, from: number) => nextItemIndexForKey(key, cards, from, 'grid')
     expect([go('ArrowDown', 1), go('ArrowDown', 2), go('ArrowUp', 4), go('ArrowDown', 4)]).toEqual([
       2, 3, 2, 4,
     ])
     expect([go('ArrowRight', 4), go('ArrowUp', -1), go('ArrowDown', -1)]).toEqual([4, 4, 0])
-    expect(findNextItem('ArrowLeft', cards, 1, 'list')).toBeNull()
+    expect(nextItemIndexForKey('ArrowLeft', cards, 1, 'list')).toBeNull()
   })
 })
 
 it('renders only visible rows, and keeps the scrollbar thumb large enough to grab', () => {
-  expect(visibleRange(320, 100, 32, 50_000, 8)).toEqual({ first: 2, last: 22 })
-  expect(visibleRange(0, 600, 32, 3)).toEqual({ first: 0, last: 3 })
-  expect(thumbGeometry(100, 101, 0, 96)).toBeNull()
-  expect(thumbGeometry(100, 1000, 450, 96)).toEqual({ size: 20, offset: 38 })
+  expect(rowRangeToRender(320, 100, 32, 50_000, 8)).toEqual({ first: 2, last: 22 })
+  expect(rowRangeToRender(0, 600, 32, 3)).toEqual({ first: 0, last: 3 })
+  expect(scrollbarThumbGeometry(100, 101, 0, 96)).toBeNull()
+  expect(scrollbarThumbGeometry(100, 1000, 450, 96)).toEqual({ size: 20, offset: 38 })
 })
 
 it('removes needless separators from drawn and native menus', () => {

@@ -11,11 +11,11 @@ export type Orientation = 'horizontal' | 'vertical' | 'both'
 export function nextEnabledIndex(
   count: number,
   isEnabled: (index: number) => boolean,
-  from: number,
+  currentIndex: number,
   step: 1 | -1,
 ) {
   for (let moved = 1; moved <= count; moved++) {
-    const start = from < 0 && step < 0 ? count : from
+    const start = currentIndex < 0 && step < 0 ? count : currentIndex
     const index = (((start + moved * step) % count) + count) % count
     if (isEnabled(index)) return index
   }
@@ -27,15 +27,15 @@ export function nextIndexForKey(
   key: string,
   count: number,
   isEnabled: (index: number) => boolean,
-  from: number,
+  currentIndex: number,
   orientation: Orientation = 'both',
 ): number | null {
   const across = orientation !== 'vertical'
   const down = orientation !== 'horizontal'
   if ((across && key === 'ArrowRight') || (down && key === 'ArrowDown'))
-    return nextEnabledIndex(count, isEnabled, from, 1)
+    return nextEnabledIndex(count, isEnabled, currentIndex, 1)
   if ((across && key === 'ArrowLeft') || (down && key === 'ArrowUp'))
-    return nextEnabledIndex(count, isEnabled, from, -1)
+    return nextEnabledIndex(count, isEnabled, currentIndex, -1)
   if (key === 'Home') return nextEnabledIndex(count, isEnabled, -1, 1)
   if (key === 'End') return nextEnabledIndex(count, isEnabled, -1, -1)
   return null
@@ -47,11 +47,11 @@ export function nextIndexForKey(
  */
 export function moveFocusByKey(
   event: KeyboardEvent<HTMLElement>,
-  selector: string,
+  itemSelector: string,
   isEnabled: (index: number) => boolean,
   orientation?: Orientation,
 ): number {
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)]
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(itemSelector)]
   const at = items.indexOf(event.target as HTMLElement)
   const next = nextIndexForKey(event.key, items.length, isEnabled, at, orientation) ?? -1
   const item = items[next]

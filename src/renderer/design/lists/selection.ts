@@ -31,39 +31,42 @@ function idsBetween(listIds: readonly string[], from: string, to: string): strin
 export function selectionAfterClick(
   listIds: readonly string[],
   state: SelectionState,
-  id: string,
+  clickedId: string,
   { shift, toggle }: SelectionModifiers,
 ): SelectionState {
   if (shift && state.anchor !== null && listIds.includes(state.anchor)) {
-    const stretch = idsBetween(listIds, state.anchor, id)
+    const stretch = idsBetween(listIds, state.anchor, clickedId)
     return {
       selected: toggle ? idsInListOrder(listIds, [...state.selected, ...stretch]) : stretch,
       anchor: state.anchor,
     }
   }
   if (toggle) {
-    const selected = state.selected.includes(id)
-      ? state.selected.filter((other) => other !== id)
-      : [...state.selected, id]
-    return { selected: idsInListOrder(listIds, selected), anchor: id }
+    const selected = state.selected.includes(clickedId)
+      ? state.selected.filter((other) => other !== clickedId)
+      : [...state.selected, clickedId]
+    return { selected: idsInListOrder(listIds, selected), anchor: clickedId }
   }
-  return { selected: [id], anchor: id }
+  return { selected: [clickedId], anchor: clickedId }
 }
 
 /** Selects the item that a key moved to: alone, or with all items from the anchor up to it if `extend` is set. */
-export const selectionAfterKey = (
+export const selectionAfterArrowKey = (
   listIds: readonly string[],
   state: SelectionState,
-  id: string,
+  targetId: string,
   extend: boolean,
-): SelectionState => selectionAfterClick(listIds, state, id, { shift: extend, toggle: false })
+): SelectionState => selectionAfterClick(listIds, state, targetId, { shift: extend, toggle: false })
 
 /**
  * Keeps the selection of a list. `listIds` has the ids of all items; selected ids that are no longer among them are
  * left out.
  */
-export function useSelection(listIds: readonly string[], initial: readonly string[] = []) {
-  const [state, setState] = useState<SelectionState>({ selected: initial, anchor: initial.at(-1) ?? null })
+export function useListSelection(listIds: readonly string[], initialIds: readonly string[] = []) {
+  const [state, setState] = useState<SelectionState>({
+    selected: initialIds,
+    anchor: initialIds.at(-1) ?? null,
+  })
   const selected = useMemo(() => idsInListOrder(listIds, state.selected), [listIds, state.selected])
   const members = useMemo(() => new Set(selected), [selected])
   return {
@@ -76,7 +79,7 @@ export function useSelection(listIds: readonly string[], initial: readonly strin
       [listIds],
     ),
     extendTo: useCallback(
-      (id: string, extend: boolean) => setState((now) => selectionAfterKey(listIds, now, id, extend)),
+      (id: string, extend: boolean) => setState((now) => selectionAfterArrowKey(listIds, now, id, extend)),
       [listIds],
     ),
     selectAll: useCallback(

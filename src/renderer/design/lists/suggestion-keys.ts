@@ -4,12 +4,12 @@
  */
 export function suggestionKeyAction(
   key: string,
-  count: number,
+  suggestionCount: number,
   highlightedIndex: number,
 ): number | 'take' | null {
-  if (count === 0) return null
-  const line = Math.min(highlightedIndex, count - 1)
-  if (key === 'ArrowDown') return (line + 1) % count
-  if (key === 'ArrowUp') return (line - 1 + count) % count
+  if (suggestionCount === 0) return null
+  const line = Math.min(highlightedIndex, suggestionCount - 1)
+  if (key === 'ArrowDown') return (line + 1) % suggestionCount
+  if (key === 'ArrowUp') return (line - 1 + suggestionCount) % suggestionCount
   return key === 'Enter' || key === 'Tab' ? 'take' : null
 }

@@ -11,7 +11,7 @@ export interface Typeahead {
 }
 
 /** Collects the characters typed in a list into a query, which finds an item by the start of its name. */
-export function createTypeahead(): Typeahead {
+export function createTypeaheadBuffer(): Typeahead {
   let query = ''
   let last = 0
   const typed = () => (performance.now() - last > QUERY_PAUSE_MS ? '' : query)
@@ -25,13 +25,13 @@ export function createTypeahead(): Typeahead {
 
 /** Whether a typed space belongs to an item's name, as in "Page 2". Otherwise Space chooses the highlighted item. */
 export const isSpaceInName = (key: string, query: string, labels: readonly (string | null)[]): boolean =>
-  key === ' ' && query !== '' && findLabelByStart(labels, `${query} `, 0) >= 0
+  key === ' ' && query !== '' && findTypeaheadMatch(labels, `${query} `, 0) >= 0
 
 /**
  * Returns the index of the first label that starts with the query, or −1. Typing one letter repeatedly goes through all
  * labels that start with it; a longer query stays on the current label while it matches.
  */
-export function findLabelByStart(
+export function findTypeaheadMatch(
   labels: readonly (string | null)[],
   query: string,
   currentIndex: number,

@@ -1,17 +1,17 @@
 /** Calculates scroll positions, scrollbar thumbs and visible rows of long lists. */
 
 /** Returns the length and offset of a scrollbar's thumb in px, or null if there is nothing to scroll. */
-export function thumbGeometry(
-  viewport: number,
-  content: number,
-  scroll: number,
-  track: number,
-  minThumb = 20,
+export function scrollbarThumbGeometry(
+  viewportLength: number,
+  contentLength: number,
+  scrollOffset: number,
+  trackLength: number,
+  minThumbLength = 20,
 ) {
-  if (content <= viewport + 1) return null
-  const size = Math.max(minThumb, (viewport / content) * track)
-  const range = content - viewport
-  const offset = (Math.min(range, Math.max(0, scroll)) / range) * (track - size)
+  if (contentLength <= viewportLength + 1) return null
+  const size = Math.max(minThumbLength, (viewportLength / contentLength) * trackLength)
+  const range = contentLength - viewportLength
+  const offset = (Math.min(range, Math.max(0, scrollOffset)) / range) * (trackLength - size)
   return { size, offset }
 }
 
@@ -22,37 +22,40 @@ const MIN_LIST_HEIGHT = 104
  * Returns the style of the element around a list in a floating panel. In a low window the list itself becomes shorter.
  * If the panel scrolled instead, arrow keys could highlight rows that are out of view.
  */
-export const shrinkingListStyle = (height: number) =>
+export const shrinkableListStyle = (preferredHeight: number) =>
   ({
     display: 'flex',
     flexDirection: 'column',
-    height,
-    minHeight: Math.min(height, MIN_LIST_HEIGHT),
+    height: preferredHeight,
+    minHeight: Math.min(preferredHeight, MIN_LIST_HEIGHT),
   }) as const
 
 /** Returns the range of rows to render: those in view and `overscan` more at each end. `last` is exclusive. */
-export function visibleRange(
+export function rowRangeToRender(
   scrollTop: number,
-  height: number,
+  viewportHeight: number,
   rowHeight: number,
-  count: number,
+  rowCount: number,
   overscan = 8,
 ) {
-  const first = Math.max(0, Math.min(count, Math.floor(scrollTop / rowHeight) - overscan))
-  const last = Math.max(first, Math.min(count, Math.ceil((scrollTop + height) / rowHeight) + overscan))
+  const first = Math.max(0, Math.min(rowCount, Math.floor(scrollTop / rowHeight) - overscan))
+  const last = Math.max(
+    first,
+    Math.min(rowCount, Math.ceil((scrollTop + viewportHeight) / rowHeight) + overscan),
+  )
   return { first, last }
 }
 
 /** Returns the scroll position that shows a row: the current one if the row is in view already. */
-export function scrollTopToShow(
-  index: number,
+export function scrollTopToShowRow(
+  rowIndex: number,
   rowHeight: number,
   { top, height }: { top: number; height: number },
   align: 'nearest' | 'vuzir',
-  coveredHeight: number,
+  stickyHeaderHeight: number,
 ): number {
-  const at = index * rowHeight
-  if (at < top + coveredHeight) return Math.max(0, at - coveredHeight)
+  const at = rowIndex * rowHeight
+  if (at < top + stickyHeaderHeight) return Math.max(0, at - stickyHeaderHeight)
   if (at + rowHeight <= top + height) return top
   return align === 'vuzir' ? at - height / 2 : at + rowHeight - height
 }
@@ -69,10 +72,10 @@ export class RowKeys {
    * Returns the keys of the rows from `first` up to, but not including, `last`. New rows get freed keys in order, so
    * that React needn't move elements after a jump.
    */
-  assignKeys(first: number, last: number, idOf: (index: number) => string | number): number[] {
+  assignKeys(first: number, end: number, idOf: (index: number) => string | number): number[] {
     const before = this.#assigned
     const dealt = new Map<string | number, number>()
-    for (let index = first; index < last; index++) dealt.set(idOf(index), -1)
+    for (let index = first; index < end; index++) dealt.set(idOf(index), -1)
     const free: number[] = []
     for (const [id, key] of before) if (!dealt.has(id)) free.push(key)
     let staying = before.size - free.length

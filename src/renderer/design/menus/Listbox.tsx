@@ -10,7 +10,7 @@ import {
 import { PREVIEW_DELAY } from '../../../shared/design/interaction.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { nextEnabledIndex } from '../lists/roving-focus.ts'
-import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
+import { createTypeaheadBuffer, findTypeaheadMatch, isSpaceInName } from '../lists/typeahead.ts'
 import { positionListBelow, positionListOverField, windowSizeOf } from '../overlay/position.ts'
 import { useDismiss } from '../overlay/use-dismiss.ts'
 import './Menu.css'
@@ -72,14 +72,14 @@ export function Listbox<Value extends SelectValue>({
 }: ListboxProps<Value>) {
   const list = useRef<HTMLDivElement>(null)
   const lines = useId()
-  const type = useRef(createTypeahead())
+  const type = useRef(createTypeaheadBuffer())
   const enabled = (index: number) => {
     const option = selectableOption(options[index])
     return option !== undefined && !option.disabled
   }
   const chosen = options.findIndex((option) => selectableOption(option)?.value === value)
   const [highlighted, setHighlighted] = useState(openUnhighlighted || rest.static ? -1 : chosen)
-  usePreview(options, highlighted, value, rest)
+  useOptionPreview(options, highlighted, value, rest)
   useDismiss(list, () => onClose(false), {
     enabled: !rest.static,
     escape: false,
@@ -131,7 +131,7 @@ export function Listbox<Value extends SelectValue>({
       trigger.current?.focus({ preventScroll: true })
       return onClose(false)
     } else if (key.length === 1 && !event.metaKey && !event.ctrlKey && !event.altKey) {
-      highlight(findLabelByStart(labels, type.current(key), highlighted))
+      highlight(findTypeaheadMatch(labels, type.current(key), highlighted))
     } else return
     event.preventDefault()
   }
@@ -198,9 +198,9 @@ export function Listbox<Value extends SelectValue>({
  * Reports an option to `onPreview` once it has been highlighted for `previewDelay` ms. Reports null when the preview
  * ends, also if the list is removed.
  */
-function usePreview<Value extends SelectValue>(
+function useOptionPreview<Value extends SelectValue>(
   options: readonly SelectOption<Value>[],
-  highlighted: number,
+  highlightedIndex: number,
   value: Value | null,
   { onPreview, previewDelay = PREVIEW_DELAY }: Pick<ListboxProps<Value>, 'onPreview' | 'previewDelay'>,
 ): void {
@@ -208,7 +208,7 @@ function usePreview<Value extends SelectValue>(
   latest.current = onPreview
   const [opened] = useState(value)
   const reported = useRef<Value | null>(null)
-  const option = selectableOption(options[highlighted])
+  const option = selectableOption(options[highlightedIndex])
   const wanted = option && option.value !== opened ? option.value : null
 
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { cx } from '../cx.ts'
-import { useMenuButtonFocus } from '../overlay/focus.tsx'
+import { useMenuFocusReturn } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import { ContextMenu } from './ContextMenu.tsx'
 import type { MenuEntry } from './menu-entries.ts'
@@ -60,7 +60,7 @@ export function MenuButton({
   className,
   ...rest
 }: MenuButtonProps) {
-  const { button, onPointerDown, giveBack } = useMenuButtonFocus()
+  const { button, onPointerDown, giveBack } = useMenuFocusReturn()
   const [at, setAt] = useState<MenuPosition | null>(null)
 
   const open = () => {

@@ -63,14 +63,14 @@ export const MenuLine = memo(function MenuLine({
           )}
         </span>
       )}
-      <MenuLineText item={entry} />
+      <MenuItemContent item={entry} />
       {checked && entry.checkEnd && <Icon name="16.check" />}
       {entry.items && <Icon name="16.chevron.right" className="ds-menu-more" />}
     </div>
   )
 })
 
-function MenuLineText({ item }: { item: MenuItem }) {
+function MenuItemContent({ item }: { item: MenuItem }) {
   const t = useT()
   const { spaceAvatar, profile } = item
   if (profile)

@@ -14,17 +14,22 @@ import { timing } from '../../../shared/design/tokens.ts'
 import { cx } from '../cx.ts'
 import { Icon } from '../icons/Icon.tsx'
 import { nextEnabledIndex } from '../lists/roving-focus.ts'
-import { createTypeahead, findLabelByStart, isSpaceInName } from '../lists/typeahead.ts'
+import { createTypeaheadBuffer, findTypeaheadMatch, isSpaceInName } from '../lists/typeahead.ts'
 import type { Point } from '../overlay/position.ts'
 import { isChoosable, isItem, type MenuEntry, removeExtraSeparators } from './menu-entries.ts'
 import './Menu.css'
 import { MenuLine } from './MenuLine.tsx'
-import { type MenuPlacing, type MenuPosition, positionMenuPanel, scrollTallPanel } from './menu-position.ts'
+import {
+  type MenuPlacement,
+  type MenuPosition,
+  positionMenuPanel,
+  shiftOverflowingMenu,
+} from './menu-position.ts'
 
 /** How long a submenu stays open while the pointer moves towards it across other lines, in ms. */
 const SUBMENU_HOLD_MS = 300
 
-export interface MenuPanelProps extends MenuPlacing {
+export interface MenuPanelProps extends MenuPlacement {
   at: MenuPosition
   entries: readonly MenuEntry[]
   onSelect: (id: string) => void
@@ -65,7 +70,7 @@ export function MenuPanel(props: MenuPanelProps) {
   const [submenu, setSubmenu] = useState<OpenSubmenu | null>(null)
   const pending = useRef(0)
   const pointer = useRef<Point | null>(null)
-  const type = useRef(createTypeahead())
+  const type = useRef(createTypeaheadBuffer())
   const columns = useMemo(() => {
     const items = entries.filter(isItem)
     return {
@@ -98,7 +103,7 @@ export function MenuPanel(props: MenuPanelProps) {
     if (!panel.current || !line) return
     if (!props.extend) return line.scrollIntoView({ block: 'nearest' })
     const below = line.getBoundingClientRect().bottom - (window.innerHeight - 48)
-    if (below > 0) scrollTallPanel(panel.current, below)
+    if (below > 0) shiftOverflowingMenu(panel.current, below)
   }
   const openSubmenu = (index: number, withFocus: boolean) => {
     clearTimeout(pending.current)
@@ -201,7 +206,7 @@ export function MenuPanel(props: MenuPanelProps) {
         // from it.
         if (event.metaKey || event.ctrlKey || event.altKey) break
         if (event.key.length !== 1) return
-        const found = findLabelByStart(labels, type.current(event.key), highlighted)
+        const found = findTypeaheadMatch(labels, type.current(event.key), highlighted)
         if (found >= 0) highlight(found)
       }
     }
@@ -244,7 +249,9 @@ export function MenuPanel(props: MenuPanelProps) {
           if (line) choose(Number(line.dataset.menuIndex), false)
         }}
         onContextMenu={(event) => event.preventDefault()}
-        onWheel={props.extend ? (event) => scrollTallPanel(event.currentTarget, event.deltaY) : undefined}
+        onWheel={
+          props.extend ? (event) => shiftOverflowingMenu(event.currentTarget, event.deltaY) : undefined
+        }
       >
         {props.head?.(onClose)}
         {entries.map((entry, index) => (

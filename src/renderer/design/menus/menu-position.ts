@@ -15,7 +15,7 @@ export interface MenuPosition {
   leftwards?: boolean
 }
 
-export interface MenuPlacing {
+export interface MenuPlacement {
   above?: boolean
   keepTop?: boolean
   extend?: boolean
@@ -33,11 +33,11 @@ const roundedSizeOf = (panel: HTMLElement) => {
 
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing: MenuPlacing): void {
+export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placement: MenuPlacement): void {
   const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
-  const edges = placing.edges ?? { top: EDGE, bottom: EDGE }
+  const edges = placement.edges ?? { top: EDGE, bottom: EDGE }
   const { style } = panel
-  style.maxHeight = placing.extend ? 'none' : ''
+  style.maxHeight = placement.extend ? 'none' : ''
   // Round up to whole pixels: otherwise a fraction of a pixel would be outside the window.
   const { width, height } = roundedSizeOf(panel)
   const put = (left: number, top: number) => {
@@ -58,7 +58,7 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing:
     checked?.scrollIntoView({ block: 'nearest' })
     return
   }
-  if (placing.extend) {
+  if (placement.extend) {
     put(positionMenu(at.x, at.y, { width, height }, view, at.flipX).x, at.y)
     panel.dataset.home = String(at.y)
     updateOverflowArrow(panel)
@@ -66,7 +66,7 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing:
   }
   const x = at.leftwards && at.flipX! - width >= EDGE ? at.flipX! - width : at.x
   const tall = view.height - edges.top - edges.bottom
-  if (placing.submenu && panel.scrollHeight > tall) {
+  if (placement.submenu && panel.scrollHeight > tall) {
     style.maxHeight = `${tall}px`
     put(positionMenu(x, edges.top, { width, height: tall }, view, at.flipX, edges).x, edges.top)
     return
@@ -74,10 +74,10 @@ export function positionMenuPanel(panel: HTMLElement, at: MenuPosition, placing:
   const room = view.height - EDGE - at.y
   let top = at.y
   let kept = height
-  if (placing.above) top = Math.max(EDGE, at.y - height)
+  if (placement.above) top = Math.max(EDGE, at.y - height)
   else if (at.flipY !== undefined && at.y + height > view.height - 2 * EDGE && at.flipY - height >= EDGE)
     top = at.flipY - height
-  else if (placing.keepTop && height > room && room >= MIN_SHORTENED_HEIGHT) {
+  else if (placement.keepTop && height > room && room >= MIN_SHORTENED_HEIGHT) {
     style.maxHeight = `${room}px`
     kept = room
   }
@@ -102,7 +102,7 @@ function updateOverflowArrow(panel: HTMLElement): void {
 }
 
 /** Scrolls a panel that is taller than the window by moving the whole panel. */
-export function scrollTallPanel(panel: HTMLElement, distance: number): void {
+export function shiftOverflowingMenu(panel: HTMLElement, distance: number): void {
   const view = windowSizeOf(panel.ownerDocument.defaultView ?? window)
   const box = panel.getBoundingClientRect()
   const home = Number(panel.dataset.home)

@@ -22,10 +22,10 @@ import { FieldPrefix } from '../fields/FieldPrefix.tsx'
 import '../fields/field.css'
 import { formatNumber, parseTypedValue } from '../../../shared/design/expression.ts'
 import { selectAllOnClick } from '../fields/select-all.ts'
-import { memoControl } from '../memo-control.tsx'
+import { memoWithStableHandlers } from '../memo-control.tsx'
 import { useReturnFocus } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
-import { addToListItems, listItemsInSelection, textRangeOfItems } from './number-list.ts'
+import { addDeltaToListNumbers, itemIndexesInSelection, textRangeOfItems } from './number-list.ts'
 import './NumericInput.css'
 import { scrubSpeedLabel, valueAfterKeyStep } from './stepping.ts'
 import { useScrub } from './use-scrub.ts'
@@ -77,7 +77,7 @@ export interface NumericInputProps extends RootProps {
   onFocusChange?: (active: boolean) => void
 }
 
-export const NumericInput = memoControl(NumberField)
+export const NumericInput = memoWithStableHandlers(NumberField)
 
 function NumberField({
   label,
@@ -145,8 +145,8 @@ function NumberField({
     if (input.current) finish(input.current.value)
     scrubbing.start(event, handle)
   }
-  useLabelAsDragHandle(root, scrubHandle === 'previous' && dragged, press)
-  useWheelChange(input, scrubbing.turn, dragged)
+  useLabelAsScrubHandle(root, scrubHandle === 'previous' && dragged, press)
+  useWheelWhileFocused(input, scrubbing.turn, dragged)
 
   const shown =
     displayText ?? valueLabel ?? (current === null ? '' : `${formatNumber(current, precision)}${unit ?? ''}`)
@@ -192,9 +192,9 @@ function NumberField({
     setDraft(null)
     const delta = direction * (shift ? bigStep : step)
     if (onText && field.value.includes(',')) {
-      const targets = listItemsInSelection(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
+      const targets = itemIndexesInSelection(field.value, field.selectionStart ?? 0, field.selectionEnd ?? 0)
       if (targets) {
-        onText(addToListItems(field.value, targets, delta, limits))
+        onText(addDeltaToListNumbers(field.value, targets, delta, limits))
         return selectLater((text) => textRangeOfItems(text, targets))
       }
     }
@@ -306,16 +306,17 @@ function findFieldMenuButton(root: HTMLElement | null): HTMLElement | null {
 }
 
 /** Makes the element before the field, which is its label, draggable to change the value. */
-function useLabelAsDragHandle(
-  root: RefObject<HTMLElement | null>,
+function useLabelAsScrubHandle(
+  fieldRef: RefObject<HTMLElement | null>,
   enabled: boolean,
-  start: (event: PointerEvent, handle: HTMLElement) => void,
+  onDragStart: (event: PointerEvent, handle: HTMLElement) => void,
 ): void {
-  const latest = useRef(start)
-  latest.current = start
+  const latest = useRef(onDragStart)
+  latest.current = onDragStart
   useEffect(() => {
     // If the field is the first element of a wrapper, the label is before that wrapper.
-    const before = root.current?.previousElementSibling ?? root.current?.parentElement?.previousElementSibling
+    const before =
+      fieldRef.current?.previousElementSibling ?? fieldRef.current?.parentElement?.previousElementSibling
     const label = enabled ? (before as HTMLElement | null) : null
     if (!label) return
     const onPress = (event: PointerEvent) => latest.current(event, label)
@@ -325,14 +326,14 @@ function useLabelAsDragHandle(
       label.removeAttribute('data-ds-scrub-handle')
       label.removeEventListener('pointerdown', onPress)
     }
-  }, [root, enabled])
+  }, [fieldRef, enabled])
 }
 
 /**
  * Lets the mouse wheel change the value while the field has the focus and no unfinished text. Otherwise the wheel
  * scrolls the panel.
  */
-function useWheelChange(
+function useWheelWhileFocused(
   input: RefObject<HTMLInputElement | null>,
   onWheelTurn: (event: WheelEvent) => void,
   enabled: boolean,

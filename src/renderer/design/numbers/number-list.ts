@@ -4,7 +4,7 @@ import { type Limits, roundAndClamp } from '../../../shared/design/expression.ts
 const countCommasBefore = (text: string, at: number) => text.slice(0, at).split(',').length - 1
 
 /** Returns the indexes of the list items under the caret or selection, or null if the whole text is selected. */
-export function listItemsInSelection(text: string, start: number, end: number): ReadonlySet<number> | null {
+export function itemIndexesInSelection(text: string, start: number, end: number): ReadonlySet<number> | null {
   if (start === 0 && end >= text.length && end > start) return null
   if (start === end) return new Set([countCommasBefore(text, start)])
   const first = countCommasBefore(text, start)
@@ -34,7 +34,7 @@ export function textRangeOfItems(
  * Adds `delta` to the numbers at the given indexes, or to all if `itemIndexes` is null. Text that isn't a number stays
  * as it is.
  */
-export function addToListItems(
+export function addDeltaToListNumbers(
   text: string,
   itemIndexes: ReadonlySet<number> | null,
   delta: number,

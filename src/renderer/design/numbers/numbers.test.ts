@@ -5,8 +5,8 @@ import {
   parseTypedValue,
   roundAndClamp,
 } from '../../../shared/design/expression.ts'
-import { addToListItems, listItemsInSelection, textRangeOfItems } from './number-list.ts'
-import { ScrubLock } from './pointer-lock.ts'
+import { addDeltaToListNumbers, itemIndexesInSelection, textRangeOfItems } from './number-list.ts'
+import { ScrubPointerLock } from './pointer-lock.ts'
 import { scrubSpeedAt, valueAfterKeyStep, valueAfterScrub, valueAfterWheel } from './stepping.ts'
 
 describe('expressions', () => {
@@ -99,12 +99,12 @@ describe('steps', () => {
   })
   it('changes the numbers of a list that the selection touches', () => {
     const list = '10, 20, 30'
-    const [caret, across] = [listItemsInSelection(list, 5, 5), listItemsInSelection(list, 1, 5)]
-    expect(caret && addToListItems(list, caret, 1, {})).toBe('10, 21, 30')
+    const [caret, across] = [itemIndexesInSelection(list, 5, 5), itemIndexesInSelection(list, 1, 5)]
+    expect(caret && addDeltaToListNumbers(list, caret, 1, {})).toBe('10, 21, 30')
     expect(textRangeOfItems('10, 21, 30', caret)).toEqual({ start: 4, end: 6 })
-    expect(across && addToListItems(list, across, 1, {})).toBe('11, 21, 30')
-    expect(listItemsInSelection(list, 0, list.length)).toBeNull()
-    expect(addToListItems('10px, auto', null, 1, {})).toBe('11, auto')
+    expect(across && addDeltaToListNumbers(list, across, 1, {})).toBe('11, 21, 30')
+    expect(itemIndexesInSelection(list, 0, list.length)).toBeNull()
+    expect(addDeltaToListNumbers('10px, auto', null, 1, {})).toBe('11, auto')
   })
 })
 
@@ -120,8 +120,8 @@ it('releases a pointer lock that is granted after a quick drag has ended', () =>
   const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
   let lost = 0
   const drag = () => {
-    const lock = new ScrubLock(handle, '', () => lost++)
-    lock.lock()
+    const lock = new ScrubPointerLock(handle, '', () => lost++)
+    lock.requestLock()
     return lock
   }
   drag().end()
@@ -163,7 +163,7 @@ describe('a locked pointer', () => {
       pointerLockElement: null as unknown,
     }
     const handle = { ownerDocument: page } as unknown as HTMLElement
-    const lock = new ScrubLock(handle, '', () => {})
+    const lock = new ScrubPointerLock(handle, '', () => {})
     const at = { clientX: 1233, clientY: 220, screenX: 1233, screenY: 279 }
     lock.move({ ...at, movementX: 4, movementY: 0 })
     page.pointerLockElement = handle
@@ -183,14 +183,14 @@ describe('a locked pointer', () => {
   ])('follows the movement of %s before the page knows of the lock', (_, places, way, middle = 420) => {
     const page = Object.assign(new EventTarget(), { defaultView: view, pointerLockElement: null })
     const handle = { ownerDocument: page, requestPointerLock() {} } as unknown as HTMLElement
-    const lock = new ScrubLock(handle, '', () => {})
+    const lock = new ScrubPointerLock(handle, '', () => {})
     const move = (clientX: number) => {
       const clientY = Math.abs(clientX - 720) < 100 ? middle : 220
       const screen = { screenX: clientX, screenY: clientY + 40 }
       lock.move({ clientX, clientY, ...screen, movementX: 0, movementY: 0 })
     }
     move(1233)
-    lock.lock()
+    lock.requestLock()
     for (const clientX of places) move(clientX)
     expect(lock.x).toBe(1233 + way)
   })

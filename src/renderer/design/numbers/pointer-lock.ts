@@ -24,7 +24,7 @@ const addVectors = (a: Vector, b: Vector, sign = 1): Vector => ({ x: a.x + sign 
 
 const wrapAround = (at: number, length: number) => ((at % length) + length) % length
 
-export class ScrubLock {
+export class ScrubPointerLock {
   /** Horizontal position of the drag in page pixels. While the pointer is locked, it continues beyond the window. */
   x = 0
   /** Vertical position of the drag in page pixels. */
@@ -51,7 +51,7 @@ export class ScrubLock {
     return this.handle.ownerDocument.pointerLockElement === this.handle
   }
 
-  lock(): void {
+  requestLock(): void {
     const doc = this.handle.ownerDocument
     if (!this.handle.requestPointerLock || doc.pointerLockElement) return
     doc.addEventListener('pointerlockchange', this.onLockChange)

@@ -65,14 +65,14 @@ export const scrubSpeedLabel = (rate: number): string => (rate === 1 ? '' : `${f
  * Returns how far the wheel was turned, in px, positive upwards. Browsers may report lines instead; a line counts as 16
  * px.
  */
-export function wheelDistance(
+export function upwardWheelDistance(
   event: Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode'> & Modifiers,
-  factor = 1,
+  speedFactor = 1,
 ) {
   // While Shift is held, browsers report a vertical wheel as a horizontal one.
   const travel = event.deltaY || event.deltaX
   const line = event.deltaMode === 0 ? 1 : 16
-  return -travel * line * factor
+  return -travel * line * speedFactor
 }
 
 export function valueAfterWheel(start: number, distance: number, options: Steps = {}): number {

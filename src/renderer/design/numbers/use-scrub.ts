@@ -7,8 +7,14 @@ import {
   WHEEL_BATCH_MS,
 } from '../../../shared/design/interaction.ts'
 import { hapticTick } from './haptic.ts'
-import { ScrubLock } from './pointer-lock.ts'
-import { type Steps, scrubSpeedAt, valueAfterScrub, valueAfterWheel, wheelDistance } from './stepping.ts'
+import { ScrubPointerLock } from './pointer-lock.ts'
+import {
+  type Steps,
+  scrubSpeedAt,
+  upwardWheelDistance,
+  valueAfterScrub,
+  valueAfterWheel,
+} from './stepping.ts'
 
 export interface ScrubOptions extends Steps {
   /** The value at the start of a drag, or 0 when the selected items have different values. */
@@ -41,7 +47,7 @@ interface Scrub {
   relative: boolean
   pointerId: number
   handle: HTMLElement
-  lock: ScrubLock
+  lock: ScrubPointerLock
   listening: AbortController
   finish: () => void
 }
@@ -144,7 +150,7 @@ export function useScrub(options: ScrubOptions) {
       relative: false,
       pointerId: event.pointerId,
       handle,
-      lock: new ScrubLock(handle, 'ds-scrub-cursor', () => end(true)),
+      lock: new ScrubPointerLock(handle, 'ds-scrub-cursor', () => end(true)),
       listening,
       finish: () => end(false),
     }
@@ -165,7 +171,7 @@ export function useScrub(options: ScrubOptions) {
       // The handle has captured the pointer, so its cursor shows everywhere. A cursor set for the whole page would
       // restyle every element.
       run.handle.style.cursor = 'ew-resize'
-      run.lock.lock()
+      run.lock.requestLock()
       latest.current.onFocusChange?.(true)
     }
     const rate = scrubSpeedAt(y - run.press.y)
@@ -197,7 +203,7 @@ export function useScrub(options: ScrubOptions) {
     })
     runningScrubEnds.add(run.finish)
     clearTimeout(run.timer)
-    run.distance += wheelDistance(event, wheelMultiplier)
+    run.distance += upwardWheelDistance(event, wheelMultiplier)
     const next = valueAfterWheel(run.start, run.distance, {
       ...settings(run.relative),
       shift: event.shiftKey,

@@ -41,12 +41,12 @@ export function Dialog(props: DialogProps) {
   if (props.static) return <DialogPanel {...props} />
   return (
     <Portal>
-      <Scrim {...props} />
+      <DialogWithScrim {...props} />
     </Portal>
   )
 }
 
-function Scrim(props: DialogProps) {
+function DialogWithScrim(props: DialogProps) {
   const { closeOnScrim = true, onClose } = props
   return (
     <div
@@ -77,7 +77,7 @@ const MAIN_ACTION =
  * Lets Enter click the dialog's main action, even from a text field. If the field is in a form with its own submit
  * button, such as "Add" next to a line, Enter submits that form instead.
  */
-function useEnterForMainAction(panel: RefObject<HTMLElement | null>): void {
+function useEnterToConfirm(panel: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = panel.current
     if (!element) return
@@ -123,7 +123,7 @@ function DialogPanel({
     event.stopPropagation()
     onClose?.()
   }
-  useEnterForMainAction(panel)
+  useEnterToConfirm(panel)
   return (
     <div
       ref={panel}

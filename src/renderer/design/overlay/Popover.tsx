@@ -11,7 +11,7 @@ import { STRINGS } from '../../../shared/design/control-texts.ts'
 import { useT } from '../../boot/locale.ts'
 import { IconButton } from '../basic/Button.tsx'
 import { cx } from '../cx.ts'
-import { keepTabInside } from './focus.tsx'
+import { trapTabKey } from './focus.tsx'
 import { startHeaderDrag } from './header-drag.ts'
 import { type Align, positionBeside, type Rect, type Side, windowSizeOf } from './position.ts'
 import { useDismiss } from './use-dismiss.ts'
@@ -136,7 +136,7 @@ function PopoverFrame({
       win.removeEventListener('resize', put)
     }
   }, [win])
-  useOpeningFocus(panel, win, !props.static)
+  useFocusTrap(panel, win, !props.static)
 
   const closeByKey = (event: ReactKeyboardEvent) => {
     // In a field with unfinished text, Escape only reverts that text.
@@ -182,16 +182,16 @@ function PopoverFrame({
 }
 
 function popoverPosition(
-  element: HTMLElement,
+  popover: HTMLElement,
   anchor: PopoverProps['anchor'],
   props: PopoverProps,
   win: Window,
-  leastHeight: number,
+  minHeight: number,
 ) {
   const view = windowSizeOf(win)
   const box = {
-    width: element.offsetWidth,
-    height: Math.max(element.offsetHeight, props.reserveHeight ?? 0, leastHeight),
+    width: popover.offsetWidth,
+    height: Math.max(popover.offsetHeight, props.reserveHeight ?? 0, minHeight),
   }
   const { placement = 'bottom', gap = props.arrow ? 10 : 6, offsetX = 0 } = props
   const found = resolveAnchor(anchor).rect
@@ -206,7 +206,7 @@ function popoverPosition(
   }
   if (placement === 'left-of-panel') {
     const side =
-      popoverContaining(found, element) ??
+      findEnclosingPopoverRect(found, popover) ??
       win.document.querySelector('[data-panel="right"]')?.getBoundingClientRect()
     const rect = { left: side?.left ?? found.left, right: found.right, top: found.top, bottom: found.bottom }
     const at = positionBeside(rect, box, view, 'left', 'start', gap)
@@ -222,7 +222,7 @@ function popoverPosition(
  * Returns the rectangle of the popover that contains the anchor, if any. It compares positions, because an anchor can
  * be a rectangle without an element.
  */
-function popoverContaining(anchor: Rect, ownPopover: HTMLElement): Rect | undefined {
+function findEnclosingPopoverRect(anchor: Rect, ownPopover: HTMLElement): Rect | undefined {
   const [x, y] = [(anchor.left + anchor.right) / 2, (anchor.top + anchor.bottom) / 2]
   return [...ownPopover.ownerDocument.querySelectorAll('.ds-popover, [data-floating]')]
     .filter((other) => other !== ownPopover)
@@ -234,7 +234,7 @@ function popoverContaining(anchor: Rect, ownPopover: HTMLElement): Rect | undefi
  * Moves the focus into the panel unless it is there already, keeps Tab inside, and returns the focus when the panel
  * closes.
  */
-function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Window, enabled: boolean): void {
+function useFocusTrap(panel: RefObject<HTMLElement | null>, { document }: Window, enabled: boolean): void {
   // Read this while rendering: a field inside takes the focus before the panel's effects run.
   const [before] = useState(() => document.activeElement as HTMLElement | null)
   useEffect(() => {
@@ -242,7 +242,7 @@ function useOpeningFocus(panel: RefObject<HTMLElement | null>, { document }: Win
     if (!enabled || !element) return
     if (!element.contains(document.activeElement))
       (element.querySelector<HTMLElement>('[data-autofocus]') ?? element).focus({ preventScroll: true })
-    const onKeyDown = (event: KeyboardEvent) => keepTabInside(event, element)
+    const onKeyDown = (event: KeyboardEvent) => trapTabKey(event, element)
     element.addEventListener('keydown', onKeyDown)
     return () => {
       element.removeEventListener('keydown', onKeyDown)

@@ -48,7 +48,7 @@ const MENU = '[data-ds="Menu"], [aria-haspopup="menu"]'
  * Returns the focus to the element that opened a menu, unless the chosen command has moved it, for example to the
  * canvas.
  */
-export function returnFocusToOpener(opener: HTMLElement | null): void {
+export function restoreFocusIfLost(opener: HTMLElement | null): void {
   if (!opener) return
   const { activeElement, body } = opener.ownerDocument
   if (!activeElement || activeElement === body || activeElement.closest(MENU))
@@ -62,7 +62,7 @@ const CANVAS = `canvas, ${CANVAS_TEXT_BOX}`
  * Manages the focus for a button that opens a menu. When the menu closes, the focus returns to the button. If the user
  * came from the canvas by mouse, it returns to the canvas, so that the next Enter doesn't open the menu again.
  */
-export function useMenuButtonFocus() {
+export function useMenuFocusReturn() {
   const button = useRef<HTMLButtonElement>(null)
   const canvas = useRef<HTMLElement | null>(null)
   return {
@@ -73,14 +73,14 @@ export function useMenuButtonFocus() {
       canvas.current = isFromCanvas ? active : null
     },
     giveBack: () => {
-      returnFocusToOpener(canvas.current ?? button.current)
+      restoreFocusIfLost(canvas.current ?? button.current)
       canvas.current = null
     },
   }
 }
 
 /** Keeps Tab inside a container: after the last element the first one follows. */
-export function keepTabInside(event: KeyboardEvent, container: HTMLElement): void {
+export function trapTabKey(event: KeyboardEvent, container: HTMLElement): void {
   if (event.key !== 'Tab' || event.defaultPrevented) return
   const stops = focusableElements(container)
   const last = stops.at(-1)
@@ -122,7 +122,7 @@ export function useFocusScope(
     if (doc.hasFocus()) enter()
     else window.addEventListener('focus', enter, { once: true })
 
-    const onKeyDown = (event: KeyboardEvent) => keepTabInside(event, element)
+    const onKeyDown = (event: KeyboardEvent) => trapTabKey(event, element)
     if (trap) element.addEventListener('keydown', onKeyDown)
     return () => {
       window.removeEventListener('focus', enter)

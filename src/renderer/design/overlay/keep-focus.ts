@@ -17,8 +17,8 @@ function makeFocusable(element: HTMLElement): void {
   if (!element.matches('[tabindex], textarea')) element.tabIndex = -1
 }
 
-function focusWindow(holder: HTMLElement): void {
-  const home = focusTargetOf(holder)
+function focusFloatingWindow(windowElement: HTMLElement): void {
+  const home = focusTargetOf(windowElement)
   makeFocusable(home)
   home.focus({ preventScroll: true })
 }
@@ -29,7 +29,7 @@ function focusWindow(holder: HTMLElement): void {
  */
 export function moveFocusOutOfField(field: HTMLElement): void {
   const holder = field.closest<HTMLElement>(FOCUS_KEEPERS)
-  if (holder) focusWindow(holder)
+  if (holder) focusFloatingWindow(holder)
   else field.blur()
 }
 
@@ -38,7 +38,7 @@ export function moveFocusOutOfField(field: HTMLElement): void {
  * disappears, or when a menu over it closes. Otherwise the next key would reach the page behind the window, where
  * Delete removes the selected layers. Call this once per page.
  */
-export function keepFocusInWindows(win: Window & typeof globalThis = window): () => void {
+export function keepFocusInFloatingWindows(win: Window & typeof globalThis = window): () => void {
   const doc = win.document
   /** The windows that the user has worked in since last using the page behind them, the most recent one last. */
   let holders: HTMLElement[] = []
@@ -70,7 +70,7 @@ export function keepFocusInWindows(win: Window & typeof globalThis = window): ()
       // Some presses move no focus, such as those that start a drag on the window's edge. Focus the window then, unless
       // the user is typing somewhere. Chats aren't windows: their buttons leave the focus on the canvas.
       const isWindow = holder?.isConnected && holder.matches('[role="dialog"]')
-      if (isWindow && !doc.activeElement?.closest(KEEPS_FOCUS_ON_PRESS)) focusWindow(holder)
+      if (isWindow && !doc.activeElement?.closest(KEEPS_FOCUS_ON_PRESS)) focusFloatingWindow(holder)
     })
   }
   /**
@@ -88,7 +88,7 @@ export function keepFocusInWindows(win: Window & typeof globalThis = window): ()
     holders = holders.filter((each) => !cannotHaveFocus(each))
     const holder = holders.at(-1)
     if (!holder) return true
-    focusWindow(holder)
+    focusFloatingWindow(holder)
     return true
   }
   const hold = ({ target, relatedTarget }: FocusEvent) => {

@@ -13,7 +13,7 @@ export function OverlayWindow({ window: win, children }: { window: Window; child
 export const useOverlayWindow = (): Window => useContext(WindowContext) ?? window
 
 /** Returns the element that contains all overlays of a page, and creates it when it is first needed. */
-export function getOverlayRoot(doc: Document = document): HTMLElement {
+export function getOrCreateOverlayRoot(doc: Document = document): HTMLElement {
   const found = doc.getElementById('ds-overlays')
   if (found) return found
   const root = Object.assign(doc.createElement('div'), { id: 'ds-overlays' })
@@ -50,6 +50,6 @@ export function Portal({ children, theme, anchor }: PortalProps) {
     >
       {children}
     </div>,
-    getOverlayRoot(doc),
+    getOrCreateOverlayRoot(doc),
   )
 }

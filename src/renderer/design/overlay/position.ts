@@ -1,7 +1,7 @@
 /** Calculates the positions of floating elements, in page pixels. They stay at least `EDGE` px inside the window. */
 import { EDGE } from '../../../shared/design/interaction.ts'
 
-export interface Box {
+export interface BoxSize {
   width: number
   height: number
 }
@@ -23,10 +23,10 @@ const OPPOSITE: Record<Side, Side> = { top: 'bottom', bottom: 'top', left: 'righ
 // If the box is larger than the window, the lower bound wins, so that its start is visible.
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 
-function keepInWindow(x: number, y: number, box: Box, view: Box): Point {
+function keepInWindow(x: number, y: number, box: BoxSize, windowSize: BoxSize): Point {
   return {
-    x: Math.round(clamp(x, EDGE, view.width - EDGE - box.width)),
-    y: Math.round(clamp(y, EDGE, view.height - EDGE - box.height)),
+    x: Math.round(clamp(x, EDGE, windowSize.width - EDGE - box.width)),
+    y: Math.round(clamp(y, EDGE, windowSize.height - EDGE - box.height)),
   }
 }
 
@@ -36,21 +36,24 @@ function keepInWindow(x: number, y: number, box: Box, view: Box): Point {
  */
 export function positionBeside(
   anchor: Rect,
-  box: Box,
-  view: Box,
-  side: Side = 'bottom',
+  box: BoxSize,
+  windowSize: BoxSize,
+  preferredSide: Side = 'bottom',
   align: Align = 'center',
   gap = 6,
 ): Point & { side: Side } {
   const room: Record<Side, number> = {
-    bottom: view.height - anchor.bottom - gap - EDGE,
+    bottom: windowSize.height - anchor.bottom - gap - EDGE,
     top: anchor.top - gap - EDGE,
-    right: view.width - anchor.right - gap - EDGE,
+    right: windowSize.width - anchor.right - gap - EDGE,
     left: anchor.left - gap - EDGE,
   }
-  const upright = side === 'top' || side === 'bottom'
-  const other = OPPOSITE[side]
-  const chosen = room[side] < (upright ? box.height : box.width) && room[other] > room[side] ? other : side
+  const upright = preferredSide === 'top' || preferredSide === 'bottom'
+  const other = OPPOSITE[preferredSide]
+  const chosen =
+    room[preferredSide] < (upright ? box.height : box.width) && room[other] > room[preferredSide]
+      ? other
+      : preferredSide
   const along = (start: number, end: number, length: number) =>
     align === 'start' ? start : align === 'end' ? end - length : (start + end - length) / 2
   const x = upright
@@ -63,48 +66,48 @@ export function positionBeside(
       ? anchor.bottom + gap
       : anchor.top - gap - box.height
     : along(anchor.top, anchor.bottom, box.height)
-  return { ...keepInWindow(x, y, box, view), side: chosen }
+  return { ...keepInWindow(x, y, box, windowSize), side: chosen }
 }
 
 /** Positions a menu at a point. It moves left or up if it would extend beyond the window's edges. */
 export function positionMenu(
   x: number,
   y: number,
-  box: Box,
-  view: Box,
-  flipX?: number,
-  edges: { top: number; bottom: number } = { top: EDGE, bottom: EDGE },
+  box: BoxSize,
+  windowSize: BoxSize,
+  flippedRightEdge?: number,
+  margins: { top: number; bottom: number } = { top: EDGE, bottom: EDGE },
 ): Point {
-  const right = view.width - EDGE
-  const bottom = view.height - edges.bottom
+  const right = windowSize.width - EDGE
+  const bottom = windowSize.height - margins.bottom
   return {
-    x: x + box.width > right ? Math.max(EDGE, (flipX ?? right) - box.width) : x,
-    y: y + box.height > bottom ? Math.max(edges.top, bottom - box.height) : y,
+    x: x + box.width > right ? Math.max(EDGE, (flippedRightEdge ?? right) - box.width) : x,
+    y: y + box.height > bottom ? Math.max(margins.top, bottom - box.height) : y,
   }
 }
 
 /** Positions a list directly below the field that opened it, or above if there isn't enough space. */
-export function positionListBelow(trigger: Rect, box: Box, view: Box): Point {
-  const below = trigger.bottom + box.height <= view.height - EDGE
-  return keepInWindow(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, view)
+export function positionListBelow(trigger: Rect, box: BoxSize, windowSize: BoxSize): Point {
+  const below = trigger.bottom + box.height <= windowSize.height - EDGE
+  return keepInWindow(trigger.left - 8, below ? trigger.bottom : trigger.top - box.height, box, windowSize)
 }
 
 /** Positions a list over the field that opened it, so that the selected item covers the field's value. */
 export function positionListOverField(
-  trigger: Rect,
-  itemTop: number | null,
-  itemHeight: number,
-  box: Box,
-  view: Box,
+  field: Rect,
+  selectedItemTop: number | null,
+  selectedItemHeight: number,
+  box: BoxSize,
+  windowSize: BoxSize,
 ): Point {
-  if (itemTop === null) return keepInWindow(trigger.left, trigger.bottom + 4, box, view)
-  const y = trigger.top - itemTop + (trigger.bottom - trigger.top - itemHeight) / 2
-  return keepInWindow(trigger.left - 8, y, box, view)
+  if (selectedItemTop === null) return keepInWindow(field.left, field.bottom + 4, box, windowSize)
+  const y = field.top - selectedItemTop + (field.bottom - field.top - selectedItemHeight) / 2
+  return keepInWindow(field.left - 8, y, box, windowSize)
 }
 
 /** Keeps a dragged panel inside the window, so that its header stays within reach. */
-export function clampToWindow(x: number, y: number, box: Box, view: Box): Point {
-  return keepInWindow(x, y, box, view)
+export function clampToWindow(x: number, y: number, box: BoxSize, windowSize: BoxSize): Point {
+  return keepInWindow(x, y, box, windowSize)
 }
 
-export const windowSizeOf = (win: Window): Box => ({ width: win.innerWidth, height: win.innerHeight })
+export const windowSizeOf = (win: Window): BoxSize => ({ width: win.innerWidth, height: win.innerHeight })

@@ -44,7 +44,7 @@ let lastId = 0
 const delayed = new Map<number, { timer: ReturnType<typeof setTimeout>; toast: QueuedToast }>()
 const listeners = new Set<() => void>()
 
-function setQueue(next: readonly QueuedToast[]): void {
+function setQueueAndNotify(next: readonly QueuedToast[]): void {
   queue = next
   // A toast that stays until it is closed would hold back all later ones, so temporary ones are shown first.
   const toast = queue.find((each) => Number.isFinite(toastDuration(each))) ?? queue.at(-1)
@@ -66,19 +66,19 @@ export function showToast(options: ToastOptions): number {
       toast.message === options.message && toast.kind === kind && canMerge(toast) && canMerge(options),
   )
   if (same) {
-    setQueue(queue.map((toast) => (toast === same ? { ...toast, count: toast.count + 1 } : toast)))
+    setQueueAndNotify(queue.map((toast) => (toast === same ? { ...toast, count: toast.count + 1 } : toast)))
     return same.id
   }
   const id = ++lastId
   const toast: QueuedToast = { ...options, kind, id, count: 1 }
   if (!options.delay || options.delay <= 0) {
-    setQueue([...queue, toast])
+    setQueueAndNotify([...queue, toast])
     return id
   }
   const timer = setTimeout(() => {
     const waiting = delayed.get(id)
     delayed.delete(id)
-    if (waiting) setQueue([...queue, waiting.toast])
+    if (waiting) setQueueAndNotify([...queue, waiting.toast])
   }, options.delay)
   delayed.set(id, { timer, toast })
   return id
@@ -88,14 +88,14 @@ export function showToast(options: ToastOptions): number {
 export function dismissToast(id: number): void {
   clearTimeout(delayed.get(id)?.timer)
   delayed.delete(id)
-  if (queue.some((toast) => toast.id === id)) setQueue(queue.filter((toast) => toast.id !== id))
+  if (queue.some((toast) => toast.id === id)) setQueueAndNotify(queue.filter((toast) => toast.id !== id))
 }
 
 export function updateToast(id: number, fields: Partial<ToastOptions>): void {
   const waiting = delayed.get(id)
   if (waiting) waiting.toast = { ...waiting.toast, ...fields }
   else if (queue.some((toast) => toast.id === id))
-    setQueue(queue.map((toast) => (toast.id === id ? { ...toast, ...fields } : toast)))
+    setQueueAndNotify(queue.map((toast) => (toast.id === id ? { ...toast, ...fields } : toast)))
 }
 
 export const currentToast = (): QueuedToast | null => snapshot.toast
@@ -111,7 +111,7 @@ export function subscribeToToasts(listener: () => void): () => void {
  * Returns how long a toast is shown, in ms. The more toasts are waiting, the shorter it is. `queued` includes the toast
  * itself.
  */
-export function toastDuration(toast: ToastOptions, queued = 1): number {
+export function toastDuration(toast: ToastOptions, queuedCount = 1): number {
   const own =
     toast.duration ??
     (toast.kind === 'error'
@@ -122,8 +122,8 @@ export function toastDuration(toast: ToastOptions, queued = 1): number {
           ? timing.toastLong
           : timing.toast)
   if (own <= 0) return Number.POSITIVE_INFINITY
-  if (toast.timeoutType === 'exact' || queued <= 1) return own
-  return Math.max(Math.min(own, MIN_QUEUED_MS), own * 0.5 ** (queued - 1))
+  if (toast.timeoutType === 'exact' || queuedCount <= 1) return own
+  return Math.max(Math.min(own, MIN_QUEUED_MS), own * 0.5 ** (queuedCount - 1))
 }
 
 /**

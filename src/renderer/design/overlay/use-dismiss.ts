@@ -24,7 +24,7 @@ const PRECEDING = 2 // Node.DOCUMENT_POSITION_PRECEDING
  * Calls `onClose` when the user presses Escape or somewhere outside a floating element. Presses and keys in another
  * overlay, such as a menu that it opened, don't count.
  */
-export function useDismiss(inside: ElementRef, onClose: () => void, options: DismissOptions = {}): void {
+export function useDismiss(container: ElementRef, onClose: () => void, options: DismissOptions = {}): void {
   const { enabled = true, wheel = false, escape = true, blur = false, resize = false, menu = false } = options
   const win = useOverlayWindow()
   const latest = useRef({ onClose, ignore: options.ignore })
@@ -40,24 +40,26 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
       const { ignore } = latest.current
       const opener = ignore && 'current' in ignore ? ignore.current : ignore
       if (!(target instanceof (win as Window & typeof globalThis).Node)) return false
-      return !inside.current?.contains(target) && !opener?.contains(target)
+      return !container.current?.contains(target) && !opener?.contains(target)
     }
     const inOtherOverlay = (event: Event) => {
       const root = overlays()
-      return Boolean(root?.contains(event.target as Node) && !inside.current?.contains(event.target as Node))
+      return Boolean(
+        root?.contains(event.target as Node) && !container.current?.contains(event.target as Node),
+      )
     }
     /**
      * Whether the event happened in an overlay that was opened earlier. Overlays are in the page in the order in which
      * they were opened.
      */
     const isUnder = ({ target }: Event) =>
-      Boolean(inside.current && inside.current.compareDocumentPosition(target as Node) & PRECEDING)
+      Boolean(container.current && container.current.compareDocumentPosition(target as Node) & PRECEDING)
     const onPress = (event: Event) => {
       if (!outside(event)) return
       // A press in another overlay isn't outside: a picker belongs to the floating panel that opened it.
-      const belongs = inOtherOverlay(event) && overlays()?.contains(inside.current)
+      const belongs = inOtherOverlay(event) && overlays()?.contains(container.current)
       if (belongs && !(menu && isUnder(event))) return
-      blurFieldIn(inside.current)
+      blurFieldIn(container.current)
       close()
     }
     const onWheel = (event: Event) => {
@@ -78,5 +80,5 @@ export function useDismiss(inside: ElementRef, onClose: () => void, options: Dis
     if (blur) win.addEventListener('blur', close, { signal })
     if (resize) win.addEventListener('resize', close, { signal })
     return () => stop.abort()
-  }, [enabled, wheel, escape, blur, resize, menu, win, inside])
+  }, [enabled, wheel, escape, blur, resize, menu, win, container])
 }

@@ -155,7 +155,7 @@ export function LayerRow({
       {expanded === undefined ? (
         <span className="ds-layer-disclosure" />
       ) : (
-        <Disclosure expanded={expanded} onToggle={onToggleExpand} />
+        <DisclosureButton expanded={expanded} onToggle={onToggleExpand} />
       )}
       <span
         data-layer-thumb={thumbnail ? '' : undefined}
@@ -185,18 +185,18 @@ export function LayerRow({
       {!renaming && cells && (onToggleLock || onToggleVisible) && (
         <span className="ds-layer-tail">
           {onToggleLock ? (
-            <ToggleButton kind="lock" on={locked} onPress={onToggleLock} />
+            <LockOrHideButton kind="lock" on={locked} onPress={onToggleLock} />
           ) : (
             <span className="ds-cell" />
           )}
-          {onToggleVisible && <ToggleButton kind="visible" on={hidden} onPress={onToggleVisible} />}
+          {onToggleVisible && <LockOrHideButton kind="visible" on={hidden} onPress={onToggleVisible} />}
         </span>
       )}
     </div>
   )
 }
 
-function Disclosure({ expanded, onToggle }: { expanded: boolean; onToggle?: (alt: boolean) => void }) {
+function DisclosureButton({ expanded, onToggle }: { expanded: boolean; onToggle?: (alt: boolean) => void }) {
   const t = useT()
   return (
     <button
@@ -226,7 +226,7 @@ const TOGGLES = {
  * A row's button for locking or hiding. It acts on the press rather than the click, so that dragging on over other rows
  * gives them the same state.
  */
-function ToggleButton({
+function LockOrHideButton({
   kind,
   on,
   onPress,

@@ -16,7 +16,7 @@ export interface GroupLabelProps {
   onRename: (name: string | null) => void
 }
 
-export function GroupLabel({ group, editing, onMenu, onRename }: GroupLabelProps) {
+export function TabGroupLabel({ group, editing, onMenu, onRename }: GroupLabelProps) {
   return (
     <span
       data-ds="TabGroup"
@@ -29,12 +29,12 @@ export function GroupLabel({ group, editing, onMenu, onRename }: GroupLabelProps
         onMenu({ x: event.clientX, y: event.clientY })
       }}
     >
-      {editing ? <GroupNameField name={group.name} onRename={onRename} /> : group.name}
+      {editing ? <TabGroupNameField name={group.name} onRename={onRename} /> : group.name}
     </span>
   )
 }
 
-function GroupNameField({ name, onRename }: { name: string; onRename: (name: string | null) => void }) {
+function TabGroupNameField({ name, onRename }: { name: string; onRename: (name: string | null) => void }) {
   const t = useT()
   const field = useRef<HTMLInputElement>(null)
   const left = useRef(false)

@@ -1,10 +1,10 @@
 import { Fragment, type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useT } from '../../boot/locale.ts'
 import { Icon } from '../icons/Icon.tsx'
-import { GroupLabel, type StripGroup } from './GroupLabel.tsx'
+import { type StripGroup, TabGroupLabel } from './GroupLabel.tsx'
 import { type StripTab, Tab } from './Tab.tsx'
 import './TabBar.css'
-import { useHoverCard } from './use-hover-card.ts'
+import { useTabHoverCard } from './use-hover-card.ts'
 import { useTabDrag } from './use-tab-drag.ts'
 
 type Point = { x: number; y: number }
@@ -58,7 +58,7 @@ export function TabBar(props: TabBarProps) {
   const t = useT()
   const list = useRef<HTMLDivElement>(null)
   const drag = useTabDrag(list, tabs, props.onMove)
-  const card = useHoverCard(onHover, drag.id !== null, tabs.map(({ id }) => id).join())
+  const card = useTabHoverCard(onHover, drag.id !== null, tabs.map(({ id }) => id).join())
 
   useEffect(() => {
     const front = list.current?.querySelector(`[data-tab-id="${CSS.escape(active)}"]`)
@@ -71,7 +71,7 @@ export function TabBar(props: TabBarProps) {
     return (
       <Fragment key={tab.id}>
         {group && tabs[index - 1]?.groupId !== group.id && (
-          <GroupLabel
+          <TabGroupLabel
             group={group}
             editing={props.editingGroup === group.id}
             onMenu={(at) => props.onGroupMenu(group.id, at)}

@@ -6,7 +6,7 @@ import { Spinner } from '../basic/Spinner.tsx'
 export type UpdateNotice =
   { kind: 'ready'; version: string } | { kind: 'checking' } | { kind: 'downloading'; percent: number }
 
-export function TabBarUpdate({ state, onRestart }: { state: UpdateNotice; onRestart: () => void }) {
+export function AppUpdateStatus({ state, onRestart }: { state: UpdateNotice; onRestart: () => void }) {
   const t = useT()
   if (state.kind === 'ready') {
     const title = t('Version {version} is ready to install', { version: state.version })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dropIndex } from './use-tab-drag.ts'
+import { tabDropIndex } from './use-tab-drag.ts'
 
 const places = [0, 100, 200, 300].map((left, index) => ({ id: String(index), left, width: 100 }))
 
@@ -12,5 +12,5 @@ test.each([
   [1, -51, 0],
   [3, -300, 0],
 ])('tab %i dragged by %i px is dropped at index %i', (from, by, to) => {
-  expect(dropIndex(places, from, by)).toBe(to)
+  expect(tabDropIndex(places, from, by)).toBe(to)
 })

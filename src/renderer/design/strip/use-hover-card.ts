@@ -18,7 +18,7 @@ const closestTab = (target: EventTarget) =>
  * tab, or at once if another card is visible or the tab was focused by keyboard. `tabIds` contains the ids of all tabs;
  * when it changes, the card disappears.
  */
-export function useHoverCard(onHover: OnHover | undefined, isDisabled: boolean, tabIds: string) {
+export function useTabHoverCard(onHover: OnHover | undefined, isDisabled: boolean, joinedTabIds: string) {
   const timer = useRef(0)
   const state = useRef({ id: '', shown: false })
 
@@ -38,7 +38,7 @@ export function useHoverCard(onHover: OnHover | undefined, isDisabled: boolean, 
   }
   const latest = useRef(hide)
   latest.current = hide
-  useEffect(() => () => latest.current(), [tabIds])
+  useEffect(() => () => latest.current(), [joinedTabIds])
   // A tab that is closed under the pointer gets no leave event, so also hide the card when the pointer leaves the page.
   useEffect(() => {
     const leave = () => latest.current()

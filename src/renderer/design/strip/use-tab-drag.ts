@@ -19,9 +19,9 @@ interface Drag {
 }
 
 /** Returns the index at which the dragged tab would be dropped. A neighbour moves aside once half of it is covered. */
-export function dropIndex(tabBoxes: TabBox[], fromIndex: number, distance: number): number {
+export function tabDropIndex(tabBoxes: TabBox[], fromIndex: number, dragDistance: number): number {
   const own = tabBoxes[fromIndex]!
-  const left = own.left + distance
+  const left = own.left + dragDistance
   const right = left + own.width
   let to = fromIndex
   while (to > 0 && left < tabBoxes[to - 1]!.left + tabBoxes[to - 1]!.width / 2) to--
@@ -44,16 +44,16 @@ function ignoreNextClick() {
 }
 
 export function useTabDrag(
-  list: RefObject<HTMLElement | null>,
+  tabListRef: RefObject<HTMLElement | null>,
   tabs: StripTab[],
   onMove: (id: string, index: number) => void,
 ) {
   const [drag, setDrag] = useState<Drag | null>(null)
 
   function start(event: PointerEvent<HTMLElement>, id: string) {
-    if (event.button !== 0 || !list.current) return
+    if (event.button !== 0 || !tabListRef.current) return
     const { pointerId, clientX: pressed, currentTarget: element } = event
-    const places = [...list.current.querySelectorAll<HTMLElement>('[data-tab-id]')].map((one) => {
+    const places = [...tabListRef.current.querySelectorAll<HTMLElement>('[data-tab-id]')].map((one) => {
       const { left, width } = one.getBoundingClientRect()
       return { id: one.dataset.tabId!, left, width }
     })
@@ -71,7 +71,7 @@ export function useTabDrag(
       if (!current && Math.abs(raw) < DRAG_THRESHOLD_PX) return
       if (!current) element.setPointerCapture(pointerId)
       const by = Math.max(least, Math.min(most, raw))
-      current = { id, by, from, to: dropIndex(places, from, by), places }
+      current = { id, by, from, to: tabDropIndex(places, from, by), places }
       setDrag(current)
     }
     const end = (ended: Event) => {

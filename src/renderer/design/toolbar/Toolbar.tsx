@@ -6,7 +6,7 @@ import { Icon } from '../icons/Icon.tsx'
 import { ContextMenu } from '../menus/ContextMenu.tsx'
 import type { MenuEntry } from '../menus/menu-entries.ts'
 import type { MenuPosition } from '../menus/menu-position.ts'
-import { useMenuButtonFocus } from '../overlay/focus.tsx'
+import { useMenuFocusReturn } from '../overlay/focus.tsx'
 import { tooltipProps } from '../overlay/Tooltip.tsx'
 import './Toolbar.css'
 
@@ -85,7 +85,7 @@ export function ToolButton({
   forceOpen = false,
 }: ToolButtonProps) {
   const t = useT()
-  const { button: chevron, onPointerDown, giveBack } = useMenuButtonFocus()
+  const { button: chevron, onPointerDown, giveBack } = useMenuFocusReturn()
   const [at, setAt] = useState<MenuPosition | null>(null)
   const open = forceOpen || at !== null
   const menuName = menuLabel ?? t('{label} options', { label })

@@ -2,7 +2,7 @@ import type { VectorTool } from '../../../../engine/index.ts'
 import { OK } from '../../../../engine/index.ts'
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { comboOfKeyPress, isSameCombo, type KeyCombo } from '../../../shared/shortcuts/combos.ts'
-import { hasNoTypedText } from '../../boot/text-field-keys.ts'
+import { isUneditedField } from '../../boot/text-field-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { preferenceValue } from '../controller/preferences.ts'
 import {
@@ -287,7 +287,7 @@ export function attachKeyboard(ed: EditorController): () => void {
       ed.focusCanvas()
       if (ed.sendKeyToEngine('down', event, modifiersOf(event)) || runCommandWhileTyping(ed, event))
         event.preventDefault()
-    } else if (isEditable(target) ? hasNoTypedText(target) : isInPopover(target)) {
+    } else if (isEditable(target) ? isUneditedField(target) : isInPopover(target)) {
       if (travel(event)) event.preventDefault()
     } else if (!isEditable(target) && !isInOverlay(target) && take(event)) event.preventDefault()
   }

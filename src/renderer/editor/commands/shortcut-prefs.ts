@@ -7,7 +7,7 @@ import {
 } from '../../../shared/shortcuts/keyboard-layouts.ts'
 import { sanitizeShortcutSettings } from '../../../shared/shortcuts/shortcut-settings.ts'
 import {
-  onDeviceValueChange,
+  onDeviceValueChangedElsewhere,
   readDeviceObject,
   readDeviceValue,
   writeDeviceObject,
@@ -90,7 +90,7 @@ export class ShortcutPrefs {
     if (shell) this.#followDesktopApp(shell)
     else {
       this.#loadFromBrowser()
-      this.#started.push(onDeviceValueChange(SHORTCUTS_STORAGE_KEY, () => this.#loadFromBrowser()))
+      this.#started.push(onDeviceValueChangedElsewhere(SHORTCUTS_STORAGE_KEY, () => this.#loadFromBrowser()))
     }
   }
 

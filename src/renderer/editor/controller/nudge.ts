@@ -1,4 +1,4 @@
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
+import { onDeviceValueChangedElsewhere, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { EditorController } from './controller.ts'
 
 /** The distances by which the arrow keys move the selection, in px. */
@@ -43,5 +43,5 @@ export function setNudge(ed: EditorController, nudge: Nudge): void {
 export function followSavedNudge(ed: EditorController): () => void {
   const take = () => applyNudge(ed, loadNudge())
   take()
-  return onDeviceValueChange(NUDGE_KEY, take)
+  return onDeviceValueChangedElsewhere(NUDGE_KEY, take)
 }

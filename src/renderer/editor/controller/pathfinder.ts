@@ -3,7 +3,7 @@ import {
   PATHFINDER_PRECISION_RANGE,
   type PathfinderOptions,
 } from '../../../shared/look/option-ranges.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
+import { onDeviceValueChangedElsewhere, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { EditorController } from './controller.ts'
 
 declare module './ui-state.ts' {
@@ -37,4 +37,4 @@ export function setPathfinderOptions(ed: Pick<EditorController, 'ui'>, options: 
 
 /** Applies the options for cutting shapes apart that the user changes in another tab. */
 export const followPathfinderOptions = (ed: Pick<EditorController, 'ui'>): (() => void) =>
-  onDeviceValueChange(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))
+  onDeviceValueChangedElsewhere(PATHFINDER_KEY, () => ed.ui.set({ pathfinder: loadPathfinderOptions() }))

@@ -1,6 +1,6 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { requestAsUser } from '../../account/account-request.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
+import { onDeviceValueChangedElsewhere, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 import type { Store } from './store.ts'
 import type { EditorUiState } from './ui-state.ts'
 
@@ -116,7 +116,7 @@ export const togglePreference = (ed: WithUi, key: PreferenceKey): void =>
 
 /** Applies preferences that the user changes in another tab. */
 export const followPreferencesOfOtherTabs = (ed: WithUi): (() => void) =>
-  onDeviceValueChange(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
+  onDeviceValueChangedElsewhere(STORAGE_KEY, () => ed.ui.set(loadPreferences()))
 
 // ---------------------------------------------------------------- preferences synchronised with the account
 

@@ -1,7 +1,7 @@
 import { keepSpareBuffer } from '../../../shared/export/image-encoding.ts'
 import type { PageByPageOptions, UncompressedImage } from '../../../shared/export/render-export.ts'
 import { listFetchedFiles } from '../../../shared/prefetched-files.ts'
-import { WorkerLine } from '../../models/worker-line.ts'
+import { WorkerClient } from '../../models/worker-line.ts'
 import type { CompressedInThread, PictureToCompress } from '../../workers/compress.ts'
 
 /** The maximum number of threads. Three of them compress images about as fast as the page draws them. */
@@ -12,7 +12,7 @@ const startWorker = () =>
 
 /** Compresses the images of PDF files in background threads, which all files of an export share. */
 export class CompressingThreads {
-  readonly #threads: { line: WorkerLine<PictureToCompress, CompressedInThread>; waiting: number }[] = []
+  readonly #threads: { line: WorkerClient<PictureToCompress, CompressedInThread>; waiting: number }[] = []
 
   readonly spare: ArrayBuffer[] = []
 
@@ -25,7 +25,7 @@ export class CompressingThreads {
     const files = await listFetchedFiles()
     let thread = this.#threads.find(({ waiting }) => waiting === 0)
     const isNew = !thread && this.#threads.length < MAX_THREADS
-    if (isNew) this.#threads.push((thread = { line: new WorkerLine(startWorker), waiting: 0 }))
+    if (isNew) this.#threads.push((thread = { line: new WorkerClient(startWorker), waiting: 0 }))
     thread ??= this.#threads.reduce((least, each) => (each.waiting < least.waiting ? each : least))
     thread.waiting++
     try {

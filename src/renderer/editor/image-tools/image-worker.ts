@@ -1,7 +1,7 @@
-import { type AskOptions, WorkerLine } from '../../models/worker-line.ts'
+import { type RequestOptions, WorkerClient } from '../../models/worker-line.ts'
 import type { ImageTasks, Task, TaskName } from './worker/task-types.ts'
 
-const imageWorker = new WorkerLine<Task, unknown>(
+const imageWorker = new WorkerClient<Task, unknown>(
   () =>
     new Worker(new URL('../../workers/pictures.ts', import.meta.url), { type: 'module', name: 'Pictures' }),
   { gone: "The pictures' worker failed." },
@@ -11,7 +11,7 @@ const imageWorker = new WorkerLine<Task, unknown>(
 export type RunImageTask = <Name extends TaskName>(
   name: Name,
   task: Parameters<ImageTasks[Name]>[0],
-  options?: Omit<AskOptions, 'transfer'>,
+  options?: Omit<RequestOptions, 'transfer'>,
 ) => Promise<ReturnType<ImageTasks[Name]>>
 
 export const runImageTask: RunImageTask = (name, task, options) =>

@@ -4,7 +4,7 @@ import { prepareImageForDecoding, removeSrgbColorChunks } from '../../../shared/
 import { detectImageType } from '../../../shared/media/detect-file-type.ts'
 import { readImageInfo } from '../../../shared/media/image-info.ts'
 import { SVG_TYPE } from '../../../shared/svg/detect.ts'
-import { WorkerLine } from '../../models/worker-line.ts'
+import { WorkerClient } from '../../models/worker-line.ts'
 import type { ImageStore } from '../source/document-source.ts'
 import { decodeHeicOrTiff, MAX_IMAGE_PIXELS } from './heic-tiff.ts'
 import { drawScaled, fitSize } from './scale.ts'
@@ -149,7 +149,7 @@ export async function prepareImport({
   }
 }
 
-const importWorker = new WorkerLine<ImportRequest, PreparedImage | null>(
+const importWorker = new WorkerClient<ImportRequest, PreparedImage | null>(
   () =>
     new Worker(new URL('../../workers/import.ts', import.meta.url), { type: 'module', name: 'Image import' }),
 )

@@ -1,9 +1,10 @@
 import { parseUnitSettings, type UnitSettings } from '../../../shared/dev/units.ts'
-import { onDeviceValueChange, readDeviceValue, writeDeviceObject } from '../../device-storage.ts'
+import { onDeviceValueChangedElsewhere, readDeviceValue, writeDeviceObject } from '../../device-storage.ts'
 
 const KEY = 'dev-units'
 
 /** Returns the units in which the user wants to read code. They are stored on this device. */
 export const readCodeUnits = (): UnitSettings => parseUnitSettings(readDeviceValue(KEY))
 export const storeCodeUnits = (units: UnitSettings): boolean => writeDeviceObject(KEY, units)
-export const watchCodeUnits = (changed: () => void): (() => void) => onDeviceValueChange(KEY, changed)
+export const watchCodeUnits = (changed: () => void): (() => void) =>
+  onDeviceValueChangedElsewhere(KEY, changed)

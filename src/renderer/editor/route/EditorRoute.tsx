@@ -3,14 +3,14 @@ import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n/index.ts'
 import { isStoreError, type Recovery } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { useFileBlock } from '../../account/use-file-block.ts'
+import { useFileAccessRejection } from '../../account/use-file-block.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { earlyInputOfPage } from '../../boot/early-input.ts'
 import { isWebApp } from '../../boot/web-version.ts'
 import { showToast, useT } from '../../design/index.ts'
 import { requireServerReachable } from '../../files/open-file.ts'
 import { errorMessageOf } from '../../load-and-run.ts'
-import { ensureLocalFile } from '../../present/local-key.ts'
+import { ensureLocalCopy } from '../../present/local-key.ts'
 import { runEditorCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
@@ -152,7 +152,7 @@ async function localKeyOfUrl(linked: string): Promise<string> {
     (await getStoreClient()
       .workspace.getFile(before)
       .catch(() => null))
-  return file ? file.fileKey : ensureLocalFile(linked)
+  return file ? file.fileKey : ensureLocalCopy(linked)
 }
 
 /**
@@ -191,7 +191,7 @@ export function EditorRoute() {
   const isStored = linked !== null || fileKey !== null || spare
   const builtIn = useMemo(() => (isStored ? null : builtInDocumentSource(doc)), [isStored, doc])
   const prototypeOnly = usePrototypeOnly(fileKey)
-  const closed = useFileBlock(fileKey)
+  const closed = useFileAccessRejection(fileKey)
   useSharedUrl(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 

@@ -5,10 +5,10 @@ import type { SharedFileState } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { isWebVisitor } from '../../account/web-session.ts'
 import { ToastHost, TooltipManager } from '../../design/index.ts'
-import { useAccessMessages } from '../../present/access-messages.ts'
+import { useAccessErrorToasts } from '../../present/access-messages.ts'
 import { PresentationView } from '../../present/PresentationView.tsx'
 import { SharePrototypeDialog } from '../../present/SharePrototypeDialog.tsx'
-import { storePresentationSource } from '../../present/store-source.ts'
+import { createStorePresentationSource } from '../../present/store-source.ts'
 import { getAgentsApi } from '../agents/chats/api.ts'
 import { fonts } from '../fonts/index.ts'
 import { noteOpeningStep } from './opening-steps.ts'
@@ -82,9 +82,9 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
 
 /** Shown instead of the editor to people who may play the file's prototype, but not open the file. */
 export function PrototypeOnly({ fileKey }: { fileKey: string }) {
-  const source = useMemo(() => storePresentationSource(fileKey), [fileKey])
+  const source = useMemo(() => createStorePresentationSource(fileKey), [fileKey])
   const screen = useLinkedScreen(fileKey)
-  useAccessMessages(fileKey)
+  useAccessErrorToasts(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => noteOpeningStep('ready'), [])
   // without this response, agents would wait for the document until their tool calls time out

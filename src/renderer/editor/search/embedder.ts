@@ -1,6 +1,6 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 import type { EmbedRequest } from '../../models/embedding.ts'
-import { WorkerLine } from '../../models/worker-line.ts'
+import { WorkerClient } from '../../models/worker-line.ts'
 import { editorBridge } from '../route/spare-page.ts'
 import { searchModelsState } from './search-models.ts'
 
@@ -18,11 +18,11 @@ const IDLE_MS = 60_000
 
 /** Computes the vectors in a worker, which ends when it has had no requests for a while. */
 class WorkerEmbedder implements Embedder {
-  readonly #line: WorkerLine<EmbedRequest, Float32Array>
+  readonly #line: WorkerClient<EmbedRequest, Float32Array>
   #end = new AbortController()
 
   constructor(start: () => Worker) {
-    this.#line = new WorkerLine(start, { idleMs: IDLE_MS, gone: 'The visual search worker stopped' })
+    this.#line = new WorkerClient(start, { idleMs: IDLE_MS, gone: 'The visual search worker stopped' })
   }
 
   image({ width, height, pixels }: EnginePixels): Promise<Float32Array> {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { type Rgba, srgbToP3 } from '../../../shared/design/color.ts'
-import { useShortSessionNotice } from '../../account/use-short-session-notice.ts'
+import { useLogoutOnQuitNotice } from '../../account/use-short-session-notice.ts'
 import { earlyInputOfPage } from '../../boot/early-input.ts'
 import {
   EmptyState,
@@ -9,8 +9,8 @@ import {
   ScreenColorConverter,
   ToastHost,
   TooltipManager,
+  useApplyTheme,
   useT,
-  useThemeRoot,
 } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
@@ -55,7 +55,7 @@ export function EditorApp({
   initialView = 'fit',
 }: EditorAppProps) {
   const t = useT()
-  const { resolved: theme } = useThemeRoot()
+  const { resolved: theme } = useApplyTheme()
   const area = useRef<HTMLDivElement>(null)
   const view = useRef<HTMLDivElement>(null)
   const [outcome, setOutcome] = useState<OpeningResult | null>(null)
@@ -110,7 +110,7 @@ export function EditorApp({
     }
   }, [source])
 
-  useShortSessionNotice()
+  useLogoutOnQuitNotice()
   useEffect(() => {
     if (ed && !ed.engine.destroyed) ed.engine.setTheme(engineTheme(theme))
   }, [ed, theme])

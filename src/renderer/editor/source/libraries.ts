@@ -11,7 +11,7 @@ import {
 import type { SharedFileState } from '../../../shared/store/multiplayer.ts'
 import { countsLibraryUsage } from '../../../shared/store/records.ts'
 import { compareNames } from '../../../shared/text-rules.ts'
-import { sharedFileKeyForTab } from '../../files/open-shared-file.ts'
+import { prepareSharedFileForTab } from '../../files/open-shared-file.ts'
 import type { AvailableLibrary, LibraryAccess } from './document-source.ts'
 
 interface OpenFileMeta {
@@ -87,7 +87,7 @@ export function libraryAccess(
     },
     async fileOf(library) {
       if (isLocalLibraryKey(library)) return (await workspace.getFile(library)).fileKey
-      return sharedFileKeyForTab(library)
+      return prepareSharedFileForTab(library)
     },
     async org() {
       const { space } = file.place

@@ -9,10 +9,10 @@ import {
   SegmentedControl,
   Select,
   SidebarDivider,
-  SidebarHeader,
   SidebarItem,
+  SidebarSectionHeader,
 } from '../../design/index.ts'
-import { demoThumbnail } from '../sections/InteractiveSamples.tsx'
+import { createDemoThumbnail } from '../sections/InteractiveSamples.tsx'
 
 const nothing = () => {}
 const FILES = [
@@ -38,7 +38,7 @@ export const HomeScreen = () => (
       <SidebarItem icon="24.star.outline" label="Starred" />
       <SidebarItem icon="24.trash" label="Trash" />
       <SidebarDivider />
-      <SidebarHeader title="Folders" open onOpenChange={nothing} />
+      <SidebarSectionHeader title="Folders" open onOpenChange={nothing} />
       <SidebarItem icon={<FolderGlyph color="blue" />} label="Product" count={12} />
       <SidebarItem icon={<FolderGlyph color="green" />} label="Clients" count={4} />
       <SidebarItem icon={<FolderGlyph />} label="Archive" />
@@ -74,7 +74,7 @@ export const HomeScreen = () => (
             id={name}
             title={name}
             subtitle={`Edited ${edited}`}
-            thumbnail={demoThumbnail(hue)}
+            thumbnail={createDemoThumbnail(hue)}
             selected={index === 1}
             starred={index === 0}
             onStar={nothing}

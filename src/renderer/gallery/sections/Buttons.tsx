@@ -13,7 +13,7 @@ const VARIANTS = [
   'tinted',
 ] as const
 
-export function Buttons() {
+export function ButtonSamples() {
   const t = useT()
   const [pressed, setPressed] = useState<boolean | Mixed>(MIXED)
   return (

@@ -12,7 +12,7 @@ import {
 } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
-export function Choices() {
+export function ChoiceSamples() {
   const t = useT()
   const [on, setOn] = useState(true)
   const [format, setFormat] = useState('png')

@@ -30,7 +30,7 @@ const PAGE = [
   '#2c2c2c',
 ]
 
-export function Colors() {
+export function ColorSamples() {
   const t = useT()
   const [hex, setHex] = useState('#0d99ff')
   const [opacity, setOpacity] = useState(100)

@@ -3,7 +3,7 @@ import { MIXED } from '../../../shared/design/interaction.ts'
 import { SegmentedControl, Tabs, TextArea, TextInput, useT } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
-export function Fields() {
+export function FieldSamples() {
   const t = useT()
   const [name, setName] = useState('Frame 12')
   const [note, setNote] = useState('One\nTwo')

@@ -13,23 +13,23 @@ import {
   RailItem,
   RailSeparator,
   RailSpacer,
-  SidebarHeader,
   SidebarItem,
+  SidebarSectionHeader,
   type SortState,
   sortAfterClick,
-  useSelection,
+  useListSelection,
   useT,
 } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
-import { LiveInlineEdit, Thumbnails } from './InteractiveSamples.tsx'
+import { LiveInlineEdit, ThumbnailSamples } from './InteractiveSamples.tsx'
 
 type SelectEvent = MouseEvent<HTMLElement> | KeyboardEvent<HTMLElement>
 
 const FILES = ['Design system', 'Onboarding', 'Icons', 'Website', 'Mobile app', 'Archive']
 
-export function Files() {
+export function FileSamples() {
   const t = useT()
-  const { selected, isSelected, select, set, clear, selectAll, extendTo } = useSelection(FILES, [
+  const { selected, isSelected, select, set, clear, selectAll, extendTo } = useListSelection(FILES, [
     'Onboarding',
   ])
   const [renaming, setRenaming] = useState(false)
@@ -110,7 +110,7 @@ export function Files() {
         </div>
       </SampleRow>
       <SampleRow title="pictures, names">
-        <Thumbnails />
+        <ThumbnailSamples />
         <LiveInlineEdit />
       </SampleRow>
       <SampleRow title="path">
@@ -139,7 +139,7 @@ export function Files() {
         <div style={{ width: 224 }}>
           <SidebarItem icon="24.recent" label={t('Recents')} selected />
           <SidebarItem icon="24.file" label={t('Drafts')} count={12} />
-          <SidebarHeader title={t('Folders')} open onOpenChange={() => {}} />
+          <SidebarSectionHeader title={t('Folders')} open onOpenChange={() => {}} />
           <SidebarItem icon="24.folder" label="Website" indent={1} />
           <SidebarItem icon="24.folder" label="Mobile app" indent={2} dropTarget />
         </div>

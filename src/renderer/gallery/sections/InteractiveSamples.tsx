@@ -92,7 +92,7 @@ export function LiveInlineEdit() {
   )
 }
 
-export function MenuToDialog() {
+export function MenuToDialogSample() {
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   const [asking, setAsking] = useState(false)
   const close = () => setAsking(false)
@@ -133,7 +133,7 @@ export function MenuToDialog() {
 }
 
 /** Returns an invented file thumbnail in the given hue, as a data URL. */
-export function demoThumbnail(hue: number): string {
+export function createDemoThumbnail(hue: number): string {
   const rect = (x: number, y: number, w: number, h: number, r: number, fill: string) =>
     `<rect x="${x}" y="${y}" width="${w}" height="${h}" rx="${r}" fill="${fill}"/>`
   const strong = `hsl(${hue} 70% 55%)`
@@ -148,10 +148,10 @@ export function demoThumbnail(hue: number): string {
   return `data:image/svg+xml,${encodeURIComponent(svg)}`
 }
 
-export const Thumbnails = () => (
+export const ThumbnailSamples = () => (
   <div role="listbox" aria-label="Thumbnails" className="gallery-thumbs">
     {[210, 280, 20].map((hue) => (
-      <FileCard key={hue} id={`${hue}`} title={`Hue ${hue}`} thumbnail={demoThumbnail(hue)} />
+      <FileCard key={hue} id={`${hue}`} title={`Hue ${hue}`} thumbnail={createDemoThumbnail(hue)} />
     ))}
   </div>
 )

@@ -13,7 +13,7 @@ import {
   ResizeHandle,
   SearchField,
   Select,
-  useSelection,
+  useListSelection,
   useT,
   VirtualList,
 } from '../../design/index.ts'
@@ -36,7 +36,7 @@ function LongLayerList() {
     return query ? all.filter((index) => layerNameAt(index).toLowerCase().includes(query.toLowerCase())) : all
   }, [query])
   const order = useMemo(() => rows.map(String), [rows])
-  const { isSelected, select, selected } = useSelection(order, ['3'])
+  const { isSelected, select, selected } = useListSelection(order, ['3'])
   const renderRow = useCallback(
     (at: number) => {
       const index = rows[at] ?? 0
@@ -130,7 +130,7 @@ function PropertyPanel() {
   )
 }
 
-export function Layers() {
+export function LayerSamples() {
   const t = useT()
   const states: (Partial<LayerRowProps> & { title: string })[] = [
     { title: 'Leaf' },

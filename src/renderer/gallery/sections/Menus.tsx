@@ -3,9 +3,9 @@ import { MIXED } from '../../../shared/design/interaction.ts'
 import { formatShortcut } from '../../../shared/design/keys.ts'
 import { ContextMenu, Icon, MenuButton, type MenuEntry, Select, useT } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
-import { MenuToDialog } from './InteractiveSamples.tsx'
+import { MenuToDialogSample } from './InteractiveSamples.tsx'
 
-function useEntries(): MenuEntry[] {
+function useSampleMenuEntries(): MenuEntry[] {
   const t = useT()
   const nested = (level: number): MenuEntry[] =>
     ['A', 'B', 'C', 'D'].map((letter) => ({
@@ -44,9 +44,9 @@ const LONG: MenuEntry[] = Array.from({ length: 200 }, (_, at) => ({
   checked: at === 60,
 }))
 
-export function Menus() {
+export function MenuSamples() {
   const t = useT()
-  const entries = useEntries()
+  const entries = useSampleMenuEntries()
   const [font, setFont] = useState('inter')
   const [at, setAt] = useState<{ x: number; y: number } | null>(null)
   const [log, setLog] = useState<string[]>([])
@@ -110,7 +110,7 @@ export function Menus() {
         <Select {...select} value={font} width="hug" />
       </SampleRow>
       <SampleRow title="to a dialog">
-        <MenuToDialog />
+        <MenuToDialogSample />
       </SampleRow>
       {at && (
         <ContextMenu

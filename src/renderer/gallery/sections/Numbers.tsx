@@ -3,7 +3,7 @@ import { MIXED } from '../../../shared/design/interaction.ts'
 import { NumericInput, useT } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
-export function Numbers() {
+export function NumberInputSamples() {
   const t = useT()
   const [width, setWidth] = useState(240)
   const [log, setLog] = useState<string[]>([])

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import { Button, Checkbox, Dialog, FloatingPanel, Popover, TextInput, useT } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
-export function Panels() {
+export function PanelSamples() {
   const t = useT()
   const [open, setOpen] = useState<'dialog' | 'popover' | 'panel' | null>(null)
   const [name, setName] = useState('Frame 12')

@@ -18,7 +18,7 @@ import {
 } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
-export function SmallComponents() {
+export function SmallComponentSamples() {
   const t = useT()
   const undo = { label: t('Undo'), onAction: () => {} }
   return (

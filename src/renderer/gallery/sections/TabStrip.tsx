@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { type StripTab, TabBar, TabBarUpdate, type UpdateNotice } from '../../design/index.ts'
+import { AppUpdateStatus, type StripTab, TabBar, type UpdateNotice } from '../../design/index.ts'
 import { SampleRow } from '../SampleRow.tsx'
 
 const TABS: StripTab[] = [
@@ -15,7 +15,7 @@ const NOTICES: UpdateNotice[] = [
   { kind: 'downloading', percent: 42 },
 ]
 
-export function TabStrip() {
+export function TabStripSamples() {
   const [tabs, setTabs] = useState(TABS)
   const [active, setActive] = useState('a')
   const move = (id: string, index: number) => {
@@ -36,7 +36,7 @@ export function TabStrip() {
               windows={false}
               editingGroup={editingGroup}
               notice={
-                editingGroup ? null : <TabBarUpdate state={{ kind: 'checking' }} onRestart={() => {}} />
+                editingGroup ? null : <AppUpdateStatus state={{ kind: 'checking' }} onRestart={() => {}} />
               }
               onActivate={setActive}
               onClose={(id) => setTabs(tabs.filter((tab) => tab.id !== id))}
@@ -53,7 +53,7 @@ export function TabStrip() {
       ))}
       <SampleRow title="updates">
         {NOTICES.map((state) => (
-          <TabBarUpdate key={state.kind} state={state} onRestart={() => {}} />
+          <AppUpdateStatus key={state.kind} state={state} onRestart={() => {}} />
         ))}
       </SampleRow>
     </>

@@ -13,7 +13,7 @@ import {
 import { SampleRow } from '../SampleRow.tsx'
 import { LiveToolbar } from './InteractiveSamples.tsx'
 
-export function Tools() {
+export function ToolbarSamples() {
   const t = useT()
   const [tool, setTool] = useState<ToolId>('frame')
   const [mode, setMode] = useState<EditorModeId>('design')

@@ -34,7 +34,7 @@ export interface GalleryEntry {
  * Builds the navigation of the developer page: all components of the design system, then the kinds of hand-made
  * controls that resemble none of them.
  */
-export function buildNavigation(index: UsageIndex) {
+export function groupUsagesForNavigation(index: UsageIndex) {
   const alikes = new Map<string, CustomControl[]>()
   for (const control of index.custom)
     if (control.similarTo) alikes.set(control.similarTo, [...(alikes.get(control.similarTo) ?? []), control])
@@ -107,7 +107,7 @@ const PROP_TEXTS: Readonly<Record<string, string>> = {
   collapsible: 'daraltılabilir',
 }
 
-function describeProp(key: string, value: string, name?: string): string | null {
+function describeProp(key: string, value: string, componentName?: string): string | null {
   if (Object.hasOwn(PROP_TEXTS, key)) return PROP_TEXTS[key] ?? null
   switch (key) {
     case 'variant':
@@ -117,7 +117,7 @@ function describeProp(key: string, value: string, name?: string): string | null 
     case 'size':
       return SIZE[value] ?? (/^\d/.test(value) ? `${value}px` : value)
     case 'icon':
-      return name?.endsWith('IconButton') ? null : 'ikonlu'
+      return componentName?.endsWith('IconButton') ? null : 'ikonlu'
     case 'width':
       return value === 'hug'
         ? 'içeriğe göre genişlik'
@@ -140,9 +140,9 @@ function describeProp(key: string, value: string, name?: string): string | null 
 }
 
 /** Describes a component's props in words, starting with its variant. */
-export function describeProps(props: Readonly<Record<string, string>>, name?: string): string {
+export function describeProps(props: Readonly<Record<string, string>>, componentName?: string): string {
   const inputs = Object.entries(props).sort(([a], [b]) => Number(b === 'variant') - Number(a === 'variant'))
-  const words = inputs.map(([key, value]) => describeProp(key, value, name)).filter(Boolean)
+  const words = inputs.map(([key, value]) => describeProp(key, value, componentName)).filter(Boolean)
   const text = words.join(', ')
   return text ? text.charAt(0).toLocaleUpperCase('tr') + text.slice(1) : 'Varsayılan'
 }
@@ -162,7 +162,7 @@ function describeContext(note: string): string {
 const shortFile = (file: string): string => file.replace(/^src\/renderer\/(src\/)?/, '')
 export const formatSourcePlace = ({ file, line }: SourcePlace): string => `${shortFile(file)}:${line}`
 
-export function describeOrigin({ className, cssFile, needsContext }: CustomControl): string {
+export function describeStyleSource({ className, cssFile, needsContext }: CustomControl): string {
   const dynamic = className === '(dynamic)'
   const source = cssFile
     ? `${shortFile(cssFile)} › .${className}`
@@ -174,7 +174,7 @@ export function describeOrigin({ className, cssFile, needsContext }: CustomContr
   return needsContext && !dynamic ? `${source} · ${describeContext(needsContext)}` : source
 }
 
-export interface MeasuredBox {
+export interface MeasuredAppearance {
   width: number
   height: number
   padding: string
@@ -187,13 +187,13 @@ export interface MeasuredBox {
 /** Converts a CSS length such as "12.34px" to a number with one decimal. Returns NaN if the text contains no number. */
 export const parseLength = (text: string): number => Math.round(Number.parseFloat(text) * 10) / 10
 
-function shortenPadding(top: string, right: string, bottom: string, left: string): string {
+function formatPaddingShorthand(top: string, right: string, bottom: string, left: string): string {
   const [t, r, b, l] = [top, right, bottom, left].map((side) => String(parseLength(side) || 0))
   if (t === b && r === l) return t === r ? `${t}` : `${t} ${r}`
   return `${t} ${r} ${b} ${l}`
 }
 
-export function measureBox(element: Element | null): MeasuredBox | null {
+export function measureAppearance(element: Element | null): MeasuredAppearance | null {
   const style = element && getComputedStyle(element)
   if (!style) return null
   const { width, height } = element.getBoundingClientRect()
@@ -201,7 +201,12 @@ export function measureBox(element: Element | null): MeasuredBox | null {
   return {
     width,
     height,
-    padding: shortenPadding(style.paddingTop, style.paddingRight, style.paddingBottom, style.paddingLeft),
+    padding: formatPaddingShorthand(
+      style.paddingTop,
+      style.paddingRight,
+      style.paddingBottom,
+      style.paddingLeft,
+    ),
     radius: String(parseLength(style.borderTopLeftRadius) || 0),
     font: `${parseLength(style.fontSize)}px ${style.fontWeight}`,
     background: style.backgroundColor,
@@ -213,7 +218,7 @@ export function measureBox(element: Element | null): MeasuredBox | null {
  * Describes how a hand-made control (`handMade`) differs in size, padding, font and colour from the design system's
  * component (`replacement`).
  */
-export function describeDifferences(handMade: MeasuredBox, replacement: MeasuredBox): string[] {
+export function describeDifferences(handMade: MeasuredAppearance, replacement: MeasuredAppearance): string[] {
   const length = (name: string, mine: number, theirs: number, less: string, more: string) => {
     const by = Math.round(mine - theirs)
     return Math.abs(by) < 1

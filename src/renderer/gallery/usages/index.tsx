@@ -3,21 +3,21 @@
 import index from 'virtual:usage-index'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { Icon } from '../../design/index.ts'
-import { CustomSample, DsSample, SampleBoundary } from './samples.tsx'
+import { CustomControlSample, DesignSystemSample, SampleBoundary } from './samples.tsx'
 import type { CustomControl, SourcePlace, UsageLook } from './types.ts'
 import './usages.css'
 import {
-  buildNavigation,
   describeDifferences,
-  describeOrigin,
   describeProps,
+  describeStyleSource,
   formatSourcePlace,
   GROUPS,
+  groupUsagesForNavigation,
   HANDMADE_KINDS,
-  measureBox,
+  measureAppearance,
 } from './descriptions.ts'
 
-const { entries, comps, alikes, unmatched } = buildNavigation(index)
+const { entries, comps, alikes, unmatched } = groupUsagesForNavigation(index)
 
 export function UsagesSection() {
   const [chosen, setChosen] = useState(entries.find(({ group }) => group === 'core')?.id)
@@ -55,7 +55,7 @@ export function UsagesSection() {
           alikes
             .get(comp.name)
             ?.map((control) => (
-              <ReplaceableControl
+              <ReplacementComparison
                 key={controlKey(control)}
                 control={control}
                 name={comp.name}
@@ -65,7 +65,7 @@ export function UsagesSection() {
         {kind &&
           unmatched
             .filter(({ tag }) => kind.is(tag))
-            .map((control) => <UnmatchedControl key={controlKey(control)} control={control} />)}
+            .map((control) => <UnmatchedControlRow key={controlKey(control)} control={control} />)}
       </div>
     </div>
   )
@@ -73,16 +73,16 @@ export function UsagesSection() {
 
 const controlKey = ({ locs }: CustomControl) => (locs[0] ? formatSourcePlace(locs[0]) : '')
 
-function AppearanceRow({ name, look }: { name: string; look: UsageLook }) {
+function AppearanceRow({ name: componentName, look }: { name: string; look: UsageLook }) {
   return (
     <div data-usage-look="" className="usages-row">
       <div className="usages-sample">
-        <DsSample name={name} look={look} />
+        <DesignSystemSample name={componentName} look={look} />
       </div>
       <div>
-        <strong>{describeProps(look.props, name)}</strong>
+        <strong>{describeProps(look.props, componentName)}</strong>
         <PropsCode props={look.props} />
-        <SourcePlaces locs={look.locs} count={look.count} />
+        <SourcePlaceList locs={look.locs} count={look.count} />
       </div>
     </div>
   )
@@ -93,20 +93,26 @@ function PropsCode({ props }: { props: UsageLook['props'] }) {
   return <code>{inputs.join(' ') || 'varsayılan props'}</code>
 }
 
-function SourcePlaces({ locs, count }: { locs: readonly SourcePlace[]; count: number }) {
-  const files = new Set(locs.map(({ file }) => file)).size
+function SourcePlaceList({
+  locs: locations,
+  count: totalCount,
+}: {
+  locs: readonly SourcePlace[]
+  count: number
+}) {
+  const files = new Set(locations.map(({ file }) => file)).size
   return (
     <details className="usages-places">
       <summary>
-        {count} yerde{files > 1 && ` · ${files} dosya`}
+        {totalCount} yerde{files > 1 && ` · ${files} dosya`}
       </summary>
       <ul>
-        {locs.map((place) => (
+        {locations.map((place) => (
           <li key={formatSourcePlace(place)} title={`${place.file}:${place.line}`}>
             {formatSourcePlace(place)}
           </li>
         ))}
-        {count > locs.length && <li>… {count - locs.length} daha</li>}
+        {totalCount > locations.length && <li>… {totalCount - locations.length} daha</li>}
       </ul>
     </details>
   )
@@ -116,9 +122,9 @@ function SourcePlaces({ locs, count }: { locs: readonly SourcePlace[]; count: nu
  * Shows a hand-made control next to the design system's component that could replace it, and lists their measured
  * differences.
  */
-function ReplaceableControl({
+function ReplacementComparison({
   control,
-  name,
+  name: replacementName,
   looks,
 }: {
   control: CustomControl
@@ -129,7 +135,7 @@ function ReplaceableControl({
   const theirs = useRef<HTMLDivElement>(null)
   const [differences, setDifferences] = useState<string[] | null>(null)
   const suggest = control.suggest ?? {}
-  const icon = name === 'Button' && suggest.icon ? { icon: control.icon ?? suggest.icon } : {}
+  const icon = replacementName === 'Button' && suggest.icon ? { icon: control.icon ?? suggest.icon } : {}
   const target: UsageLook = {
     props: Object.fromEntries(
       Object.entries(suggest).map(([key, value]) => [key, key === 'icon' ? '✓' : value]),
@@ -145,8 +151,8 @@ function ReplaceableControl({
   useLayoutEffect(() => {
     if (dynamic) return
     const measure = () => {
-      const a = measureBox(mine.current?.firstElementChild ?? null)
-      const b = measureBox(theirs.current?.firstElementChild ?? null)
+      const a = measureAppearance(mine.current?.firstElementChild ?? null)
+      const b = measureAppearance(theirs.current?.firstElementChild ?? null)
       setDifferences(a && b ? describeDifferences(a, b) : null)
     }
     measure()
@@ -164,7 +170,7 @@ function ReplaceableControl({
           <figcaption>Elle yapılmış{control.needsContext && ` · ${context}`}</figcaption>
           <div ref={mine} className="usages-sample">
             <SampleBoundary>
-              <CustomSample control={control} />
+              <CustomControlSample control={control} />
             </SampleBoundary>
           </div>
         </figure>
@@ -172,16 +178,16 @@ function ReplaceableControl({
         <figure>
           <figcaption>Tasarım sisteminde</figcaption>
           <div ref={theirs} className="usages-sample">
-            <DsSample name={name} look={target} />
+            <DesignSystemSample name={replacementName} look={target} />
           </div>
         </figure>
       </div>
       <div>
         <span>
-          → <code>{`<${name}${code.join('')}>`}</code> ile değiştirilebilir
+          → <code>{`<${replacementName}${code.join('')}>`}</code> ile değiştirilebilir
         </span>
         <span>
-          {describeProps(target.props, name)}
+          {describeProps(target.props, replacementName)}
           {match
             ? ` · bu görünüm uygulamada zaten ${match.count} yerde var`
             : ' · bu görünüm henüz uygulamada yok'}
@@ -196,8 +202,8 @@ function ReplaceableControl({
               ))}
             </ul>
           ))}
-        <small title={control.cssFile}>{describeOrigin(control)}</small>
-        <SourcePlaces locs={control.locs} count={control.count} />
+        <small title={control.cssFile}>{describeStyleSource(control)}</small>
+        <SourcePlaceList locs={control.locs} count={control.count} />
       </div>
     </div>
   )
@@ -205,23 +211,23 @@ function ReplaceableControl({
 
 const BOX = /^(width|height|min-height|padding|border-radius)$/
 
-function UnmatchedControl({ control }: { control: CustomControl }) {
+function UnmatchedControlRow({ control }: { control: CustomControl }) {
   const { className, tag, box = {} } = control
   const declared = Object.entries(box).filter(([name]) => BOX.test(name))
   return (
     <div data-custom-control="" className="usages-row">
       <div className="usages-sample">
         <SampleBoundary>
-          <CustomSample control={control} />
+          <CustomControlSample control={control} />
         </SampleBoundary>
       </div>
       <div>
         <strong>{className && className !== '(dynamic)' ? `.${className}` : tag}</strong>
-        <small>{describeOrigin(control)}</small>
+        <small>{describeStyleSource(control)}</small>
         {declared.length > 0 && (
           <code>{declared.map(([name, value]) => `${name}: ${value}`).join('; ')}</code>
         )}
-        <SourcePlaces locs={control.locs} count={control.count} />
+        <SourcePlaceList locs={control.locs} count={control.count} />
       </div>
     </div>
   )

@@ -49,19 +49,19 @@ const REQUIRED_PROPS: Readonly<Record<string, Readonly<Record<string, unknown>>>
 const LABELLED = /Input|Select|Field|Checkbox|Switch|Slider|Radio|Segmented|Tabs|IconButton/
 const isIconName = (value: unknown) => typeof value === 'string' && /^\d+\./.test(value)
 
-function sampleProps(name: string, look: UsageLook): Record<string, unknown> {
+function createSampleProps(componentName: string, look: UsageLook): Record<string, unknown> {
   const { label } = look.sample
   const text = look.text ?? (typeof label === 'string' ? label : '')
-  const props: Record<string, unknown> = { ...REQUIRED_PROPS[name] }
+  const props: Record<string, unknown> = { ...REQUIRED_PROPS[componentName] }
   for (const [key, value] of Object.entries(look.sample)) {
     const unknownIcon = /icon|prefix/i.test(key) && isIconName(value) && !ICONS.has(value as string)
     if (!unknownIcon) props[key] = value
   }
-  if (name === 'Button' && look.props.icon && !props.icon) props.icon = '24.plus'
-  if (name === 'Button' || look.text) props.children = text || name
-  if (props.label === undefined && LABELLED.test(name)) props.label = text || name
-  if (/IconButton$/.test(name) && !ICONS.has(String(props.icon))) props.icon = '24.more'
-  if (name === 'Icon' && !ICONS.has(String(props.name))) props.name = '24.design'
+  if (componentName === 'Button' && look.props.icon && !props.icon) props.icon = '24.plus'
+  if (componentName === 'Button' || look.text) props.children = text || componentName
+  if (props.label === undefined && LABELLED.test(componentName)) props.label = text || componentName
+  if (/IconButton$/.test(componentName) && !ICONS.has(String(props.icon))) props.icon = '24.more'
+  if (componentName === 'Icon' && !ICONS.has(String(props.name))) props.name = '24.design'
   return props
 }
 
@@ -73,12 +73,12 @@ export class SampleBoundary extends Component<{ children: ReactNode }, { failed:
   }
 }
 
-export function DsSample({ name, look }: { name: string; look: UsageLook }) {
-  const reason = NOT_INLINE[name]
+export function DesignSystemSample({ name: componentName, look }: { name: string; look: UsageLook }) {
+  const reason = NOT_INLINE[componentName]
   if (reason) return <em>Sayfada çizilmez — {reason}</em>
-  const Live = (DS as unknown as Record<string, ComponentType>)[name]
+  const Live = (DS as unknown as Record<string, ComponentType>)[componentName]
   if (!Live) return <em>Tasarım sisteminden dışa aktarılmıyor</em>
-  return <SampleBoundary>{createElement(Live, sampleProps(name, look))}</SampleBoundary>
+  return <SampleBoundary>{createElement(Live, createSampleProps(componentName, look))}</SampleBoundary>
 }
 
 /**
@@ -91,10 +91,10 @@ const STYLES = import.meta.glob<string>(['../../**/*.css', '!../../design/**'], 
 })
 const loadedSheets = new Map<string, Promise<void>>()
 
-function loadStyleSheet(cssFile: string, load: () => Promise<string>): Promise<void> {
+function injectStyleSheetOnce(cssFile: string, loadCss: () => Promise<string>): Promise<void> {
   const known = loadedSheets.get(cssFile)
   if (known) return known
-  const added = load().then(
+  const added = loadCss().then(
     (text) => document.head.append(Object.assign(document.createElement('style'), { textContent: text })),
     () => {}, // if the style sheet can't be loaded, the control appears without it
   )
@@ -108,7 +108,7 @@ function useStyleSheet(cssFile?: string): boolean {
   const [loaded, setLoaded] = useState<string>()
   useEffect(() => {
     let gone = false
-    if (cssFile && load) loadStyleSheet(cssFile, load).then(() => !gone && setLoaded(cssFile))
+    if (cssFile && load) injectStyleSheetOnce(cssFile, load).then(() => !gone && setLoaded(cssFile))
     return () => {
       gone = true
     }
@@ -116,7 +116,7 @@ function useStyleSheet(cssFile?: string): boolean {
   return !load || loaded === cssFile
 }
 
-export function CustomSample({ control }: { control: CustomControl }) {
+export function CustomControlSample({ control }: { control: CustomControl }) {
   const { tag, type, role, cssFile } = control
   const styled = useStyleSheet(cssFile)
   if (type === 'file' || type === 'hidden') return <em>Gizli dosya girişi (bir düğmenin arkasında)</em>

@@ -15,7 +15,7 @@ const MAX_TRIES = 40
  * Handles the link in an invitation email, if this page was opened with one. Offers to join the organisation, or goes
  * to the organisation or the shared files if the user already has access. Returns a function that cancels this.
  */
-export function handleInvitationLink(browser: FileBrowserModel): () => void {
+export function openInvitationFromPageUrl(browser: FileBrowserModel): () => void {
   const address = new URL(location.href)
   const [orgId, teamId, projectId, kind] = ['org', 'team', 'project', 'place'].map((name) => {
     const value = address.searchParams.get(name)
@@ -72,7 +72,7 @@ interface JoinDialogProps {
   onClose: () => void
 }
 
-export function JoinDialog({ browser, orgId, invitation, onClose }: JoinDialogProps) {
+export function JoinOrgDialog({ browser, orgId, invitation, onClose }: JoinDialogProps) {
   const t = useT()
   const org = invitation.text ?? ''
   const join = async () => {

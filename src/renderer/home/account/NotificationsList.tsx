@@ -69,7 +69,7 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
     [service, filter],
   )
   useEffect(() => {
-    const read = () => void list.loadFirst().then(draw)
+    const read = () => void list.loadFirstPage().then(draw)
     read()
     return service.watch(read)
   }, [list, service])
@@ -79,11 +79,11 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
   const markRead = (which: { ids: string[] } | { all: true }) =>
     void notifications
       .markRead(which)
-      .then(() => list.loadFirst())
+      .then(() => list.loadFirstPage())
       .then(draw, () => {})
   const answer = async (item: NotificationItem, approve: boolean) => {
     await runOrShowError(() => notifications.answer(item.id, approve))
-    await list.loadFirst()
+    await list.loadFirstPage()
     draw()
   }
   return (
@@ -121,7 +121,8 @@ export function NotificationsList({ service, onOpen, onSettings, onClose }: Noti
       <ScrollArea
         className="home-news-list"
         onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
-          if (scrollHeight - scrollTop - clientHeight < LOAD_MORE_DISTANCE_PX) void list.loadMore().then(draw)
+          if (scrollHeight - scrollTop - clientHeight < LOAD_MORE_DISTANCE_PX)
+            void list.loadNextPage().then(draw)
         }}
       >
         {page?.items.length === 0 && <p>{t('You’re all caught up')}</p>}

@@ -70,18 +70,18 @@ test('older notifications are requested only once and listed without duplicates'
     return pages[query.before ?? 'first']!
   }
   const notifications = new NotificationPages({ list }, { filter: 'unread' })
-  await notifications.loadFirst()
-  await Promise.all([notifications.loadMore(), notifications.loadMore()])
+  await notifications.loadFirstPage()
+  await Promise.all([notifications.loadNextPage(), notifications.loadNextPage()])
   expect(asked).toEqual([{ filter: 'unread' }, { filter: 'unread', before: 'older' }])
   expect(notifications.page).toMatchObject({ unread: 2, items: [{ id: 'a' }, { id: 'b' }] })
-  await notifications.loadMore()
+  await notifications.loadNextPage()
   expect(asked).toHaveLength(2)
 })
 
 test('a late response to an earlier request doesn’t replace newer notifications', async () => {
   const answers: ((page: NotificationPage) => void)[] = []
   const list = new NotificationPages({ list: () => new Promise((done) => answers.push(done)) })
-  const reads = [list.loadFirst(), list.loadFirst()]
+  const reads = [list.loadFirstPage(), list.loadFirstPage()]
   answers[1]!({ items: [], unread: 1, pending: 0 })
   answers[0]!({ items: [], unread: 0, pending: 0 })
   await Promise.all(reads)

@@ -28,7 +28,7 @@ export const administeredWorkspaceId = (
     ? (info.workspaceAdminOf[0] ?? null)
     : null
 
-export function useAdminWorkspace(
+export function useAdministeredWorkspace(
   access: OrgAccess | undefined,
   orgId: string | undefined,
   info: OrgInfo | undefined,

@@ -92,13 +92,13 @@ export class NotificationPages {
    * Loads the newest notifications. If this is called again before the response arrives, only the last call's response
    * is used.
    */
-  async loadFirst(): Promise<void> {
+  async loadFirstPage(): Promise<void> {
     const asked = ++this.#asked
     const page = await this.service.list(this.query).catch(() => this.page)
     if (asked === this.#asked) this.page = page
   }
 
-  async loadMore(): Promise<void> {
+  async loadNextPage(): Promise<void> {
     const before = this.page?.next
     if (!before || this.#loading) return
     this.#loading = true

@@ -10,10 +10,10 @@ export interface SessionAccess {
  * Shows a message with the reason when the cloud service has ended the user's session. The application's main process
  * logs the user out, or the page itself in a browser.
  */
-function showSessionEnd({ watchSession }: SessionAccess, toast: typeof showMessage): () => void {
+function notifyOnSessionEnd({ watchSession }: SessionAccess, showNotice: typeof showMessage): () => void {
   const stop = watchSession?.((event) => {
     const idle = (event as { reason?: unknown } | null)?.reason === 'idle_timeout'
-    toast({
+    showNotice({
       message: idle
         ? t('You were logged out because you were inactive.')
         : t('Your session ended. Log in again to go on.'),
@@ -23,4 +23,4 @@ function showSessionEnd({ watchSession }: SessionAccess, toast: typeof showMessa
 }
 
 export const useSessionNotices = (access: SessionAccess, toast: typeof showMessage): void =>
-  useEffect(() => showSessionEnd(access, toast), [access, toast])
+  useEffect(() => notifyOnSessionEnd(access, toast), [access, toast])

@@ -2,7 +2,7 @@ import { useCallback, useMemo } from 'react'
 import type { OrgInfo } from '../../../shared/cloud/orgs/records.ts'
 import { AdminApp } from '../../admin/AdminApp.tsx'
 import { bridgeFor } from '../../files/desktop.ts'
-import { useAdminWorkspace } from '../account/administered-workspace.ts'
+import { useAdministeredWorkspace } from '../account/administered-workspace.ts'
 import { useFileBrowser } from '../browser.ts'
 import { debounceWithLimit } from '../workspace-data.ts'
 import { testIdentityProvider } from './test-sso.ts'
@@ -14,7 +14,7 @@ const ADMIN_EVENTS: ReadonlySet<string> = new Set(['org.updated', 'orgs.changed'
 export default function AdminConsole({ info, onBack }: { info: OrgInfo; onBack: () => void }) {
   const { org } = useFileBrowser().backend
   const access = useMemo(() => ({ get: org.orgs.get, workspaces: org.admin.workspaces }), [org])
-  const workspace = useAdminWorkspace(access, info.id, info) ?? undefined
+  const workspace = useAdministeredWorkspace(access, info.id, info) ?? undefined
   const store = useMemo(
     () => ({
       admin: org.admin,

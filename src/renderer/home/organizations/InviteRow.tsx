@@ -5,7 +5,7 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { normalizeForSearch } from '../../../shared/store/browse.ts'
 import type { MemberRole, OrgMember, OrgPeople } from '../../../shared/store/index.ts'
 import { Avatar, Button, Select, TextInput, useT } from '../../design/index.ts'
-import { emailsNotSent, invitationText } from '../../sharing/invitation-texts.ts'
+import { emailsNotSent, sentInvitationsText } from '../../sharing/invitation-texts.ts'
 import { showMessage } from '../messages.ts'
 import { saveChange, useOrg } from './context.ts'
 
@@ -42,10 +42,10 @@ const MAX_SUGGESTIONS = 6
  */
 function suggestInvitees(
   { people, groups }: OrgPeople,
-  text: string,
+  query: string,
   members: readonly OrgMember[],
 ): Suggestion[] {
-  const wanted = normalizeForSearch(text.trim())
+  const wanted = normalizeForSearch(query.trim())
   if (!wanted) return []
   const there = new Set(members.flatMap(({ principal, inherited }) => (inherited ? [] : principal)))
   const found = [
@@ -114,7 +114,7 @@ export function InviteRow({ members, onInvite }: InviteRowProps) {
       done.value.some(({ person, email }) => (person?.email ?? email)?.toLowerCase() === address)
     showMessage({
       message: isIn
-        ? invitationText([email], emailsNotSent(done.value), 'organization')
+        ? sentInvitationsText([email], emailsNotSent(done.value), 'organization')
         : t('Asked an admin to approve {who}', { who: email }),
     })
     setText('')

@@ -15,7 +15,7 @@ type Cell = Pick<OrgMember, 'group' | 'email' | 'pending'> & {
 const memberName = ({ person, group, email }: Cell): string =>
   person?.name || group?.name || person?.email || email || ''
 
-function PersonCell(member: Cell) {
+function MemberCell(member: Cell) {
   const { person, group, email, pending } = member
   const name = memberName(member)
   const address = person?.email ?? email ?? ''
@@ -50,7 +50,7 @@ interface TeamMembersProps {
   canAdmin: boolean
 }
 
-export function TeamMembers({ team, members, requests, canEdit, canAdmin }: TeamMembersProps) {
+export function TeamAccessAndMembers({ team, members, requests, canEdit, canAdmin }: TeamMembersProps) {
   const t = useT()
   const { browser, name: orgName } = useOrg()
   const { teams } = browser.backend.org
@@ -92,7 +92,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
           <ul>
             {requests.map(({ userId, person }) => (
               <MemberRow key={userId}>
-                <PersonCell person={person} group={null} email={person.email} pending={false} />
+                <MemberCell person={person} group={null} email={person.email} pending={false} />
                 <Button onClick={() => void saveChange(() => teams.answerRequest(team.id, userId, false))}>
                   {t('Decline')}
                 </Button>
@@ -110,7 +110,7 @@ export function TeamMembers({ team, members, requests, canEdit, canAdmin }: Team
       <ul aria-label={t('Members')}>
         {members.map((member) => (
           <MemberRow key={member.principal}>
-            <PersonCell {...member} />
+            <MemberCell {...member} />
             {canAdmin && !member.owner ? (
               <Select
                 variant="ghost"
@@ -138,7 +138,7 @@ interface FolderMembersProps {
   canEdit: boolean
 }
 
-export function FolderMembers({ project, parentName, members, canEdit }: FolderMembersProps) {
+export function FolderAccessAndMembers({ project, parentName, members, canEdit }: FolderMembersProps) {
   const t = useT()
   const { browser } = useOrg()
   const { projects } = browser.backend.org
@@ -178,7 +178,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
       <ul aria-label={t('Members')}>
         {members.map((member) => (
           <MemberRow key={member.principal}>
-            <PersonCell {...member} />
+            <MemberCell {...member} />
             {canEdit && !member.inherited && !member.owner ? (
               <Select
                 variant="ghost"
@@ -205,7 +205,7 @@ export function FolderMembers({ project, parentName, members, canEdit }: FolderM
   )
 }
 
-export function JoinButton({ team }: { team: OrgTeam }) {
+export function JoinTeamButton({ team }: { team: OrgTeam }) {
   const t = useT()
   const { browser } = useOrg()
   const join = async () => {

@@ -6,7 +6,7 @@ import type { HomeTargets } from '../items.ts'
 import { showMessage } from '../messages.ts'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { orgErrorMessage } from './errors.ts'
-import { type DestinationRow, type DestinationSection, listDestinationsInOrgs } from './pages.ts'
+import { type DestinationRow, type DestinationSection, listDestinationsInAllOrgs } from './pages.ts'
 
 const LOCAL = 'local:'
 /** Id of the first destination: Drafts for files, or the top level for folders. */
@@ -14,39 +14,41 @@ const TOP = 'drafts'
 const currentPlaceMark = () => ({ disabled: true, note: t('Current place') })
 
 /** Returns the folders on this device as destinations, without the folders that are being moved. */
-function localDestinations(
+function listLocalDestinations(
   browser: FileBrowserModel,
-  moved: readonly string[],
-  current: string | null | undefined,
+  movedFolderIds: readonly string[],
+  currentFolderId: string | null | undefined,
 ): DestinationSection {
   const { index, live } = browser.shown
   const top: DestinationRow = {
     id: TOP,
     depth: 1,
-    ...(moved.length > 0 ? { label: t('All folders'), kind: 'top' } : { label: t('Drafts'), kind: 'drafts' }),
-    ...(current === null && currentPlaceMark()),
+    ...(movedFolderIds.length > 0
+      ? { label: t('All folders'), kind: 'top' }
+      : { label: t('Drafts'), kind: 'drafts' }),
+    ...(currentFolderId === null && currentPlaceMark()),
   }
-  const folders = index.listInTreeOrder(new Set(moved)).map(
+  const folders = index.listInTreeOrder(new Set(movedFolderIds)).map(
     ({ folder, depth }): DestinationRow => ({
       id: `${LOCAL}${folder.id}`,
       label: folder.name,
       depth,
       kind: 'local-folder',
       color: folder.color,
-      ...(folder.id === current && currentPlaceMark()),
+      ...(folder.id === currentFolderId && currentPlaceMark()),
     }),
   )
   return { title: live.data.workspace?.teamName || t('Drafts'), rows: [top, ...folders] }
 }
 
-async function moveToOrganisation(
+async function moveLocalFilesToOrg(
   browser: FileBrowserModel,
-  files: readonly string[],
+  fileKeys: readonly string[],
   { id, label }: DestinationRow,
 ) {
   const { org, workspace } = browser.backend
   let moved = 0
-  for (const fileKey of files)
+  for (const fileKey of fileKeys)
     try {
       await org.projects.moveLocalFile(fileKey, id, await org.snapshotOf(fileKey))
       moved++
@@ -76,13 +78,13 @@ interface MoveDialogProps {
  */
 export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps) {
   const browser = useFileBrowser()
-  const [own] = useState(() => localDestinations(browser, targets.folders, current))
+  const [own] = useState(() => listLocalDestinations(browser, targets.folders, current))
   const [others, setOthers] = useState<DestinationSection[]>([])
   const onlyFiles = targets.folders.length === 0
   useEffect(() => {
     if (!onlyFiles) return
     let isWanted = true
-    void listDestinationsInOrgs(browser.backend.org).then((read) => isWanted && setOthers(read))
+    void listDestinationsInAllOrgs(browser.backend.org).then((read) => isWanted && setOthers(read))
     return () => {
       isWanted = false
     }
@@ -94,7 +96,7 @@ export function MoveDialog({ targets, title, current, onClose }: MoveDialogProps
       onClose={onClose}
       onMove={(row) => {
         onClose()
-        if (row.kind === 'folder') void moveToOrganisation(browser, targets.files, row)
+        if (row.kind === 'folder') void moveLocalFilesToOrg(browser, targets.files, row)
         else void moveItems(browser, targets, row.id === TOP ? null : row.id.slice(LOCAL.length))
       }}
     />

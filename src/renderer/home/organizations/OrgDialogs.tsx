@@ -5,11 +5,11 @@ import { LibraryAnalyticsModal } from '../../library-analytics/LibraryAnalyticsM
 import { ConfirmDialog } from '../dialogs.tsx'
 import { showMessage } from '../messages.ts'
 import { type OrgDialog, saveChange, saveSucceeds, useOrg } from './context.ts'
-import { AskToUpgradeDialog, TransferDialog } from './dialogs/choice-dialogs.tsx'
+import { RequestSeatDialog, TransferTeamOwnershipDialog } from './dialogs/choice-dialogs.tsx'
 import { DestinationDialog } from './dialogs/DestinationDialog.tsx'
 import { IconDialog } from './dialogs/IconDialog.tsx'
 import { CreateTeamDialog, DeleteOrgDialog, NameDialog } from './dialogs/name-dialogs.tsx'
-import { OrgLibrariesDialog } from './dialogs/OrgLibrariesDialog.tsx'
+import { OrgLibraryAnalyticsDialog } from './dialogs/OrgLibrariesDialog.tsx'
 import { TeamFontsDialog } from './dialogs/TeamFontsDialog.tsx'
 import { TeamSettingsDialog } from './dialogs/TeamSettingsDialog.tsx'
 import type { DestinationSection } from './pages.ts'
@@ -33,7 +33,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
   switch (dialog.kind) {
     case 'ask-upgrade':
       return (
-        <AskToUpgradeDialog
+        <RequestSeatDialog
           {...common}
           orgName={orgName}
           current={info?.seat ?? 'view'}
@@ -41,7 +41,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
         />
       )
     case 'move':
-      return <LoadedMoveDialog {...dialog} {...common} />
+      return <AsyncMoveDialog {...dialog} {...common} />
     case 'rename-file': {
       const { file } = dialog
       const rename = async (name: string) => {
@@ -130,7 +130,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
     }
     case 'libraries':
       return (
-        <OrgLibrariesDialog
+        <OrgLibraryAnalyticsDialog
           {...common}
           org={browser.backend.org}
           orgId={orgId}
@@ -168,7 +168,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
     case 'transfer': {
       const { team, members } = dialog
       return (
-        <TransferDialog
+        <TransferTeamOwnershipDialog
           {...common}
           team={team.name}
           members={members}
@@ -293,7 +293,7 @@ export function OrgDialogs({ dialog, onClose }: { dialog: OrgDialog; onClose: ()
 
 type MoveProps = Extract<OrgDialog, { kind: 'move' }> & { onClose: () => void }
 
-function LoadedMoveDialog({ title, sections, onMove, onClose }: MoveProps) {
+function AsyncMoveDialog({ title, sections, onMove, onClose }: MoveProps) {
   const [read, setRead] = useState<DestinationSection[]>()
   useEffect(() => {
     let isWanted = true

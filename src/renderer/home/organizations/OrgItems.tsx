@@ -16,10 +16,10 @@ import {
   FileKindIcon,
   FolderCard,
   FolderGlyph,
-  findNextItem,
   type ListColumn,
   ListHeader,
   ListRow,
+  nextItemIndexForKey,
   useNow,
   useT,
   VirtualList,
@@ -28,7 +28,7 @@ import { computeCardGrid, LIST_ROW } from '../grid.ts'
 import { createPagePrefetcher } from '../prefetch.ts'
 import { isItemKeyInSidebar, isUsingOtherControl } from '../shortcuts.ts'
 import {
-  dropOnFolder,
+  handleDropOnFolder,
   moveToTrash,
   ORG_DRAG,
   openBranchMenu,
@@ -115,7 +115,7 @@ export function OrgItems({ items, layout }: OrgItemsProps) {
       rect: element.getBoundingClientRect(),
     }))
     const from = drawn.findIndex(({ element }) => element.contains(target))
-    const next = findNextItem(event.key, drawn, from, layout)
+    const next = nextItemIndexForKey(event.key, drawn, from, layout)
     const to = next === null ? undefined : drawn[next]
     if (!to) return
     event.preventDefault()
@@ -215,7 +215,7 @@ function EditedTime({ at, place }: { at: number; place?: string }) {
  * Returns a file's thumbnail and when it was last edited. Data of the file's local copy is preferred, because it is
  * newer than that of the cloud service.
  */
-function useThumbnailAndTime(item: OrgItem): { picture: string | null; editedAt: number } {
+function useThumbnailAndEditTime(item: OrgItem): { picture: string | null; editedAt: number } {
   const { browser } = useOrg()
   const file = item.kind === 'file' ? item.file : null
   const fileKey = file?.fileKey ?? null
@@ -254,7 +254,7 @@ function OrgFileCard({ item, ...common }: ItemProps & { item: OrgItem & { kind: 
   const t = useT()
   const view = useOrg()
   const { file, place } = item
-  const { picture, editedAt } = useThumbnailAndTime(item)
+  const { picture, editedAt } = useThumbnailAndEditTime(item)
   const isLive = file.trashedAt === null
   const starred = view.prefs?.starred.files.includes(file.fileKey ?? '') ?? false
   return (
@@ -315,7 +315,7 @@ function OrgFolderCard({ item, ...rest }: ItemProps & { item: OrgItem & { kind: 
         if (!mayFill) return
         event.preventDefault()
         event.stopPropagation()
-        void dropOnFolder(view, event.dataTransfer, folder)
+        void handleDropOnFolder(view, event.dataTransfer, folder)
       }}
     />
   )
@@ -326,7 +326,7 @@ function OrgItemRow({
   fields,
   ...common
 }: ItemProps & { item: OrgItem; fields: readonly ListColumn[] }) {
-  const { picture, editedAt } = useThumbnailAndTime(item)
+  const { picture, editedAt } = useThumbnailAndEditTime(item)
   const name = item.kind === 'file' ? item.file.name : item.folder.name
   return (
     <ListRow

@@ -25,7 +25,7 @@ interface OrgLibrariesProps {
   onOpenLibrary: (key: string, name: string) => void
 }
 
-export function OrgLibraries({ analytics, orgId, onOpenLibrary }: OrgLibrariesProps) {
+export function OrgLibraryAnalytics({ analytics, orgId, onOpenLibrary }: OrgLibrariesProps) {
   const t = useT()
   const place = `${useOrg().userId}:${orgId}`
   const [overview, setOverview] = useState(() => lastOverviews.get(place))

@@ -5,7 +5,7 @@ import type { BrowseSortKey } from '../../../shared/store/index.ts'
 import { GuestExpiryBanner } from '../../account/gates.tsx'
 import { Banner, type MenuEntry, Spinner, Tabs, useNow, useT } from '../../design/index.ts'
 import { useFileBrowserState } from '../browser.ts'
-import { LoadFailed, NoFilterMatches } from '../EmptyLocation.tsx'
+import { LoadErrorMessage, NoFilterMatches } from '../EmptyLocation.tsx'
 import { ListBar, SortAndLayoutControls } from '../ListBar.tsx'
 import { SORT_NAMES } from '../LocationBar.tsx'
 import { type HomeLocation, locationKey } from '../locations.ts'
@@ -17,8 +17,8 @@ import { sortAndFilterFiles } from './items.ts'
 import { OrgItems } from './OrgItems.tsx'
 import { emptySpaceMenu, type NewItemPlaces, pageContentsOf, runEmptySpaceCommand } from './page-contents.tsx'
 import { loadOrgPage, type OrgPage } from './pages.ts'
-import { Resources } from './Resources.tsx'
-import { Teams } from './Teams.tsx'
+import { LibrariesAndPlugins } from './Resources.tsx'
+import { TeamsPage } from './Teams.tsx'
 import { useOrgData } from './use-org-data.ts'
 
 type FileFilter = { type: 'all' | 'design' | 'buzz'; isOwn: boolean }
@@ -26,7 +26,7 @@ type FileFilter = { type: 'all' | 'design' | 'buzz'; isOwn: boolean }
 const SORT_KEYS: readonly BrowseSortKey[] = ['last-viewed', 'last-modified', 'date-created', 'alphabetical']
 
 /** The current page of an organisation, such as a team or a folder. */
-export function OrgMain() {
+export function CurrentOrgPage() {
   const t = useT()
   const view = useOrg()
   const { browser, orgId, info, name } = view
@@ -48,11 +48,11 @@ export function OrgMain() {
   const isHere = live.key === key
   const shown = useRef(location)
   if (isHere) shown.current = location
-  if (location.kind === 'resources') return <Resources />
+  if (location.kind === 'resources') return <LibrariesAndPlugins />
   if (isHere && live.error)
     return (
       <div className="home-content">
-        <LoadFailed
+        <LoadErrorMessage
           title={t('Couldn’t load this page')}
           body={orgErrorMessage(live.error)}
           onRetry={live.reload}
@@ -112,7 +112,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
     () => pageContentsOf(view, page, location, arranged, () => setTab('members')),
     [view, page, location, arranged],
   )
-  if (page.kind === 'teams') return <Teams teams={page.teams} />
+  if (page.kind === 'teams') return <TeamsPage teams={page.teams} />
   if (!frame) return null
   const { items, members, makes } = frame
   const isFiltered = filter.type !== 'all' || filter.isOwn
@@ -140,7 +140,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
       {tab === 'members' && members ? (
         <div className="home-content org-scroll">{members}</div>
       ) : (
-        <DropArea view={view} makes={makes}>
+        <DropAndContextMenuArea view={view} makes={makes}>
           {frame.above}
           {items.length > 0 ? (
             <OrgItems items={items} layout={layout} />
@@ -149,7 +149,7 @@ function OrgPageView({ page, location }: { page: OrgPage; location: HomeLocation
           ) : (
             !frame.above && frame.empty
           )}
-        </DropArea>
+        </DropAndContextMenuArea>
       )}
     </>
   )
@@ -167,7 +167,7 @@ const OWN_MENU = '[data-collection-item], button, input, textarea, a, [contented
  * The area with a page's items. Files from outside the application can be dropped here, and the empty space between the
  * items has a context menu.
  */
-function DropArea({ view, makes = {}, children }: ContentProps) {
+function DropAndContextMenuArea({ view, makes = {}, children }: ContentProps) {
   const [isOver, setOver] = useState(false)
   const hover = (event: DragEvent) => {
     const { types } = event.dataTransfer

@@ -8,8 +8,8 @@ import {
   IconButton,
   type MenuEntry,
   ScrollArea,
-  SidebarHeader,
   SidebarItem,
+  SidebarSectionHeader,
   useNow,
   useT,
 } from '../../design/index.ts'
@@ -22,10 +22,10 @@ import { TopBar } from '../TopBar.tsx'
 import { createOrgFile } from './actions.ts'
 import { OrgContext, type OrgDialog, type OrgView, useOrg } from './context.ts'
 import { OrgDialogs } from './OrgDialogs.tsx'
-import { OrgGate } from './OrgGate.tsx'
-import { OrgMain } from './OrgMain.tsx'
+import { OrgAccessRequirement } from './OrgGate.tsx'
+import { CurrentOrgPage } from './OrgMain.tsx'
 import { FIRST_FILES } from './pages.ts'
-import { SpaceButton } from './SpaceButton.tsx'
+import { SpaceMenuButton } from './SpaceButton.tsx'
 import { useOrganizations } from './spaces.ts'
 import { TeamIcon } from './TeamIcon.tsx'
 import { useOrgData } from './use-org-data.ts'
@@ -169,7 +169,7 @@ export default function OrgSpace({ orgId, teamName, prefs }: SpaceProps) {
       <OrgSidebar teamName={teamName} />
       <main className="home-main">
         <TopBar />
-        {gate ? <OrgGate gate={gate} onMet={live.reload} /> : <OrgMain key={orgId} />}
+        {gate ? <OrgAccessRequirement gate={gate} onMet={live.reload} /> : <CurrentOrgPage key={orgId} />}
       </main>
       {dialog && <OrgDialogs dialog={dialog} onClose={() => setDialog(null)} />}
     </OrgContext>
@@ -228,7 +228,10 @@ function OrgSidebar({ teamName }: { teamName: string }) {
       aria-label={t('Places')}
       onKeyDown={(event) => handleSidebarArrowKey(event, focusFirstItem)}
     >
-      <SpaceButton teamName={teamName} more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }} />
+      <SpaceMenuButton
+        teamName={teamName}
+        more={{ entries, onSelect: (kind) => ask({ kind } as OrgDialog) }}
+      />
       <ScrollArea className="home-places">
         <div className="home-places-list">
           {SIDEBAR_LOCATIONS.filter(
@@ -250,7 +253,7 @@ function OrgSidebar({ teamName }: { teamName: string }) {
             />
           )}
           <section>
-            <SidebarHeader
+            <SidebarSectionHeader
               title={t('Your teams')}
               action={
                 isGuest || gate ? undefined : (

@@ -1,16 +1,16 @@
 import { useEffect, useState } from 'react'
 import type { PluginApproval, PrivatePlugin } from '../../../shared/cloud/orgs/library-plugin-records.ts'
 import { Badge, EmptyState, Icon, ScrollArea, Spinner, Tabs, useT } from '../../design/index.ts'
-import { LoadFailed } from '../EmptyLocation.tsx'
+import { LoadErrorMessage } from '../EmptyLocation.tsx'
 import { compareByName } from '../folder-index.ts'
 import { ListBar } from '../ListBar.tsx'
 import { useOrg } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
-import { OrgLibraries } from './OrgLibraries.tsx'
+import { OrgLibraryAnalytics } from './OrgLibraries.tsx'
 import { useOrgData } from './use-org-data.ts'
 
 /** Shows the libraries and plugins that an organisation offers to its members. */
-export function Resources() {
+export function LibrariesAndPlugins() {
   const t = useT()
   const { browser, orgId, ask } = useOrg()
   const [tab, setTab] = useState<'libraries' | 'plugins'>('libraries')
@@ -30,13 +30,13 @@ export function Resources() {
       </div>
       <ScrollArea className="home-content org-resources">
         {tab === 'libraries' ? (
-          <OrgLibraries
+          <OrgLibraryAnalytics
             analytics={browser.backend.org.analytics}
             orgId={orgId}
             onOpenLibrary={(key, name) => ask({ kind: 'library-analytics', key, name })}
           />
         ) : (
-          <Plugins />
+          <OrgPluginList />
         )}
       </ScrollArea>
     </>
@@ -51,10 +51,13 @@ interface Row {
 }
 
 /** Returns the plugins that were published in the organisation and those that its admins approved, sorted by name. */
-function listPlugins(own: readonly PrivatePlugin[], approved: readonly PluginApproval[]): Row[] {
+function mergePluginLists(
+  privatePlugins: readonly PrivatePlugin[],
+  approvals: readonly PluginApproval[],
+): Row[] {
   const rows = new Map<string, Row>()
-  for (const { pluginId: id, name } of approved) rows.set(id, { id, name, about: '', isApproved: true })
-  for (const { id, kind, name, description, publishedBy } of own)
+  for (const { pluginId: id, name } of approvals) rows.set(id, { id, name, about: '', isApproved: true })
+  for (const { id, kind, name, description, publishedBy } of privatePlugins)
     if (kind === 'plugin')
       rows.set(id, {
         id,
@@ -65,7 +68,7 @@ function listPlugins(own: readonly PrivatePlugin[], approved: readonly PluginApp
   return [...rows.values()].sort(compareByName)
 }
 
-function Plugins() {
+function OrgPluginList() {
   const t = useT()
   const { browser, orgId } = useOrg()
   const { plugins } = browser.backend.org
@@ -77,7 +80,7 @@ function Plugins() {
         plugins.listPrivate(orgId),
         plugins.approved(orgId, 'plugin').catch(() => []),
       ])
-      return listPlugins(own, approved)
+      return mergePluginLists(own, approved)
     },
     ({ type }) => type !== 'org.updated' && type !== 'orgs.changed',
   )
@@ -86,7 +89,9 @@ function Plugins() {
     [plugins, orgId, reload],
   )
   if (error)
-    return <LoadFailed title={t('Couldn’t load this page')} body={orgErrorMessage(error)} onRetry={reload} />
+    return (
+      <LoadErrorMessage title={t('Couldn’t load this page')} body={orgErrorMessage(error)} onRetry={reload} />
+    )
   if (!data)
     return (
       <div className="org-libraries-waiting">

@@ -16,7 +16,7 @@ interface SpaceButtonProps {
 }
 
 /** A button with the name of the current organisation, or of the user's own files. Its menu switches between them. */
-export function SpaceButton({ teamName, more }: SpaceButtonProps) {
+export function SpaceMenuButton({ teamName, more: extraMenu }: SpaceButtonProps) {
   const t = useT()
   const browser = useFileBrowser()
   const current = useFileBrowserState(({ state }) => state.space)
@@ -34,11 +34,11 @@ export function SpaceButton({ teamName, more }: SpaceButtonProps) {
     browser.set({
       menu: {
         at: isContext ? { x: event.clientX, y: event.clientY } : { x: box.left, y: box.bottom + 4 },
-        entries: isContext ? more.entries : [...spaces, '-', ...more.entries],
+        entries: isContext ? extraMenu.entries : [...spaces, '-', ...extraMenu.entries],
         onSelect: (id) => {
           if (id === 'create-org') browser.set({ dialog: { kind: 'create-org' } })
           else if (id.startsWith('space:')) void browser.switchSpace(id.slice('space:'.length))
-          else more.onSelect(id)
+          else extraMenu.onSelect(id)
         },
       },
     })

@@ -6,7 +6,7 @@ import { Button, EmptyState, SearchField, useT, VirtualList } from '../../design
 import { compareByName } from '../folder-index.ts'
 import { ListBar } from '../ListBar.tsx'
 import { useOrg } from './context.ts'
-import { JoinButton } from './Members.tsx'
+import { JoinTeamButton } from './Members.tsx'
 import { TeamIcon } from './TeamIcon.tsx'
 
 const ROW_HEIGHT = 64
@@ -14,7 +14,7 @@ const ROW_HEIGHT = 64
 const TEAMS_WITHOUT_SEARCH = 8
 
 /** Lists all teams of an organisation that the user may see. */
-export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
+export function TeamsPage({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
   const { ask, info } = useOrg()
   const [text, setText] = useState('')
@@ -61,7 +61,7 @@ export function Teams({ teams }: { teams: readonly OrgTeam[] }) {
 }
 
 /** The teams that match a search. They are shown above the matching folders and files. */
-export function FoundTeams({ teams }: { teams: readonly OrgTeam[] }) {
+export function TeamSearchResults({ teams }: { teams: readonly OrgTeam[] }) {
   const t = useT()
   const shown = useMemo(() => [...teams].sort(compareByName), [teams])
   return (
@@ -114,7 +114,7 @@ function TeamRow({ team, onOpen }: { team: OrgTeam; onOpen: () => void }) {
           <small>{team.description ? `${facts} · ${team.description}` : facts}</small>
         </span>
       </button>
-      {!isMember && mayJoin && <JoinButton team={team} />}
+      {!isMember && mayJoin && <JoinTeamButton team={team} />}
     </div>
   )
 }

@@ -6,9 +6,9 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { isObject } from '../../../shared/json.ts'
 import { isStoreError, type OrgProject } from '../../../shared/store/index.ts'
 import { openFile } from '../../files/open-file.ts'
-import { sharedFileKeyForTab } from '../../files/open-shared-file.ts'
-import { importFiles } from '../import-files.ts'
-import { showFailure, showMessage, showMessageWhile } from '../messages.ts'
+import { prepareSharedFileForTab } from '../../files/open-shared-file.ts'
+import { importFigFiles } from '../import-files.ts'
+import { showErrorMessage, showMessage, showMessageWhile } from '../messages.ts'
 import { homeSlots } from '../slots.ts'
 import { type OrgView, saveChange, showOrgError } from './context.ts'
 import { orgErrorMessage } from './errors.ts'
@@ -26,10 +26,10 @@ async function ensureLocalCopy(view: OrgView, { fileKey, key }: OrgFile): Promis
 
 async function openOrgFile(view: OrgView, file: OrgFile, newTab = false): Promise<void> {
   try {
-    const fileKey = file.fileKey ?? (await sharedFileKeyForTab(file.key))
+    const fileKey = file.fileKey ?? (await prepareSharedFileForTab(file.key))
     await openFile(fileKey, { title: file.name, newTab }, { workspace: view.browser.workspace })
   } catch (error) {
-    showFailure(
+    showErrorMessage(
       error,
       t('Couldn’t open “{name}”: {error}', { name: file.name, error: orgErrorMessage(error) }),
     )
@@ -84,10 +84,12 @@ async function moveFilesTo(
   view: OrgView,
   files: readonly Pick<OrgFile, 'key'>[],
   projectId: string | null,
-  place: string,
+  destinationName: string,
 ): Promise<void> {
   const { projects } = orgServicesOf(view)
-  const message = tp(files.length, 'Moved to {place}', 'Moved {n} files to {place}', { place })
+  const message = tp(files.length, 'Moved to {place}', 'Moved {n} files to {place}', {
+    place: destinationName,
+  })
   await saveChange(
     () =>
       projects.moveFiles(
@@ -101,29 +103,35 @@ async function moveFilesTo(
 async function moveFolderTo(
   view: OrgView,
   folderId: string,
-  to: { teamId: string; parentId: string | null },
-  place: string,
+  destination: { teamId: string; parentId: string | null },
+  destinationName: string,
 ): Promise<void> {
-  await saveChange(() => orgServicesOf(view).projects.move(folderId, to), t('Moved to {place}', { place }))
+  await saveChange(
+    () => orgServicesOf(view).projects.move(folderId, destination),
+    t('Moved to {place}', { place: destinationName }),
+  )
 }
 
 async function loadDestinations(
   view: OrgView,
-  input: { forFolder?: boolean; exclude?: string },
-  current: string | null,
+  options: { forFolder?: boolean; exclude?: string },
+  currentPlaceId: string | null,
 ): Promise<DestinationSection[]> {
-  const rows = await listOrgDestinations(orgServicesOf(view), view.orgId, { ...input, role: view.info?.role })
+  const rows = await listOrgDestinations(orgServicesOf(view), view.orgId, {
+    ...options,
+    role: view.info?.role,
+  })
   return [
     {
       title: view.name,
       rows: rows.map((row) =>
-        row.id === current ? { ...row, disabled: true, note: t('Current place') } : row,
+        row.id === currentPlaceId ? { ...row, disabled: true, note: t('Current place') } : row,
       ),
     },
   ]
 }
 
-function askWhereToMove(view: OrgView, item: OrgItem): void {
+function openMoveDialog(view: OrgView, item: OrgItem): void {
   const isFile = item.kind === 'file'
   const { name } = isFile ? item.file : item.folder
   const sections = isFile
@@ -188,7 +196,7 @@ async function createAndOpenFile(view: OrgView, projectId: string | null, editor
 }
 
 export const importIntoFolder = (view: OrgView, files: readonly File[], projectId: string | null) =>
-  importFiles(
+  importFigFiles(
     (file) => view.browser.backend.importFigBytes(file, null, { orgId: view.orgId, projectId }),
     files,
     null,
@@ -196,9 +204,11 @@ export const importIntoFolder = (view: OrgView, files: readonly File[], projectI
   )
 
 /** Adds or removes a file's star. Stars belong to local copies, so the file gets one if it has none. */
-export async function setFileStarred(view: OrgView, file: OrgFile, on: boolean): Promise<void> {
+export async function setFileStarred(view: OrgView, file: OrgFile, isStarred: boolean): Promise<void> {
   const { workspace, shown } = view.browser
-  await saveChange(async () => workspace.setStarred({ fileKey: await ensureLocalCopy(view, file) }, on))
+  await saveChange(async () =>
+    workspace.setStarred({ fileKey: await ensureLocalCopy(view, file) }, isStarred),
+  )
   shown.live.reload()
 }
 
@@ -235,27 +245,30 @@ async function openFileSettings(view: OrgView, file: OrgFile): Promise<void> {
 }
 
 /** Runs a command that was chosen in an item's context menu. */
-export function runItemCommand(view: OrgView, item: OrgItem, id: string): void {
+export function runItemCommand(view: OrgView, item: OrgItem, commandId: string): void {
   const { projects } = orgServicesOf(view)
-  if (id === 'open' || id === 'open-new-tab') return openItem(view, item, id === 'open-new-tab')
-  if (id === 'move') return askWhereToMove(view, item)
-  if (id === 'trash') return void moveToTrash(view, item)
+  if (commandId === 'open' || commandId === 'open-new-tab')
+    return openItem(view, item, commandId === 'open-new-tab')
+  if (commandId === 'move') return openMoveDialog(view, item)
+  if (commandId === 'trash') return void moveToTrash(view, item)
   if (item.kind === 'folder') {
     const { folder } = item
-    if (id === 'new-folder') view.ask({ kind: 'new-folder', teamId: folder.teamId, parentId: folder.id })
-    else if (id === 'rename') view.ask({ kind: 'rename-folder', folder })
-    else if (id === 'restore') void saveChange(() => projects.restore(folder.id), t('Folder restored'))
-    else if (id === 'delete-forever') view.ask({ kind: 'delete-folder', folder })
+    if (commandId === 'new-folder')
+      view.ask({ kind: 'new-folder', teamId: folder.teamId, parentId: folder.id })
+    else if (commandId === 'rename') view.ask({ kind: 'rename-folder', folder })
+    else if (commandId === 'restore') void saveChange(() => projects.restore(folder.id), t('Folder restored'))
+    else if (commandId === 'delete-forever') view.ask({ kind: 'delete-folder', folder })
     return
   }
   const { file } = item
-  if (id === 'copy-link') void copyLink(view, file)
-  else if (id === 'duplicate') void duplicateFile(view, file)
-  else if (id === 'library-analytics') view.ask({ kind: id, key: file.key, name: file.name })
-  else if (id === 'rename') view.ask({ kind: 'rename-file', file })
-  else if (id === 'file-settings') void openFileSettings(view, file)
-  else if (id === 'restore') void saveChange(() => projects.restoreFiles([file.key]), t('File restored'))
-  else if (id === 'delete-forever') view.ask({ kind: 'delete-files', files: [file] })
+  if (commandId === 'copy-link') void copyLink(view, file)
+  else if (commandId === 'duplicate') void duplicateFile(view, file)
+  else if (commandId === 'library-analytics') view.ask({ kind: commandId, key: file.key, name: file.name })
+  else if (commandId === 'rename') view.ask({ kind: 'rename-file', file })
+  else if (commandId === 'file-settings') void openFileSettings(view, file)
+  else if (commandId === 'restore')
+    void saveChange(() => projects.restoreFiles([file.key]), t('File restored'))
+  else if (commandId === 'delete-forever') view.ask({ kind: 'delete-files', files: [file] })
 }
 
 export const ORG_DRAG = 'application/x-mirelo-org-items'
@@ -264,11 +277,16 @@ export const ORG_DRAG = 'application/x-mirelo-org-items'
  * Moves items that were dragged here from the organisation's pages into a folder, or imports files that were dragged
  * here from outside the application.
  */
-export async function dropOnFolder(view: OrgView, data: DataTransfer, folder: OrgProject): Promise<void> {
-  if (!data.types.includes(ORG_DRAG)) return importIntoFolder(view, [...data.files], folder.id)
+export async function handleDropOnFolder(
+  view: OrgView,
+  dataTransfer: DataTransfer,
+  folder: OrgProject,
+): Promise<void> {
+  if (!dataTransfer.types.includes(ORG_DRAG))
+    return importIntoFolder(view, [...dataTransfer.files], folder.id)
   let dragged: unknown
   try {
-    dragged = JSON.parse(data.getData(ORG_DRAG))
+    dragged = JSON.parse(dataTransfer.getData(ORG_DRAG))
   } catch {
     return
   }

@@ -3,7 +3,7 @@ import type { OrgFile, OrgInfo, OrgTeam } from '../../../shared/cloud/orgs/recor
 import type { OrgMember, OrgProject, WorkspacePrefs } from '../../../shared/store/index.ts'
 import type { ToastOptions } from '../../design/index.ts'
 import type { FileBrowserModel } from '../browser.ts'
-import { showFailure, showMessage } from '../messages.ts'
+import { showErrorMessage, showMessage } from '../messages.ts'
 import { orgErrorMessage } from './errors.ts'
 import type { DestinationRow, DestinationSection } from './pages.ts'
 
@@ -60,7 +60,7 @@ export function useOrg(): OrgView {
   return view
 }
 
-export const showOrgError = (error: unknown): void => showFailure(error, orgErrorMessage(error))
+export const showOrgError = (error: unknown): void => showErrorMessage(error, orgErrorMessage(error))
 
 /**
  * Makes a change, and shows the message `done` when it has succeeded. If it fails, shows the error and returns null.

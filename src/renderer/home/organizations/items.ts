@@ -9,17 +9,17 @@ export type OrgItem =
   | { kind: 'folder'; id: string; folder: OrgProject; place?: string }
   | { kind: 'file'; id: string; file: OrgFile; place?: string }
 
-export const folderItem = (folder: OrgProject, place?: string): OrgItem => ({
+export const folderItem = (folder: OrgProject, placeName?: string): OrgItem => ({
   kind: 'folder',
   id: `folder:${folder.id}`,
   folder,
-  place,
+  place: placeName,
 })
-export const fileItem = (file: OrgFile, place?: string): OrgItem => ({
+export const fileItem = (file: OrgFile, placeName?: string): OrgItem => ({
   kind: 'file',
   id: `file:${file.key}`,
   file,
-  place,
+  place: placeName,
 })
 
 export interface Arrangement {

@@ -8,14 +8,14 @@ import { t } from '../../../shared/i18n/index.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { EmptyState, type IconName, type MenuEntry } from '../../design/index.ts'
 import { bridgeFor } from '../../files/desktop.ts'
-import { BarButton, NewFileButtons } from '../ListBar.tsx'
+import { CollapsingBarButton, NewFileButtons } from '../ListBar.tsx'
 import { type HomeLocation, locationTitle } from '../locations.ts'
 import { createOrgFile, importIntoFolder } from './actions.ts'
 import { type OrgView, saveChange } from './context.ts'
 import { canEditFolder, fileItem, folderItem, type OrgItem } from './items.ts'
-import { FolderMembers, JoinButton, TeamMembers } from './Members.tsx'
+import { FolderAccessAndMembers, JoinTeamButton, TeamAccessAndMembers } from './Members.tsx'
 import { canEditInTeam, type OrgPage } from './pages.ts'
-import { FoundTeams } from './Teams.tsx'
+import { TeamSearchResults } from './Teams.tsx'
 import { FolderTitle, TeamTitle } from './titles.tsx'
 
 type Shown<Kind extends OrgPage['kind']> = Extract<OrgPage, { kind: Kind }>
@@ -64,17 +64,25 @@ export function emptySpaceMenu({ files, folders }: NewItemPlaces): MenuEntry[] {
   ]
 }
 
-export function runEmptySpaceCommand(view: OrgView, { files, folders }: NewItemPlaces, id: string): void {
-  if (id === 'new-folder' && folders) askForNewFolder(view, folders)
-  else if (id === 'new-file' && files) void createOrgFile(view, files.projectId)
-  else if (id === 'new-social-file' && files) void createOrgFile(view, files.projectId, 'buzz')
-  else if (id === 'import' && files) void chooseAndImport(view, files.projectId)
+export function runEmptySpaceCommand(
+  view: OrgView,
+  { files, folders }: NewItemPlaces,
+  commandId: string,
+): void {
+  if (commandId === 'new-folder' && folders) askForNewFolder(view, folders)
+  else if (commandId === 'new-file' && files) void createOrgFile(view, files.projectId)
+  else if (commandId === 'new-social-file' && files) void createOrgFile(view, files.projectId, 'buzz')
+  else if (commandId === 'import' && files) void chooseAndImport(view, files.projectId)
 }
 
 const createButtons = (view: OrgView, { files, folders }: NewItemPlaces) => (
   <>
     {folders && (
-      <BarButton icon="24.folder" label={t('New folder')} onClick={() => askForNewFolder(view, folders)} />
+      <CollapsingBarButton
+        icon="24.folder"
+        label={t('New folder')}
+        onClick={() => askForNewFolder(view, folders)}
+      />
     )}
     {files && (
       <NewFileButtons
@@ -100,7 +108,7 @@ export function pageContentsOf(
   view: OrgView,
   page: OrgPage,
   location: HomeLocation,
-  arranged: SortAndFilter,
+  sortAndFilter: SortAndFilter,
   showMembers: () => void,
 ): PageContents | null {
   switch (page.kind) {
@@ -109,7 +117,7 @@ export function pageContentsOf(
       const isGuest = view.info?.role === 'guest'
       return {
         title: t('All projects'),
-        items: arranged(page.files).map((file) => fileItem(file, placeOf(file))),
+        items: sortAndFilter(page.files).map((file) => fileItem(file, placeOf(file))),
         empty: emptyPage('24.file', 'No files yet', 'Files of your teams show up here.'),
         ...(!isGuest && { actions: createButtons(view, DRAFTS), makes: DRAFTS }),
       }
@@ -117,7 +125,7 @@ export function pageContentsOf(
     case 'drafts':
       return {
         title: t('Drafts'),
-        items: arranged(page.files).map((file) => fileItem(file)),
+        items: sortAndFilter(page.files).map((file) => fileItem(file)),
         empty: emptyPage(
           '24.file',
           'No files in drafts',
@@ -127,15 +135,15 @@ export function pageContentsOf(
         makes: DRAFTS,
       }
     case 'team':
-      return teamPageContents(view, page, arranged, showMembers)
+      return teamPageContents(view, page, sortAndFilter, showMembers)
     case 'project':
-      return folderPageContents(view, page, arranged)
+      return folderPageContents(view, page, sortAndFilter)
     case 'trash':
       return {
         title: t('Trash'),
         items: [
           ...page.projects.map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
-          ...arranged([...page.drafts, ...page.files]).map((file) =>
+          ...sortAndFilter([...page.drafts, ...page.files]).map((file) =>
             fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
           ),
         ],
@@ -145,10 +153,10 @@ export function pageContentsOf(
       const { teams, projects, files } = page.result
       return {
         title: locationTitle(location, []),
-        above: teams.length > 0 && <FoundTeams teams={teams} />,
+        above: teams.length > 0 && <TeamSearchResults teams={teams} />,
         items: [
           ...withoutTrashed(projects).map((folder) => folderItem(folder, page.teamNames[folder.teamId])),
-          ...arranged(withoutTrashed(files)).map((file) =>
+          ...sortAndFilter(withoutTrashed(files)).map((file) =>
             fileItem(file, file.teamId ? page.teamNames[file.teamId] : t('Drafts')),
           ),
         ],
@@ -163,7 +171,7 @@ export function pageContentsOf(
 function teamPageContents(
   view: OrgView,
   page: Shown<'team'>,
-  arranged: SortAndFilter,
+  sortAndFilter: SortAndFilter,
   showMembers: () => void,
 ): PageContents {
   const { team, folders, files, members, requests } = page
@@ -206,7 +214,7 @@ function teamPageContents(
     title: <TeamTitle team={team} canRename={canAdmin} entries={entries} onSelect={choose} />,
     items: [
       ...withoutTrashed(folders).map((folder) => folderItem(folder)),
-      ...arranged(withoutTrashed(files)).map((file) => fileItem(file, names.get(file.projectId ?? ''))),
+      ...sortAndFilter(withoutTrashed(files)).map((file) => fileItem(file, names.get(file.projectId ?? ''))),
     ],
     empty: (
       <EmptyState
@@ -221,18 +229,28 @@ function teamPageContents(
     ),
     actions: (
       <>
-        {!isMember && !isGuest && <JoinButton team={team} />}
+        {!isMember && !isGuest && <JoinTeamButton team={team} />}
         {createButtons(view, makes)}
       </>
     ),
     members: (
-      <TeamMembers team={team} members={members} requests={requests} canEdit={canEdit} canAdmin={canAdmin} />
+      <TeamAccessAndMembers
+        team={team}
+        members={members}
+        requests={requests}
+        canEdit={canEdit}
+        canAdmin={canAdmin}
+      />
     ),
     makes,
   }
 }
 
-function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: SortAndFilter): PageContents {
+function folderPageContents(
+  view: OrgView,
+  page: Shown<'project'>,
+  sortAndFilter: SortAndFilter,
+): PageContents {
   const { project, team, folders, files, members } = page
   const canEdit = project.trashedAt === null && canEditFolder(project, view.isAdmin)
   const makes: NewItemPlaces = canEdit
@@ -242,7 +260,7 @@ function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: Sor
     title: <FolderTitle project={project} team={team} canRename={canEdit} />,
     items: [
       ...withoutTrashed(folders).map((folder) => folderItem(folder)),
-      ...arranged(withoutTrashed(files)).map((file) => fileItem(file)),
+      ...sortAndFilter(withoutTrashed(files)).map((file) => fileItem(file)),
     ],
     empty: emptyPage(
       '24.folder',
@@ -251,7 +269,7 @@ function folderPageContents(view: OrgView, page: Shown<'project'>, arranged: Sor
     ),
     actions: createButtons(view, makes),
     members: (
-      <FolderMembers
+      <FolderAccessAndMembers
         project={project}
         parentName={team?.name ?? t('Team')}
         members={members}

@@ -52,25 +52,25 @@ export type ShowPart = (page?: OrgPage) => boolean
 async function loadAllFiles(
   orgs: OrgAccess['orgs'],
   orgId: string,
-  showFirst: (files: OrgFile[]) => Promise<boolean>,
-  isWanted: () => boolean,
+  showFirstFiles: (files: OrgFile[]) => Promise<boolean>,
+  isStillNeeded: () => boolean,
 ): Promise<OrgFile[]> {
   const files = new Map<string, OrgFile>()
   for (let from = 0, count = FIRST_FILES; ; from += count, count = FILES_PER_REQUEST) {
     const part = await orgs.files(orgId, { from, count })
     for (const file of part) if (isNotTrashed(file) && !files.has(file.key)) files.set(file.key, file)
     if (part.length < count) return [...files.values()]
-    if (from === 0 && (await showFirst([...files.values()])))
+    if (from === 0 && (await showFirstFiles([...files.values()])))
       await new Promise((done) => setTimeout(done, PAUSE_MS))
-    if (!isWanted()) return [...files.values()]
+    if (!isStillNeeded()) return [...files.values()]
   }
 }
 
 /** Collects the files folder by folder, as far as the folders can be loaded. Returns null if none of them can. */
-async function collectFilesFromFolders(
+async function loadDraftsAndTeamFiles(
   { orgs, teams, projects }: OrgAccess,
   orgId: string,
-  all: readonly OrgTeam[],
+  allTeams: readonly OrgTeam[],
 ): Promise<OrgFile[] | null> {
   let isKnown = false
   const known = async <T>(read: Promise<T[]>): Promise<T[]> => {
@@ -90,7 +90,10 @@ async function collectFilesFromFolders(
     ])
     return (await Promise.all(found)).flat()
   }
-  const found = [await known(orgs.drafts(orgId)), ...(await Promise.all(all.map(({ id }) => walk(id, null))))]
+  const found = [
+    await known(orgs.drafts(orgId)),
+    ...(await Promise.all(allTeams.map(({ id }) => walk(id, null)))),
+  ]
   const byKey = new Map(found.flat().map((file) => [file.key, file]))
   return isKnown ? [...byKey.values()].filter(isNotTrashed) : null
 }
@@ -101,17 +104,17 @@ export async function loadOrgPage(
   access: OrgAccess,
   orgId: string,
   location: HomeLocation,
-  show: ShowPart = () => true,
-  known?: OrgPage,
+  showPartialPage: ShowPart = () => true,
+  cachedPage?: OrgPage,
 ): Promise<OrgPage> {
   const { orgs, teams, projects } = access
   switch (location.kind) {
     case 'all-projects': {
-      if (known) {
+      if (cachedPage) {
         // Keep the known files, because loading thousands of them again takes long. This request only makes the store
         // check whether they are up to date; if not, an event follows.
         void orgs.files(orgId, { from: FIRST_FILES, count: 1 }).catch(() => {})
-        return known
+        return cachedPage
       }
       const browse = orIfFailed(teams.list(orgId, 'browse'), [])
       const pageOf = (files: OrgFile[], all: readonly OrgTeam[]): OrgPage => ({
@@ -122,12 +125,12 @@ export async function loadOrgPage(
       const files = await loadAllFiles(
         orgs,
         orgId,
-        async (first) => show(pageOf(first, await browse)),
-        () => show(),
+        async (first) => showPartialPage(pageOf(first, await browse)),
+        () => showPartialPage(),
       ).catch(async (error) => {
         // if access to all files is forbidden, access to the folders is, too
         const isClosed = isStoreError(error) && error.code === 'forbidden'
-        const found = isClosed ? null : await collectFilesFromFolders(access, orgId, await browse)
+        const found = isClosed ? null : await loadDraftsAndTeamFiles(access, orgId, await browse)
         if (!found) throw error
         return found
       })
@@ -252,11 +255,11 @@ export async function listOrgDestinations(
 }
 
 /** Lists the folders of each organisation into which the user can move files from this device. */
-export async function listDestinationsInOrgs(org: OrgAccess): Promise<DestinationSection[]> {
-  const orgs = await orIfFailed(org.orgs.list(), [])
+export async function listDestinationsInAllOrgs(access: OrgAccess): Promise<DestinationSection[]> {
+  const orgs = await orIfFailed(access.orgs.list(), [])
   return Promise.all(
     orgs.map(async ({ id, name, role }) => {
-      const rows = await orIfFailed(listOrgDestinations(org, id, { role }), [])
+      const rows = await orIfFailed(listOrgDestinations(access, id, { role }), [])
       // files from this device can only be moved into folders, not into an organisation's drafts
       return { title: name, rows: rows.filter(({ kind }) => kind !== 'drafts') }
     }),

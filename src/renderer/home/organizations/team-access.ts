@@ -24,9 +24,9 @@ export function teamAccessOf({
   return orgAccess === 'none' ? 'invited' : `org-${orgAccess}`
 }
 
-export const teamAccessOptions = (org: string): { value: TeamAccess; label: string }[] => [
-  { value: 'org-editor', label: t('Everyone at {org} can edit', { org }) },
-  { value: 'org-viewer', label: t('Everyone at {org} can view', { org }) },
+export const teamAccessOptions = (orgName: string): { value: TeamAccess; label: string }[] => [
+  { value: 'org-editor', label: t('Everyone at {org} can edit', { org: orgName }) },
+  { value: 'org-viewer', label: t('Everyone at {org} can view', { org: orgName }) },
   { value: 'invited', label: t('Only invited people') },
   { value: 'invited-hidden', label: t('Only invited people, hidden from others') },
 ]

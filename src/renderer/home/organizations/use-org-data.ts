@@ -27,13 +27,13 @@ export function useOrgData<T>(
    * Loads the data. It can call `show` with a first part of the data, which is then shown early. `show` returns false
    * if the data is no longer needed. `known` is the last result, if nothing has changed since then.
    */
-  read: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
+  loadData: (show: (beginning?: T) => boolean, known: T | undefined) => Promise<T>,
   /** Returns true for events that don't affect the data. */
   ignoresEvent: (event: OrgEvent) => boolean = () => false,
 ): OrgData<T> {
   const [state, setState] = useState<Omit<OrgData<T>, 'reload'>>({ key: null, data: undefined, error: null })
-  const latest = useRef({ key, read, ignores: ignoresEvent })
-  latest.current = { key, read, ignores: ignoresEvent }
+  const latest = useRef({ key, read: loadData, ignores: ignoresEvent })
+  latest.current = { key, read: loadData, ignores: ignoresEvent }
   const started = useRef(0)
   const [remembered] = useState(() => new Map<string, T>())
   const unchanged = useRef(new Set<string>())

@@ -9,21 +9,21 @@ const isBarGlyph = (sign: Sign): sign is keyof typeof BROWSER_ICONS => Object.ha
 const isStatusGlyph = (sign: Sign): sign is keyof typeof STATUS_ICONS => Object.hasOwn(STATUS_ICONS, sign)
 
 /** An icon in a device's status bar or in a browser's bars. Small icons are used inside the address field. */
-export function BarIcon({ sign, small = false }: { sign: Sign; small?: boolean }) {
-  if (isBarGlyph(sign))
+export function BarIcon({ sign: icon, small = false }: { sign: Sign; small?: boolean }) {
+  if (isBarGlyph(icon))
     return (
       <svg
         className="device-glyph"
         viewBox="0 0 24 24"
         data-small={small ? '' : undefined}
         // the Forward button is grey, because there is no page to go forward to
-        data-dimmed={sign === 'FORWARD' ? '' : undefined}
+        data-dimmed={icon === 'FORWARD' ? '' : undefined}
       >
-        <path d={BROWSER_ICONS[sign]} />
+        <path d={BROWSER_ICONS[icon]} />
       </svg>
     )
-  if (isStatusGlyph(sign)) return <StatusSign glyph={STATUS_ICONS[sign]} />
-  switch (sign) {
+  if (isStatusGlyph(icon)) return <StatusBarIcon glyph={STATUS_ICONS[icon]} />
+  switch (icon) {
     case 'WINDOW_BUTTONS':
       return (
         <span className="device-window-buttons">
@@ -35,7 +35,7 @@ export function BarIcon({ sign, small = false }: { sign: Sign; small?: boolean }
     case 'TAB_COUNT':
       return <span className="device-tab-count">1</span>
     case 'CONTROL_CENTER':
-      return <StatusSign glyph={SWITCHES} />
+      return <StatusBarIcon glyph={SWITCHES} />
     default:
       return <i className="device-disc" data-small={small ? '' : undefined} />
   }
@@ -50,7 +50,7 @@ const SWITCHES: StatusIcon = {
   ],
 }
 
-function StatusSign({ glyph: { box, shapes } }: { glyph: StatusIcon }) {
+function StatusBarIcon({ glyph: { box, shapes } }: { glyph: StatusIcon }) {
   const [width, height] = box
   return (
     <svg className="device-status-glyph" width={width} height={height} viewBox={`0 0 ${width} ${height}`}>

@@ -50,7 +50,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
   const draw = (part: BarPart): ReactNode => {
     switch (part.part) {
       case 'edge':
-        return <EdgeEffect side={part.side} height={part.height} />
+        return <EdgeBlur side={part.side} height={part.height} />
       case 'status':
         return <StatusBar layout={layout} width={width} />
       case 'toolbar':
@@ -62,7 +62,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
           </div>
         )
       case 'floating':
-        return <FloatingBar site={site} collapsed={collapsed} />
+        return <FloatingBrowserBar site={site} collapsed={collapsed} />
       case 'bottom':
         return (
           <div className="device-bottom" style={{ height: part.height }}>
@@ -92,7 +92,7 @@ export function DeviceChrome({ layout, screen, scale, radius, screenColor, site,
   )
 }
 
-function EdgeEffect({ side, height }: { side: 'top' | 'bottom'; height: number }) {
+function EdgeBlur({ side, height }: { side: 'top' | 'bottom'; height: number }) {
   return (
     <div className="device-edge" data-side={side} style={{ height }}>
       {edgeBlurLayers(side).map(({ blur, mask }) => (
@@ -150,7 +150,7 @@ function BarItems({ items, site = '' }: { items: readonly BarItem[]; site?: stri
   })
 }
 
-function FloatingBar({ site, collapsed }: { site: string; collapsed: boolean }) {
+function FloatingBrowserBar({ site, collapsed }: { site: string; collapsed: boolean }) {
   return (
     <div className="device-floating" data-collapsed={collapsed ? '' : undefined}>
       {FLOATING_BAR_ITEMS.map((item, i) => (

@@ -35,7 +35,7 @@ export function SimulatedDevice({ engine, state, canvas, page, site }: Props) {
     w: w / (place?.scale || 1),
     h: h / (place?.scale || 1),
   }
-  const collapsed = useIsBrowserBarSmall(state)
+  const collapsed = useIsBrowserBarCollapsed(state)
 
   // the engine has to know the height of the bars before the device is first painted
   const { top, under } = layout
@@ -138,7 +138,7 @@ const [FROM, BY] = [24, 4]
  * Whether a browser's bar is small. It gets smaller when the user scrolls down, and returns to its full size when they
  * scroll up.
  */
-function useIsBrowserBarSmall({ screen, baseScroll: [, y] }: PresentState): boolean {
+function useIsBrowserBarCollapsed({ screen, baseScroll: [, y] }: PresentState): boolean {
   const [collapsed, setCollapsed] = useState(false)
   const last = useRef({ screen, y })
   useEffect(() => {

@@ -7,7 +7,7 @@ import {
   readDeviceUiSettings,
 } from '../../../shared/prototype/device-ui/options.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
+import { onDeviceValueChangedElsewhere, readDeviceObject, writeDeviceObject } from '../../device-storage.ts'
 
 /**
  * Stores which bars simulated devices show. The setting applies to all prototypes, and a change is visible in every
@@ -23,7 +23,7 @@ const readDeviceUi = (): DeviceUiSettings => (settings ??= readDeviceUiSettings(
 const notifyFollowers = () => {
   for (const follower of [...followers]) follower()
 }
-onDeviceValueChange(KEY, () => {
+onDeviceValueChangedElsewhere(KEY, () => {
   settings = null
   notifyFollowers()
 })
@@ -37,8 +37,8 @@ export const useDeviceUi = (): DeviceUiSettings => useSyncExternalStore(subscrib
 export const deviceUiEntries = (kind: DeviceBarsKind): MenuEntry[] => entriesOf(kind, readDeviceUi(), t)
 
 /** Applies a menu entry about the device's bars. Returns false if the entry belongs to another menu. */
-export function applyDeviceUiOption(id: string): boolean {
-  const chosen = applyDeviceUiMenuChoice(readDeviceUi(), id)
+export function applyDeviceUiOption(optionId: string): boolean {
+  const chosen = applyDeviceUiMenuChoice(readDeviceUi(), optionId)
   if (!chosen) return false
   settings = chosen
   writeDeviceObject(KEY, chosen)

@@ -1,7 +1,7 @@
 /**
  * Returns an invented URL for the simulated browser, based on the file's name. "Summer Sale" becomes "summer-sale.com".
  */
-export function inventUrl(fileName: string): string {
+export function createPlaceholderDomain(fileName: string): string {
   const name = fileName
     .replaceAll('ı', 'i')
     .normalize('NFKD')

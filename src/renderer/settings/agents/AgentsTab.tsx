@@ -3,8 +3,8 @@ import { Button, Spinner, useT } from '../../design/index.ts'
 import { runOrShowError } from '../../load-and-run.ts'
 import { AccessGroup } from './access/pages.tsx'
 import { ConnectorsGroup } from './connectors/ConnectorsGroup.tsx'
-import { OutsideAppsGroup } from './mcp.tsx'
-import { settingsPageOf } from './pages.tsx'
+import { ConnectableAppsGroup } from './mcp.tsx'
+import { agentSettingsPage } from './pages.tsx'
 import { ProviderGroups } from './providers/ProviderGroups.tsx'
 import { PageHeader } from './rows.tsx'
 import { type AgentSettingsService, AgentSetupService, getSetupApi } from './service.ts'
@@ -29,7 +29,7 @@ interface ServiceProps {
 export function AgentSettings({ service }: ServiceProps) {
   const { settingsItem } = useSetup(service)
   useEffect(() => {
-    service.refreshSetup().catch((error) => console.warn('[agents]', error))
+    service.refreshMcpAndClients().catch((error) => console.warn('[agents]', error))
   }, [service])
   return settingsItem === null ? (
     <SettingsList service={service} />
@@ -53,7 +53,7 @@ function SettingsList({ service }: ServiceProps) {
       <SkillsGroup service={service} />
       <ConnectorsGroup service={service} />
       <AccessGroup service={service} />
-      <OutsideAppsGroup service={service} />
+      <ConnectableAppsGroup service={service} />
       <p className="agents-note">{t('Connected agents show up in the chat’s agent menu.')}</p>
     </div>
   )
@@ -67,7 +67,7 @@ function RefreshProvidersButton({ service }: ServiceProps) {
     <Button
       variant="ghost"
       icon="24.reset.instance.small"
-      onClick={() => void runOrShowError(() => service.refreshProviders())}
+      onClick={() => void runOrShowError(() => service.refreshProvidersAndSettings())}
     >
       {t('Look again')}
     </Button>
@@ -77,10 +77,10 @@ function RefreshProvidersButton({ service }: ServiceProps) {
 function SettingsPage({ service, item }: ServiceProps & { item: string }) {
   // render again whenever the service's data changes, because the page's title and content depend on it
   useSetup(service)
-  const { title, body } = settingsPageOf(service, item)
+  const { title, body } = agentSettingsPage(service, item)
   const back = () => {
     service.openSetting(null)
-    service.refreshProviders().catch(() => {})
+    service.refreshProvidersAndSettings().catch(() => {})
   }
   return (
     <div className="agents-settings" data-agents-page={item}>

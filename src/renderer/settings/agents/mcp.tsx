@@ -3,7 +3,15 @@ import type { ConnectableApp } from '../../../shared/agents/calls.ts'
 import { tp } from '../../../shared/i18n/index.ts'
 import { Banner, Button, copyTextWithToast, ignoreDoubleClick, showToast, useT } from '../../design/index.ts'
 import { runOrShowError } from '../../load-and-run.ts'
-import { About, Field, Group, PathText, SettingsLink, StatusDot, shortenHomePath } from './rows.tsx'
+import {
+  DescriptionWithLink,
+  Field,
+  PathText,
+  SettingsLink,
+  SettingsLinkGroup,
+  StatusDot,
+  shortenHomePath,
+} from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
 import { useSetup } from './use-setup.ts'
 
@@ -11,19 +19,19 @@ interface ServiceProps {
   service: AgentSettingsService
 }
 
-function appStatus({ connected, installed, holdsToken }: ConnectableApp): string {
+function appStatusText({ connected, installed, holdsToken }: ConnectableApp): string {
   if (holdsToken) return 'Connect again'
   if (connected) return 'Connected'
   return installed ? 'Not connected' : 'Not installed'
 }
 
 /** Lists other applications on this device that can connect to the MCP server to read and edit the open file. */
-export function OutsideAppsGroup({ service }: ServiceProps) {
+export function ConnectableAppsGroup({ service }: ServiceProps) {
   const t = useT()
   const { mcp, clients } = useSetup(service)
   const count = mcp.connections.length
   return (
-    <Group title={t('Connect other apps')} name="mcp">
+    <SettingsLinkGroup title={t('Connect other apps')} name="mcp">
       <SettingsLink
         icon="24.link"
         label={t('MCP server')}
@@ -42,10 +50,10 @@ export function OutsideAppsGroup({ service }: ServiceProps) {
           item={`client:${client.id}`}
           on={client.connected && !client.holdsToken}
           dimmed={!client.installed}
-          status={t(appStatus(client))}
+          status={t(appStatusText(client))}
         />
       ))}
-    </Group>
+    </SettingsLinkGroup>
   )
 }
 
@@ -65,12 +73,12 @@ export function McpServerPage({ service }: ServiceProps) {
       <Field label={t('Connections')}>
         {[...new Set(connections.map(({ client }) => client))].join(', ') || t('None')}
       </Field>
-      <About text="Apps on this computer that have its token can read and edit the file in front. Connect them from the list." />
+      <DescriptionWithLink text="Apps on this computer that have its token can read and edit the file in front. Connect them from the list." />
     </>
   )
 }
 
-export function OutsideAppPage({ service, client }: ServiceProps & { client: ConnectableApp }) {
+export function ConnectableAppPage({ service, client }: ServiceProps & { client: ConnectableApp }) {
   const t = useT()
   const { api } = service
   const { id, label: name, installed, configPath, holdsToken = false } = client
@@ -87,7 +95,7 @@ export function OutsideAppPage({ service, client }: ServiceProps & { client: Con
           ? t('Connected {name} (the old config was kept as a backup). Restart it if it was open.', { name })
           : t('Connected {name}. Restart it if it was open.', { name }),
       })
-    await service.refreshSetup().catch(() => {})
+    await service.refreshMcpAndClients().catch(() => {})
     setBusy(false)
   }
   const copy = async () => {
@@ -98,7 +106,7 @@ export function OutsideAppPage({ service, client }: ServiceProps & { client: Con
     <>
       <Field label={t('Status')}>
         <StatusDot on={connected} />
-        {t(appStatus(client))}
+        {t(appStatusText(client))}
       </Field>
       <Field label={t('Config')}>
         <PathText path={configPath} />

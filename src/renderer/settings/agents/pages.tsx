@@ -1,9 +1,9 @@
 import { t } from '../../../shared/i18n/index.ts'
 import { accessSettingsPage } from './access/pages.tsx'
-import { AddConnector } from './connectors/AddConnector.tsx'
+import { AddConnectorForm } from './connectors/AddConnector.tsx'
 import { ConnectorPage } from './connectors/ConnectorPage.tsx'
-import { McpServerPage, OutsideAppPage } from './mcp.tsx'
-import { AddServer } from './providers/AddServer.tsx'
+import { ConnectableAppPage, McpServerPage } from './mcp.tsx'
+import { AddServerForm } from './providers/AddServer.tsx'
 import { ProviderPage } from './providers/ProviderPage.tsx'
 import type { SettingsPageContent } from './rows.tsx'
 import type { AgentSettingsService } from './service.ts'
@@ -15,9 +15,9 @@ import { teamSettingsPage } from './team/pages.tsx'
  * Returns the settings page for an item such as "provider:ollama". The part before the first colon is the kind of page,
  * the rest an id, which may contain more colons.
  */
-export function settingsPageOf(service: AgentSettingsService, item: string): SettingsPageContent {
-  const at = item.indexOf(':')
-  const [kind, id] = at < 0 ? [item, ''] : [item.slice(0, at), item.slice(at + 1)]
+export function agentSettingsPage(service: AgentSettingsService, pageId: string): SettingsPageContent {
+  const at = pageId.indexOf(':')
+  const [kind, id] = at < 0 ? [pageId, ''] : [pageId.slice(0, at), pageId.slice(at + 1)]
   const { providers, clients } = service.get()
   switch (kind) {
     case 'provider': {
@@ -35,11 +35,11 @@ export function settingsPageOf(service: AgentSettingsService, item: string): Set
       const client = clients.find((each) => each.id === id)
       return {
         title: client?.label ?? t('App'),
-        body: client && <OutsideAppPage service={service} client={client} />,
+        body: client && <ConnectableAppPage service={service} client={client} />,
       }
     }
     case 'add-server':
-      return { title: t('Add a server'), body: <AddServer service={service} /> }
+      return { title: t('Add a server'), body: <AddServerForm service={service} /> }
     case 'manager':
       return { title: t('Manager'), body: <ManagerPage service={service} /> }
     case 'mcp':
@@ -63,7 +63,7 @@ function skillOrConnectorPage(
     case 'skill':
       return { title: t('Skill'), body: <SkillPage service={service} id={id} /> }
     case 'add-connector':
-      return { title: t('Add connector'), body: <AddConnector service={service} /> }
+      return { title: t('Add connector'), body: <AddConnectorForm service={service} /> }
     case 'connector':
       return { title: t('Connector'), body: <ConnectorPage service={service} id={id} /> }
   }

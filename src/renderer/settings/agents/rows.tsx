@@ -22,7 +22,7 @@ interface GroupProps {
   children: ReactNode
 }
 
-export function Group({ title, name, children }: GroupProps) {
+export function SettingsLinkGroup({ title, name, children }: GroupProps) {
   const id = useId()
   return (
     <section className="agents-group" aria-labelledby={id} data-agents-group={name}>
@@ -137,7 +137,7 @@ export function PageHeader({ title, back, action }: PageHeaderProps) {
   )
 }
 
-export function About({ text, page, label }: { text?: string; page?: string; label?: string }) {
+export function DescriptionWithLink({ text, page, label }: { text?: string; page?: string; label?: string }) {
   const t = useT()
   if (!text && !page) return null
   return (

@@ -26,7 +26,7 @@ test('applies responses of the main process, and keeps the providers when readin
     },
   }
   const service = new AgentSetupService(api as unknown as SetupApi)
-  await service.refreshProviders()
+  await service.refreshProvidersAndSettings()
   const [ollama] = service.get().providers
   expect(service.modelOf(ollama!)).toBe('llama')
   expect(service.modelOf(provider('claude-code', 'claude-code', ['default']))).toBe('alias')
@@ -34,7 +34,7 @@ test('applies responses of the main process, and keeps the providers when readin
   expect(sent).toEqual([{ providerId: 'ollama', models: { ollama: 'llama' } }])
   expect(service.get().settings.providerId).toBe('ollama')
   fails = true
-  await expect(service.refreshProviders()).rejects.toThrow('no')
+  await expect(service.refreshProvidersAndSettings()).rejects.toThrow('no')
   expect(service.get()).toMatchObject({ providersLoading: false, providers: [{ id: 'ollama' }] })
   await service.changeTeam(() => ({ members: [], removed: service.team().map(({ id }) => id) }))
   expect(sent).toHaveLength(2)
@@ -95,8 +95,8 @@ test('keeps changes that other pages make to the team while slow providers are r
 test('applies changes locally without the desktop application', async () => {
   const service = new AgentSetupService(null)
   service.start()()
-  await service.refreshProviders()
-  await service.setManager({ enabled: true })
+  await service.refreshProvidersAndSettings()
+  await service.updateManagerSettings({ enabled: true })
   expect(service.managerSettings().enabled).toBe(true)
 })
 

@@ -34,8 +34,8 @@ export interface AgentSettingsService {
   get(): AgentSetupState
   subscribe(listener: () => void): () => void
   openSetting(item: string | null): void
-  refreshProviders(): Promise<void>
-  refreshSetup(): Promise<void>
+  refreshProvidersAndSettings(): Promise<void>
+  refreshMcpAndClients(): Promise<void>
   /**
    * Returns the model that a provider uses: `wanted` if it can run that one, otherwise the model last chosen for its
    * chats, otherwise its default.
@@ -46,7 +46,7 @@ export interface AgentSettingsService {
   /** Sets the model with which a provider's new chats start. */
   setDefaultModel(providerId: string, model: string): Promise<void>
   managerSettings(): ManagerSettings
-  setManager(patch: Partial<ManagerSettings>): Promise<void>
+  updateManagerSettings(patch: Partial<ManagerSettings>): Promise<void>
   team(): MemberWithOrigin[]
   /**
    * Changes the team. `change` receives the stored team rather than the one shown, which may be outdated, because the
@@ -64,9 +64,12 @@ export interface AgentSettingsService {
 export const modelToUse = (
   { models }: Pick<AgentSettings, 'models'>,
   provider: ProviderInfo,
-  wanted?: string,
+  preferredModel?: string,
 ): string | undefined =>
-  selectModel(provider, [wanted, Object.hasOwn(models, provider.id) ? models[provider.id] : undefined])
+  selectModel(provider, [
+    preferredModel,
+    Object.hasOwn(models, provider.id) ? models[provider.id] : undefined,
+  ])
 
 /** Whether model servers were added or removed, so that the list of providers has to be read again. */
 export const haveServersChanged = (before: AgentSettings, now: AgentSettings): boolean =>
@@ -106,7 +109,7 @@ export class AgentSetupService implements AgentSettingsService {
       this.api.onSettings((settings) => this.#follow(settings)),
       this.api.onProviders((answered) => this.#showEarlyProviders(answered)),
     ]
-    this.refreshProviders().catch(() => {})
+    this.refreshProvidersAndSettings().catch(() => {})
     return () => {
       for (const off of offs) off()
     }
@@ -135,7 +138,7 @@ export class AgentSetupService implements AgentSettingsService {
   openSetting = (settingsItem: string | null): void => this.#set({ settingsItem })
 
   /** Checks again which providers are available. The user may have just started one. */
-  async refreshProviders(): Promise<void> {
+  async refreshProvidersAndSettings(): Promise<void> {
     const { api } = this
     if (!api) return
     this.#set({ providersLoading: true })
@@ -150,7 +153,7 @@ export class AgentSetupService implements AgentSettingsService {
     }
   }
 
-  async refreshSetup(): Promise<void> {
+  async refreshMcpAndClients(): Promise<void> {
     const { api } = this
     if (!api) return
     const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
@@ -169,7 +172,7 @@ export class AgentSetupService implements AgentSettingsService {
 
   managerSettings = (): ManagerSettings => managerSettingsOrDefault(this.#state)
 
-  async setManager(patch: Partial<ManagerSettings>): Promise<void> {
+  async updateManagerSettings(patch: Partial<ManagerSettings>): Promise<void> {
     const manager = { ...this.managerSettings(), ...patch }
     this.#set({ settings: { ...this.#state.settings, manager } })
     await this.#save({ manager: patch })

@@ -7,8 +7,8 @@ import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { CreditSettings } from './CreditSettings.tsx'
 import { getAiCalls } from './client.ts'
-import { ImageSettings, LocalModels } from './ImageSettings.tsx'
-import { TextSettings } from './TextSettings.tsx'
+import { ImageModelSettings, LocalModels } from './ImageSettings.tsx'
+import { TextModelSettings } from './TextSettings.tsx'
 
 export function AiTab() {
   const t = useT()
@@ -50,9 +50,9 @@ export function AiTab() {
           />
         </SettingsRow>
       </SettingsSection>
-      <TextSettings settings={settings} change={change} />
+      <TextModelSettings settings={settings} change={change} />
       <CreditSettings settings={settings} change={change} />
-      <ImageSettings settings={settings} onChange={setSettings} />
+      <ImageModelSettings settings={settings} onChange={setSettings} />
       <LocalModels />
     </>
   )

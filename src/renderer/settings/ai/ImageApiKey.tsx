@@ -12,7 +12,7 @@ interface ImageApiKeyProps {
 }
 
 /** Stores or removes the API key of a service that generates images. A stored key is never shown again. */
-export function ImageApiKey({ provider, label, kept, onChange }: ImageApiKeyProps) {
+export function ImageApiKeyRow({ provider, label, kept, onChange }: ImageApiKeyProps) {
   const t = useT()
   const [draft, setDraft] = useState('')
   const key = draft.trim()

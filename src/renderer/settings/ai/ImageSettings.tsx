@@ -6,8 +6,8 @@ import { Select, useT } from '../../design/index.ts'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { getAiCalls } from './client.ts'
-import { ImageApiKey } from './ImageApiKey.tsx'
-import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from './image-routes.ts'
+import { ImageApiKeyRow } from './ImageApiKey.tsx'
+import { imageModelOptions, optionIdOfRoute, parseOptionId } from './image-routes.ts'
 import { ModelRow } from './ModelRow.tsx'
 
 const AUTOMATIC = 'auto'
@@ -18,7 +18,7 @@ interface ImageSettingsProps {
 }
 
 /** Sets the model that generates images, and the API keys for such models. */
-export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
+export function ImageModelSettings({ settings, onChange }: ImageSettingsProps) {
   const t = useT()
   const [routes, setRoutes] = useState<ImageRouteEntry[]>([])
   // a new API key can make other models available: read the list again
@@ -34,12 +34,12 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
       shown = false
     }
   }, [keys])
-  const { options, disabled } = imageRouteOptions(routes)
+  const { options, disabled } = imageModelOptions(routes)
   const value = settings.image ? optionIdOfRoute(settings.image) : AUTOMATIC
   const known = value === AUTOMATIC || options.some(({ id }) => id === value)
   const choose = (id: string) =>
     void getAiCalls()
-      ?.setSettings({ patch: { image: id === AUTOMATIC ? null : routeOfOptionId(id) } })
+      ?.setSettings({ patch: { image: id === AUTOMATIC ? null : parseOptionId(id) } })
       .then(onChange)
   return (
     <SettingsSection title={t('Images')} name="ai-images">
@@ -57,13 +57,13 @@ export function ImageSettings({ settings, onChange }: ImageSettingsProps) {
           onChange={choose}
         />
       </SettingsRow>
-      <ImageApiKey
+      <ImageApiKeyRow
         provider="gemini"
         label={t('Gemini API key')}
         kept={settings.imageKeys.gemini}
         onChange={onChange}
       />
-      <ImageApiKey
+      <ImageApiKeyRow
         provider="openai"
         label={t('OpenAI API key')}
         kept={settings.imageKeys.openai}

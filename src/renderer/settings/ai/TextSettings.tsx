@@ -16,7 +16,7 @@ interface TextSettingsProps {
 }
 
 /** Sets the provider and model that write texts, such as layer names and first drafts. */
-export function TextSettings({ settings, change }: TextSettingsProps) {
+export function TextModelSettings({ settings, change }: TextSettingsProps) {
   const t = useT()
   const { data } = useLoadedData(async () => {
     const api = getSetupApi()

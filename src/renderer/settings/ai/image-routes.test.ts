@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { imageRouteOptions, routeOfOptionId } from './image-routes.ts'
+import { imageModelOptions, parseOptionId } from './image-routes.ts'
 
 test('lists each model of a provider, or the provider itself if it has no list of models', () => {
-  const { options, disabled } = imageRouteOptions([
+  const { options, disabled } = imageModelOptions([
     {
       providerId: 'gemini-images',
       label: 'Gemini API',
@@ -22,7 +22,7 @@ test('lists each model of a provider, or the provider itself if it has no list o
     { id: 'antigravity|', label: 'Antigravity' },
   ])
   expect(disabled).toEqual(['gemini-images|a', 'gemini-images|b'])
-  expect(['antigravity|', 'gemini-images|a'].map(routeOfOptionId)).toEqual([
+  expect(['antigravity|', 'gemini-images|a'].map(parseOptionId)).toEqual([
     { providerId: 'antigravity' },
     { providerId: 'gemini-images', model: 'a' },
   ])

@@ -2,7 +2,7 @@ import type { ImageRouteEntry } from '../../../shared/ai/images.ts'
 import type { AiRoute } from '../../../shared/ai/settings.ts'
 import { t } from '../../../shared/i18n/index.ts'
 
-export interface ImageRouteOption {
+export interface ImageModelOption {
   /** "provider|model". The model is empty if the provider chooses it itself. */
   id: string
   label: string
@@ -10,14 +10,14 @@ export interface ImageRouteOption {
 }
 
 /** Returns the menu options for choosing a model that generates images. */
-export function imageRouteOptions(routes: readonly ImageRouteEntry[]): {
-  options: ImageRouteOption[]
+export function imageModelOptions(routes: readonly ImageRouteEntry[]): {
+  options: ImageModelOption[]
   /** Ids of the options whose provider isn't available. */
   disabled: string[]
 } {
   const options = routes.flatMap(({ providerId, label, models, available, reason }) => {
     const listed = models.length > 0 ? models : [{ id: '', label: '', detail: undefined }]
-    return listed.map((model): ImageRouteOption => {
+    return listed.map((model): ImageModelOption => {
       const detail = available ? model.detail : (reason ?? t('Not available'))
       return {
         id: `${providerId}|${model.id}`,
@@ -31,8 +31,8 @@ export function imageRouteOptions(routes: readonly ImageRouteEntry[]): {
   return { options, disabled }
 }
 
-export function routeOfOptionId(id: string): AiRoute {
-  const [providerId = '', ...rest] = id.split('|')
+export function parseOptionId(optionId: string): AiRoute {
+  const [providerId = '', ...rest] = optionId.split('|')
   const model = rest.join('|')
   return { providerId, ...(model && { model }) }
 }

@@ -7,7 +7,7 @@ import { Banner, Button, SearchField, Spinner, useT } from '../../design/index.t
 import { formatBytes } from '../../transfers/texts.ts'
 import { SettingsSection } from '../SettingsSection.tsx'
 import { QuotaDialog, SuspendDialog } from './dialogs.tsx'
-import { sendOperatorChange } from './send-change.ts'
+import { sendChangeOrShowError } from './send-change.ts'
 
 type Page = Answer<'GET /operator/accounts'>
 interface LoadedAccounts {
@@ -67,7 +67,7 @@ export function AccountsSection() {
         last && { ...last, accounts: last.accounts.map((each) => (each.id === account.id ? account : each)) },
     )
   const unsuspend = async ({ id }: Account) => {
-    const answer = await sendOperatorChange<{ account: Account }>(
+    const answer = await sendChangeOrShowError<{ account: Account }>(
       'POST',
       `/operator/accounts/${id}/unsuspend`,
     )

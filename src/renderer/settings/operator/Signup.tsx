@@ -8,7 +8,7 @@ import { useLoadedData } from '../../load-and-run.ts'
 import { formatBytes } from '../../transfers/texts.ts'
 import { LoadingOrError } from '../LoadingOrError.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { sendOperatorChange } from './send-change.ts'
+import { sendChangeOrShowError } from './send-change.ts'
 
 const SIGNUP_MODE_LABEL: Record<SignupSettings['signupMode'], string> = {
   open: 'Anyone',
@@ -26,7 +26,7 @@ export function SignupSection() {
   )
   const [email, setEmail] = useState('')
   const save = async (wanted: Change) => {
-    const answer = await sendOperatorChange<SignupSettings>('PATCH', '/operator/settings', wanted)
+    const answer = await sendChangeOrShowError<SignupSettings>('PATCH', '/operator/settings', wanted)
     if (answer) setData(answer)
     return answer !== undefined
   }

@@ -6,8 +6,8 @@ import { useLoadedData } from '../../load-and-run.ts'
 import { LoadingOrError } from '../LoadingOrError.tsx'
 import { SettingsRow } from '../SettingsRow.tsx'
 import { SettingsSection } from '../SettingsSection.tsx'
-import { formatSpend, GB } from './quotas.ts'
-import { sendOperatorChange } from './send-change.ts'
+import { formatResourceUsage, GB } from './quotas.ts'
+import { sendChangeOrShowError } from './send-change.ts'
 
 const LABELS: Readonly<Record<string, string>> = { server_storage_bytes: 'Everything stored' }
 type Metric = Spending['metrics'][number]
@@ -22,19 +22,22 @@ export function SpendGuard() {
   const [limiting, setLimiting] = useState<Metric | null>(null)
   const check = async () => {
     setChecking(true)
-    const answer = await sendOperatorChange<Spending>('POST', '/operator/spend-guard/check')
+    const answer = await sendChangeOrShowError<Spending>('POST', '/operator/spend-guard/check')
     if (answer) setData(answer)
     setChecking(false)
   }
   const setLimit = async ({ metric }: Metric, limit: number | null) => {
-    const answer = await sendOperatorChange<Spending>('PATCH', '/operator/spend-guard', { metric, limit })
+    const answer = await sendChangeOrShowError<Spending>('PATCH', '/operator/spend-guard', { metric, limit })
     if (answer) setData(answer)
     return answer !== undefined
   }
   const amount = ({ metric, used, limit }: Metric) =>
     limit === null
-      ? t('{used}, no limit', { used: formatSpend(metric, used) })
-      : t('{used} of {limit}', { used: formatSpend(metric, used), limit: formatSpend(metric, limit) })
+      ? t('{used}, no limit', { used: formatResourceUsage(metric, used) })
+      : t('{used} of {limit}', {
+          used: formatResourceUsage(metric, used),
+          limit: formatResourceUsage(metric, limit),
+        })
   return (
     <SettingsSection title={t('Spend guard')} name="spend-guard">
       <p>
@@ -64,7 +67,7 @@ export function SpendGuard() {
         <LoadingOrError error={error} onRetry={load} />
       )}
       {limiting && (
-        <LimitDialog
+        <StorageLimitDialog
           limit={limiting.limit}
           onSave={(limit) => setLimit(limiting, limit)}
           onClose={() => setLimiting(null)}
@@ -80,7 +83,7 @@ interface LimitDialogProps {
   onClose: () => void
 }
 
-function LimitDialog({ limit, onSave, onClose }: LimitDialogProps) {
+function StorageLimitDialog({ limit, onSave, onClose }: LimitDialogProps) {
   const t = useT()
   const [text, setText] = useState(limit === null ? '' : String(Math.round(limit / GB)))
   const [busy, setBusy] = useState(false)

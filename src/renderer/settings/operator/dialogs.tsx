@@ -11,7 +11,7 @@ import {
   MB,
   QUOTA_LABEL,
 } from './quotas.ts'
-import { sendOperatorChange } from './send-change.ts'
+import { sendChangeOrShowError } from './send-change.ts'
 
 interface AccountDialogProps {
   account: Account
@@ -27,7 +27,7 @@ export function SuspendDialog({ account, onClose, onDone }: AccountDialogProps) 
   const suspend = async () => {
     setBusy(true)
     const path = `/operator/accounts/${account.id}/suspend`
-    const answer = await sendOperatorChange<{ account: Account }>('POST', path, reason ? { reason } : {})
+    const answer = await sendChangeOrShowError<{ account: Account }>('POST', path, reason ? { reason } : {})
     setBusy(false)
     if (!answer) return
     onDone(answer.account)
@@ -90,7 +90,7 @@ export function QuotaDialog({ account: given, onClose, onDone }: AccountDialogPr
   const save = async (limit: number | null) => {
     setBusy(limit === null ? 'reset' : 'save')
     const path = `/operator/accounts/${account.id}/quota`
-    const answer = await sendOperatorChange<{ account: Account }>('POST', path, { kind, limit })
+    const answer = await sendChangeOrShowError<{ account: Account }>('POST', path, { kind, limit })
     setBusy(null)
     if (!answer) return
     setAccount(answer.account)

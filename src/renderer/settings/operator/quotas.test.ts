@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatSpend, limitInputText } from './quotas.ts'
+import { formatResourceUsage, limitInputText } from './quotas.ts'
 
 test('formats usage with short units, and limits for their input field', () => {
   const cases: [metric: string, n: number, text: string][] = [
@@ -11,6 +11,6 @@ test('formats usage with short units, and limits for their input field', () => {
     ['requests', 999, '999'],
     ['requests', 1_234_567, '1.23M'],
   ]
-  for (const [metric, n, text] of cases) expect(formatSpend(metric, n)).toBe(text)
+  for (const [metric, n, text] of cases) expect(formatResourceUsage(metric, n)).toBe(text)
   expect([limitInputText('storage_bytes', 2_000_000), limitInputText('previews', 50)]).toEqual(['2', '50'])
 })

@@ -49,13 +49,14 @@ const STORAGE: ReadonlySet<string> = new Set([
 const UNITS: Readonly<Record<string, string>> = { do_duration_gbs: ' GB-s', workers_cpu_ms: ' ms' }
 
 /** Formats how much of a resource the server has used, such as "1.50 GB" or "1.23M". */
-export function formatSpend(metric: string, n: number): string {
-  if (STORAGE.has(metric)) return n >= GB ? `${(n / GB).toFixed(2)} GB` : `${Math.round(n / MB)} MB`
+export function formatResourceUsage(metric: string, amount: number): string {
+  if (STORAGE.has(metric))
+    return amount >= GB ? `${(amount / GB).toFixed(2)} GB` : `${Math.round(amount / MB)} MB`
   const unit = (Object.hasOwn(UNITS, metric) && UNITS[metric]) || ''
   const short = (by: number, digits: number, letter: string) =>
-    `${Number((n / by).toFixed(digits))}${letter}${unit}`
-  if (n >= 1e9) return short(1e9, 2, 'B')
-  if (n >= 1e6) return short(1e6, 2, 'M')
-  if (n >= 1000) return short(1000, 1, 'K')
-  return `${Math.round(n)}${unit}`
+    `${Number((amount / by).toFixed(digits))}${letter}${unit}`
+  if (amount >= 1e9) return short(1e9, 2, 'B')
+  if (amount >= 1e6) return short(1e6, 2, 'M')
+  if (amount >= 1000) return short(1000, 1, 'K')
+  return `${Math.round(amount)}${unit}`
 }

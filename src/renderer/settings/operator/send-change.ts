@@ -4,7 +4,7 @@ import { runOrShowError } from '../../load-and-run.ts'
 /**
  * Sends an operator's change to the cloud service. Returns undefined if it failed; the user has then seen the error.
  */
-export async function sendOperatorChange<Answer>(
+export async function sendChangeOrShowError<Answer>(
   method: 'POST' | 'PATCH',
   path: string,
   body?: unknown,

@@ -5,7 +5,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
 import type { ProblemBox } from '../../../../shared/social/index.ts'
 import { brandsRepository } from '../../../brands/brands-repository.ts'
-import { createBrandsLibrary, libraryFileCalls } from '../../../brands/library-file.ts'
+import { createLibraryFileCalls, openOrCreateBrandsLibrary } from '../../../brands/library-file.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { topmostImageOf } from '../../image-tools/image-target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
@@ -144,7 +144,7 @@ export function createManagerEnv(manager: Manager, key: string, message: Manager
           ...(unread.length > 0 && { note: `These brands' logos couldn't be read: ${unread.join(', ')}` }),
         }
       }
-      const fileKey = await createBrandsLibrary(brands, libraryFileCalls())
+      const fileKey = await openOrCreateBrandsLibrary(brands, createLibraryFileCalls())
       return {
         fileKey,
         brands: names,

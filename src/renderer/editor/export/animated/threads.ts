@@ -2,7 +2,7 @@ import type { RecordedFrame } from '../../../../../engine/index.ts'
 import type { GifFrame } from '../../../../shared/export/animated/gif.ts'
 import { listFetchedFiles } from '../../../../shared/prefetched-files.ts'
 import { settleUntilStalled } from '../../../../shared/settle-in-time.ts'
-import { WorkerLine } from '../../../models/worker-line.ts'
+import { WorkerClient } from '../../../models/worker-line.ts'
 import type { FrameToPaint, PaintedFrame } from '../../../workers/film.ts'
 import { nextTask } from '../../session/scheduling.ts'
 
@@ -28,7 +28,7 @@ const startWorker = () =>
  * draw a frame, the page has to draw it and all later ones.
  */
 export class FrameThreads {
-  readonly #threads: { line: WorkerLine<FrameToPaint, PaintedFrame>; bytes: number }[]
+  readonly #threads: { line: WorkerClient<FrameToPaint, PaintedFrame>; bytes: number }[]
   readonly #coming = new Map<number, Promise<GifFrame | null>>()
   #next = 0
   /**
@@ -45,7 +45,7 @@ export class FrameThreads {
     readonly signal?: AbortSignal,
   ) {
     const length = Math.min(MAX_THREADS, Math.max(1, (navigator.hardwareConcurrency || 4) - 1))
-    this.#threads = Array.from({ length }, () => ({ line: new WorkerLine(startWorker), bytes: 0 }))
+    this.#threads = Array.from({ length }, () => ({ line: new WorkerClient(startWorker), bytes: 0 }))
   }
 
   /**

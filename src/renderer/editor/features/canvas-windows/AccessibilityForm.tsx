@@ -3,7 +3,7 @@ import {
   Dialog,
   IS_MAC,
   Switch,
-  setContrast,
+  setHighContrast,
   setUnderlineLinks,
   useT,
   useTheme,
@@ -83,7 +83,7 @@ export function AccessibilityForm() {
             'When enabled, contrast between text and controls and their backgrounds will be increased',
           )}
           checked={contrast}
-          onChange={setContrast}
+          onChange={setHighContrast}
         />
         <PreferenceRow
           id="text-input-shortcuts"

@@ -7,7 +7,11 @@ import type {
   NewComment,
 } from '../../../../shared/comments/records.ts'
 import { normalizeForSearch } from '../../../../shared/store/browse.ts'
-import { onDeviceValueChange, readDeviceObject, writeDeviceObject } from '../../../device-storage.ts'
+import {
+  onDeviceValueChangedElsewhere,
+  readDeviceObject,
+  writeDeviceObject,
+} from '../../../device-storage.ts'
 
 export type CommentSort = 'date' | 'recent' | 'unread'
 export type CommentNotifications = 'everything' | 'mentions' | 'nothing'
@@ -62,7 +66,8 @@ export function savePrefs({ sort, notifications, showResolved, onlyMine, onlyPag
   writeDeviceObject(PREFS_KEY, { sort, notifications, showResolved, onlyMine, onlyPage })
 }
 
-export const followPrefs = (changed: () => void): (() => void) => onDeviceValueChange(PREFS_KEY, changed)
+export const followPrefs = (changed: () => void): (() => void) =>
+  onDeviceValueChangedElsewhere(PREFS_KEY, changed)
 
 /** Returns the threads that the comments panel lists, filtered and sorted. */
 export function filterThreads(view: CommentsView, currentPage: string): CommentThread[] {

@@ -2,7 +2,7 @@ import { FieldGroup, MOD_CTRL, MOD_META, MOD_PRIMARY, MOD_SHIFT } from '../../..
 import type { EditorBridge, MenuCommand, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { COMMANDS as MENU_BAR } from '../../../../shared/commands/menu.ts'
 import { IS_MAC } from '../../../../shared/design/keys.ts'
-import { hasNoTypedText, undoInField } from '../../../boot/text-field-keys.ts'
+import { isUneditedField, undoOrRedoInField } from '../../../boot/text-field-keys.ts'
 import {
   COMMANDS_BY_ID,
   type EditorCommand,
@@ -62,7 +62,7 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   const isBehindDialog =
     (accelerator || isCanvasCommand(id)) && document.querySelector('[aria-modal="true"]') !== null
   // Undo and redo also work from a popover, because its changes are part of the document.
-  const canTravel = hasNoTypedText(target) || isInPopover(target)
+  const canTravel = isUneditedField(target) || isInPopover(target)
   const isElsewhere =
     accelerator && isCanvasCommand(id) && isCanvasOutOfUse(ed, target) && !(canTravel && isUndoOrRedo(id))
   if (isEditable(target)) {
@@ -71,10 +71,10 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
     const who = handlerInTextField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
-    const isStep = hasNoTypedText(target) && isUndoOrRedo(id)
+    const isStep = isUneditedField(target) && isUndoOrRedo(id)
     if (who === 'native' && action && !isStep) {
       if (onCanvas) sendKeyToCanvasText(ed, action)
-      else if (action === 'undo' || action === 'redo') undoInField(target as HTMLElement, action)
+      else if (action === 'undo' || action === 'redo') undoOrRedoInField(target as HTMLElement, action)
       else document.execCommand(action)
       return
     }

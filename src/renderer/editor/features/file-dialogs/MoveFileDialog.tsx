@@ -4,7 +4,7 @@ import { errorMessageForUsers } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, Dialog, RadioGroup, Spinner, showToast, useT } from '../../../design/index.ts'
 import { orgErrorMessage } from '../../../home/organizations/errors.ts'
-import { type DestinationSection, listDestinationsInOrgs } from '../../../home/organizations/pages.ts'
+import { type DestinationSection, listDestinationsInAllOrgs } from '../../../home/organizations/pages.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { openFileToShare } from '../sharing/open-file.ts'
@@ -67,7 +67,7 @@ export function MoveFileDialog() {
     )
     // A file that belongs to an organisation can only be moved between its folders.
     if (!ed.source.fileSpace?.())
-      void listDestinationsInOrgs(getStoreClient()).then(
+      void listDestinationsInAllOrgs(getStoreClient()).then(
         (found) => open && setShared(found.flatMap(folderOptionsOf)),
       )
     return () => {

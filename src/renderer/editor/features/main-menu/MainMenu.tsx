@@ -1,5 +1,5 @@
 import { type MouseEvent, useRef, useState } from 'react'
-import { ContextMenu, IconButton, RailItem, returnFocusToOpener, useT } from '../../../design/index.ts'
+import { ContextMenu, IconButton, RailItem, restoreFocusIfLost, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { createMainMenu, MAIN_MENU_WIDTH, runMenuItem } from '../../menus/index.ts'
 
@@ -16,7 +16,7 @@ function useMainMenu() {
   const opener = useRef<HTMLElement | null>(null)
   const close = () => {
     setAt(null)
-    returnFocusToOpener(opener.current)
+    restoreFocusIfLost(opener.current)
   }
   const toggle = ({ detail }: MouseEvent) => {
     opener.current = detail === 0 ? button.current : ed.canvas

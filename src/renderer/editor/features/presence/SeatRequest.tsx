@@ -1,6 +1,6 @@
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { showToast, useT } from '../../../design/index.ts'
-import { AskToUpgradeDialog } from '../../../home/organizations/dialogs/choice-dialogs.tsx'
+import { RequestSeatDialog } from '../../../home/organizations/dialogs/choice-dialogs.tsx'
 import { runOrShowError, useLoadedData } from '../../../load-and-run.ts'
 
 interface SeatRequestProps {
@@ -15,7 +15,7 @@ export default function SeatRequestDialog({ org, onSent, onClose }: SeatRequestP
   const { orgs } = getStoreClient()
   const { data } = useLoadedData(() => orgs.get(org.id), [org.id])
   return (
-    <AskToUpgradeDialog
+    <RequestSeatDialog
       orgName={org.name}
       current={data?.seat ?? 'view'}
       onClose={onClose}

@@ -4,7 +4,7 @@ import type { FileMeta } from '../../../../shared/store/index.ts'
 import { getStoreClient } from '../../../../store/page/index.ts'
 import { Button, IconButton, showToast, useT } from '../../../design/index.ts'
 import { openFile } from '../../../files/open-file.ts'
-import { sharedFileKeyForTab } from '../../../files/open-shared-file.ts'
+import { prepareSharedFileForTab } from '../../../files/open-shared-file.ts'
 
 /**
  * A notice in files that were the user's local copy of a shared file. When the user lost the right to edit the shared
@@ -30,7 +30,7 @@ export function SeparatedCopyNotice({ fileKey }: { fileKey: string }) {
   const show = async () => {
     setBusy(true)
     try {
-      await openFile(await sharedFileKeyForTab(of.key), { title: of.name })
+      await openFile(await prepareSharedFileForTab(of.key), { title: of.name })
     } catch (error) {
       const message = say('Couldn’t open “{name}”: {error}', {
         name: of.name,

@@ -1,5 +1,5 @@
 import { type Engine, OK } from '../../../../../engine/index.ts'
-import { followSource, type PresentationSource } from '../../../present/source.ts'
+import { type PresentationSource, subscribeToSource } from '../../../present/source.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { perFileService } from '../../file-services.ts'
 
@@ -70,7 +70,7 @@ export function editorPresentationSource(ed: EditorController, page: string): Pr
       if (!back && handover.pageToHandOver !== page) return false
       handover.pageToHandOver = null
       handover.destroyParked()
-      handover.parked = { page, engine, stop: followSource(engine, source, page) }
+      handover.parked = { page, engine, stop: subscribeToSource(engine, source, page) }
       return true
     },
   }

@@ -5,7 +5,7 @@ import type { PresentationScale } from '../../../../shared/prototype/screens.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { deviceImageOf } from '../../../present/device/device-images.ts'
 import { applyDeviceUiOption, deviceUiEntries } from '../../../present/device/settings.ts'
-import { runWebMenuEntry, scaleEntries, webMenuEntries } from '../../../present/menus.ts'
+import { runWebsiteMenuEntry, scaleEntries, webMenuEntries } from '../../../present/menus.ts'
 
 /** The preview's own menu options, in addition to those of all players. */
 export interface PreviewChoices {
@@ -57,7 +57,7 @@ function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry
 }
 
 export function applyPreviewOption(engine: Engine, state: PresentState, id: string, choices: PreviewChoices) {
-  if (runWebMenuEntry(engine, state, id, () => null) || applyDeviceUiOption(id)) return
+  if (runWebsiteMenuEntry(engine, state, id, () => null) || applyDeviceUiOption(id)) return
   if (id === 'follow') choices.toggleFollow()
   else if (id === 'actual') choices.showActualSize()
   else if (id === 'aspect') choices.fitProportions()

@@ -4,7 +4,7 @@ import { isWebApp } from '../../../boot/web-version.ts'
 import { Button, Dialog, useT } from '../../../design/index.ts'
 import { FileSharing } from '../../../sharing/file-sharing.ts'
 import { LinkSettingsDialog } from '../../../sharing/LinkSettingsDialog.tsx'
-import { PeopleView } from '../../../sharing/PeopleView.tsx'
+import { FileAccessView } from '../../../sharing/PeopleView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { EmbedCodeView } from './EmbedView.tsx'
 import { openFileToShare } from './open-file.ts'
@@ -86,7 +86,7 @@ function ShareDialogContent() {
         </>
       }
     >
-      <PeopleView people={people} isFirst onSettings={() => setView('settings')} />
+      <FileAccessView people={people} isFirst onSettings={() => setView('settings')} />
     </Dialog>
   )
 }

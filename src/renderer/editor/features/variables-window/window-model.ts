@@ -1,5 +1,5 @@
 import { createContext, type MouseEvent, type RefObject, useContext, useMemo, useRef, useState } from 'react'
-import { formatShortcut, useSelection } from '../../../design/index.ts'
+import { formatShortcut, useListSelection } from '../../../design/index.ts'
 import { protectSelectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
@@ -78,7 +78,7 @@ export interface WindowModel extends Omit<WindowState, 'collection'> {
   variables: readonly EditorVariable[]
   rows: readonly TableRow[]
   table: TableLines
-  selection: ReturnType<typeof useSelection>
+  selection: ReturnType<typeof useListSelection>
   /** The variable from whose row the arrow keys continue. */
   focused: string | null
   /** A variable to scroll to as soon as the table shows it. */
@@ -140,7 +140,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
   const rows = useMemo(() => sortedTableRows(variables), [variables])
   const table = useMemo(() => filterTableLines(rows, group, state.query), [rows, group, state.query])
-  const selection = useSelection(table.order)
+  const selection = useListSelection(table.order)
   const [focused, setFocused] = useState<string | null>(null)
   const [reveal, setReveal] = useState<WindowModel['reveal']>(null)
   const choose = (ids: readonly string[]) => {

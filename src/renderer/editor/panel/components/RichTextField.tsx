@@ -13,7 +13,7 @@ import {
   IS_MAC,
   TextInput,
   ToggleIconButton,
-  toggleList,
+  toggleListKeepingCaret,
   useT,
 } from '../../../design/index.ts'
 import { htmlToMarkdown, inlineMarkdownToHtml, markdownToHtml, toSafeUrl } from './markdown.ts'
@@ -53,7 +53,7 @@ function toggleFormat(field: Element, mark: TextFormat, on: boolean) {
     case 'h1':
       return runEditingCommand('formatBlock', on ? 'div' : 'h1')
     case 'ul':
-      return toggleList(field, 'insertUnorderedList')
+      return toggleListKeepingCaret(field, 'insertUnorderedList')
     case 'link':
       return runEditingCommand('unlink')
     case 'code':

@@ -9,7 +9,7 @@ import {
   reasonAgainstShadowSpread,
 } from '../../../../shared/look/effects.ts'
 import { MAX_NOISE_SIZE, MAX_PROGRESSIVE_BLUR } from '../../../../shared/look/option-ranges.ts'
-import { trackPointer } from '../../../design/color/track-pointer.ts'
+import { trackPointerInArea } from '../../../design/color/track-pointer.ts'
 import {
   type ChangeInfo,
   Checkbox,
@@ -345,7 +345,7 @@ function LightAngleRow({ effect, set, onCancel }: PartProps) {
     if (event.button !== 0) return
     const box = event.currentTarget.getBoundingClientRect()
     let last = angle
-    stop.current = trackPointer(
+    stop.current = trackPointerInArea(
       event,
       event.currentTarget,
       (_fx, _fy, dy, at) => {

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
-import { trackPointer } from '../../../design/color/track-pointer.ts'
+import { trackPointerInArea } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
 import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
 import { cropOf, cropZoom, moveCropInside, undistortCrop, withCrop, zoomCrop } from './image-crop.ts'
@@ -82,7 +82,7 @@ export function ImageCropper({ paint, url, layer, onChange, onCancel }: CropPadP
     const box = picture.getBoundingClientRect()
     const { clientX, clientY } = event
     let last = paint
-    stop.current = trackPointer(
+    stop.current = trackPointerInArea(
       event,
       picture,
       (_fx, _fy, _dy, at) => {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import type { StopChoice } from '../../../design/color/use-paint-edit.ts'
+import type { GradientStopSelection } from '../../../design/color/use-paint-edit.ts'
 import { startGradientEdit } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modifiersOf } from '../../input/keys.ts'
@@ -35,7 +35,7 @@ export function useGradientHandles(
   field: PaintField | null,
   index: number,
   gradient: boolean,
-): StopChoice {
+): GradientStopSelection {
   const [stop, setStop] = useState(0)
   const latest = useRef(stop)
   latest.current = stop

@@ -6,7 +6,7 @@ import {
   MenuButton,
   Popover,
   SearchField,
-  shrinkingListStyle,
+  shrinkableListStyle,
   useT,
   VirtualList,
 } from '../../../design/index.ts'
@@ -151,7 +151,7 @@ export function FontPicker(props: FontPickerProps) {
             role="listbox"
             aria-label={t('Fonts')}
             className="font-rows"
-            style={shrinkingListStyle(Math.min(MAX_VISIBLE_ROWS, shown.length) * ROW_HEIGHT + 8)}
+            style={shrinkableListStyle(Math.min(MAX_VISIBLE_ROWS, shown.length) * ROW_HEIGHT + 8)}
             onPointerLeave={() => preview(null)}
           >
             <VirtualList

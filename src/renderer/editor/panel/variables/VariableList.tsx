@@ -9,7 +9,7 @@ import {
   SearchField,
   Spinner,
   Swatch,
-  shrinkingListStyle,
+  shrinkableListStyle,
   ToggleIconButton,
   tooltipProps,
   useT,
@@ -119,7 +119,7 @@ export function VariableList(props: VariableListProps) {
           role="menu"
           aria-label={props.label}
           className="variable-rows"
-          style={shrinkingListStyle(Math.min(MAX_LIST_HEIGHT, lines.length * ROW_HEIGHT + 8))}
+          style={shrinkableListStyle(Math.min(MAX_LIST_HEIGHT, lines.length * ROW_HEIGHT + 8))}
         >
           <VirtualList
             count={lines.length}

@@ -1,5 +1,5 @@
 import { Dialog, useT } from '../../../design/index.ts'
-import { type LibraryFigures, OrgLibraries } from '../OrgLibraries.tsx'
+import { type LibraryFigures, OrgLibraryAnalytics } from '../OrgLibraries.tsx'
 
 interface OrgLibrariesDialogProps {
   org: { analytics: LibraryFigures }
@@ -8,12 +8,12 @@ interface OrgLibrariesDialogProps {
   onClose: () => void
 }
 
-export function OrgLibrariesDialog({ org, orgId, onOpenLibrary, onClose }: OrgLibrariesDialogProps) {
+export function OrgLibraryAnalyticsDialog({ org, orgId, onOpenLibrary, onClose }: OrgLibrariesDialogProps) {
   const t = useT()
   return (
     <Dialog open size="large" title={t('Libraries')} onClose={onClose}>
       <div className="org-libraries-dialog">
-        <OrgLibraries analytics={org.analytics} orgId={orgId} onOpenLibrary={onOpenLibrary} />
+        <OrgLibraryAnalytics analytics={org.analytics} orgId={orgId} onOpenLibrary={onOpenLibrary} />
       </div>
     </Dialog>
   )

@@ -7,7 +7,7 @@ import {
   type PickedFonts,
   type SharedFonts,
   uploadErrorMessage,
-  uploadMessage,
+  uploadResultMessage,
 } from '../../../admin/fonts.ts'
 import {
   Button,
@@ -78,7 +78,7 @@ export function TeamFontsDialog({ fonts, orgId, team, canManage, toast, onClose 
       const answer = await fonts.sharedUpload({ scope, tokens, choices, licenceConfirmed: true })
       setFaces((await fonts.sharedList({ scope })).faces)
       setPicked(null)
-      toast(uploadMessage(answer))
+      toast(uploadResultMessage(answer))
     })
   const remove = (family: string) =>
     runAction(family, async () => {
@@ -156,7 +156,7 @@ interface UploadFontsProps {
   onClose: () => void
 }
 
-function UploadFontsDialog({ picked, busy, onUpload, onClose }: UploadFontsProps) {
+function UploadFontsDialog({ picked, busy: isUploading, onUpload, onClose }: UploadFontsProps) {
   const t = useT()
   const { candidates, conflicts, failed } = picked
   const [hasRights, setRights] = useState(false)
@@ -178,7 +178,7 @@ function UploadFontsDialog({ picked, busy, onUpload, onClose }: UploadFontsProps
             size="large"
             variant="primary"
             disabled={!hasRights}
-            loading={busy}
+            loading={isUploading}
             onClick={() => onUpload(choices)}
           >
             {t('Upload')}

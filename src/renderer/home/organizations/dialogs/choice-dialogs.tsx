@@ -14,7 +14,7 @@ interface AskToUpgradeProps {
   onClose: () => void
 }
 
-export function AskToUpgradeDialog({ orgName, current, onSend, onClose }: AskToUpgradeProps) {
+export function RequestSeatDialog({ orgName, current: currentSeat, onSend, onClose }: AskToUpgradeProps) {
   const t = useT()
   const [seat, setSeat] = useState<AskedSeat>('full')
   const [note, setNote] = useState('')
@@ -23,13 +23,13 @@ export function AskToUpgradeDialog({ orgName, current, onSend, onClose }: AskToU
       title={t('Ask to upgrade')}
       size="medium"
       confirm={t('Send request')}
-      ok={seat !== current}
+      ok={seat !== currentSeat}
       onConfirm={() => onSend(seat, note.trim())}
       onClose={onClose}
     >
       <p>
         {t('You have a {seat} seat in {org}. Ask an admin for a seat that can edit.', {
-          seat: t(SEAT_LABEL[current]),
+          seat: t(SEAT_LABEL[currentSeat]),
           org: orgName,
         })}
       </p>
@@ -40,7 +40,7 @@ export function AskToUpgradeDialog({ orgName, current, onSend, onClose }: AskToU
         options={ASKED_SEATS.map((value) => ({
           value,
           label: `${t(SEAT_LABEL[value])} — ${t(SEAT_HINT[value])}`,
-          disabled: value === current,
+          disabled: value === currentSeat,
         }))}
       />
       <TextInput
@@ -62,7 +62,7 @@ interface TransferProps {
   onClose: () => void
 }
 
-export function TransferDialog({ team, members, onTransfer, onClose }: TransferProps) {
+export function TransferTeamOwnershipDialog({ team: teamName, members, onTransfer, onClose }: TransferProps) {
   const t = useT()
   const candidates = members.flatMap(({ person, owner, pending }) =>
     person && !owner && !pending ? person : [],
@@ -82,7 +82,7 @@ export function TransferDialog({ team, members, onTransfer, onClose }: TransferP
         {t(
           'Make someone else the owner of {team}. You’ll stay on the team as a team admin. You can’t undo this.',
           {
-            team,
+            team: teamName,
           },
         )}
       </p>

@@ -4,7 +4,7 @@ import { Button, useT } from '../../../design/index.ts'
 import { runOrShowError, useLoadedData } from '../../../load-and-run.ts'
 import { LoadingOrError } from '../../LoadingOrError.tsx'
 import { getAccessCalls } from './access-settings.ts'
-import { accessTargetText, CAPABILITIES, OUTCOME_LABELS } from './capabilities.ts'
+import { CAPABILITIES, OUTCOME_LABELS, translateAccessTarget } from './capabilities.ts'
 
 export function AccessLog() {
   const t = useT()
@@ -28,7 +28,7 @@ export function AccessLog() {
               {t(REACH_TOOL_BY_NAME.get(tool)?.action ?? tool)}
             </b>
             <span>{t(OUTCOME_LABELS[outcome])}</span>
-            <code className="agents-code">{accessTargetText(target)}</code>
+            <code className="agents-code">{translateAccessTarget(target)}</code>
             <small>{[time.format(at), agent, detail].filter(Boolean).join(' · ')}</small>
           </li>
         ))}

@@ -10,10 +10,10 @@ interface AddEntryFieldProps {
 }
 
 /** A text field with a button that adds one entry to a list. */
-export function AddEntryField({ label, placeholder, read, onAdd }: AddEntryFieldProps) {
+export function AddEntryField({ label, placeholder, read: parseEntry, onAdd }: AddEntryFieldProps) {
   const t = useT()
   const [text, setText] = useState('')
-  const entry = read(text)
+  const entry = parseEntry(text)
   return (
     <form
       className="settings-line"

@@ -4,7 +4,7 @@ import { changeAccessSettings, useAccessSettings } from './access-settings.ts'
 import { type CAPABILITIES, effectivePolicy, POLICIES } from './capabilities.ts'
 import { GithubConnection } from './Github.tsx'
 import { AllowedWebHosts, ReadableFolders, ScreenRecordingPermission } from './Grants.tsx'
-import { Repositories } from './Repositories.tsx'
+import { ReadableRepositories } from './Repositories.tsx'
 
 export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIES)[number] }) {
   const t = useT()
@@ -42,7 +42,7 @@ export function CapabilityPage({ capability }: { capability: (typeof CAPABILITIE
       {id === 'github' && (
         <>
           <GithubConnection view={view} />
-          <Repositories view={view} />
+          <ReadableRepositories view={view} />
         </>
       )}
       {id === 'files' && <ReadableFolders view={view} />}

@@ -16,7 +16,7 @@ const parseRepoName = (text: string): string =>
     .replace(/^https?:\/\/github\.com\//i, '')
     .replace(/(?:\.git|\/)$/, '')
 
-export function Repositories({ view }: { view: AccessState }) {
+export function ReadableRepositories({ view }: { view: AccessState }) {
   const t = useT()
   const { connected } = view.github
   const { repos } = view.settings.github

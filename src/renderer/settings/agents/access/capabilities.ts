@@ -60,7 +60,7 @@ export const OUTCOME_LABELS: Readonly<Record<AccessLogEntry['outcome'], string>>
  * Returns the target of a log entry for display. Placeholders such as "(your repositories)" are translated, names stay
  * as they are.
  */
-export function accessTargetText(target: string): string {
+export function translateAccessTarget(target: string): string {
   const unnamed = Object.values(TARGETS_WITHOUT_NAME).find(
     (text) => target === text || target.startsWith(`${text} › `),
   )

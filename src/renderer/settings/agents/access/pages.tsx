@@ -1,6 +1,6 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, SettingsLink, type SettingsPageContent } from '../rows.tsx'
+import { SettingsLink, SettingsLinkGroup, type SettingsPageContent } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { AccessLog } from './AccessLog.tsx'
 import { getAccessCalls, useAccessSettings } from './access-settings.ts'
@@ -13,7 +13,7 @@ export function AccessGroup({ service }: { service: AgentSettingsService }) {
   const { view, error } = useAccessSettings()
   if (!getAccessCalls()) return null
   return (
-    <Group title={t('Access')} name="access">
+    <SettingsLinkGroup title={t('Access')} name="access">
       {error && <p className="settings-failure">{error}</p>}
       {!view && !error && <Spinner />}
       {view &&
@@ -40,7 +40,7 @@ export function AccessGroup({ service }: { service: AgentSettingsService }) {
           onOpen={service.openSetting}
         />
       )}
-    </Group>
+    </SettingsLinkGroup>
   )
 }
 

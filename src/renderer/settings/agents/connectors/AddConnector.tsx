@@ -5,9 +5,9 @@ import { Field } from '../rows.tsx'
 import { addUrlScheme, isWebUrl } from '../server-url.ts'
 import type { AgentSettingsService } from '../service.ts'
 import { splitCommand } from './command.ts'
-import { changeConnectors, testConnector } from './connectors.ts'
+import { runAndStoreConnectors, testConnector } from './connectors.ts'
 
-export function AddConnector({ service }: { service: AgentSettingsService }) {
+export function AddConnectorForm({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const [name, setName] = useState('')
   const [kind, setKind] = useState<'http' | 'stdio'>('http')
@@ -23,7 +23,7 @@ export function AddConnector({ service }: { service: AgentSettingsService }) {
     const transport = kind === 'http' ? { kind, url, ...(key && { key }) } : { kind, command, args }
     setBusy(true)
     let added: string | undefined
-    const done = await changeConnectors(async () => {
+    const done = await runAndStoreConnectors(async () => {
       const before = new Set((await api.connectors()).map(({ id }) => id))
       const list = await api.addConnector({ name: name.trim(), transport })
       added = list.find(({ id }) => !before.has(id))?.id

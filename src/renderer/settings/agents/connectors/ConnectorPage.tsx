@@ -4,9 +4,9 @@ import { Button, ignoreDoubleClick, Select, Spinner, Switch, useT } from '../../
 import { Field, StatusDot, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import {
-  changeConnector,
-  changeConnectors,
-  connectorStatus,
+  connectorStatusText,
+  runAndStoreConnector,
+  runAndStoreConnectors,
   testConnector,
   useConnectors,
 } from './connectors.ts'
@@ -55,7 +55,7 @@ function ConnectorDetails({
     </Button>
   )
   const remove = async () => {
-    const done = await changeConnectors(() => api.removeConnector({ id }))
+    const done = await runAndStoreConnectors(() => api.removeConnector({ id }))
     if (done) service.openSetting(null)
     return done
   }
@@ -65,7 +65,7 @@ function ConnectorDetails({
       <Field label={t('Name')}>{name}</Field>
       <Field label={t('Status')}>
         <StatusDot on={enabled && state === 'connected'} />
-        {connectorStatus(connector)}
+        {connectorStatusText(connector)}
       </Field>
       <Field label={transport.kind === 'http' ? t('Address') : t('Command')}>
         <code className="agents-code">{connectorTarget(connector)}</code>
@@ -74,7 +74,7 @@ function ConnectorDetails({
         <Switch
           label={t('Chats may use it')}
           checked={enabled}
-          onChange={(on) => void changeConnectors(() => api.updateConnector({ id, enabled: on }))}
+          onChange={(on) => void runAndStoreConnectors(() => api.updateConnector({ id, enabled: on }))}
         />
       </Field>
       {error && <p className="settings-failure">{error}</p>}
@@ -83,12 +83,14 @@ function ConnectorDetails({
           actionButton(
             'sign-in',
             t('Sign in'),
-            () => changeConnector(() => api.signInConnector({ id })),
+            () => runAndStoreConnector(() => api.signInConnector({ id })),
             true,
           )}
         {actionButton('test', t('Test'), () => testConnector(id))}
         {isSignedIn &&
-          actionButton('sign-out', t('Sign out'), () => changeConnectors(() => api.signOutConnector({ id })))}
+          actionButton('sign-out', t('Sign out'), () =>
+            runAndStoreConnectors(() => api.signOutConnector({ id })),
+          )}
         {actionButton('remove', t('Remove'), remove)}
       </div>
       {tools.length > 0 && (
@@ -109,7 +111,9 @@ function ConnectorDetails({
                   { value: 'off', label: t('Off') },
                 ]}
                 onChange={(policy) =>
-                  void changeConnectors(() => api.updateConnector({ id, policies: { [tool.name]: policy } }))
+                  void runAndStoreConnectors(() =>
+                    api.updateConnector({ id, policies: { [tool.name]: policy } }),
+                  )
                 }
               />
             </div>

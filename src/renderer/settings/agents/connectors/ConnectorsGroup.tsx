@@ -1,14 +1,14 @@
 import { useT } from '../../../design/index.ts'
-import { Group, SettingsLink } from '../rows.tsx'
+import { SettingsLink, SettingsLinkGroup } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
-import { connectorStatus, useConnectors } from './connectors.ts'
+import { connectorStatusText, useConnectors } from './connectors.ts'
 
 export function ConnectorsGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { list, error } = useConnectors()
   if (!service.api) return null
   return (
-    <Group title={t('Connectors')} name="connectors">
+    <SettingsLinkGroup title={t('Connectors')} name="connectors">
       {error && <p className="settings-failure">{error}</p>}
       {list.map((connector) => {
         const { id, name, enabled, state } = connector
@@ -17,7 +17,7 @@ export function ConnectorsGroup({ service }: { service: AgentSettingsService }) 
             key={id}
             icon="24.link"
             label={name}
-            status={connectorStatus(connector)}
+            status={connectorStatusText(connector)}
             dimmed={!enabled}
             on={enabled && state === 'connected'}
             item={`connector:${id}`}
@@ -31,6 +31,6 @@ export function ConnectorsGroup({ service }: { service: AgentSettingsService }) 
         item="add-connector"
         onOpen={service.openSetting}
       />
-    </Group>
+    </SettingsLinkGroup>
   )
 }

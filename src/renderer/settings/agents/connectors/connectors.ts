@@ -15,23 +15,23 @@ export const useConnectors = (): SharedListState<ConnectorView> => useSharedList
  * Runs `step`, which changes connectors, and shows the list that it returns. Returns false if it failed; the user has
  * then seen the error.
  */
-export async function changeConnectors(step: () => Promise<ConnectorView[]>): Promise<boolean> {
-  const done = await runOrShowError(step)
+export async function runAndStoreConnectors(sendRequest: () => Promise<ConnectorView[]>): Promise<boolean> {
+  const done = await runOrShowError(sendRequest)
   if (done) connectorsList.set({ list: done.value, loading: false, error: null })
   return done !== null
 }
 
 /** Like `changeConnectors`, for a `step` that returns only the connector it changed, such as a test or a sign-in. */
-export const changeConnector = (step: () => Promise<ConnectorView>): Promise<boolean> =>
-  changeConnectors(async () => {
-    const view = await step()
+export const runAndStoreConnector = (sendRequest: () => Promise<ConnectorView>): Promise<boolean> =>
+  runAndStoreConnectors(async () => {
+    const view = await sendRequest()
     return connectorsList.get().list.map((each) => (each.id === view.id ? view : each))
   })
 
 export const testConnector = (id: string): Promise<boolean> =>
-  changeConnector(() => getSetupApi()!.testConnector!({ id }))
+  runAndStoreConnector(() => getSetupApi()!.testConnector!({ id }))
 
-export function connectorStatus({ enabled, state, tools }: ConnectorView): string {
+export function connectorStatusText({ enabled, state, tools }: ConnectorView): string {
   if (!enabled) return t('Off')
   if (state === 'sign-in') return t('Sign in needed')
   if (state === 'error') return t('Doesn’t answer')

@@ -5,7 +5,7 @@ import { AddForm, TextField } from '../forms.tsx'
 import { addUrlScheme, isWebUrl } from '../server-url.ts'
 import type { AgentSettingsService } from '../service.ts'
 
-export function AddServer({ service }: { service: AgentSettingsService }) {
+export function AddServerForm({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const [label, setLabel] = useState('')
   const [address, setAddress] = useState('')
@@ -19,7 +19,7 @@ export function AddServer({ service }: { service: AgentSettingsService }) {
     setBusy(false)
     if (!done) return
     service.openSetting(null)
-    await service.refreshProviders().catch(() => {})
+    await service.refreshProvidersAndSettings().catch(() => {})
   }
   return (
     <AddForm

@@ -1,6 +1,6 @@
 import type { ProviderInfo } from '../../../../shared/agents/providers.ts'
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, SettingsLink } from '../rows.tsx'
+import { SettingsLink, SettingsLinkGroup } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 import { isAddedByUser, isModelServer, isUnavailableStatus, providerStatusText } from './status.ts'
@@ -30,15 +30,15 @@ export function ProviderGroups({ service }: { service: AgentSettingsService }) {
   }
   return (
     <>
-      <Group title={t('On this computer')} name="providers">
+      <SettingsLinkGroup title={t('On this computer')} name="providers">
         {providersLoading && providers.length === 0 && (
           <p className="settings-actions">
             <Spinner /> {t('Looking for agents…')}
           </p>
         )}
         {providers.filter((provider) => !isAddedByUser(provider)).map(row)}
-      </Group>
-      <Group title={t('Servers')} name="servers">
+      </SettingsLinkGroup>
+      <SettingsLinkGroup title={t('Servers')} name="servers">
         {providers.filter(isAddedByUser).map(row)}
         <SettingsLink
           icon="24.plus"
@@ -46,7 +46,7 @@ export function ProviderGroups({ service }: { service: AgentSettingsService }) {
           item="add-server"
           onOpen={service.openSetting}
         />
-      </Group>
+      </SettingsLinkGroup>
     </>
   )
 }

@@ -12,7 +12,7 @@ interface ProviderModelProps {
 }
 
 /** Lets the user choose the model with which a provider's new chats start. */
-export function ProviderModel({ service, provider }: ProviderModelProps) {
+export function ProviderModelSelect({ service, provider }: ProviderModelProps) {
   const t = useT()
   useSetup(service)
   const options = modelOptions(provider)

@@ -4,11 +4,11 @@ import { tp } from '../../../../shared/i18n/index.ts'
 import { Button, Dialog, ignoreDoubleClick, showToast, useT } from '../../../design/index.ts'
 import { openInBrowser } from '../../../files/desktop.ts'
 import { runOrShowError } from '../../../load-and-run.ts'
-import { About, Field, PathText, StatusDot } from '../rows.tsx'
+import { DescriptionWithLink, Field, PathText, StatusDot } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { usePolling } from '../use-polling.ts'
 import { useSetup } from '../use-setup.ts'
-import { ProviderModel } from './ProviderModel.tsx'
+import { ProviderModelSelect } from './ProviderModel.tsx'
 import { isAddedByUser, isModelServer, providerStatusText } from './status.ts'
 
 const SIGN_IN_POLL_MS = 2000
@@ -28,12 +28,12 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
   const status = providerStatusText(provider)
   const isSigningIn = auth?.state === 'signing-in'
 
-  usePolling(isSigningIn, SIGN_IN_POLL_MS, () => service.refreshProviders())
+  usePolling(isSigningIn, SIGN_IN_POLL_MS, () => service.refreshProvidersAndSettings())
 
   const run = async (what: string, step: () => Promise<unknown>) => {
     setBusy(what)
     await step()
-    await service.refreshProviders().catch(() => {})
+    await service.refreshProvidersAndSettings().catch(() => {})
     setBusy(null)
   }
   const actionButton = (what: string, label: string, step: () => Promise<unknown>, primary = false) => (
@@ -84,7 +84,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
       )}
       {auth?.account && <Field label={t('Account')}>{auth.account}</Field>}
       {auth?.plan && <Field label={t('Plan')}>{auth.plan}</Field>}
-      {available && <ProviderModel service={service} provider={provider} />}
+      {available && <ProviderModelSelect service={service} provider={provider} />}
       {auth?.detail && auth.state !== 'connected' && <p className="agents-note">{auth.detail}</p>}
       <div className="settings-actions">
         {status === 'Not installed' && <InstallButton service={service} provider={provider} />}
@@ -119,7 +119,7 @@ export function ProviderPage({ service, provider }: ProviderPageProps) {
           )}
         </p>
       )}
-      <About page={isAddedByUser(provider) ? undefined : install?.page} label={name} />
+      <DescriptionWithLink page={isAddedByUser(provider) ? undefined : install?.page} label={name} />
     </>
   )
 }
@@ -156,7 +156,7 @@ function InstallButton({ service, provider }: ProviderPageProps) {
           opened === 'page' ? t('Opened {name}’s download page', { name }) : t('{name} installed', { name }),
       })
     else if (done) showToast({ kind: 'error', message: error || t("Couldn't install {name}", { name }) })
-    if (ok) await service.refreshProviders().catch(() => {})
+    if (ok) await service.refreshProvidersAndSettings().catch(() => {})
     setBusy(false)
   }
   return (

@@ -1,5 +1,5 @@
 import { Spinner, useT } from '../../../design/index.ts'
-import { Group, SettingsLink } from '../rows.tsx'
+import { SettingsLink, SettingsLinkGroup } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from './skills-list.ts'
 
@@ -9,7 +9,7 @@ export function SkillsGroup({ service }: { service: AgentSettingsService }) {
   const t = useT()
   const { list, loading, error } = useSkills()
   return (
-    <Group title={t('Skills')} name="skills">
+    <SettingsLinkGroup title={t('Skills')} name="skills">
       {loading && (
         <p className="settings-actions">
           <Spinner /> {t('Reading skills…')}
@@ -33,6 +33,6 @@ export function SkillsGroup({ service }: { service: AgentSettingsService }) {
       {!error && (
         <SettingsLink icon="24.plus" label={t('Add skill')} item="add-skill" onOpen={service.openSetting} />
       )}
-    </Group>
+    </SettingsLinkGroup>
   )
 }

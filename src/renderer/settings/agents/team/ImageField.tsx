@@ -2,7 +2,7 @@ import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { Select, useT } from '../../../design/index.ts'
 import { useLoadedData } from '../../../load-and-run.ts'
 import { getAiCalls } from '../../ai/client.ts'
-import { imageRouteOptions, optionIdOfRoute, routeOfOptionId } from '../../ai/image-routes.ts'
+import { imageModelOptions, optionIdOfRoute, parseOptionId } from '../../ai/image-routes.ts'
 import { Field, Subsection } from '../rows.tsx'
 
 /** Value of the menu entry for no model. It can't be confused with a model, because their values all contain "|". */
@@ -17,10 +17,10 @@ interface ImageFieldProps {
 }
 
 /** Lets the user choose the model that generates images. */
-export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
+export function ImageModelField({ image, none, note, onChange }: ImageFieldProps) {
   const t = useT()
   const { data = [] } = useLoadedData(async () => (await getAiCalls()?.imageRoutes()) ?? [])
-  const { options, disabled } = imageRouteOptions(data)
+  const { options, disabled } = imageModelOptions(data)
   const value = image ? optionIdOfRoute(image) : NONE
   const isListed = value === NONE || options.some(({ id }) => id === value)
   return (
@@ -36,7 +36,7 @@ export function ImageField({ image, none, note, onChange }: ImageFieldProps) {
             ...options.map(({ id, label }) => ({ value: id, label, disabled: disabled.includes(id) })),
             ...(isListed ? [] : [{ value, label: image!.model ?? image!.providerId }]),
           ]}
-          onChange={(id) => onChange(id === NONE ? null : routeOfOptionId(id))}
+          onChange={(id) => onChange(id === NONE ? null : parseOptionId(id))}
         />
       </Field>
     </Subsection>

@@ -5,11 +5,11 @@ import {
 } from '../../../../shared/agents/manager-settings.ts'
 import { Checkbox, Select, Switch, TextInput, useT } from '../../../design/index.ts'
 import { runOrShowError } from '../../../load-and-run.ts'
-import { Field, Group, SettingsLink, Subsection } from '../rows.tsx'
+import { Field, SettingsLink, SettingsLinkGroup, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
-import { ImageField } from './ImageField.tsx'
-import { RouteFields } from './RouteFields.tsx'
+import { ImageModelField } from './ImageField.tsx'
+import { ProviderAndModelFields } from './RouteFields.tsx'
 import { TeamMembers } from './TeamSection.tsx'
 
 interface ServiceProps {
@@ -22,7 +22,7 @@ export function ManagerGroup({ service }: ServiceProps) {
   useSetup(service)
   const { enabled } = service.managerSettings()
   return (
-    <Group title={t('Studio')} name="studio">
+    <SettingsLinkGroup title={t('Studio')} name="studio">
       <SettingsLink
         icon="24.agents"
         label={t('Manager')}
@@ -31,7 +31,7 @@ export function ManagerGroup({ service }: ServiceProps) {
         item="manager"
         onOpen={service.openSetting}
       />
-    </Group>
+    </SettingsLinkGroup>
   )
 }
 
@@ -39,7 +39,8 @@ export function ManagerPage({ service }: ServiceProps) {
   const t = useT()
   const { providers } = useSetup(service)
   const { enabled, name, manager, general, parallel, image, allowed } = service.managerSettings()
-  const change = (patch: Partial<ManagerSettings>) => void runOrShowError(() => service.setManager(patch))
+  const change = (patch: Partial<ManagerSettings>) =>
+    void runOrShowError(() => service.updateManagerSettings(patch))
   return (
     <>
       <Field label={t('Chats talk with it')}>
@@ -57,14 +58,14 @@ export function ManagerPage({ service }: ServiceProps) {
           onCommit={(text) => change({ name: text.trim() || DEFAULT_MANAGER_NAME })}
         />
       </Field>
-      <RouteFields
+      <ProviderAndModelFields
         label={t('Manager')}
         route={manager}
         service={service}
         withEffort
         onChange={(route) => change({ manager: route })}
       />
-      <RouteFields
+      <ProviderAndModelFields
         label={t('General work')}
         route={general}
         service={service}
@@ -81,7 +82,7 @@ export function ManagerPage({ service }: ServiceProps) {
           onChange={(value) => change({ parallel: value })}
         />
       </Field>
-      <ImageField
+      <ImageModelField
         image={image}
         none={t('Ask in the chat')}
         note={t('Members without a model of their own make their pictures with this one.')}

@@ -20,8 +20,8 @@ import { Field, Subsection } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSkills } from '../skills/skills-list.ts'
 import { useSetup } from '../use-setup.ts'
-import { ImageField } from './ImageField.tsx'
-import { RouteFields } from './RouteFields.tsx'
+import { ImageModelField } from './ImageField.tsx'
+import { ProviderAndModelFields } from './RouteFields.tsx'
 
 const EMPTY_MEMBER: TeamMember = {
   id: '',
@@ -138,7 +138,7 @@ export function MemberEditor({
         />
       </Field>
       {route && (
-        <RouteFields
+        <ProviderAndModelFields
           label={t('Agent')}
           route={route}
           service={service}
@@ -146,7 +146,7 @@ export function MemberEditor({
           onChange={(next) => edit({ route: next })}
         />
       )}
-      <ImageField
+      <ImageModelField
         image={draft.image}
         none={t('Same as the manager’s')}
         note={t('The pictures of the posts this member makes come from this model.')}

@@ -22,7 +22,13 @@ function modelLabel(provider: ProviderInfo | undefined, model: string): string {
 }
 
 /** Lets the user choose which provider runs an agent, with which model and how much effort. */
-export function RouteFields({ label, route, service, onChange, withEffort = false }: RouteFieldsProps) {
+export function ProviderAndModelFields({
+  label,
+  route,
+  service,
+  onChange,
+  withEffort = false,
+}: RouteFieldsProps) {
   const t = useT()
   const { providers } = useSetup(service)
   const { providerId, effort } = route

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/agents/team-changes.ts'
 import { Badge, cx, Icon, MenuButton, Switch, useT } from '../../../design/index.ts'
 import { runOrShowError } from '../../../load-and-run.ts'
-import { Group, SettingsLink } from '../rows.tsx'
+import { SettingsLink, SettingsLinkGroup } from '../rows.tsx'
 import type { AgentSettingsService } from '../service.ts'
 import { useSetup } from '../use-setup.ts'
 
@@ -19,7 +19,7 @@ export function TeamGroup({ service }: ServiceProps) {
   const t = useT()
   useSetup(service)
   return (
-    <Group title={t('Team')} name="team">
+    <SettingsLinkGroup title={t('Team')} name="team">
       {service.team().map((member) => (
         <SettingsLink
           key={member.id}
@@ -38,7 +38,7 @@ export function TeamGroup({ service }: ServiceProps) {
         item="add-member"
         onOpen={service.openSetting}
       />
-    </Group>
+    </SettingsLinkGroup>
   )
 }
 

@@ -7,7 +7,7 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { imageRouteOptions, routeOfOptionId } from '../../../../settings/ai/image-routes.ts'
+import { imageModelOptions, parseOptionId } from '../../../../settings/ai/image-routes.ts'
 import type { ManagerEnv } from '../manager-env.ts'
 import { readText } from './arguments.ts'
 import { createId } from './routes.ts'
@@ -32,7 +32,7 @@ const parseOptions = (value: unknown): ChoiceCard['options'] =>
 /** Asks the user which image model to use. Returns null if the user chose none. */
 export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null> {
   const routes = await env.imageRoutes().catch(() => [])
-  const { options, disabled } = imageRouteOptions(routes)
+  const { options, disabled } = imageModelOptions(routes)
   if (options.every(({ id }) => disabled.includes(id)))
     throw new Error(
       'No image model can run: add a Gemini API key in Settings › AI, or install the Gemini CLI or Antigravity.',
@@ -47,7 +47,7 @@ export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null>
     ...(disabled.length > 0 && { disabled }),
   })
   if (!optionId || disabled.includes(optionId)) return null
-  const { providerId, model } = routeOfOptionId(optionId)
+  const { providerId, model } = parseOptionId(optionId)
   const imageRoute = { providerId, ...(model && { model }) }
   if (remember) env.setData(() => ({ imageRoute }))
   return imageRoute

@@ -2,7 +2,7 @@ import type { AgentChat, AnswerMessage } from '../../../../../shared/agents/chat
 import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
-import { accessTargetText } from '../../../../settings/agents/access/capabilities.ts'
+import { translateAccessTarget } from '../../../../settings/agents/access/capabilities.ts'
 import type { AgentsState } from '../../../agents/chats/state.ts'
 import type { ChatAgents } from '../agents-context.ts'
 
@@ -99,7 +99,7 @@ export function questionText(request: ConsentRequest): QuestionText {
   const given = details === '{}' ? '' : details
   if ('access' in request) {
     const { action, target } = request.access
-    return { what: t(action), target: toSafeLine(accessTargetText(target)), details: given }
+    return { what: t(action), target: toSafeLine(translateAccessTarget(target)), details: given }
   }
   const { tool, connector } = request
   return { what: t('use {tool}', { tool: toSafeLine(tool) }), target: toSafeLine(connector), details: given }

@@ -76,12 +76,12 @@ export function ModelPicker({
   const { option, effort } = provider ? agents.currentModel(provider) : {}
   const value = managing ? MANAGER_VALUE : provider ? joinModelValue(provider.id, option?.key) : ''
   const pick = (next: string) => {
-    if (next === MANAGER_VALUE) return void settings.setManager({ enabled: true })
+    if (next === MANAGER_VALUE) return void settings.updateManagerSettings({ enabled: true })
     const { providerId, key } = splitModelValue(next)
     const { providers, resolved } = agents.get()
     const picked = providers.find(({ id }) => id === providerId)
     if (!picked) return
-    if (managing) void settings.setManager({ enabled: false })
+    if (managing) void settings.updateManagerSettings({ enabled: false })
     const { model, effort: kept } = modelToStore(picked, key, effort?.id, resolved)
     agents.chooseAgent(providerId, model || undefined, picked.efforts?.length ? kept : undefined)
   }

@@ -9,12 +9,12 @@ import {
   useAccessSettings,
 } from '../../../../settings/agents/access/access-settings.ts'
 import {
-  accessTargetText,
   CAPABILITIES,
   effectivePolicy,
   OUTCOME_LABELS,
   offeredCapabilities,
   POLICIES,
+  translateAccessTarget,
 } from '../../../../settings/agents/access/capabilities.ts'
 import { useAgents } from '../agents-context.ts'
 import { SettingsGroup, SettingsRow } from './rows.tsx'
@@ -118,7 +118,7 @@ function AccessLog() {
           key={`${at} ${tool} ${target}`}
           icon={CAPABILITIES.find(({ id }) => id === capability)?.icon}
           chevron={false}
-          title={accessTargetText(target)}
+          title={translateAccessTarget(target)}
           about={[time.format(at), agent].filter(Boolean).join(' · ')}
           // the log's page shows the complete address, and the reason if the access failed
           onOpen={() => agents.openSetting('access:log')}

@@ -1,8 +1,8 @@
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { copyTextWithToast, IconButton, Switch, useT } from '../../../../design/index.ts'
 import {
-  changeConnectors,
-  connectorStatus,
+  connectorStatusText,
+  runAndStoreConnectors,
   useConnectors,
 } from '../../../../settings/agents/connectors/connectors.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
@@ -41,7 +41,7 @@ function McpServers() {
           key={connector.id}
           icon="24.link"
           title={connector.name}
-          about={connectorStatus(connector)}
+          about={connectorStatusText(connector)}
           dimmed={!connector.enabled}
           chevron={false}
           onOpen={() => agents.openSetting(`connector:${connector.id}`)}
@@ -49,7 +49,7 @@ function McpServers() {
           <Switch
             label={t('{name} on', { name: connector.name })}
             checked={connector.enabled}
-            onChange={(enabled) => void changeConnectors(() => update({ id: connector.id, enabled }))}
+            onChange={(enabled) => void runAndStoreConnectors(() => update({ id: connector.id, enabled }))}
           />
         </SettingsRow>
       ))}

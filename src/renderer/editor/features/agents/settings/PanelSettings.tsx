@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { IconButton, ScrollArea, Spinner, useT } from '../../../../design/index.ts'
-import { settingsPageOf } from '../../../../settings/agents/pages.tsx'
+import { agentSettingsPage } from '../../../../settings/agents/pages.tsx'
 import { getSetupApi } from '../../../../settings/agents/service.ts'
 import { TeamMembers } from '../../../../settings/agents/team/TeamSection.tsx'
 import { settingsParentOf, settingsSectionOf } from '../../../agents/chats/state.ts'
@@ -28,16 +28,16 @@ export function PanelSettings() {
   useStoreSlice(agents.state, (state) => state.clients)
   useStoreSlice(agents.state, (state) => state.settings)
   const item = useAgentsState((state) => state.settingsItem)
-  useEffect(() => void settings.refreshSetup().catch(() => {}), [settings])
+  useEffect(() => void settings.refreshMcpAndClients().catch(() => {}), [settings])
 
   const isSection = item !== null && (item.startsWith('section:') || item === 'manager')
   const section = isSection ? (settingsSectionOf(item) as SectionId | null) : null
   const back = () => {
     if (item === null) return agents.closeSettings()
     agents.openSetting(settingsParentOf(item))
-    if (!isSection) void settings.refreshProviders().catch(() => {})
+    if (!isSection) void settings.refreshProvidersAndSettings().catch(() => {})
   }
-  const page = item === null || isSection ? null : settingsPageOf(settings, item)
+  const page = item === null || isSection ? null : agentSettingsPage(settings, item)
   const title = page?.title ?? (section ? t(SECTIONS[section].title) : t('Agent settings'))
   return (
     <div
@@ -114,7 +114,7 @@ function SectionAction({ section }: { section: SectionId }): ReactNode {
         <IconButton
           icon="24.refresh"
           label={t('Look again')}
-          onClick={() => void settings.refreshProviders().catch(() => {})}
+          onClick={() => void settings.refreshProvidersAndSettings().catch(() => {})}
         />
       )
     case 'team':
@@ -129,13 +129,13 @@ function SectionAction({ section }: { section: SectionId }): ReactNode {
 function SectionPage({ section }: { section: SectionId }) {
   const settings = agentSettingsOf(useEditor())
   useEffect(() => {
-    if (section === 'agents') void settings.refreshProviders().catch(() => {})
+    if (section === 'agents') void settings.refreshProvidersAndSettings().catch(() => {})
   }, [settings, section])
   switch (section) {
     case 'agents':
       return <AgentsSection />
     case 'manager':
-      return <div className="agents-page">{settingsPageOf(settings, 'manager').body}</div>
+      return <div className="agents-page">{agentSettingsPage(settings, 'manager').body}</div>
     case 'team':
       return <TeamMembers service={settings} />
     case 'skills':

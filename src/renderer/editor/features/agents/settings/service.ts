@@ -27,11 +27,11 @@ export const agentSettingsOf = perFileService((ed: EditorController): AgentSetti
     subscribe: agents.subscribe,
     // null means that the user has finished with a page, which leads back to its section
     openSetting: (item) => agents.openSetting(item ?? settingsParentOf(state.get().settingsItem)),
-    async refreshProviders() {
+    async refreshProvidersAndSettings() {
       const settings = api?.settings().then((now) => state.set({ settings: now }))
       await Promise.all([agents.refreshProviders({ fresh: true }), settings])
     },
-    async refreshSetup() {
+    async refreshMcpAndClients() {
       if (!api) return
       const [mcp, clients] = await Promise.all([api.mcp(), api.clients()])
       state.set({ mcp, clients })
@@ -40,7 +40,8 @@ export const agentSettingsOf = perFileService((ed: EditorController): AgentSetti
     setDefaultProvider: async (providerId, model) => void agents.chooseAgentForNewChats(providerId, model),
     setDefaultModel: (providerId, model) => change({}, { models: { [providerId]: model } }),
     managerSettings: agents.managerSettings,
-    setManager: (patch) => change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),
+    updateManagerSettings: (patch) =>
+      change({ manager: { ...agents.managerSettings(), ...patch } }, { manager: patch }),
     team: () => listTeamMembers(state.get().settings.team),
     async changeTeam(to) {
       const stored = (await api?.settings()) ?? state.get().settings

@@ -1,7 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { CodeLanguage } from '../../../../../shared/dev/inspection.ts'
 import { LANGUAGE_NAME } from '../../../../../shared/dev/panel/code.ts'
-import { onDeviceValueChange, readDeviceValue, writeDeviceValue } from '../../../../device-storage.ts'
+import {
+  onDeviceValueChangedElsewhere,
+  readDeviceValue,
+  writeDeviceValue,
+} from '../../../../device-storage.ts'
 import { readCodeUnits, storeCodeUnits, watchCodeUnits } from '../../../inspect/code-units.ts'
 import type { CodeSettings } from './CodeMenu.tsx'
 
@@ -20,7 +24,7 @@ export function useCodeLanguage(): Pick<CodeSettings, 'language' | 'units' | 'on
   const [units, setUnits] = useState(readCodeUnits)
   useEffect(() => {
     const offs = [
-      onDeviceValueChange(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
+      onDeviceValueChangedElsewhere(LANGUAGE_KEY, () => setLanguage(loadCodeLanguage())),
       watchCodeUnits(() => setUnits(readCodeUnits())),
     ]
     return () => {

@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { EmptyState, Icon, IconButton, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { onDeviceValueChange } from '../../../../device-storage.ts'
+import { onDeviceValueChangedElsewhere } from '../../../../device-storage.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { PluginEntry } from '../../../plugins/service.ts'
 import type { PluginUiStore } from '../../../plugins/windows/ui-store.ts'
@@ -23,7 +23,7 @@ export function PluginsTab() {
   const [pinned, setPinned] = useState(loadPinnedPlugins)
   const listed = listDevModePlugins([...development, ...organization], pinned, service.manifestOf)
   const pin = (id: string) => setPinned(togglePinnedPlugin(id))
-  useEffect(() => onDeviceValueChange(PINNED_KEY, () => setPinned(loadPinnedPlugins())), [])
+  useEffect(() => onDeviceValueChangedElsewhere(PINNED_KEY, () => setPinned(loadPinnedPlugins())), [])
   const row = (entry: PluginEntry) => {
     const { ref, disabled } = entry
     const manifest = service.manifestOf(ref.id)
