@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { imageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
+import { createImageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { createLayers, solidPaint, translation } from './paints.ts'
@@ -247,7 +247,7 @@ test('a photo in an older file gets a placeholder for loading, without an undo s
       engine.paste(message, { inPlace: true })
       engine.command('ZOOM_TO_SELECTION')
     },
-    imageRowMessage(images, { x: 0, y: 0 }),
+    createImageRowMessage(images, { x: 0, y: 0 }),
   )
   expect((await paints())[0]).not.toHaveProperty('thumbHash')
   const pasted = await runInEngine((engine) => engine.undoState())

@@ -3,7 +3,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { EngineInstance } from '../engine/instance.ts'
 import { createTestRecords, type Drawn, solidPaint } from '../engine/look/fixture.ts'
 import { hooks } from '../engine/parts.ts'
-import { ViewerDoc, type ViewerEngine } from '../src/renderer/editor/inspect/viewer-doc.ts'
+import { InspectedDocument, type ViewerEngine } from '../src/renderer/editor/inspect/viewer-doc.ts'
 import { rotation } from '../src/shared/geometry/matrix.ts'
 import type { Paint } from '../src/shared/schema/index.ts'
 
@@ -524,7 +524,7 @@ export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
 /** The id of the frame that contains all test layers, each in its own frame. */
 export const SHEET = '1:5'
 
-export function createTestSheet(kit: CanvasKit): { engine: EngineInstance; doc: ViewerDoc } {
+export function createTestSheet(kit: CanvasKit): { engine: EngineInstance; doc: InspectedDocument } {
   const cells = entries.map(
     ([name, layer], i): Drawn => ({
       type: 'FRAME',
@@ -550,7 +550,10 @@ export function createTestSheet(kit: CanvasKit): { engine: EngineInstance; doc: 
 }
 
 /** Returns a document with one layer and its children, through the interface that Dev Mode reads. */
-export function openInViewer(kit: CanvasKit, layer: Drawn): { engine: EngineInstance; doc: ViewerDoc } {
+export function openInViewer(
+  kit: CanvasKit,
+  layer: Drawn,
+): { engine: EngineInstance; doc: InspectedDocument } {
   const engine = new EngineInstance({ sessionID: 1, theme: 'LIGHT', wire: 'kiwi' }, kit)
   engine.doc.load(createTestRecords([layer]), [])
   engine.resetAfterLoad(null)
@@ -560,5 +563,5 @@ export function openInViewer(kit: CanvasKit, layer: Drawn): { engine: EngineInst
       (...args: unknown[]) => (call as Function)(engine, ...args),
     ]),
   ) as unknown as ViewerEngine
-  return { engine, doc: new ViewerDoc(calls) }
+  return { engine, doc: new InspectedDocument(calls) }
 }

@@ -94,11 +94,11 @@ it('looks like the design', async () => {
   }
   const rules: string[] = []
   const markup = (id: string): string => {
-    const input = doc.inspect(id)!
+    const input = doc.readInspectInput(id)!
     if (isVectorClass(input.node)) return drawing(id)
     const key = `l${id.replace(':', '-')}`
     rules.push(`.${key} { ${layerCss(input)} }`)
-    return `<div class="${key}">${htmlOfText(input.node)}${(doc.assetNode(id)?.children ?? []).map(markup).join('')}</div>`
+    return `<div class="${key}">${htmlOfText(input.node)}${(doc.readAssetNode(id)?.children ?? []).map(markup).join('')}</div>`
   }
   const body = markup(SHEET)
   const photoUrl = `data:image/png;base64,${Buffer.from(photo).toString('base64')}`
@@ -130,13 +130,13 @@ it('a page built from the copied CSS of all layers has the same positions as the
   const named = new Map(rules.flatMap((name, i) => (i % 2 ? [] : [[name, rules[i + 1]]])))
   expect(named.size).toBeGreaterThan(70)
   const boxes: Record<string, number[]> = {}
-  const top = doc.pageBox(SHEET)!
+  const top = doc.boundsOnPage(SHEET)!
   const markup = (id: string): string => {
-    const { name, children } = doc.assetNode(id)!
-    const { x, y, width, height } = doc.pageBox(id)!
+    const { name, children } = doc.readAssetNode(id)!
+    const { x, y, width, height } = doc.boundsOnPage(id)!
     boxes[name] = [x - top.x, y - top.y, width, height]
     const inside = children.map(markup).join('')
-    return `<div id="${name}" style="${named.get(name)!.replaceAll('"', "'")}">${doc.inspect(id)!.node.textData?.characters ?? inside}</div>`
+    return `<div id="${name}" style="${named.get(name)!.replaceAll('"', "'")}">${doc.readInspectInput(id)!.node.textData?.characters ?? inside}</div>`
   }
   const font = readFileSync(UPRIGHT).toString('base64')
   const page = await web.browser.newPage({ viewport: { width: 800, height: 900 } })
@@ -162,10 +162,13 @@ body { margin: 0 }</style>${markup(SHEET)}`)
 /** Yields every section of the generated code of every test layer. */
 function* generatedSections(language: CodeLanguage) {
   const { doc } = createTestSheet(kit)
-  for (const cell of doc.assetNode(SHEET)!.children!)
-    for (const layer of doc.assetNode(cell)!.children!)
-      for (const section of generateCode(doc.inspect(layer)!, language))
-        yield { name: `${doc.inspect(cell)!.node.name}: ${section.name}`, code: formatSection(section) }
+  for (const cell of doc.readAssetNode(SHEET)!.children!)
+    for (const layer of doc.readAssetNode(cell)!.children!)
+      for (const section of generateCode(doc.readInspectInput(layer)!, language))
+        yield {
+          name: `${doc.readInspectInput(cell)!.node.name}: ${section.name}`,
+          code: formatSection(section),
+        }
 }
 
 it.each<[CodeLanguage, string]>([

@@ -25,7 +25,7 @@ async function designerActions(editor: EditorControls) {
   await page.evaluate((camera) => window.__quorixEditor!.engine.setCamera(camera), CAMERA)
   const hands = {
     ...panel,
-    settled: () => page.evaluate(() => window.__quorixEditor!.frameQueue.done()),
+    settled: () => page.evaluate(() => window.__quorixEditor!.frameQueue.whenDone()),
     click: (x: number, y: number) => editor.click(...at([x, y])),
     async draw(key: string, from: Point, to: Point): Promise<string> {
       const [before] = await hands.selection()

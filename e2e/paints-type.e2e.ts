@@ -262,7 +262,7 @@ test('increasing the font size of several texts changes each relative to its own
       const { engine, frameQueue } = window.__quorixEditor!
       engine.setProps([ref], { textData })
       engine.setSelection([ref])
-      return frameQueue.done()
+      return frameQueue.whenDone()
     },
     [refs[1]!, words] as const,
   )

@@ -31,7 +31,7 @@ export const createLayers = (
       engine.setCamera({ x: 300, y: 100, zoom: scale })
       engine.setSelection(refs)
       await new Promise((done) => setTimeout(done, 100))
-      await window.__quorixEditor!.frameQueue.done()
+      await window.__quorixEditor!.frameQueue.whenDone()
       return refs
     },
     [list(layers), zoom] as const,

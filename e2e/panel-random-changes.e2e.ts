@@ -70,7 +70,7 @@ test('after random changes, the panel shows the same as after a full refresh', a
     }
     const names = Object.keys(values)
     const shown = async () => {
-      await frameQueue.done()
+      await frameQueue.whenDone()
       const panel = document.querySelector('#right-panel-design')!
       const fields = [...panel.querySelectorAll('input')].map(
         ({ ariaLabel, value, placeholder }) => `${ariaLabel}: ${value || placeholder}`,
@@ -98,7 +98,7 @@ test('after random changes, the panel shows the same as after a full refresh', a
       // often skip the full refresh, since the panel then updates from the changes alone
       if (random(3)) continue
       // compare with the panel after every section has read its layers again
-      store.refreshNodes()
+      store.invalidateAllNodes()
       if (seen !== (await shown())) found.push(`${step}: ${refs[0]} ${told.join()}`)
       told = []
     }

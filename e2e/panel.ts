@@ -38,7 +38,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
           const { engine, frameQueue } = window.__quorixEditor!
           if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
           engine.setSelection(refs)
-          return frameQueue.done()
+          return frameQueue.whenDone()
         },
         [layers, selected] as const,
       )
@@ -47,7 +47,7 @@ export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
       page.evaluate((all) => {
         const { engine, frameQueue } = window.__quorixEditor!
         engine.setSelection(all)
-        return frameQueue.done()
+        return frameQueue.whenDone()
       }, refs),
     node: (ref: string): Promise<NodeRecord> =>
       page.evaluate((one) => window.__quorixEditor!.engine.readNode(one)!, ref),

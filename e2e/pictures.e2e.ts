@@ -1,6 +1,6 @@
 import type { Frame, Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { imageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
+import { createImageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import-media.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
@@ -52,7 +52,7 @@ async function place({ page }: EditorControls, pictures: Drawn[]): Promise<Impor
       while (engine.stats().unfinished)
       for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame)
     },
-    imageRowMessage(images, { x: 0, y: 0 }),
+    createImageRowMessage(images, { x: 0, y: 0 }),
   )
   return images
 }

@@ -1,6 +1,6 @@
 /** Puts many large photos into an open editor. Their image data is loaded only when the test allows it. */
 import type { Frame, Page } from 'playwright-core'
-import { imageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
+import { createImageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
 import type { ImportedImage } from '../src/renderer/editor/images/import-media.ts'
 
 /** Controls the loading of photos in the page, and records which images were requested. */
@@ -70,7 +70,7 @@ async function storeTestPhotos(page: Page | Frame, count: number): Promise<Impor
  */
 export async function createSlowPhotos(page: Page | Frame, count: number) {
   const photos = await storeTestPhotos(page, count)
-  const message = imageRowMessage(photos, { x: 0, y: 0 })
+  const message = createImageRowMessage(photos, { x: 0, y: 0 })
   for (const [i, node] of message.nodeChanges.entries()) {
     const [m02, m12] = [(i % PHOTO.columns) * PHOTO.step, Math.floor(i / PHOTO.columns) * PHOTO.step]
     node.size = { x: PHOTO.width, y: PHOTO.height }

@@ -1,6 +1,6 @@
 // Runs in an open editor. Adds sounds for its animations through the editor's own functions.
 import { addGeneratedSounds } from '../src/renderer/editor/timeline/audio/generated-sounds.ts'
-import { suggestSounds } from '../src/renderer/editor/timeline/audio/score-timeline.ts'
+import { analyzeTimelineForSound } from '../src/renderer/editor/timeline/audio/score-timeline.ts'
 import {
   encodeWav,
   type Placement,
@@ -19,7 +19,7 @@ const prepareSound = (recipe: SoundRecipe, placement: Placement, times = 1) => {
 }
 
 const soundEditor = {
-  score: (root: string) => suggestSounds(window.__quorixEditor!, root)!,
+  score: (root: string) => analyzeTimelineForSound(window.__quorixEditor!, root)!,
   placeCues: (root: string, cues: readonly SoundCue[]) =>
     addGeneratedSounds(
       window.__quorixEditor!,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { designSystemDocument } from '../../src/renderer/editor/samples/design-system.ts'
+import { createDesignSystemDocument } from '../../src/renderer/editor/samples/design-system.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import type { CommandName, NodeRecord } from '../engine.ts'
 import { random, type TestEngine, testEngine } from '../fixture.ts'
@@ -215,7 +215,7 @@ const MOST_TOLD = 20_000
 
 test.each([1, 2, 3, 4, 5, 6])(
   'after random edits, all layers look the same as in a newly opened engine (%i)',
-  (seed) => compareAfterRandomEdits(testEngine(designSystemDocument()), seed, 120, 4),
+  (seed) => compareAfterRandomEdits(testEngine(createDesignSystemDocument()), seed, 120, 4),
   120_000,
 )
 
@@ -234,7 +234,7 @@ test.each([9, 17, 30])('undoing random edits restores the original document (%i)
 test('after 500 random edits among 50,000 layers, all look the same as in a newly opened engine', () => {
   const engine = testEngine()
   engine.loadKiwi(createLargeDocument())
-  engine.applyChanges(designSystemDocument(), 'load')
+  engine.applyChanges(createDesignSystemDocument(), 'load')
   expect(visibleLayersOf(engine).length).toBeGreaterThan(
     LARGE_DOCUMENT.instances * LARGE_DOCUMENT.layers + LARGE_DOCUMENT.boxes,
   )

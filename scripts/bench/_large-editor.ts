@@ -45,7 +45,7 @@ const FRAMES = 3
 export const whenShown = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
-    await window.__quorixEditor!.frameQueue.done()
+    await window.__quorixEditor!.frameQueue.whenDone()
   }, FRAMES)
 
 export async function openLargeDocument(layers: number): Promise<EditorBench> {

@@ -3,7 +3,10 @@ import type { NodeRecord } from '../../engine/index.ts'
 import { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
 import type { EditorController } from '../../src/renderer/editor/controller/controller.ts'
-import { changeEachCorner, fieldsForCorner } from '../../src/renderer/editor/panel/appearance/corners.ts'
+import {
+  fieldsForCorner,
+  fieldsWithChangedRadii,
+} from '../../src/renderer/editor/panel/appearance/corners.ts'
 import { toPaddingFields } from '../../src/renderer/editor/panel/layout/padding.ts'
 import {
   applySizing,
@@ -154,7 +157,7 @@ function randomEdits(d: RandomSource): Record<string, ComparedEdit> {
       hand: (ed, node, _, value) =>
         ed.setProps(
           [node.guid],
-          changeEachCorner(node, node, () => value),
+          fieldsWithChangedRadii(node, node, () => value),
           'Corner',
         ),
       plugin: setByPlugin('cornerRadius'),

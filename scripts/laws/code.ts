@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { documentOf, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.ts'
-import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import { InspectedDocument } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import { isVectorClass } from '../../src/shared/dev/css-layer.ts'
 import { layerPaddingOf } from '../../src/shared/dev/notes.ts'
 import { isAutoLayoutMode, isGroup } from '../../src/shared/document/layer-kinds.ts'
@@ -52,7 +52,7 @@ export const code: Law<Case> = {
     if (!held.length) return
     const engine = testEngine(documentOf(...structuredClone(held)))
     forceLayout(engine)
-    const doc = new ViewerDoc(engine)
+    const doc = new InspectedDocument(engine)
     const root = String(held[0]!.guid)
     const { markup, order } = markupOf(doc, root)
     const field = await openPage()
@@ -70,9 +70,9 @@ export const code: Law<Case> = {
         return [x, y, width, height]
       }),
     )
-    const start = doc.pageBox(root)!
+    const start = doc.boundsOnPage(root)!
     for (const [i, ref] of order.entries()) {
-      const { x, y, width, height } = doc.pageBox(ref)!
+      const { x, y, width, height } = doc.boundsOnPage(ref)!
       const meant = [x - start.x, y - start.y, width, height]
       if (isLaidOutDifferently(engine, ref)) return
       const isOff = meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > TOLERANCE_PX)
@@ -121,13 +121,13 @@ function textMarkup({ textData = {} }: EngineNodeChange): string {
   return markup
 }
 
-function markupOf(doc: ViewerDoc, root: string) {
+function markupOf(doc: InspectedDocument, root: string) {
   const order: string[] = []
   const elementOf = (ref: string): string => {
     order.push(ref)
-    const { node } = doc.inspect(ref)!
+    const { node } = doc.readInspectInput(ref)!
     const id = `l${order.length - 1}`
-    const children = isVectorClass(node) ? [] : doc.assetNode(ref)!.children
+    const children = isVectorClass(node) ? [] : doc.readAssetNode(ref)!.children
     return `<div id="${id}">${node.type === 'TEXT' ? textMarkup(node) : children.map(elementOf).join('')}</div>`
   }
   return { markup: elementOf(root), order }
@@ -137,10 +137,10 @@ function markupOf(doc: ViewerDoc, root: string) {
  * Turns copied CSS into rules for the page. Each layer's CSS starts with a comment with its name, which is replaced by
  * the selector of its element.
  */
-function cssRulesById(css: string, doc: ViewerDoc, order: readonly string[]): string {
+function cssRulesById(css: string, doc: InspectedDocument, order: readonly string[]): string {
   let at = 0
   const heads = order.map((ref) => {
-    const head = `/* ${doc.assetNode(ref)!.name} */\n`
+    const head = `/* ${doc.readAssetNode(ref)!.name} */\n`
     const from = css.indexOf(head, at)
     if (from < 0) throw new Fault('A layer has no code')
     at = from + head.length
@@ -149,9 +149,9 @@ function cssRulesById(css: string, doc: ViewerDoc, order: readonly string[]): st
   return heads.map((head, i) => `#l${i} {\n${css.slice(head.at, heads[i + 1]?.from)}\n}`).join('\n')
 }
 
-const describeNesting = (doc: ViewerDoc, ref: string) => {
+const describeNesting = (doc: InspectedDocument, ref: string) => {
   const parent = doc.parentOf(ref)
-  const kindOf = (each: string) => doc.assetNode(each)!.name.split(' ')[0]
+  const kindOf = (each: string) => doc.readAssetNode(each)!.name.split(' ')[0]
   return `${kindOf(ref)} in ${parent ? kindOf(parent) : 'the page'}`
 }
 

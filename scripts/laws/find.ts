@@ -1,7 +1,7 @@
 import { documentOf, layer } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
-import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
+import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
 import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
 import { readPageForFind } from '../../src/renderer/editor/features/find/searchable-layers.ts'
@@ -176,7 +176,7 @@ async function openDocument({ texts, instances }: Case) {
         : { characters: words },
     })
   }
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', 'a1', { type: 'SYMBOL', name: 'Main' }),
       layer('1:2', '0:1', 'a2', { type: 'SYMBOL', name: 'Card' }),

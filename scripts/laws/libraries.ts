@@ -5,7 +5,7 @@ import type { EngineExports } from '../../engine/module/exports.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { applyLibraryUpdates } from '../../src/renderer/editor/libraries/apply-updates.ts'
 import { setLibraryEnabled } from '../../src/renderer/editor/libraries/enable-library.ts'
-import { createWorkspace } from '../../src/renderer/editor/libraries/fixture.ts'
+import { createTestFileFactory } from '../../src/renderer/editor/libraries/fixture.ts'
 import { importAsset, insertLibraryComponent } from '../../src/renderer/editor/libraries/import-assets.ts'
 import { librariesOf } from '../../src/renderer/editor/libraries/library-index.ts'
 import { withoutRemovals } from '../../src/renderer/editor/libraries/updates.ts'
@@ -27,7 +27,7 @@ interface Change extends Omit<Step, 'does'> {
   does: keyof typeof INSTANCE_EDITS | keyof typeof COMPONENT_EDITS
 }
 
-type File = Awaited<ReturnType<Awaited<ReturnType<typeof createWorkspace>>>>
+type File = Awaited<ReturnType<Awaited<ReturnType<typeof createTestFileFactory>>>>
 
 /** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
 async function insertFromLibrary(
@@ -54,7 +54,7 @@ async function publishAndUpdate(library: File, { ed }: File) {
   await library.publish()
   const libraries = librariesOf(ed)
   await libraries.refresh()
-  await applyLibraryUpdates(ed, withoutRemovals(libraries.updates()))
+  await applyLibraryUpdates(ed, withoutRemovals(libraries.availableUpdates()))
 }
 
 interface Case {
@@ -83,7 +83,7 @@ export const libraries: Law<Case> = {
     return { steps }
   },
   async play({ steps }) {
-    const open = await createWorkspace()
+    const open = await createTestFileFactory()
     const [kit, screens, fresh] = [await open('Kit'), await open('Screens'), await open('Fresh')]
     const [library, file, later] = [withEngineState(kit), withEngineState(screens), withEngineState(fresh)]
     const refs: Record<string, string> = {}

@@ -1,8 +1,11 @@
 import { documentOf } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
-import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
+import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { resizeLayer } from '../../src/renderer/editor/panel/layout/resize.ts'
-import { positionOf, transformAfterMoveTo } from '../../src/renderer/editor/panel/position/layer-position.ts'
+import {
+  positionInFrame,
+  transformAfterMoveTo,
+} from '../../src/renderer/editor/panel/position/layer-position.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
 import { Fault, type Law } from './law.ts'
@@ -31,7 +34,7 @@ export const panels: Law<Case> = {
   async play({ ref, axis, value, isPlace, ...design }) {
     const { engine, refs } = openDesign(design)
     if (!refs.includes(ref)) return
-    const ed = await testEditor(documentOf())
+    const ed = await createTestEditor(documentOf())
     ed.engine.loadKiwi(engine.encodeDocumentKiwi()!)
     const read = (each: string) => ed.engine.readNode(each)!
     const node = read(ref)
@@ -52,7 +55,7 @@ export const panels: Law<Case> = {
     const isPlaced = inFlow(node)
     if (!isPlaced && isPlace) {
       ed.setProps([ref], transformAfterMoveTo(ed, node, axis, value), 'Position')
-      return expectValue(axis, positionOf(ed, read(ref), axis))
+      return expectValue(axis, positionInFrame(ed, read(ref), axis))
     }
     const isLabel = (each: NodeRecord): boolean => {
       const inside = ed.engine.readNodes([each.guid], { subtree: true }).slice(1)

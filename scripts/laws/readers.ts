@@ -2,7 +2,7 @@ import { testEngine } from '../../engine/fixture.ts'
 import type { NodeRecord } from '../../engine/index.ts'
 import type { Layer } from '../../engine/layer.ts'
 import { createTestAgent } from '../../src/renderer/editor/agents/tools/fixture.ts'
-import { ViewerDoc } from '../../src/renderer/editor/inspect/viewer-doc.ts'
+import { InspectedDocument } from '../../src/renderer/editor/inspect/viewer-doc.ts'
 import type { PluginContext } from '../../src/renderer/editor/plugins/host/context.ts'
 import { createDocumentOps } from '../../src/renderer/editor/plugins/host/ops.ts'
 import { MIXED } from '../../src/renderer/machine/codec.ts'
@@ -128,10 +128,10 @@ function factsFromPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
   }
 }
 
-function factsFromDevMode(doc: ViewerDoc, ref: string): Facts {
-  const input = doc.inspect(ref)!
+function factsFromDevMode(doc: InspectedDocument, ref: string): Facts {
+  const input = doc.readInspectInput(ref)!
   const { node } = input
-  const { x: left, y: top, width: w, height: h } = doc.pageBox(ref)!
+  const { x: left, y: top, width: w, height: h } = doc.boundsOnPage(ref)!
   const { width, height, radii, padding } = createBoxModel(node, null, null)
   const colorIn = (isStroke: boolean) => {
     const group = fillAndStrokeGroups(input).find(({ title }) => (title === 'Stroke') === isStroke)
@@ -217,7 +217,7 @@ export const readers: Law<Case> = {
     canvas.it.updateDerivedState()
     const context = { ed, pluginId: 'tester', manifest: {}, editorType: 'vuzir', flags: {}, write() {} }
     const plugin = createDocumentOps(context as unknown as PluginContext) as unknown as Plugin
-    const doc = new ViewerDoc(engine)
+    const doc = new InspectedDocument(engine)
     const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
     if (!nodeIds?.length) return
     const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })

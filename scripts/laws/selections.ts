@@ -3,7 +3,7 @@ import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fix
 import { kit } from '../../engine/look/kit.ts'
 import { COMMANDS, isEnabled } from '../../src/renderer/editor/commands/index.ts'
 import type { EditorCommand } from '../../src/renderer/editor/commands/types.ts'
-import { testEditor } from '../../src/renderer/editor/controller/fixture.ts'
+import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
@@ -209,7 +209,7 @@ export const selections: Law<Case> = {
   async play(each) {
     const all = await loadCommands()
     const command = all[each.nth % all.length]!
-    const ed = await testEditor(documentOf())
+    const ed = await createTestEditor(documentOf())
     const { engine } = ed
     engine.loadKiwi(documentWithAllKinds().bytes)
     engine.setSelection(each.refs)

@@ -8,7 +8,7 @@ import { layerPaddingOf as paddingInDevMode } from '../../shared/dev/notes.ts'
 import { valueOrDefault } from '../../shared/document/default-values.ts'
 import { paddingOf } from './panel/layout/padding.ts'
 import { sideWeight } from './panel/strokes/stroke-model.ts'
-import { runPluginOn } from './plugins/host/fixture.ts'
+import { runPluginAndGetLog } from './plugins/host/fixture.ts'
 import { RestDocument, type RestEngine } from './rest-api/document.ts'
 
 const BLACK = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 } }
@@ -66,13 +66,13 @@ test('panels, Dev Mode, agents and outside programs read the same default values
     Object.assign(engine, { destroyed: false }) as unknown as Engine & RestEngine,
     {},
   )
-  expect(outside.subtree(FRAME)).toMatchObject({ paddingLeft: 24, paddingRight: 24 })
-  expect(outside.subtree(BOX)).toMatchObject({ strokeWeight: 1 })
+  expect(outside.convertSubtree(FRAME)).toMatchObject({ paddingLeft: 24, paddingRight: 24 })
+  expect(outside.convertSubtree(BOX)).toMatchObject({ strokeWeight: 1 })
 })
 
 test('plugins read the same default values, and setting one field changes no other', async () => {
   const engine = someEngine()
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     engine,
     `const [frame, star, box] = ['${FRAME}', '${STAR}', '${BOX}'].map((id) => vuzir.root.findOne((node) => node.id === id))
     console.log(frame.paddingRight, star.pointCount, box.strokeWeight, box.strokeLeftWeight)

@@ -56,7 +56,7 @@ export function registerFeature(name: string, feature: Feature): Detach {
 }
 
 /** Returns the component that fills a slot. If several features fill it, the one that was registered last wins. */
-export function componentOfSlot(slot: SlotName): ComponentType | undefined {
+export function componentForSlot(slot: SlotName): ComponentType | undefined {
   let found: ComponentType | undefined
   for (const feature of features.values()) found = feature.places?.[slot] ?? found
   return found
@@ -66,7 +66,7 @@ export function componentOfSlot(slot: SlotName): ComponentType | undefined {
  * Returns the section that fills a slot of the Design tab. If several features fill it, the one that was registered
  * last wins.
  */
-export function sectionOfSlot<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
+export function panelPartForSlot<Name extends PanelPartName>(slot: Name): PanelParts[Name] | undefined {
   let found: PanelParts[Name] | undefined
   for (const feature of features.values()) found = feature.panel?.[slot] ?? found
   return found

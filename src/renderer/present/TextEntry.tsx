@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { Engine, PresentField } from '../../../engine/index.ts'
-import { modifiersOf } from '../editor/input/keys.ts'
+import { modifierFlagsOf } from '../editor/input/keys.ts'
 
 interface Props {
   engine: Engine
@@ -67,8 +67,8 @@ export function HiddenTextInput({ engine, field, read: refreshState, leave: focu
       onKeyDown={(event) => {
         const ends = event.key === 'Enter' && field.type !== 'MULTI_LINE' && !event.nativeEvent.isComposing
         if (event.key !== 'Tab' && event.key !== 'Escape' && !ends) return
-        const used = engine.presentKey('down', event.keyCode, modifiersOf(event))
-        engine.presentKey('up', event.keyCode, modifiersOf(event))
+        const used = engine.presentKey('down', event.keyCode, modifierFlagsOf(event))
+        engine.presentKey('up', event.keyCode, modifierFlagsOf(event))
         if (used || event.key !== 'Escape') event.preventDefault()
         refreshState()
       }}

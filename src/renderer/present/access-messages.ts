@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { getStoreClient } from '../../store/page/index.ts'
 import { showToast } from '../design/index.ts'
-import { connectionMessage } from '../editor/presence/connection-messages.ts'
+import { connectionProblemMessage } from '../editor/presence/connection-messages.ts'
 
 /** Shows a message when a shared file no longer receives changes, for example because its link was closed. */
 export function useAccessErrorToasts(fileKey: string | null): void {
@@ -16,7 +16,7 @@ export function useAccessErrorToasts(fileKey: string | null): void {
       const isOut = wasOthers && !state.shared
       wasOthers = state.shared && state.role !== 'owner'
       const name = message?.t === 'mp-signal' ? message.name : isOut ? 'invalid-permissions' : null
-      const toast = name && connectionMessage(name, false)
+      const toast = name && connectionProblemMessage(name, false)
       if (!toast?.error || toast.message === told) return
       told = toast.message
       showToast({ kind: 'error', message: toast.message, ...(toast.sticky && { duration: 0 }) })

@@ -5,7 +5,7 @@ import { useFileAccessRejection } from '../account/use-file-block.ts'
 import { isWebVisitor } from '../account/web-session.ts'
 import { EmptyState, showToast, ToastHost, TooltipManager, useApplyTheme, useT } from '../design/index.ts'
 import { fonts } from '../editor/fonts/index.ts'
-import { usePrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
+import { useIsPrototypeOnly } from '../editor/route/PrototypeOnly.tsx'
 import { editorUrl } from '../files/open-file.ts'
 import { errorMessageOf } from '../load-and-run.ts'
 import { useAccessErrorToasts } from './access-messages.ts'
@@ -34,7 +34,7 @@ export default function PresentRoute() {
   useAccessErrorToasts(opened)
   const closed = useFileAccessRejection(opened)
   // users who may only play the prototype get no button for the editor
-  const mayOpenFile = usePrototypeOnly(opened) === false && opened !== null
+  const mayOpenFile = useIsPrototypeOnly(opened) === false && opened !== null
   const [given] = useState(() => {
     const query = new URLSearchParams(location.search)
     const file = query.get('file')

@@ -1,6 +1,6 @@
 import type { Engine } from '../../../engine/index.ts'
 import { IS_MAC } from '../../shared/design/keys.ts'
-import { modifiersOf } from '../editor/input/keys.ts'
+import { modifierFlagsOf } from '../editor/input/keys.ts'
 
 /** Functions of the player's page that can be called with a key. */
 export interface KeyActions {
@@ -46,7 +46,7 @@ export function handlePlayerKey(
 ) {
   if (!engine || engine.destroyed || isForPlayerControls(event, canvas)) return
   // the engine expects the old numeric key codes, because prototypes store them
-  const pass = (phase: 'down' | 'up') => engine.presentKey(phase, event.keyCode, modifiersOf(event))
+  const pass = (phase: 'down' | 'up') => engine.presentKey(phase, event.keyCode, modifierFlagsOf(event))
   if (event.type === 'keyup') return void pass('up')
   const { inline, onClose, onRestart } = actions
   const state = engine.presentState({ peek: true })

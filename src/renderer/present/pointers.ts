@@ -1,5 +1,5 @@
 import { type Engine, PointerType } from '../../../engine/index.ts'
-import { modifiersOf } from '../editor/input/keys.ts'
+import { modifierFlagsOf } from '../editor/input/keys.ts'
 
 /** How far a finger may move during a tap, in px, because it is never completely still. */
 const MAX_TAP_MOVE_PX = 10
@@ -51,7 +51,7 @@ export function forwardPointers(
         if (Math.hypot(event.clientX - touch.x, event.clientY - touch.y) < MAX_TAP_MOVE_PX) return
         touch.moved = true
         // the browser is about to decide whether the page scrolls; by then the prototype must know that this is a drag
-        engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifiersOf(event))
+        engine.presentPointer(PointerType.MOVE, ...touch.at, event.buttons, modifierFlagsOf(event))
       }
     }
     if (type === 'pointerdown') {
@@ -63,7 +63,7 @@ export function forwardPointers(
       canvas.setPointerCapture(event.pointerId)
       canvas.focus({ preventScroll: true })
     }
-    engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifiersOf(event))
+    engine.presentPointer(TYPES[type] ?? PointerType.MOVE, x, y, event.buttons, modifierFlagsOf(event))
     if (isMove) canvas.style.cursor = engine.presentCursor()
     else after()
     // the press has taken the focus from the prototype's text field, so return it
@@ -81,7 +81,7 @@ export function forwardPointers(
     event.preventDefault()
     if (engine.destroyed || event.ctrlKey) return
     const { offsetX, offsetY, deltaX, deltaY, deltaMode } = event
-    if (engine.presentWheel(offsetX, offsetY, deltaX, deltaY, deltaMode, modifiersOf(event))) after()
+    if (engine.presentWheel(offsetX, offsetY, deltaX, deltaY, deltaMode, modifierFlagsOf(event))) after()
   }
   const types = ['pointerdown', 'pointermove', 'pointerup', 'pointercancel', 'pointerleave'] as const
   for (const type of types) canvas.addEventListener(type, onPointer)

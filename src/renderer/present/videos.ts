@@ -1,6 +1,6 @@
 import type { Engine, PresentMedia } from '../../../engine/index.ts'
 import { detectVideoType } from '../../shared/media/detect-file-type.ts'
-import { type GifFrames, readGifFrames } from '../editor/images/import-media.ts'
+import { type GifFrames, openGifFrames } from '../editor/images/import-media.ts'
 
 type Load = (hash: string) => Promise<Uint8Array | null>
 
@@ -253,7 +253,7 @@ export class PresentationVideos {
     this.#gifs.set(id, gif)
     const read = async () => {
       const bytes = await this.load?.(hash)
-      const frames = bytes ? await readGifFrames(bytes) : null
+      const frames = bytes ? await openGifFrames(bytes) : null
       if (this.#gifs.get(id) === gif) gif.frames = frames
       else frames?.close()
     }

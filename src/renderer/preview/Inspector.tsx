@@ -46,7 +46,7 @@ function LayerProperties({ id, settings }: { id: string; settings: CodeSettings 
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()
-  const input = useMemo(() => doc.inspect(id), [doc, id])
+  const input = useMemo(() => doc.readInspectInput(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, id])
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />
   const { node } = input

@@ -22,7 +22,7 @@ import {
   activeProvider,
   chosenEffort,
   chosenModel,
-  mergeUsage,
+  mergeUsageLimits,
   readChoice,
   readResolvedModels,
   saveChoice,
@@ -133,8 +133,8 @@ export class AgentsService {
     ed.beforeFlush.add(flush)
     this.#cleanups.push(
       this.turns.onChange((record) => {
-        this.#conversations.onTurnChange(record)
-        this.studio.onTurnChange(record)
+        this.#conversations.updateAnswerChanges(record)
+        this.studio.updateTaskChanges(record)
       }),
       () => ed.backgroundWork.delete(works),
       () => ed.beforeFlush.delete(flush),
@@ -225,13 +225,13 @@ export class AgentsService {
   }
 
   #reservePlaceholder(turnId: string, args: Record<string, unknown>) {
-    const placeholder = this.placeholders.reserve(turnId)
+    const placeholder = this.placeholders.reserveOldest(turnId)
     const landing = addPlaceholderToArgs(args, placeholder?.target)
     return {
       args: landing.args as Record<string, unknown>,
       box: landing.box,
       end: (placed: ToolResult | null) => {
-        if (placed) this.#conversations.imagePlaced(turnId, placed)
+        if (placed) this.#conversations.showPlacedImage(turnId, placed)
         if (placeholder) this.placeholders[placed ? 'placed' : 'release'](placeholder.id)
       },
     }
@@ -340,22 +340,23 @@ export class AgentsService {
     return !!actions?.get().unavailable
   }
 
-  async refreshUsage(providerId: string, fresh = false): Promise<void> {
+  async refreshUsage(providerId: string, force = false): Promise<void> {
     const since = Date.now() - (this.#usageRequestedAt.get(providerId) ?? Number.NEGATIVE_INFINITY)
-    if (!this.api || (!fresh && since < USAGE_EVERY_MS)) return
+    if (!this.api || (!force && since < USAGE_EVERY_MS)) return
     this.#usageRequestedAt.set(providerId, Date.now())
-    const now = await this.api.usage({ providerId, fresh }).catch(() => null)
+    const now = await this.api.usage({ providerId, fresh: force }).catch(() => null)
     const { usage } = this.get()
     const known = usage[providerId]
     // Keep the previous values if the request has failed.
-    if (now || !known) this.state.set({ usage: { ...usage, [providerId]: now && mergeUsage(known, now) } })
+    if (now || !known)
+      this.state.set({ usage: { ...usage, [providerId]: now && mergeUsageLimits(known, now) } })
   }
 
   // ---------------------------------------------------------------- messages
 
-  contextItemsOf(refs: readonly string[]): ContextItem[] {
+  contextItemsOf(layerIds: readonly string[]): ContextItem[] {
     return this.ed.engine
-      .readNodes(refs.slice(0, MAX_CONTEXT_LAYERS), {
+      .readNodes(layerIds.slice(0, MAX_CONTEXT_LAYERS), {
         fields: ['name', 'size', 'isStateGroup', 'resizeToFit', 'pluginData'],
       })
       .map((node) => {
@@ -386,8 +387,8 @@ export class AgentsService {
     // Look for agents only when the user needs one, because that starts their programs.
     if (this.get().providers.length === 0) await this.refreshProviders()
     // Do this before reading the chat. It loads files for the agent's instructions, and the chat may change meanwhile.
-    const { chooseSpeaker } = await import('./studio/speaker.ts')
-    const speaking = await chooseSpeaker(this.studio, text, chatId)
+    const { chooseResponder } = await import('./studio/speaker.ts')
+    const speaking = await chooseResponder(this.studio, text, chatId)
     const provider = speaking?.provider ?? this.activeProvider()
     if (!provider) return false
     const chat = this.#conversations.chat(chatId) ?? this.#newChat(label ?? text, provider.id)
@@ -395,7 +396,7 @@ export class AgentsService {
     const { model, effort } = speaking?.provider
       ? speaking
       : { model: this.modelOf(provider), effort: this.effortOf(provider) }
-    await this.#conversations.send({
+    await this.#conversations.sendMessage({
       chat,
       provider,
       text,
@@ -475,7 +476,7 @@ export class AgentsService {
    * Attaches pasted files. For copied files, browsers give the page only their icons, so the main process first looks
    * at the system's clipboard.
    */
-  async attachPasted(files: readonly File[]): Promise<AttachResult> {
+  async attachFromClipboard(files: readonly File[]): Promise<AttachResult> {
     const found = await this.api?.attachClipboard({ chatId: this.draftChatId }).catch(() => NO_ATTACHMENTS)
     const isAnswer = found && (found.attachments.length > 0 || found.errors.length > 0)
     return isAnswer || files.length === 0 ? (found ?? NO_ATTACHMENTS) : this.attachFiles(files)

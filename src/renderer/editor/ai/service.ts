@@ -72,7 +72,7 @@ const imageActions = new Map<string, ImageAction>()
  * Adds AI actions for images, which can be available without the other AI features. Returns a function that removes
  * them.
  */
-export function provideImageActions(actions: Readonly<Record<string, ImageAction>>): () => void {
+export function registerImageActions(actions: Readonly<Record<string, ImageAction>>): () => void {
   for (const [name, action] of Object.entries(actions)) imageActions.set(name, action)
   return () => {
     for (const name of Object.keys(actions)) imageActions.delete(name)
@@ -83,7 +83,7 @@ export const findImageAction = (action: string): ImageAction | null => imageActi
 let providedAi: Ai | null = null
 
 /** Makes AI features available in the editor's menus. Returns a function that removes them. */
-export function provideAi(ai: Ai): () => void {
+export function registerAi(ai: Ai): () => void {
   providedAi = ai
   return () => {
     if (providedAi === ai) providedAi = null

@@ -2,16 +2,16 @@ import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { rotation, translateMatrix } from '../../../shared/geometry/matrix.ts'
 import { messageToStoredForm } from '../../../shared/schema/index.ts'
-import { testEditor } from '../controller/fixture.ts'
-import { imageRowMessage } from '../controller/place-layers.ts'
+import { createTestEditor } from '../controller/fixture.ts'
+import { createImageRowMessage } from '../controller/place-layers.ts'
 import type { ImportedImage } from '../images/import-media.ts'
-import { pasteEncoded, pasteInto } from './paste.ts'
+import { pasteEncodedLayers, pasteLayers } from './paste.ts'
 
 const at = (x: number, y: number) => ({ transform: { m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y } })
 
 test('rotates a copy with the frame when it replaces a layer in a rotated frame', async () => {
   const turned = translateMatrix(rotation(20), 300, 200)
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),
       layer('1:2', '1:1', '!', { size: { x: 50, y: 20 }, ...at(30, 40) }),
@@ -20,7 +20,7 @@ test('rotates a copy with the frame when it replaces a layer in a rotated frame'
   )
   ed.engine.setSelection(['1:3'])
   const copied = ed.engine.encodeSelectionKiwi()!
-  expect(pasteEncoded(ed, copied, { mode: 'replace', refs: ['1:2'] })).toBe(1)
+  expect(pasteEncodedLayers(ed, copied, { mode: 'replace', refs: ['1:2'] })).toBe(1)
   const { childIds } = ed.engine.readNode('1:1', { childIds: true })!
   expect(childIds).toEqual(ed.selection)
   const { transform, size } = ed.engine.readNode(childIds![0]!)!
@@ -32,7 +32,7 @@ test('rotates a copy with the frame when it replaces a layer in a rotated frame'
 test('pastes a copy exactly over its original, in a row and for a rotated group', async () => {
   const middle = { horizontalConstraint: 'CENTER', stackPositioning: 'AUTO' } as const
   const turned = { transform: translateMatrix(rotation(30), 800, 300) }
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 300, y: 100 } }),
       layer('1:2', '1:1', '!', { size: { x: 100, y: 50 }, ...middle }),
@@ -45,7 +45,7 @@ test('pastes a copy exactly over its original, in a row and for a rotated group'
   for (const ref of ['1:2', '1:3']) {
     engine.setSelection([ref])
     const { x, y } = engine.pageBox([ref])!
-    expect(pasteEncoded(ed, engine.encodeSelectionKiwi()!, { mode: 'over', refs: [ref] })).toBe(1)
+    expect(pasteEncodedLayers(ed, engine.encodeSelectionKiwi()!, { mode: 'over', refs: [ref] })).toBe(1)
     const copy = engine.pageBox(ed.selection)!
     expect([Math.abs(copy.x - x) < 1, Math.abs(copy.y - y) < 1]).toEqual([true, true])
   }
@@ -56,15 +56,15 @@ test.each([
   ['turned', { transform: translateMatrix(rotation(20), 300, 200) }],
 ])('gives an image the size of the %s layer that it replaces', async (_, place) => {
   const turned = translateMatrix(rotation(0.3), 300, 200)
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', size: { x: 200, y: 200 }, transform: turned }),
       layer('1:2', '1:1', '!', { size: { x: 50, y: 20 }, ...place }),
     ),
   )
   const photo = { hash: 'ab'.repeat(20), width: 4000, height: 3000, name: 'Beach' } as ImportedImage
-  const message = messageToStoredForm(imageRowMessage([photo], { x: 0, y: 0 }))
-  expect(pasteInto(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
+  const message = messageToStoredForm(createImageRowMessage([photo], { x: 0, y: 0 }))
+  expect(pasteLayers(ed, message, { mode: 'replace', refs: ['1:2'] }, true)).toBe(1)
   const { name, size, transform } = ed.engine.readNode(ed.selection[0]!)!
   expect([name, size]).toEqual(['Beach', { x: 50, y: 20 }])
   for (const [part, value] of Object.entries(place.transform))
@@ -82,7 +82,7 @@ test('keeps prototype connections and component properties when a layer is repla
     ],
   })
   const icon = (id: string, position: string) => layer(id, '0:1', position, { type: 'SYMBOL', name: id })
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       ...['5:1', '5:2', '5:3'].map((id, i) => icon(id, `${i}`)),
       layer('1:1', '0:1', 'a', { type: 'SYMBOL', name: 'Button' }),
@@ -103,7 +103,7 @@ test('keeps prototype connections and component properties when a layer is repla
   const { engine } = ed
   const replace = (ref: string, by: string) => {
     engine.setSelection([by])
-    expect(pasteEncoded(ed, engine.encodeSelectionKiwi()!, { mode: 'replace', refs: [ref] })).toBe(1)
+    expect(pasteEncodedLayers(ed, engine.encodeSelectionKiwi()!, { mode: 'replace', refs: [ref] })).toBe(1)
     return ed.selection[0]!
   }
   const target = (ref: string) =>

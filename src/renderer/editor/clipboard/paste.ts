@@ -6,7 +6,7 @@ import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { layerToPageTransform } from '../controller/geometry.ts'
 import { frameForDropAt } from '../controller/place-layers.ts'
-import { offerAfterPaste, usedLibraryKeys } from '../libraries/after-paste.ts'
+import { offerLibraryActions, usedLibraryKeys } from '../libraries/after-paste.ts'
 import type { PasteMode } from './clipboard-state.ts'
 
 /**
@@ -14,32 +14,32 @@ import type { PasteMode } from './clipboard-state.ts'
  * `isPicture` means that the size of the pasted layer doesn't matter: if it replaces another layer, it takes that
  * layer's size.
  */
-export function pasteInto(
+export function pasteLayers(
   ed: EditorController,
   message: Message,
   mode: PasteMode | null,
-  isPicture = false,
+  fitReplacedLayer = false,
 ): number {
-  const count = insertLayers(ed, message, mode, isPicture)
+  const count = insertLayers(ed, message, mode, fitReplacedLayer)
   ed.focusCanvas()
   return count
 }
 
 /** Pastes layers that are encoded as in the clipboard, and returns their number. It is 0 if the data can't be read. */
-export function pasteEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
+export function pasteEncodedLayers(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   const before = usedLibraryKeys(ed)
-  const count = insertEncoded(ed, bytes, mode)
-  if (count > 0) offerAfterPaste(ed, before)
+  const count = insertEncodedLayers(ed, bytes, mode)
+  if (count > 0) offerLibraryActions(ed, before)
   return count
 }
 
-function insertEncoded(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
+function insertEncodedLayers(ed: EditorController, bytes: Uint8Array, mode: PasteMode | null): number {
   if (!mode) {
     ed.focusCanvas()
     return ed.engine.pasteKiwi(bytes)
   }
   try {
-    return pasteInto(ed, decodeMessage(bytes), mode)
+    return pasteLayers(ed, decodeMessage(bytes), mode)
   } catch (error) {
     if (error instanceof DecodeError) return 0
     throw error
@@ -50,7 +50,7 @@ function insertLayers(
   ed: EditorController,
   message: Message,
   mode: PasteMode | null,
-  isPicture: boolean,
+  fitReplacedLayer: boolean,
 ): number {
   const { engine } = ed
   if (!mode) return engine.pasteKiwi(encodeMessage(message))
@@ -64,8 +64,8 @@ function insertLayers(
   const box = engine.pageBox(selection)
   if (!box) return engine.pasteKiwi(encodeMessage(message))
   return mode.mode === 'over'
-    ? pasteOver(ed, message, selection, box)
-    : pasteToReplace(ed, message, selection, isPicture)
+    ? pasteOverSelection(ed, message, selection, box)
+    : pasteToReplace(ed, message, selection, fitReplacedLayer)
 }
 
 const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
@@ -78,29 +78,29 @@ const pasteAtPoint = (ed: EditorController, message: Message, point: Point) =>
 function pasteNextToLayer(
   ed: EditorController,
   message: Message,
-  ref: string,
+  layerId: string,
   point: Point,
   placement: 'inFrontOf' | 'inPlaceOf',
 ): string[] {
   const { engine } = ed
-  const parent = ed.store.readNode(ref)?.parentIndex?.guid
+  const parent = ed.store.readNode(layerId)?.parentIndex?.guid
   if (!parent) return []
   // A variant stays a variant only if it is pasted into its component set.
   engine.setSelection(engine.readNode(parent)?.isStateGroup ? [parent] : [])
   if (pasteAtPoint(ed, message, point) === 0) return []
   const copies = ed.selection
   const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
-  const index = siblings.filter((id) => !copies.includes(id)).indexOf(ref) + 1
-  if (engine.moveNodes(copies, parent, index, { [placement]: ref }) > 0) return copies
+  const index = siblings.filter((id) => !copies.includes(id)).indexOf(layerId) + 1
+  if (engine.moveNodes(copies, parent, index, { [placement]: layerId }) > 0) return copies
   // The copy can't be in this parent, for example if it is an instance of the component that it was pasted into.
   engine.command('DELETE')
   return []
 }
 
 /** Pastes as one undo step. Selects the copies, or restores the selection if nothing was pasted. */
-function pasteAsOneStep(ed: EditorController, label: string, paste: () => string[]): number {
+function pasteAsUndoStep(ed: EditorController, undoLabel: string, paste: () => string[]): number {
   const before = ed.selection
-  const made = ed.batch(label, () => {
+  const made = ed.batch(undoLabel, () => {
     const copies = paste()
     ed.engine.setSelection(copies.length > 0 ? copies : before)
     return copies
@@ -113,7 +113,7 @@ function pasteAsOneStep(ed: EditorController, label: string, paste: () => string
  * Pastes in front of the selected layers, at their top left corner. If a frame is selected, the copies aren't pasted
  * into it.
  */
-function pasteOver(
+function pasteOverSelection(
   ed: EditorController,
   message: Message,
   selection: readonly string[],
@@ -125,26 +125,26 @@ function pasteOver(
       .map((node) => [node.guid, node.parentIndex?.position ?? '']),
   )
   const front = selection.reduce((a, b) => ((order.get(b) ?? '') > (order.get(a) ?? '') ? b : a))
-  return pasteAsOneStep(ed, 'Paste over selection', () =>
+  return pasteAsUndoStep(ed, 'Paste over selection', () =>
     pasteNextToLayer(ed, message, front, corner, 'inFrontOf'),
   )
 }
 
 /** If the parent is rotated, rotates the copies with it and moves them to the corner of the replaced layer. */
-function rotateWithParent(ed: EditorController, ref: string, copies: readonly string[]) {
-  const { transform, size, parentIndex } = ed.store.readNode(ref) ?? {}
+function applyParentRotation(ed: EditorController, replacedId: string, copyIds: readonly string[]) {
+  const { transform, size, parentIndex } = ed.store.readNode(replacedId) ?? {}
   const parent = layerToPageTransform(ed, parentIndex?.guid ?? '')
-  const corner = ed.engine.pageBox(copies)
+  const corner = ed.engine.pageBox(copyIds)
   if (!transform || !size || !corner || (parent.m01 === 0 && parent.m10 === 0)) return
   const own = boundsOfLayer(transform, size)
   const shift = translation(own.x - corner.x, own.y - corner.y)
-  for (const copy of copies)
+  for (const copy of copyIds)
     ed.engine.setProps([copy], { transform: multiply(shift, layerToPageTransform(ed, copy)) })
 }
 
 /** Gives copies the size and rotation of the layer that they replace. Returns false if that layer has no area. */
-function takeSizeOf(ed: EditorController, ref: string, copies: readonly string[]): boolean {
-  const { transform, size } = ed.store.readNode(ref) ?? {}
+function fitCopiesToLayer(ed: EditorController, replacedId: string, copyIds: readonly string[]): boolean {
+  const { transform, size } = ed.store.readNode(replacedId) ?? {}
   if (!transform || !size?.x || !size.y) return false
   const { x, y, width, height } = boundsOfLayer(transform, size)
   // If the replaced layer was mirrored, don't mirror the copies: their content must stay readable.
@@ -152,7 +152,7 @@ function takeSizeOf(ed: EditorController, ref: string, copies: readonly string[]
   const room = isMirrored
     ? { transform: translation(x, y), size: { x: width, y: height } }
     : { transform, size }
-  ed.engine.setProps(copies, room)
+  ed.engine.setProps(copyIds, room)
   return true
 }
 
@@ -161,15 +161,15 @@ function pasteToReplace(
   ed: EditorController,
   message: Message,
   selection: readonly string[],
-  isPicture: boolean,
+  fitReplacedLayer: boolean,
 ): number {
-  return pasteAsOneStep(ed, 'Paste to replace', () =>
+  return pasteAsUndoStep(ed, 'Paste to replace', () =>
     selection.flatMap((ref) => {
       const box = ed.engine.pageBox([ref])
       const copies =
         box && !ed.store.readNode(ref)?.locked ? pasteNextToLayer(ed, message, ref, box, 'inPlaceOf') : []
       if (copies.length === 0) return []
-      if (!isPicture || !takeSizeOf(ed, ref, copies)) rotateWithParent(ed, ref, copies)
+      if (!fitReplacedLayer || !fitCopiesToLayer(ed, ref, copies)) applyParentRotation(ed, ref, copies)
       ed.engine.command('DELETE', { refs: [ref] })
       return copies
     }),

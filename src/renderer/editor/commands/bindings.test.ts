@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { changeShortcut, findShortcutConflicts, restoreDefaultShortcuts, shortcutsOf } from './bindings.ts'
-import { opacityForDigit } from './opacity-keys.ts'
+import { opacityFromDigits } from './opacity-keys.ts'
 import { COMMANDS, registerCommands } from './registry.ts'
 
 const ids = ['object.group', 'object.send-to-back', 'edit.pick-color', 'tool.eyedropper', 'tool.frame']
@@ -53,13 +53,13 @@ test.each([
   ['100', [10, 10, 100]],
   ['5 5', [50, 50]],
 ])('converts the digits %s to the opacities %j', (typed, opacities) => {
-  let buffer: Parameters<typeof opacityForDigit>[0] = null
+  let buffer: Parameters<typeof opacityFromDigits>[0] = null
   let time = 0
   const seen: number[] = []
   for (const digit of typed) {
     time += digit === ' ' ? 1000 : 100
     if (digit === ' ') continue
-    const next = opacityForDigit(buffer, Number(digit), time)
+    const next = opacityFromDigits(buffer, Number(digit), time)
     buffer = next.buffer
     seen.push(Math.round(next.opacity * 100))
   }

@@ -61,13 +61,13 @@ export const isCustomBinding = (id: string, bindings: Bindings): boolean => Obje
 const keysFromDefinition = new WeakMap<EditorCommand, KeyCombo[]>()
 
 /** Returns a command's shortcuts: those that the user has set, or else the default ones. */
-export function shortcutsOf(id: string, bindings: Bindings): KeyCombo[] {
-  if (isCustomBinding(id, bindings)) return bindings[id]!
-  const command = COMMANDS_BY_ID.get(id)
-  return defaultCombosOf(id, context) ?? (command && keysFromDefinition.get(command)) ?? []
+export function shortcutsOf(commandId: string, bindings: Bindings): KeyCombo[] {
+  if (isCustomBinding(commandId, bindings)) return bindings[commandId]!
+  const command = COMMANDS_BY_ID.get(commandId)
+  return defaultCombosOf(commandId, context) ?? (command && keysFromDefinition.get(command)) ?? []
 }
 
-export function applyShortcuts(bindings: Bindings): void {
+export function applyBindingsToCommands(bindings: Bindings): void {
   for (const command of COMMANDS) {
     if (!keysFromDefinition.has(command)) keysFromDefinition.set(command, command.keys ?? [])
     command.keys = shortcutsOf(command.id, bindings)
@@ -115,17 +115,17 @@ export function findShortcutConflicts(combo: KeyCombo, commandId: string, bindin
  */
 export function changeShortcut(
   bindings: Bindings,
-  id: string,
+  commandId: string,
   combo: KeyCombo | null,
-  takeFromOthers = false,
+  removeConflicts = false,
 ): Bindings {
   const next = new Map(Object.entries(bindings))
-  const conflicts = combo ? findShortcutConflicts(combo, id, bindings) : []
+  const conflicts = combo ? findShortcutConflicts(combo, commandId, bindings) : []
   const kept = conflicts.find((conflict) => conflict.id === undefined)
   if (combo && kept) {
     throw new Error(t('{keys} is kept for {label}', { keys: formatShortcut(combo), label: kept.label }))
   }
-  if (combo && takeFromOthers) {
+  if (combo && removeConflicts) {
     for (const conflict of conflicts) {
       for (const other of idsWithSameKeys(conflict.id!)) {
         const rest = shortcutsOf(other, bindings).filter((each) => !isSameCombo(each, combo))
@@ -133,7 +133,7 @@ export function changeShortcut(
       }
     }
   }
-  for (const each of idsWithSameKeys(id)) next.set(each, combo ? [keepStoredFields(combo)] : [])
+  for (const each of idsWithSameKeys(commandId)) next.set(each, combo ? [keepStoredFields(combo)] : [])
   return Object.fromEntries(next)
 }
 

@@ -44,7 +44,7 @@ type EngineCommandOptions = Omit<Partial<EditorCommand>, 'enabled'> & {
 export function createEngineCommand(
   id: string,
   label: string,
-  name: CommandName,
+  engineCommand: CommandName,
   { when, args, ...more }: EngineCommandOptions = {},
 ): EditorCommand {
   return {
@@ -52,9 +52,9 @@ export function createEngineCommand(
     label,
     // Check `when` first: it is fast even for a large selection, because it uses stored information about the selected
     // layers.
-    enabled: (ed) => (!when || when(ed)) && isEngineCommandEnabled(ed, name),
-    run: (ed) => void runEngineCommand(ed, name, args),
-    ...(!USER_ONLY_COMMANDS.has(name) && { agents: 'write' as const }),
+    enabled: (ed) => (!when || when(ed)) && isEngineCommandEnabled(ed, engineCommand),
+    run: (ed) => void runEngineCommand(ed, engineCommand, args),
+    ...(!USER_ONLY_COMMANDS.has(engineCommand) && { agents: 'write' as const }),
     ...more,
   }
 }

@@ -20,21 +20,21 @@ export {
   USER_ONLY_COMMANDS,
 } from './engine-command.ts'
 export { formatShortcut } from './key-labels.ts'
-export { attachKeyboard, findCommandForKey } from './keyboard.ts'
+export { attachKeyboardHandlers, findCommandForKey } from './keyboard.ts'
 export {
-  deleteSelectedBesideLayers,
+  activeOtherSelection,
+  deleteOtherSelection,
   isDeleteDisabled,
   type OtherSelection,
   onLayersChosen,
   otherSelectionsOf,
   protectSelectedLayers,
-  selectedBesideLayers,
 } from './other-selections.ts'
 export {
   COMMANDS,
   COMMANDS_BY_ID,
   canApply,
-  createCommandItem,
+  createCommandMenuItem,
   isCanvasCommand,
   isEnabled,
   onCommandsChanged,
@@ -44,10 +44,10 @@ export {
   shortcutOf,
 } from './registry.ts'
 export {
+  firstSelectedLayers,
   hasSelection,
   hasSeveralSelected,
   type SelectedLayer,
-  selectedLayers,
   selectedTextIds,
 } from './selected-layers.ts'
 export { shortcutPrefs, useShortcutSettings } from './shortcut-prefs.ts'

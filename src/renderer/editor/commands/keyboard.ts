@@ -14,13 +14,13 @@ import {
   isInPopover,
   isKeyboardControl,
 } from '../input/key-targets.ts'
-import { modifiersOf } from '../input/keys.ts'
+import { modifierFlagsOf } from '../input/keys.ts'
 import { isCanvasCovered } from '../screen-slots.ts'
 import { toBindingCode } from './key-labels.ts'
-import { type DigitPress, opacityForDigit } from './opacity-keys.ts'
-import { protectSelectedLayers, selectedBesideLayers, trackLastSelection } from './other-selections.ts'
+import { type DigitPress, opacityFromDigits } from './opacity-keys.ts'
+import { activeOtherSelection, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
 import { COMMANDS, isEnabled } from './registry.ts'
-import { followEditorContext, shortcutPrefs } from './shortcut-prefs.ts'
+import { shortcutPrefs, syncShortcutContext } from './shortcut-prefs.ts'
 import type { EditorCommand } from './types.ts'
 
 /** Keys that choose a tool while the user edits a path. */
@@ -59,12 +59,13 @@ const typesCharacter = (event: KeyboardEvent): boolean =>
 const TAB_NAVIGATION_AREAS = '[data-panel=right], .agents-panel'
 
 /** Returns the command whose shortcut was pressed. `mode` is the edit mode on the canvas, if any. */
-export function findCommandForKey(event: KeyboardEvent, mode?: string): EditorCommand | null {
+export function findCommandForKey(event: KeyboardEvent, canvasEditMode?: string): EditorCommand | null {
   const code = toBindingCode(event.code)
   const press = code && comboOfKeyPress(event, code)
   // On other systems than a Mac, the Meta key belongs to the system.
   if (!press || (!IS_MAC && event.metaKey) || typesCharacter(event)) return null
-  const meant = (combo: KeyCombo) => isSameCombo(combo, press) && !(mode && combo.except?.includes(mode))
+  const meant = (combo: KeyCombo) =>
+    isSameCombo(combo, press) && !(canvasEditMode && combo.except?.includes(canvasEditMode))
   return COMMANDS.find((command) => command.keys?.some(meant)) ?? null
 }
 
@@ -76,7 +77,7 @@ const PANELS = '[data-panel=right], .ds-popover'
  * once, and their next keys would run shortcuts. So keys are ignored until the user moves the pointer, presses Escape
  * or uses a shortcut. The same applies if they lose the right to edit.
  */
-function protectInterruptedTyping(ed: EditorController): () => void {
+function ignoreInterruptedTyping(ed: EditorController): () => void {
   const { engine, ui } = ed
   /** Whether the user is editing a text on the canvas and has done nothing since that would end this. */
   let typing = false
@@ -146,17 +147,17 @@ function protectInterruptedTyping(ed: EditorController): () => void {
  * Handles the editor's keyboard input. Each key press goes to the engine, the path that is being edited, the opacity
  * digits or a command. The focused element, which may be the canvas, receives the key before.
  */
-export function attachKeyboard(ed: EditorController): () => void {
+export function attachKeyboardHandlers(ed: EditorController): () => void {
   shortcutPrefs.start()
-  const unfollow = followEditorContext(ed)
-  const typedOn = protectInterruptedTyping(ed)
-  const unchoose = trackLastSelection(ed)
+  const unfollow = syncShortcutContext(ed)
+  const typedOn = ignoreInterruptedTyping(ed)
+  const unchoose = trackDeleteTarget(ed)
   let digits: DigitPress | null = null
   /** The element that was last pressed with the pointer, and its ancestors. Empty after Tab was pressed. */
   let pressed: readonly EventTarget[] = []
 
   const setOpacity = (digit: number, time: number) => {
-    const next = opacityForDigit(digits, digit, time)
+    const next = opacityFromDigits(digits, digit, time)
     digits = next.buffer
     // Two digits of the same number become one undo step.
     if (ed.engine.txnBeginRun('Opacity', next.buffer === null) !== OK) return
@@ -168,7 +169,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   /** Returns true if the canvas has handled a key: its engine, the path that is being edited, or the opacity digits. */
   const takeOnCanvas = (event: KeyboardEvent, vector: boolean): boolean => {
     const plainKey = !event.metaKey && !event.ctrlKey && !event.altKey && !typesCharacter(event)
-    if (event.target !== ed.canvas && ed.sendKeyToEngine('down', event, modifiersOf(event))) return true
+    if (event.target !== ed.canvas && ed.sendKeyToEngine('down', event, modifierFlagsOf(event))) return true
     if (vector && plainKey) {
       const tool = (event.shiftKey ? VECTOR_SHIFT_KEYS : VECTOR_KEYS).get(toBindingCode(event.code) ?? '')
       if (tool) {
@@ -250,7 +251,7 @@ export function attachKeyboard(ed: EditorController): () => void {
    */
   const deleteChoice = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.isComposing || isEditable(event.target)) return
-    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !selectedBesideLayers(ed)) return
+    if (isCanvasOutOfUse(ed, event.target) || isInChat(placeOf(event)) || !activeOtherSelection(ed)) return
     const command = findCommandForKey(event)
     if (command?.id !== 'edit.delete') return
     if (isEnabled(ed, command)) command.run(ed)
@@ -285,7 +286,7 @@ export function attachKeyboard(ed: EditorController): () => void {
     if (goesOnWriting(event)) {
       // Move the focus now, so that the text still receives the character of this key press.
       ed.focusCanvas()
-      if (ed.sendKeyToEngine('down', event, modifiersOf(event)) || runCommandWhileTyping(ed, event))
+      if (ed.sendKeyToEngine('down', event, modifierFlagsOf(event)) || runCommandWhileTyping(ed, event))
         event.preventDefault()
     } else if (isEditable(target) ? isUneditedField(target) : isInPopover(target)) {
       if (travel(event)) event.preventDefault()
@@ -294,7 +295,7 @@ export function attachKeyboard(ed: EditorController): () => void {
   const up = (event: KeyboardEvent) => {
     if (ed.engine.destroyed || event.target === ed.canvas || isForPrototype(ed, event.target)) return
     if (!isEditable(event.target) && !isInOverlay(event.target))
-      ed.sendKeyToEngine('up', event, modifiersOf(event))
+      ed.sendKeyToEngine('up', event, modifierFlagsOf(event))
   }
   const press = (event: PointerEvent) => {
     pressed = event.composedPath()

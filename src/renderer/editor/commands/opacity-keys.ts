@@ -11,12 +11,12 @@ export interface DigitPress {
  * number: 4 5 means 45 %, and 0 0 means 0 %. Pass the returned `buffer` to the next call; if it is null, the next digit
  * starts a new number.
  */
-export function opacityForDigit(
-  buffer: DigitPress | null,
+export function opacityFromDigits(
+  previousPress: DigitPress | null,
   digit: number,
   time: number,
 ): { buffer: DigitPress | null; opacity: number } {
-  if (buffer && time - buffer.time <= OPACITY_KEY_WINDOW_MS)
-    return { buffer: null, opacity: (buffer.digit * 10 + digit) / 100 }
+  if (previousPress && time - previousPress.time <= OPACITY_KEY_WINDOW_MS)
+    return { buffer: null, opacity: (previousPress.digit * 10 + digit) / 100 }
   return { buffer: { digit, time }, opacity: digit === 0 ? 1 : digit / 10 }
 }

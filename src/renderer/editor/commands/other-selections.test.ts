@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { removeTrackAt, setTrackCount, tracksOf } from '../../../shared/geometry/grid-tracks.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { editCommands } from '../features/basic-commands/edit-commands.ts'
-import { otherSelectionsOf, protectSelectedLayers, trackLastSelection } from './other-selections.ts'
+import { otherSelectionsOf, protectSelectedLayers, trackDeleteTarget } from './other-selections.ts'
 import { isEnabled } from './registry.ts'
 
 test('"Delete" removes what was selected last, and layers only if nothing else is selected', async () => {
-  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
+  const ed = await createTestEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
   const { engine } = ed
   const chosen = new Set<string>()
   const deleted: string[] = []
@@ -22,7 +22,7 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
   choice('keyframe')
   choice('easing', false)
   choice('row')
-  const off = trackLastSelection(ed)
+  const off = trackDeleteTarget(ed)
   const choose = (name: string) => {
     chosen.add(name)
     // What is selected is part of the editor's UI state, which notifies its listeners.
@@ -58,8 +58,8 @@ test('"Delete" removes what was selected last, and layers only if nothing else i
 })
 
 test('"Delete" ignores the selected layers in the comment tool until the user selects some', async () => {
-  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
-  const off = trackLastSelection(ed)
+  const ed = await createTestEditor(documentOf(layer('1:1', '0:1', '!'), layer('1:2', '0:1', '"')) as never)
+  const off = trackDeleteTarget(ed)
   const { engine } = ed
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
   const isForLayers = () => isEnabled(ed, command)
@@ -89,8 +89,8 @@ test('"Delete" ignores the selected layers in the comment tool until the user se
 
 test('pressing "Delete" again after deleting a grid’s column keeps the grid', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
-  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
-  const off = trackLastSelection(ed)
+  const ed = await createTestEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
+  const off = trackDeleteTarget(ed)
   ed.engine.setSelection(['1:1'])
   ed.engine.command('SELECT_GRID_TRACKS', { frame: '1:1', axis: 'COLUMNS', tracks: [1] })
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
@@ -102,8 +102,8 @@ test('pressing "Delete" again after deleting a grid’s column keeps the grid', 
 
 test('“Delete” removes the selected column even if it was moved, and nothing if it is gone', async () => {
   const grid = { type: 'FRAME', stackMode: 'GRID', ...setTrackCount({}, 'columns', 3, 1).frame }
-  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
-  const off = trackLastSelection(ed)
+  const ed = await createTestEditor(documentOf(layer('1:1', '0:1', '!', grid as never)) as never)
+  const off = trackDeleteTarget(ed)
   const command = editCommands.find(({ id }) => id === 'edit.delete')!
   const columns = () => tracksOf(ed.engine.readNode('1:1')!, 'columns').map(({ id }) => id)
   const [first, second, third] = columns()

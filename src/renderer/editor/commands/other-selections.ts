@@ -40,21 +40,21 @@ export const otherSelectionsOf = perFileService((_: EditorController) => new Set
  * Returns the kind of item that is selected besides layers, if any. For agents this is always undefined, because they
  * only delete layers.
  */
-export function selectedBesideLayers(ed: EditorController): OtherSelection | undefined {
+export function activeOtherSelection(ed: EditorController): OtherSelection | undefined {
   if (ed.store.isAgentWriting) return undefined
   return [...otherSelectionsOf(ed)].find((choice) => choice.isSelected())
 }
 
 /** Whether "Delete" and "Cut" must do nothing now, because the user doesn't mean the layers that are still selected. */
 export const isDeleteDisabled = (ed: EditorController): boolean =>
-  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !selectedBesideLayers(ed)
+  !ed.store.isAgentWriting && !!ed.ui.get().layersLeft && !activeOtherSelection(ed)
 
 /**
  * Deletes the item that is selected besides layers. Returns false if there is none. Afterwards, pressing "Delete" again
  * doesn't remove the selected layers either.
  */
-export function deleteSelectedBesideLayers(ed: EditorController): boolean {
-  const choice = selectedBesideLayers(ed)
+export function deleteOtherSelection(ed: EditorController): boolean {
+  const choice = activeOtherSelection(ed)
   if (!choice) return false
   choice.delete()
   protectSelectedLayers(ed)
@@ -71,8 +71,8 @@ export function onLayersChosen(ed: EditorController): void {
 }
 
 /** Prepares for a new comment: "Delete" no longer applies to anything that was selected before. */
-function onCommentStarted(ed: EditorController) {
-  const wasBeside = selectedBesideLayers(ed) !== undefined
+function clearDeleteTarget(ed: EditorController) {
+  const wasBeside = activeOtherSelection(ed) !== undefined
   const { layersLeft } = ed.ui.get()
   onLayersChosen(ed)
   ed.ui.set({ layersLeft: wasBeside ? 'until-chosen' : (layersLeft ?? 'commenting') })
@@ -85,7 +85,7 @@ const NON_SELECTING_CURSORS = ['HAND', 'GRABBING', 'EYEDROPPER']
  * Keeps track of what the user has selected last, on the canvas, in the list of layers or elsewhere, because "Delete"
  * applies to that. Returns a function that ends this.
  */
-export function trackLastSelection(ed: EditorController): () => void {
+export function trackDeleteTarget(ed: EditorController): () => void {
   let latest: OtherSelection | undefined
   const settle = () => {
     const all = [...otherSelectionsOf(ed)].filter((choice) => choice.isSelected())
@@ -106,7 +106,7 @@ export function trackLastSelection(ed: EditorController): () => void {
     if (target.closest('.pages-list, .posts-table') && !target.closest('.posts-row > button'))
       protectSelectedLayers(ed)
     if (target !== ed.canvas || button === 1 || NON_SELECTING_CURSORS.includes(cursor)) return
-    if (button === 0 && ed.store.tool === 'COMMENT') onCommentStarted(ed)
+    if (button === 0 && ed.store.tool === 'COMMENT') clearDeleteTarget(ed)
     else onLayersChosen(ed)
   }
   window.addEventListener('pointerdown', press, { capture: true })
@@ -129,7 +129,7 @@ export function trackLastSelection(ed: EditorController): () => void {
     ed.store.subscribe('tool', () => {
       const before = tool
       tool = ed.store.tool
-      if (tool === 'COMMENT') onCommentStarted(ed)
+      if (tool === 'COMMENT') clearDeleteTarget(ed)
       else if (before === 'COMMENT' && ed.ui.get().layersLeft === 'commenting')
         ed.ui.set({ layersLeft: null })
     }),

@@ -80,7 +80,7 @@ export const shortcutOf = ({ keys }: EditorCommand): string | undefined =>
   keys?.[0] && formatShortcut(keys[0])
 
 /** Returns the menu item for a command. */
-export function createCommandItem(ed: EditorController, id: string, label?: string): MenuItem {
+export function createCommandMenuItem(ed: EditorController, id: string, label?: string): MenuItem {
   const found = requireCommand(id)
   const shortcut = shortcutOf(found)
   return {

@@ -32,7 +32,7 @@ const cachedSelections = new WeakMap<Engine, CachedSelection>()
  * Returns information about the selected layers. They are only read again if the selection has changed, or the kind of
  * layers in it.
  */
-export function selectedLayers(ed: EditorController): readonly SelectedLayer[] {
+export function firstSelectedLayers(ed: EditorController): readonly SelectedLayer[] {
   const { engine, store } = ed
   if (engine.destroyed) return []
   let known = cachedSelections.get(engine)
@@ -65,7 +65,7 @@ function readSelectedLayers(engine: Engine, refs: readonly string[]): SelectedLa
 /** Returns information about all selected layers, for commands that depend on every single one. */
 export function allSelectedLayers(ed: EditorController): readonly SelectedLayer[] {
   const { refs } = ed.store.selection
-  return refs.length > MAX_READ ? readSelectedLayers(ed.engine, refs) : selectedLayers(ed)
+  return refs.length > MAX_READ ? readSelectedLayers(ed.engine, refs) : firstSelectedLayers(ed)
 }
 
 function describeSelectedLayer(node: NodeRecord, parent: NodeRecord | undefined): SelectedLayer {

@@ -15,7 +15,7 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { preferenceValue } from '../controller/preferences.ts'
-import { applyShortcuts, type ShortcutContext, setShortcutContext } from './bindings.ts'
+import { applyBindingsToCommands, type ShortcutContext, setShortcutContext } from './bindings.ts'
 import { setKeyLayout } from './key-labels.ts'
 import { onCommandsChanged } from './registry.ts'
 
@@ -43,7 +43,7 @@ const getShortcutBridge = () =>
   (globalThis.window as { quorix?: Partial<EditorBridge> } | undefined)?.quorix?.shortcuts
 
 /** Returns the layout of the system's keyboard, if the browser provides it. */
-async function detectSystemLayout(): Promise<string | undefined> {
+async function detectSystemKeyboardLayout(): Promise<string | undefined> {
   const { keyboard } = navigator as { keyboard?: { getLayoutMap?(): Promise<Map<string, string>> } }
   try {
     const map = await keyboard?.getLayoutMap?.()
@@ -75,14 +75,17 @@ export class ShortcutPrefs {
   /** Loads the saved settings and follows their changes. Only the first call in a page does this. */
   start(): void {
     if (this.#started) return
-    const detect = () => void this.detectKeyboard()
+    const detect = () => void this.updateDetectedLayout()
     const hold = ({ key, repeat }: KeyboardEvent) => !repeat && LAYOUT_SWITCH_KEYS.includes(key) && detect()
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
     window.addEventListener('focus', detect, { signal: end.signal })
     window.addEventListener('keydown', hold, options)
     window.addEventListener('keyup', hold, options)
-    this.#started = [() => end.abort(), onCommandsChanged(() => applyShortcuts(this.#state.bindings))]
+    this.#started = [
+      () => end.abort(),
+      onCommandsChanged(() => applyBindingsToCommands(this.#state.bindings)),
+    ]
     const shell = getShortcutBridge()
     setShortcutContext({ desktop: shell !== undefined })
     this.#applySettings()
@@ -125,8 +128,8 @@ export class ShortcutPrefs {
   }
 
   /** Checks which keyboard layout the system has now. */
-  async detectKeyboard(): Promise<void> {
-    const found = await detectSystemLayout()
+  async updateDetectedLayout(): Promise<void> {
+    const found = await detectSystemKeyboardLayout()
     if (!this.#started) return
     // Report the layout even if it hasn't changed here, because another window may have reported an older one.
     getShortcutBridge()?.keyboard({ layout: found })
@@ -135,9 +138,9 @@ export class ShortcutPrefs {
     if (!this.#kept.layoutPicked) this.#applySettings()
   }
 
-  markUsed(id: string): void {
-    if (this.#kept.used.includes(id)) return
-    const used = [...this.#kept.used, id]
+  markUsed(commandId: string): void {
+    if (this.#kept.used.includes(commandId)) return
+    const used = [...this.#kept.used, commandId]
     this.#kept = { ...this.#kept, used }
     this.#state = { ...this.#state, used }
     this.#notify()
@@ -169,7 +172,7 @@ export class ShortcutPrefs {
     const { layout, bindings } = this.#state
     setShortcutContext({ layout })
     setKeyLayout(US_LIKE_LAYOUTS.includes(layout) ? null : getKeyCodeMap(layout))
-    applyShortcuts(bindings)
+    applyBindingsToCommands(bindings)
     this.#notify()
   }
 
@@ -200,7 +203,7 @@ export const useShortcutSettings = (): ShortcutSettings =>
 const EDITOR_OF_MODE: Readonly<Record<string, string>> = { draw: 'illustration', dev: 'dev_handoff' }
 
 /** Updates the default shortcuts when the editor's mode or preferences change. Returns a function that ends this. */
-export function followEditorContext(ed: EditorController): () => void {
+export function syncShortcutContext(ed: EditorController): () => void {
   const follow = () => {
     const ui = ed.ui.get()
     shortcutPrefs.follow({

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { watchVisible } from './thumbnails.ts'
+import { observeVisibility } from './thumbnails.ts'
 
 interface LazyBlockProps {
   /**
@@ -22,7 +22,7 @@ export function LazyBlock({ eager = false, height, children }: LazyBlockProps) {
   const place = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (shown || !place.current) return
-    return watchVisible(place.current, (visible) => visible && setShown(true))
+    return observeVisibility(place.current, (visible) => visible && setShown(true))
   }, [shown])
   return shown ? children() : <div ref={place} style={{ height }} aria-hidden />
 }

@@ -40,7 +40,7 @@ export const overriddenProperties = (ed: EditorController, instance: string) =>
 export const resetPropertyValue = (ed: EditorController, instance: string, prop: string): boolean =>
   tryEngineCommand(ed, 'RESET_OVERRIDES', { ref: instance, kind: 'PROPERTY_ASSIGNMENTS', prop })
 
-export function canPushChanges(ed: EditorController): boolean {
+export function canPushChangesToMain(ed: EditorController): boolean {
   const [ref, more] = ed.selection
   return (
     !!ref &&
@@ -58,8 +58,11 @@ interface ReturnMemory {
 }
 const returnMemoryOf = (ed: EditorController) => ed.ui.get().returnToInstance as ReturnMemory | null
 
-export function goToMainComponent(ed: EditorController, refs: readonly string[] = ed.selection): boolean {
-  const instance = refs[0] ? readLayerRecord(ed, refs[0]) : null
+export function goToMainComponent(
+  ed: EditorController,
+  instanceIds: readonly string[] = ed.selection,
+): boolean {
+  const instance = instanceIds[0] ? readLayerRecord(ed, instanceIds[0]) : null
   if (!instance || !isInstance(instance)) return false
   const main = mainComponentOf(ed, instance)
   if (!main) {
@@ -86,8 +89,8 @@ export function goToMainComponent(ed: EditorController, refs: readonly string[] 
     showToast({ message, action })
     return false
   }
-  if (!tryEngineCommand(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...refs] })) return false
-  const memory: ReturnMemory = { main: main.guid, instances: [...refs] }
+  if (!tryEngineCommand(ed, 'GO_TO_MAIN_COMPONENT', { refs: [...instanceIds] })) return false
+  const memory: ReturnMemory = { main: main.guid, instances: [...instanceIds] }
   ed.ui.set({ returnToInstance: memory })
   return true
 }
@@ -105,7 +108,7 @@ const RETURN_MEMORY_MS = 30_000
  * After the user has gone from an instance to its main component, shows a "Return to instance" button as long as the
  * selection stays in that component.
  */
-export function offerReturnToInstance(ed: EditorController): () => void {
+export function attachReturnToInstanceToast(ed: EditorController): () => void {
   let toast = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   const back = (event: KeyboardEvent) => {
@@ -170,13 +173,13 @@ export function offerReturnToInstance(ed: EditorController): () => void {
  */
 export function insertInstance(
   ed: EditorController,
-  component: string,
-  at?: { x: number; y: number },
+  componentId: string,
+  canvasPoint?: { x: number; y: number },
 ): string | null {
-  if (!isInstantiable(readLayerRecord(ed, component))) return null
-  const point = at ? canvasToPagePoint(ed, at.x, at.y) : ed.engine.viewCenter()
-  const parent = at && frameForDropAt(ed, at.x, at.y)
-  const args = { main: component, ...point, centered: true }
+  if (!isInstantiable(readLayerRecord(ed, componentId))) return null
+  const point = canvasPoint ? canvasToPagePoint(ed, canvasPoint.x, canvasPoint.y) : ed.engine.viewCenter()
+  const parent = canvasPoint && frameForDropAt(ed, canvasPoint.x, canvasPoint.y)
+  const args = { main: componentId, ...point, centered: true }
   const inside = parent ? runEngineCommand(ed, 'INSERT_INSTANCE', { ...args, parent }) : null
   // if the frame doesn't accept the instance, it is inserted on the page
   return (inside?.ok ? inside : runEngineCommand(ed, 'INSERT_INSTANCE', args)).created[0] ?? null
@@ -196,7 +199,7 @@ export const ensureComponentKey = (
   ed: EditorController,
   { id, key }: Pick<ComponentAsset, 'id' | 'key'>,
 ): string => key || ed.engine.ensureAssetKeys([id])[0]?.key || id
-export const isPreferredInstance = (
+export const isPreferredAsset = (
   asset: Pick<ComponentAsset, 'id' | 'key'>,
   preferred: { key?: string },
 ): boolean => preferred.key !== undefined && (preferred.key === asset.key || preferred.key === asset.id)
@@ -214,7 +217,7 @@ export function readSlotState(ed: EditorController, row: PropertyRow): SlotState
       const node = main && readLayerRecord(ed, main.set ?? main.ref)
       // read from the layer, because the file's component list lacks components of libraries
       const asset = node && { id: node.guid, key: node.key }
-      return { guid, preferred: !!asset && preferred.some((each) => isPreferredInstance(asset, each)) }
+      return { guid, preferred: !!asset && preferred.some((each) => isPreferredAsset(asset, each)) }
     }),
   }
 }

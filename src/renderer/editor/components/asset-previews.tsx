@@ -54,12 +54,12 @@ export function LocalAssetPreview({ node, kind, size = 40 }: { node: string; kin
     <ComponentThumbnail node={node} set={kind === 'COMPONENT_SET'} size={size} />
   ) : (
     <PreviewBox size={size}>
-      <LocalRecordPreview id={node} kind={kind} size={size} />
+      <LocalStyleOrVariablePreview id={node} kind={kind} size={size} />
     </PreviewBox>
   )
 }
 
-function LocalRecordPreview({ id, kind, size }: { id: string; kind: string; size: number }) {
+function LocalStyleOrVariablePreview({ id, kind, size }: { id: string; kind: string; size: number }) {
   const { engine } = useEditor()
   const [node] = useNodes([id])
   return (

@@ -1,9 +1,9 @@
 import { type ComponentInfo, type Engine, FieldGroup } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { callOnceDeferred } from '../controller/hooks.ts'
+import { debounceToMicrotask } from '../controller/hooks.ts'
 import { perFileService } from '../file-services.ts'
-import { pauseEvery } from '../session/scheduling.ts'
+import { createYielder } from '../session/scheduling.ts'
 
 /** A component or component set of the open file, as lists of assets show it. */
 export interface ComponentAsset {
@@ -66,8 +66,8 @@ class ComponentIndex {
 
   constructor(private readonly ed: FileParts) {
     const { engine, store } = ed
-    const tell = callOnceDeferred(() => callListeners(this.#listeners))
-    const tellAssets = callOnceDeferred(() => callListeners(this.#assetListeners))
+    const tell = debounceToMicrotask(() => callListeners(this.#listeners))
+    const tellAssets = debounceToMicrotask(() => callListeners(this.#assetListeners))
     const bump = () => {
       this.#version++
       tell()
@@ -133,7 +133,7 @@ class ComponentIndex {
     const { engine } = this.ed
     if (engine.destroyed || this.#cache?.version === this.#assetsVersion) return this.assets()
     const [version, assetsVersion] = [this.#version, this.#assetsVersion]
-    const rest = pauseEvery()
+    const rest = createYielder()
     const found: ListedAsset[] = []
     for (const { guid } of engine.pages()) {
       const layers = engine.readNode(guid, { fields: [], childIds: true })?.childIds ?? []

@@ -15,7 +15,7 @@ const isDeleted = (ed: EditorController, id: string): boolean =>
   [readLayerRecord(ed, id), ...layerAncestors(ed, id)].some((node) => node === null || node.isSoftDeleted)
 
 /** Returns how an instance can be repaired whose main component was deleted, or null if the component still exists. */
-export function repairForDeletedMain(ed: EditorController, instance: string): DeletedMainRepair | null {
+export function findDeletedMainRepair(ed: EditorController, instance: string): DeletedMainRepair | null {
   const main = componentInfoOf(ed, instance)?.main
   if (!main || !isDeleted(ed, main.ref)) return null
   return main.set && !isDeleted(ed, main.set) ? { kind: 'variant', set: main.set } : { kind: 'restore' }
@@ -24,8 +24,12 @@ export function repairForDeletedMain(ed: EditorController, instance: string): De
 export const restoreMainComponent = (ed: EditorController, instance: string): boolean =>
   tryEngineCommand(ed, 'RESTORE_COMPONENT', { ref: instance })
 
-export function resetToDefaultVariant(ed: EditorController, instance: string, set: string): void {
-  const node: NodeRecord | null = readLayerRecord(ed, set)
+export function resetToDefaultVariant(
+  ed: EditorController,
+  instanceId: string,
+  componentSetId: string,
+): void {
+  const node: NodeRecord | null = readLayerRecord(ed, componentSetId)
   const first = node && defaultVariant(variantsOf(ed, node))
-  if (first) swapInstances(ed, [instance], first.guid, 'Reset to default')
+  if (first) swapInstances(ed, [instanceId], first.guid, 'Reset to default')
 }

@@ -22,10 +22,10 @@ const isDocumentationLink = (text: string): boolean =>
  * Sets the documentation link of a component; an empty text removes it. Returns false if the text is neither a web nor
  * an email address.
  */
-export function setDocumentationLink(ed: EditorController, owner: string, text: string): boolean {
-  const uri = text.trim()
+export function setDocumentationLink(ed: EditorController, componentId: string, url: string): boolean {
+  const uri = url.trim()
   if (uri && !isDocumentationLink(uri)) return false
-  const others = readLayerRecord(ed, owner)?.symbolLinks?.slice(1) ?? []
-  ed.setProps([owner], { symbolLinks: uri ? [{ uri }, ...others] : others }, 'Edit documentation link')
+  const others = readLayerRecord(ed, componentId)?.symbolLinks?.slice(1) ?? []
+  ed.setProps([componentId], { symbolLinks: uri ? [{ uri }, ...others] : others }, 'Edit documentation link')
   return true
 }

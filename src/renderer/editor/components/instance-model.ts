@@ -64,7 +64,7 @@ export function readInstanceInfo(ed: EditorController, instance: NodeRecord): In
     instance,
     main,
     set,
-    rows: propertyRows(info?.properties ?? [], set ?? main),
+    rows: toPropertyRows(info?.properties ?? [], set ?? main),
     nested: (info?.exposedInstances ?? []).map(({ ref, name, properties }) => {
       const node = readLayerRecord(ed, ref) ?? { guid: ref, type: 'INSTANCE' as const, name }
       const own = mainComponentOf(ed, node)
@@ -73,7 +73,7 @@ export function readInstanceInfo(ed: EditorController, instance: NodeRecord): In
         id: ref,
         path: parseLayerIdInInstance(ref)?.path ?? [],
         name,
-        info: { instance: node, main: own, set: null, rows: propertyRows(properties, defines), nested: [] },
+        info: { instance: node, main: own, set: null, rows: toPropertyRows(properties, defines), nested: [] },
       }
     }),
   }
@@ -90,7 +90,7 @@ const isFoundInThisFile = (preferred: unknown, defines: NodeRecord | null) =>
  * Returns a row for each property of an instance. `propertyOwner` is the component or component set that defines the
  * properties.
  */
-function propertyRows(
+function toPropertyRows(
   properties: readonly ComponentPropertyInfo[],
   propertyOwner: NodeRecord | null,
 ): PropertyRow[] {

@@ -20,7 +20,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { showRefusal } from '../controller/refusals.ts'
-import { runEngineCommand, tryCommandOrTellUser } from '../variables/engine-commands.ts'
+import { runCommandOrShowError, runEngineCommand } from '../variables/engine-commands.ts'
 import { layerKeyOf, type PropertyDef, type PropertyValue } from './instance-model.ts'
 import { componentInfoOf, propertyOwnerOf, readLayerRecord, variantsOf } from './read-components.ts'
 
@@ -35,19 +35,19 @@ export const setPropertyValue = (
   def: PropertyDef,
   value: PropertyValue,
 ): boolean =>
-  tryCommandOrTellUser(ed, 'SET_COMPONENT_PROPERTY', {
+  runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', {
     ref: instance,
     prop: def.id,
     value: toPlainValue(def.type, value),
   })
 
 /** Sets a variant property of an instance. Returns true if the instance has that value now. */
-export const setVariantProperty = (
+export const setInstanceVariantProperty = (
   ed: EditorController,
   instance: string,
   property: string,
   value: string,
-): boolean => tryCommandOrTellUser(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
+): boolean => runCommandOrShowError(ed, 'SET_COMPONENT_PROPERTY', { ref: instance, prop: property, value })
 
 /**
  * Replaces the component of instances. If `component` is a component set, each instance gets the variant that is most
@@ -55,12 +55,14 @@ export const setVariantProperty = (
  */
 export function swapInstances(
   ed: EditorController,
-  refs: readonly string[],
-  component: string,
+  instanceIds: readonly string[],
+  componentId: string,
   undoLabel = 'Swap instance',
 ): void {
-  if (!refs.length || !isInstantiable(readLayerRecord(ed, component))) return
-  ed.batch(undoLabel, () => tryCommandOrTellUser(ed, 'SWAP_INSTANCE', { main: component, refs }))
+  if (!instanceIds.length || !isInstantiable(readLayerRecord(ed, componentId))) return
+  ed.batch(undoLabel, () =>
+    runCommandOrShowError(ed, 'SWAP_INSTANCE', { main: componentId, refs: instanceIds }),
+  )
 }
 
 // ---------------------------------------------------------------- defining the properties of components
@@ -149,7 +151,7 @@ export function updateProperty(
     ...(patch.description !== undefined && { description: patch.description }),
     ...(patch.slotPropConfig && { slotPropConfig: patch.slotPropConfig }),
   }
-  return ed.batch(undoLabel, () => tryCommandOrTellUser(ed, 'EDIT_COMPONENT_PROPERTY', args))
+  return ed.batch(undoLabel, () => runCommandOrShowError(ed, 'EDIT_COMPONENT_PROPERTY', args))
 }
 
 /** Changes the given settings of a slot property. A setting whose value is undefined is removed. */
@@ -169,7 +171,7 @@ export function updateSlotSettings(
  * Deletes a component property. Returns false for the last variant property of a component set, which can't be deleted.
  */
 export const deleteProperty = (ed: EditorController, owner: string, def: PropertyDef): boolean =>
-  tryCommandOrTellUser(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
+  runCommandOrShowError(ed, 'DELETE_COMPONENT_PROPERTY', { ref: owner, prop: def.id })
 
 /**
  * Moves a component property in front of `before`, or to the end if that is null. Variant properties are always listed
@@ -179,14 +181,14 @@ export function reorderProperty(
   ed: EditorController,
   owner: string,
   def: PropertyDef,
-  before: PropertyDef | null,
+  insertBefore: PropertyDef | null,
 ): void {
   const defs = sortPropertyDefs(
     (readLayerRecord(ed, owner)?.componentPropDefs ?? []) as DefLike[],
   ) as PropertyDef[]
   const inGroup = (each: PropertyDef) => (each.type === 'VARIANT') === (def.type === 'VARIANT')
   const group = defs.filter((each) => inGroup(each) && each.id !== def.id)
-  const at = before ? group.findIndex(({ id }) => id === before.id) : group.length
+  const at = insertBefore ? group.findIndex(({ id }) => id === insertBefore.id) : group.length
   const moved = defs.find(({ id }) => id === def.id)
   if (at < 0 || !moved) return
   group.splice(at, 0, moved)
@@ -216,7 +218,7 @@ export const bindFieldToProperty = (
   refs: readonly string[],
   field: string,
   def: PropertyDef | null,
-): boolean => tryCommandOrTellUser(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
+): boolean => runCommandOrShowError(ed, 'BIND_COMPONENT_PROPERTY', { refs, field, prop: def?.id ?? '' })
 
 /**
  * Whether properties can be added to a component. Components from a library can only be edited in the library's own
@@ -228,7 +230,7 @@ export const canAddProperties = (ed: EditorController, owner: string): boolean =
 }
 
 export const setInstanceExposed = (ed: EditorController, nested: string, exposed: boolean): boolean =>
-  tryCommandOrTellUser(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
+  runCommandOrShowError(ed, 'SET_EXPOSED_INSTANCE', { ref: nested, exposed })
 
 const variantIdsOrSelf = (ed: EditorController, owner: string): string[] => {
   const node = readLayerRecord(ed, owner)
@@ -267,7 +269,7 @@ function outermostInstancesIn(ed: EditorController, owner: string): NodeRecord[]
  * Returns the instances inside a component or component set. An instance that occurs in several variants is listed
  * once.
  */
-export function nestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
+export function distinctNestedInstancesOf(ed: EditorController, owner: string): NodeRecord[] {
   const found = new Map<string, NodeRecord>()
   for (const nested of outermostInstancesIn(ed, owner)) {
     const key = layerKeyOf(nested)
@@ -291,23 +293,23 @@ export function propertyValueFromLayer(
 
 // ---------------------------------------------------------------- editing the variants of a component set
 
-export const setValueOfVariant = (
+export const setVariantPropertyValue = (
   ed: EditorController,
   variant: string,
   property: string,
   value: string,
 ): boolean =>
-  tryCommandOrTellUser(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
+  runCommandOrShowError(ed, 'SET_VARIANT_PROPERTIES', { ref: variant, values: { [property]: value } })
 
 export const renameVariantValue = (
   ed: EditorController,
-  set: string,
+  componentSetId: string,
   property: string,
   from: string,
   to: string,
 ): boolean =>
-  tryCommandOrTellUser(ed, 'EDIT_COMPONENT_PROPERTY', {
-    ref: set,
+  runCommandOrShowError(ed, 'EDIT_COMPONENT_PROPERTY', {
+    ref: componentSetId,
     prop: property,
     oldValue: from,
     newValue: to,
@@ -315,13 +317,13 @@ export const renameVariantValue = (
 
 export function reorderVariantValues(
   ed: EditorController,
-  set: string,
+  componentSetId: string,
   property: string,
   values: readonly string[],
 ): void {
-  const orders = readLayerRecord(ed, set)?.stateGroupPropertyValueOrders ?? []
+  const orders = readLayerRecord(ed, componentSetId)?.stateGroupPropertyValueOrders ?? []
   const at = orders.findIndex((order) => order.property === property)
   const order = { property, values: [...values] }
   const next = at < 0 ? [...orders, order] : orders.with(at, order)
-  ed.setProps([set], { stateGroupPropertyValueOrders: next }, 'Reorder values')
+  ed.setProps([componentSetId], { stateGroupPropertyValueOrders: next }, 'Reorder values')
 }

@@ -84,7 +84,7 @@ export const propertyOwnerOf = (ed: EditorController, component: NodeRecord): No
  * Returns the problem that the panel reports about the names of variants, such as two variants with equal values, or
  * null if there is none.
  */
-export function variantNameError(
+export function findVariantError(
   ed: EditorController,
   selection: { kind: 'set' | 'variant'; ref: string },
 ): { error: VariantError; variants: string[]; count: number } | null {

@@ -218,7 +218,7 @@ const MARGIN = '200px'
 const visibilityListeners = new WeakMap<Element, (visible: boolean) => void>()
 let observer: IntersectionObserver | null = null
 
-export function watchVisible(element: Element, listener: (visible: boolean) => void): () => void {
+export function observeVisibility(element: Element, listener: (visible: boolean) => void): () => void {
   if (typeof IntersectionObserver === 'undefined') {
     listener(true)
     return () => {}
@@ -292,7 +292,7 @@ export function useAssetThumbnail(
       cancel?.()
       unwatch = cancel = null
     }
-    const hidden = watchVisible(canvas.parentElement ?? canvas, (isVisible) => {
+    const hidden = observeVisibility(canvas.parentElement ?? canvas, (isVisible) => {
       stop()
       if (!isVisible) return
       unwatch = thumbnails.watch(node, show)

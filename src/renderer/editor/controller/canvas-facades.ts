@@ -4,11 +4,15 @@ import { type Engine, OK } from '../../../../engine/index.ts'
  * Tells the engine how much of the canvas is covered by panels, so that it centres content in the visible part. Returns
  * a function that stops this.
  */
-export function trackPanelInsets(engine: Engine, canvas: HTMLElement, view: HTMLElement): () => void {
+export function syncViewportInsets(
+  engine: Engine,
+  canvas: HTMLElement,
+  visibleArea: HTMLElement,
+): () => void {
   let sent: readonly number[] = []
   const send = () => {
     if (engine.destroyed) return
-    const [whole, seen] = [canvas.getBoundingClientRect(), view.getBoundingClientRect()]
+    const [whole, seen] = [canvas.getBoundingClientRect(), visibleArea.getBoundingClientRect()]
     const insets = [
       seen.left - whole.left,
       seen.top - whole.top,
@@ -23,7 +27,7 @@ export function trackPanelInsets(engine: Engine, canvas: HTMLElement, view: HTML
   }
   send()
   const observer = new ResizeObserver(send)
-  observer.observe(view)
+  observer.observe(visibleArea)
   observer.observe(canvas)
   return () => observer.disconnect()
 }
@@ -31,11 +35,11 @@ export function trackPanelInsets(engine: Engine, canvas: HTMLElement, view: HTML
 /** Shows handles for editing a gradient on the canvas. Returns null if the engine can't show them. */
 export function startGradientEdit(
   engine: Engine,
-  ref: string,
+  layerId: string,
   field: 'fillPaints' | 'strokePaints',
-  index: number,
+  paintIndex: number,
 ): { setStop(stop: number): void; end(): void } | null {
-  if (engine.startPaintEdit(ref, { paints: field, index }) !== OK) return null
+  if (engine.startPaintEdit(layerId, { paints: field, index: paintIndex }) !== OK) return null
   return {
     setStop: (stop) => engine.setPaintEditStop(stop),
     end: () => engine.endPaintEdit(),

@@ -15,7 +15,7 @@ interface View {
  * the box is rotated or `view` is null, the caption stays at its normal position.
  */
 export function keepCaptionInView(
-  element: HTMLElement,
+  boxElement: HTMLElement,
   boxTransform: Matrix,
   width: number,
   height: number,
@@ -23,7 +23,7 @@ export function keepCaptionInView(
   camera: { x: number; y: number },
   view: View | null,
 ): void {
-  const caption = element.firstElementChild as HTMLElement | null
+  const caption = boxElement.firstElementChild as HTMLElement | null
   if (!caption) return
   const upright =
     boxTransform.m01 === 0 && boxTransform.m10 === 0 && boxTransform.m00 > 0 && boxTransform.m11 > 0

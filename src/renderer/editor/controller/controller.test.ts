@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
-import { testEditor } from './fixture.ts'
+import { createTestEditor } from './fixture.ts'
 
 test('closing the file while a photo loads saves everything else first, then the photo', async () => {
-  const ed = await testEditor(documentOf() as never)
+  const ed = await createTestEditor(documentOf() as never)
   const said: string[] = []
   ed.beforeFlush.add(async (why) => void said.push(why))
   let arrive = () => {}
@@ -28,7 +28,7 @@ test('closing the file while a photo loads saves everything else first, then the
 })
 
 test('closing the file finishes the path being drawn, hiding the page doesn’t', async () => {
-  const ed = await testEditor(documentOf(layer('1:1', '0:1', '!', { type: 'VECTOR' })) as never)
+  const ed = await createTestEditor(documentOf(layer('1:1', '0:1', '!', { type: 'VECTOR' })) as never)
   const { engine } = ed
   engine.startVectorEdit('1:1')
   await ed.flush('hide')

@@ -120,10 +120,10 @@ export class EditorController {
       engine.onCanvasChange((canvas) => {
         this.#canvas = canvas
       }),
-      store.subscribe('structure', () => this.invalidateTree()),
-      store.subscribe('page', () => this.invalidateTree({ now: true })),
+      store.subscribe('structure', () => this.invalidateLayerTree()),
+      store.subscribe('page', () => this.invalidateLayerTree({ now: true })),
       engine.on('NODES_CHANGED', ({ refs, fieldGroupMask }) => {
-        if (fieldGroupMask.some((mask) => mask & DETAIL_GROUPS)) this.invalidateTree()
+        if (fieldGroupMask.some((mask) => mask & DETAIL_GROUPS)) this.invalidateLayerTree()
         this.#refreshResizedRows(refs, fieldGroupMask)
       }),
     )
@@ -171,8 +171,8 @@ export class EditorController {
    * Waits until the user isn't dragging anything and the engine accepts changes. To be called before content that was
    * loaded in the background is written to the document. Returns false if the file was closed meanwhile.
    */
-  async whenFree(isHeld = () => false): Promise<boolean> {
-    while (!this.engine.destroyed && (this.isUserDragging || !this.engine.idle() || isHeld()))
+  async whenFree(isBlocked = () => false): Promise<boolean> {
+    while (!this.engine.destroyed && (this.isUserDragging || !this.engine.idle() || isBlocked()))
       await new Promise((done) => setTimeout(done, FREE_POLL_MS))
     return !this.engine.destroyed
   }
@@ -197,7 +197,7 @@ export class EditorController {
     const end = () => {
       if (!this.#gesture) return
       this.#gesture = false
-      if (this.#treeDirty) this.invalidateTree()
+      if (this.#treeDirty) this.invalidateLayerTree()
     }
     const ends = ['pointerup', 'pointercancel', 'lostpointercapture'] as const
     canvas.addEventListener('pointerdown', begin)
@@ -249,7 +249,7 @@ export class EditorController {
    * Updates the layers list in the next animation frame, or immediately with `now`. While a mouse button is held on the
    * canvas, the update waits for its release.
    */
-  invalidateTree({ now = false } = {}): void {
+  invalidateLayerTree({ now = false } = {}): void {
     this.#treeStale = true
     this.#treeDirty = true
     if (now) return this.#refreshTree()
@@ -275,7 +275,7 @@ export class EditorController {
     if (shown)
       this.#resizing ??= setTimeout(() => {
         this.#resizing = undefined
-        this.invalidateTree()
+        this.invalidateLayerTree()
       }, RESIZED_ROWS_INTERVAL_MS)
   }
 
@@ -307,15 +307,15 @@ export class EditorController {
    * now.
    * An unfinished edit with another label is kept as an undo step of its own.
    */
-  edit(label: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
+  edit(undoLabel: string, info: Pick<ChangeInfo, 'final'>, write: () => void): boolean {
     if (this.store.isAgentWriting) {
       write()
       return true
     }
-    if (this.#openEdit !== label) this.finishEdit()
+    if (this.#openEdit !== undoLabel) this.finishEdit()
     if (this.#openEdit === null) {
-      if (this.engine.txnBegin(label) !== OK) return false
-      this.#openEdit = label
+      if (this.engine.txnBegin(undoLabel) !== OK) return false
+      this.#openEdit = undoLabel
     }
     this.#writing = true
     try {

@@ -19,11 +19,11 @@ const layerRefusedError: CreateRefusalError = (status) =>
 export function addLayers(
   { engine, source }: Pick<EditorController, 'engine' | 'source'>,
   layers: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
-  refused = layerRefusedError,
+  createError = layerRefusedError,
 ): void {
   const message = { ...layers, type: 'NODE_CHANGES' as const, sessionID: source.sessionID ?? 1 }
   const status = engine.applyChanges(message, 'user')
-  if (status !== OK) throw refused(status)
+  if (status !== OK) throw createError(status)
 }
 
 /**
@@ -34,10 +34,10 @@ export function createNode(
   ed: Pick<EditorController, 'engine' | 'source'>,
   parent: string,
   fields: EngineNodeChange,
-  refused?: CreateRefusalError,
+  createError?: CreateRefusalError,
 ): string {
   const guid = ed.engine.newGuid()
   const parentIndex = fields.parentIndex ?? { guid: parent, position: sortKeyInFront(ed, parent) }
-  addLayers(ed, { nodeChanges: [{ ...fields, parentIndex, guid, phase: 'CREATED' }] }, refused)
+  addLayers(ed, { nodeChanges: [{ ...fields, parentIndex, guid, phase: 'CREATED' }] }, createError)
   return guid
 }

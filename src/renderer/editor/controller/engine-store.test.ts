@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { testEngine } from '../../../../engine/fixture.ts'
-import { designSystemDocument } from '../samples/design-system.ts'
-import { testEditor } from './fixture.ts'
+import { createDesignSystemDocument } from '../samples/design-system.ts'
+import { createTestEditor } from './fixture.ts'
 
 const [CARD, TITLE, BUTTON, ICON, ICON_IN_MAIN] = ['2:1', '2:2', '3:1', 'I3:1;8:2', '8:2']
 
 test('a layer that another user deletes reads as null, and has its record again once it is restored', async () => {
-  const { engine, store } = await testEditor(designSystemDocument())
-  const colleague = testEngine(designSystemDocument(), 2)
+  const { engine, store } = await createTestEditor(createDesignSystemDocument())
+  const colleague = testEngine(createDesignSystemDocument(), 2)
   const does = (act: () => void) => {
     act()
     for (const event of colleague.events())

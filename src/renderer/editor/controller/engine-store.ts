@@ -216,7 +216,7 @@ export class EngineStore {
   }
 
   /** Marks all records as outdated. While a timeline plays, for example, any layer may have new values at any time. */
-  refreshNodes(): void {
+  invalidateAllNodes(): void {
     for (const cached of this.#nodes.values()) cached.stale = STALE.all
     this.#changes++
     for (const ref of [...this.#nodeListeners.keys()]) this.#callNodeListeners(ref)

@@ -6,7 +6,7 @@ import { EditorController } from './controller.ts'
 import { EngineStore } from './engine-store.ts'
 
 /** Creates an editor for a document without a web page around it, for tests of panels and menus. */
-export async function testEditor(
+export async function createTestEditor(
   document: Parameters<typeof createMemorySource>[0],
 ): Promise<EditorController & { engine: Engine }> {
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run, 0))
@@ -19,7 +19,7 @@ export async function testEditor(
 }
 
 /** Returns the messages that were shown to the user since the last call, and closes them. */
-export function takeShownMessages(): string[] {
+export function takeToastMessages(): string[] {
   const messages: string[] = []
   for (let toast = currentToast(); toast; toast = currentToast()) {
     messages.push(toast.message)

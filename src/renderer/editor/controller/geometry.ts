@@ -35,7 +35,7 @@ export function* layerAndAncestors(ed: WithStore, ref?: string | null): Generato
 }
 
 /** Returns the combined transform of all groups around a layer, up to the nearest frame. */
-export function groupsTransform(ed: WithStore, node: NodeRecord): Matrix {
+export function enclosingGroupsTransform(ed: WithStore, node: NodeRecord): Matrix {
   let chain = IDENTITY_MATRIX
   let up = parentOf(ed, node)
   for (let level = 0; up && isSizedByContent(up) && level < MAX_NESTED_GROUPS; level++) {
@@ -69,7 +69,7 @@ export function layerToPageTransform(ed: WithStore, ref: string): Matrix {
 /**
  * Returns the smallest upright rectangle on the page that contains the layers. For a group, the layers inside it count.
  */
-export function pageBounds(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
+export function boundsOnPage(ed: Pick<EditorController, 'store' | 'engine'>, refs: readonly string[]) {
   const boxes: Box[] = []
   const visit = (ref: string, depth: number) => {
     const node = depth > MAX_NESTED_GROUPS ? null : ed.store.readNode(ref)

@@ -65,7 +65,7 @@ export interface ExternalSource<T> {
  */
 export const ShownSelection = createContext<{ isPast(): boolean } | null>(null)
 
-export function useExternal<T>({ subscribe, get }: ExternalSource<T>): T {
+export function useExternalSource<T>({ subscribe, get }: ExternalSource<T>): T {
   const shown = useContext(ShownSelection)
   const read = useMemo(() => {
     if (!shown) return get
@@ -76,7 +76,7 @@ export function useExternal<T>({ subscribe, get }: ExternalSource<T>): T {
 }
 
 /** Provides a number that increases with every change of the given topics. */
-export function topicsVersionSource(
+export function createTopicsVersionSource(
   store: EngineStore,
   topics: readonly EngineTopic[],
 ): ExternalSource<number> {
@@ -96,15 +96,15 @@ export function topicsVersionSource(
 }
 
 export function useTopics(store: EngineStore, ...topics: EngineTopic[]): number {
-  return useExternal(useMemo(() => topicsVersionSource(store, topics), [store, topics.join()]))
+  return useExternalSource(useMemo(() => createTopicsVersionSource(store, topics), [store, topics.join()]))
 }
 
 /** Provides the list of pages. The array is only replaced when a page is added, removed, moved or renamed. */
-function pagesSource(store: EngineStore, engine: Engine): ExternalSource<PageRow[]> {
+function createPagesSource(store: EngineStore, engine: Engine): ExternalSource<PageRow[]> {
   let seen: { pages: unknown; structure: number } | undefined
   let key = ''
   let kept: PageRow[] = []
-  const topics = topicsVersionSource(store, ['pages', 'structure'])
+  const topics = createTopicsVersionSource(store, ['pages', 'structure'])
   return {
     subscribe: topics.subscribe,
     get() {
@@ -120,14 +120,14 @@ function pagesSource(store: EngineStore, engine: Engine): ExternalSource<PageRow
 
 export function usePages(): PageRow[] {
   const { store, engine } = useEditor()
-  return useExternal(useMemo(() => pagesSource(store, engine), [store, engine]))
+  return useExternalSource(useMemo(() => createPagesSource(store, engine), [store, engine]))
 }
 
 /**
  * Provides the records of layers, with null for layers that don't exist. The array is only replaced when a record has
  * changed.
  */
-export function nodesSource(
+export function createNodesSource(
   store: EngineStore,
   ids: readonly string[],
 ): ExternalSource<(NodeRecord | null)[]> {
@@ -136,7 +136,7 @@ export function nodesSource(
   return {
     // the engine reports a change when it is made and when it is committed; waiting for both saves reading the records
     // twice
-    subscribe: (listener) => store.subscribeNodes(ids, callOnceDeferred(listener)),
+    subscribe: (listener) => store.subscribeNodes(ids, debounceToMicrotask(listener)),
     get() {
       if (seen === store.changeCount) return kept
       seen = store.changeCount
@@ -149,7 +149,7 @@ export function nodesSource(
 
 export function useNodes(ids: readonly string[]): (NodeRecord | null)[] {
   const { store } = useEditor()
-  return useExternal(useMemo(() => nodesSource(store, ids), [store, idsKey(ids)]))
+  return useExternalSource(useMemo(() => createNodesSource(store, ids), [store, idsKey(ids)]))
 }
 
 const keys = new WeakMap<readonly string[], string>()
@@ -177,7 +177,7 @@ export function useLayerTree(): LayerTree {
  * Returns a function that calls `run` once the engine has notified all its listeners. Several calls until then result
  * in only one.
  */
-export function callOnceDeferred(run: () => void): () => void {
+export function debounceToMicrotask(run: () => void): () => void {
   let due = false
   return () => {
     if (due) return
@@ -189,7 +189,7 @@ export function callOnceDeferred(run: () => void): () => void {
   }
 }
 
-function versionSource(
+function createVersionSource(
   ed: EditorController,
   isRelevant: (event: EngineEvent) => boolean,
   defer = false,
@@ -197,7 +197,7 @@ function versionSource(
   let version = 0
   return {
     subscribe(listener) {
-      const tell = defer ? callOnceDeferred(listener) : listener
+      const tell = defer ? debounceToMicrotask(listener) : listener
       const raise = () => {
         version++
         tell()
@@ -224,19 +224,19 @@ export const ALL_BUT_GEOMETRY = -4
  * Returns a number that increases after each committed change of the document. While a change is in progress, it only
  * increases if one of the given field groups is affected.
  */
-export function useDocumentVersion(groups = 255): number {
+export function useDocumentVersion(fieldGroups = 255): number {
   const ed = useEditor()
-  return useExternal(
+  return useExternalSource(
     useMemo(
       () =>
-        versionSource(
+        createVersionSource(
           ed,
           (event) =>
             event.type === 'DOCUMENT_CHANGED' ||
-            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & groups)),
+            (event.type === 'NODES_CHANGED' && event.fieldGroupMask.some((mask) => mask & fieldGroups)),
           true,
         ),
-      [ed, groups],
+      [ed, fieldGroups],
     ),
   )
 }
@@ -253,21 +253,21 @@ const VISIBLE_COLOR_GROUPS = COLOR_GROUPS | DETAIL_GROUPS
  * Returns a number that increases whenever the visible colours of the document may have changed. It stays 0 unless
  * `follow` is true.
  */
-export function useVisibleColorsVersion(follow: boolean): number {
+export function useVisibleColorsVersion(enabled: boolean): number {
   const ed = useEditor()
-  return useExternal(
+  return useExternalSource(
     useMemo(
       () =>
-        !follow
+        !enabled
           ? NEVER_CHANGES
-          : versionSource(
+          : createVersionSource(
               ed,
               (event) =>
                 event.type === 'COMPONENTS_CHANGED' ||
                 (event.type === 'NODES_CHANGED' &&
                   event.fieldGroupMask.some((mask) => mask & VISIBLE_COLOR_GROUPS)),
             ),
-      [ed, follow],
+      [ed, enabled],
     ),
   )
 }
@@ -276,8 +276,8 @@ export function useVisibleColorsVersion(follow: boolean): number {
  * Returns a URL of an image in the document, or of its smaller version if there is one. Null until the image has been
  * read.
  */
-export function useImageUrl(hash: string | null, small?: string | null): string | null {
+export function useImageUrl(hash: string | null, thumbnailHash?: string | null): string | null {
   const { images } = useEditor()
   useSyncExternalStore(images.subscribe, () => images.version)
-  return hash ? images.urlOf(hash, small) : null
+  return hash ? images.getOrLoadUrl(hash, thumbnailHash) : null
 }

@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest'
-import { expandForSelection } from './layer-rows.ts'
+import { syncExpandedWithSelection } from './layer-rows.ts'
 
 test('closes rows that were opened for the last selection, but not those that the user opened', () => {
   const lent = new Set<string>()
   const byHand = new Set(['a'])
-  const first = expandForSelection(new Set(['a', 'b']), byHand, lent)
+  const first = syncExpandedWithSelection(new Set(['a', 'b']), byHand, lent)
   expect([...first]).toEqual(['a', 'b'])
   // no row has to be opened or closed, so the same set is returned
-  expect(expandForSelection(new Set(['a', 'b']), first, lent)).toBe(first)
-  const second = expandForSelection(new Set(['c']), new Set([...first, 'd']), lent)
+  expect(syncExpandedWithSelection(new Set(['a', 'b']), first, lent)).toBe(first)
+  const second = syncExpandedWithSelection(new Set(['c']), new Set([...first, 'd']), lent)
   expect([...second]).toEqual(['a', 'd', 'c'])
-  expect([...expandForSelection(new Set(), second, lent)]).toEqual(['a', 'd'])
+  expect([...syncExpandedWithSelection(new Set(), second, lent)]).toEqual(['a', 'd'])
   expect(lent.size).toBe(0)
 })

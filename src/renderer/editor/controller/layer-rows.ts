@@ -57,12 +57,12 @@ const MAX_TOGGLED_ROWS = 8
 export function updateToggledRows(
   tree: LayerTree,
   rows: readonly VisibleRow[],
-  before: ReadonlySet<string>,
+  previouslyExpanded: ReadonlySet<string>,
   expanded: ReadonlySet<string>,
 ): readonly VisibleRow[] | null {
-  const toggled = [...before].filter((id) => !expanded.has(id))
-  if (before.size - toggled.length < expanded.size)
-    toggled.push(...[...expanded].filter((id) => !before.has(id)).slice(0, MAX_TOGGLED_ROWS + 1))
+  const toggled = [...previouslyExpanded].filter((id) => !expanded.has(id))
+  if (previouslyExpanded.size - toggled.length < expanded.size)
+    toggled.push(...[...expanded].filter((id) => !previouslyExpanded.has(id)).slice(0, MAX_TOGGLED_ROWS + 1))
   if (toggled.length > MAX_TOGGLED_ROWS) return null
   let next = rows
   for (const id of toggled) {
@@ -112,7 +112,7 @@ function withoutNestedLayers(tree: LayerTree, ids: readonly string[]): string[] 
 }
 
 /** Returns the layers that a Shift-click selects: all rows from the anchor to the clicked row. */
-export function selectRange(
+export function layersInRange(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   anchor: string | null,
@@ -184,7 +184,7 @@ export function findDropTarget(
   rowIndex: number,
   /** The pointer's position within the row, from 0 at its top to 1 at its bottom. */
   heightFraction: number,
-  moving: readonly string[],
+  draggedIds: readonly string[],
 ): DropTarget | null {
   const last = rows.at(-1)
   if (!last) return null
@@ -192,7 +192,7 @@ export function findDropTarget(
   const shown = rows[Math.max(0, rowIndex)] as VisibleRow
   const row = tree.nodes.get(shown.id)
   if (!row || (row.derived && !row.slotHost)) return null
-  const moved = new Set(moving)
+  const moved = new Set(draggedIds)
   if ([row.id, ...ancestorsOf(tree, row.id)].some((id) => moved.has(id))) return null
 
   const position = row.slotHost ? 'inside' : dropPosition(heightFraction, acceptsLayers(row))
@@ -218,7 +218,7 @@ export function findDropTarget(
  * such a top-level row in view while its contents scroll past. The function returns null if the top-level row is
  * closed.
  */
-export function topLevelBlockFinder(
+export function createTopLevelBlockFinder(
   rows: readonly VisibleRow[],
 ): (index: number) => { start: number; end: number } | null {
   const tops: number[] = []
@@ -264,9 +264,9 @@ export function draggedLayers(
   tree: LayerTree,
   rows: readonly VisibleRow[],
   selection: readonly string[],
-  pressed: string,
+  pressedId: string,
 ): string[] {
-  if (!selection.includes(pressed)) return [pressed]
+  if (!selection.includes(pressedId)) return [pressedId]
   const order = new Map(rows.map((row, i) => [row.id, i]))
   const place = (id: string) => order.get(id) ?? rows.length
   return withoutNestedLayers(tree, selection)
@@ -289,7 +289,7 @@ export const ignoresAutoLayout = (tree: LayerTree, row: LayerRow): boolean => {
  * layers, and closes those that were opened only for the previous selection. `openedForSelection` remembers which rows
  * these are. Rows that the user has opened stay open.
  */
-export function expandForSelection(
+export function syncExpandedWithSelection(
   rowsToOpen: ReadonlySet<string>,
   expanded: ReadonlySet<string>,
   openedForSelection: Set<string>,

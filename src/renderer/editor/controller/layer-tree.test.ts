@@ -3,11 +3,11 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import {
   ancestorsOf,
+  createTopLevelBlockFinder,
   findDropTarget,
   highlightedBlocks,
-  selectRange,
+  layersInRange,
   toggleInSelection,
-  topLevelBlockFinder,
   updateToggledRows,
   visibleRows,
 } from './layer-rows.ts'
@@ -74,9 +74,9 @@ test('opening and closing rows results in the same list as building it again', (
 test('selects ranges, adds and removes single rows, and joins highlighted rows into blocks', () => {
   const t = tree()
   const rows = visibleRows(t, all)
-  expect(selectRange(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
-  expect(selectRange(t, rows, 'elsewhere', 'a2')).toEqual(['a2'])
-  expect(selectRange(t, rows, 'a2', 'elsewhere')).toEqual([])
+  expect(layersInRange(t, rows, 'a2', 'flow')).toEqual(['flow', 'a'])
+  expect(layersInRange(t, rows, 'elsewhere', 'a2')).toEqual(['a2'])
+  expect(layersInRange(t, rows, 'a2', 'elsewhere')).toEqual([])
   expect(toggleInSelection(t, ['a', 'z'], 'a1')).toEqual(['z', 'a1'])
   expect(toggleInSelection(t, ['a1', 'z'], 'a')).toEqual(['z', 'a'])
   const lit = new Set(['z', 'i', 'I1', 'a', 'a2'])
@@ -87,7 +87,7 @@ test('selects ranges, adds and removes single rows, and joins highlighted rows i
     'single',
     'single',
   ])
-  const block = topLevelBlockFinder(rows)
+  const block = createTopLevelBlockFinder(rows)
   expect([block(0), block(1), block(2), block(9), block(10)]).toEqual([
     null,
     { start: 1, end: 3 },

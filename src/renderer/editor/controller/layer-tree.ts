@@ -70,25 +70,25 @@ const DETAIL_FIELDS = [
 
 const UNKNOWN_DETAILS: LayerDetails = { name: '', visible: true, locked: false }
 
-export function rowDetailsOf(row: NodeRecord | undefined): LayerDetails {
-  if (!row) return UNKNOWN_DETAILS
-  const media = row.fillPaints?.find(
+export function toLayerDetails(node: NodeRecord | undefined): LayerDetails {
+  if (!node) return UNKNOWN_DETAILS
+  const media = node.fillPaints?.find(
     (paint) => paint.visible !== false && (paint.type === 'IMAGE' || paint.type === 'VIDEO'),
   )?.type as 'IMAGE' | 'VIDEO' | undefined
-  const { size } = row
+  const { size } = node
   return {
-    name: row.name ?? '',
-    visible: row.visible !== false,
-    locked: row.locked === true,
-    ...(row.stackMode ? { stackMode: row.stackMode } : {}),
-    ...(row.stackWrap ? { stackWrap: row.stackWrap } : {}),
-    ...(row.booleanOperation ? { booleanOperation: row.booleanOperation } : {}),
-    ...(row.mask ? { mask: true } : {}),
-    ...(row.isSlot ? { slot: true } : {}),
-    ...(row.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
+    name: node.name ?? '',
+    visible: node.visible !== false,
+    locked: node.locked === true,
+    ...(node.stackMode ? { stackMode: node.stackMode } : {}),
+    ...(node.stackWrap ? { stackWrap: node.stackWrap } : {}),
+    ...(node.booleanOperation ? { booleanOperation: node.booleanOperation } : {}),
+    ...(node.mask ? { mask: true } : {}),
+    ...(node.isSlot ? { slot: true } : {}),
+    ...(node.stackPositioning === 'ABSOLUTE' ? { absolute: true } : {}),
     ...(media ? { media } : {}),
     // the icons of these shapes have the same proportions as the layer
-    ...(isRectangle(row.type) || row.type === 'ELLIPSE'
+    ...(isRectangle(node.type) || node.type === 'ELLIPSE'
       ? { aspect: size && size.x > 0 && size.y > 0 ? size.x / size.y : 0 }
       : {}),
   }
@@ -129,7 +129,7 @@ export class RowDetails {
     this.reads.calls++
     this.reads.rows += unknown.length
     for (const row of this.engine.readNodes(unknown, { fields: [...DETAIL_FIELDS], rough: true })) {
-      this.#known.set(row.guid, rowDetailsOf(row))
+      this.#known.set(row.guid, toLayerDetails(row))
     }
     for (const id of unknown) if (!this.#known.has(id)) this.#known.set(id, UNKNOWN_DETAILS)
     return unknown.length
@@ -139,10 +139,10 @@ export class RowDetails {
    * Returns the names of layers without reading their other details. Reads at most `limit` of them now, and returns
    * null for those that have to wait.
    */
-  names(ids: readonly string[], limit = Number.POSITIVE_INFINITY): (string | null)[] {
+  names(ids: readonly string[], maxReads = Number.POSITIVE_INFINITY): (string | null)[] {
     const unknown: string[] = []
     for (const id of ids) {
-      if (unknown.length >= limit) break
+      if (unknown.length >= maxReads) break
       if (!this.#known.has(id) && !this.#names.has(id)) unknown.push(id)
     }
     if (unknown.length > 0 && !this.engine.destroyed) {

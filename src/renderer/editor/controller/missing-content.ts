@@ -7,18 +7,18 @@ import { showToast } from '../../design/index.ts'
  * Shows an error if images or texts are missing in an exported file. Returns false if nothing is missing, so that the
  * caller can report success.
  */
-export function showMissingContent(lacking: MissingContent | undefined): boolean {
-  if (!lacking) return false
-  showToast({ kind: 'error', message: missingContentMessage(lacking), duration: timing.toastLong })
+export function showMissingContentError(missing: MissingContent | undefined): boolean {
+  if (!missing) return false
+  showToast({ kind: 'error', message: missingContentMessage(missing), duration: timing.toastLong })
   return true
 }
 
 /** Shows that an export has finished, and whether images or texts are missing in the file. */
-export function showExportDone(message: string, lacking: MissingContent | undefined): void {
-  if (!lacking) return void showToast({ message })
+export function showExportResult(message: string, missing: MissingContent | undefined): void {
+  if (!missing) return void showToast({ message })
   showToast({
     kind: 'error',
-    message: `${message}. ${missingContentMessage(lacking)}`,
+    message: `${message}. ${missingContentMessage(missing)}`,
     duration: timing.toastLong,
   })
 }

@@ -70,7 +70,7 @@ export function applyModeToEngine(ed: EditorController): void {
   engine.setAnnotationFilter(annotationCategory ?? null)
   const on = providers.motionLayerOn?.(ed) ?? isTimelineShown(ed.ui.get())
   engine.setMotion({ on, root: null, timeUs: motion.timeUs, autoKeyframe: motion.autoKeyframe })
-  ed.store.refreshNodes()
+  ed.store.invalidateAllNodes()
   refreshWhileTimelineIsOn(ed, on)
 }
 
@@ -80,15 +80,15 @@ const motionWatches = new WeakMap<EditorController, () => void>()
  * While the timeline is on, any change of the document or the animations can change the values of any layer. Then all
  * cached records are read again.
  */
-function refreshWhileTimelineIsOn(ed: EditorController, on: boolean) {
+function refreshWhileTimelineIsOn(ed: EditorController, isTimelineOn: boolean) {
   const watching = motionWatches.get(ed)
-  if (on === Boolean(watching)) return
+  if (isTimelineOn === Boolean(watching)) return
   if (watching) {
     watching()
     motionWatches.delete(ed)
     return
   }
-  const refresh = () => ed.store.refreshNodes()
+  const refresh = () => ed.store.invalidateAllNodes()
   const offs = [ed.engine.on('DOCUMENT_CHANGED', refresh), ed.engine.on('MOTION_CHANGED', refresh)]
   motionWatches.set(ed, () => offs.forEach((off) => void off()))
 }

@@ -21,7 +21,7 @@ const isValidDistance = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
 /** Returns the distances that are saved on this device. Missing or invalid distances are replaced by the defaults. */
-export function loadNudge(): Nudge {
+export function loadNudgeDistances(): Nudge {
   const { small, big } = readDeviceObject(NUDGE_KEY)
   return {
     small: isValidDistance(small) ? small : DEFAULT_NUDGE.small,
@@ -40,8 +40,8 @@ export function setNudge(ed: EditorController, nudge: Nudge): void {
 }
 
 /** Applies the distances that are saved on this device, now and whenever another tab changes them. */
-export function followSavedNudge(ed: EditorController): () => void {
-  const take = () => applyNudge(ed, loadNudge())
+export function syncNudgeWithStorage(ed: EditorController): () => void {
+  const take = () => applyNudge(ed, loadNudgeDistances())
   take()
   return onDeviceValueChangedElsewhere(NUDGE_KEY, take)
 }

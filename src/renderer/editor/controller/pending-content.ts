@@ -92,7 +92,7 @@ export class PendingContent {
    * waits for it and returns a promise. Without waiting, undo would take back an earlier step, and the arriving content
    * would then clear the redo history.
    */
-  undoOrRedo(run: () => void, isRedo = false): Promise<unknown> | null {
+  undoOrRedoWhenReady(run: () => void, isRedo = false): Promise<unknown> | null {
     const left = this.#waitsUntil - performance.now()
     // redo only waits if the undo before it is still waiting
     const waits = isRedo ? this.#waitingUndo : this.mayUndoPending && this.#newestStepTime <= this.#before

@@ -8,7 +8,7 @@ import { documentOf, layer, testEngine } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import type { EditorController } from './controller.ts'
 import { arrangeInRow, dropSpotInView, frameForDropAt, placeImages } from './place-layers.ts'
-import { placeFiles } from './svg-import.ts'
+import { placeDrawingsAndImages } from './svg-import.ts'
 
 it('places files side by side, in a row as wide as all of them and as high as the highest', () => {
   const sizes = [10, 30, 10].map((y) => ({ x: 10, y }))
@@ -81,7 +81,7 @@ it('inserts photos into a list at the pointer, however large they are, and keeps
     ({ hash: 'ab'.repeat(20), name, width, height }) as never
   // without a pointer position, the photo is centred in the view, and its centre decides its index
   engine.centerOn(50, 80, 1)
-  placeFiles(ed, [], [photo('c', 60, 120)], dropSpotInView(ed, { x: 60, y: 120 }))
+  placeDrawingsAndImages(ed, [], [photo('c', 60, 120)], dropSpotInView(ed, { x: 60, y: 120 }))
   expect(rowsOf().indexOf('c')).toBe(2)
   engine.undo()
 

@@ -54,13 +54,13 @@ export function arrangeInRow(sizes: readonly Point[]): { corners: Point[]; size:
  * Returns a message that creates a rectangle for each image, side by side from `origin`, in page units. `size` replaces
  * the size of the first image.
  */
-export function imageRowMessage(
+export function createImageRowMessage(
   images: readonly ImportedImage[],
   origin: Point,
-  size?: Point,
+  firstImageSize?: Point,
 ): EngineMessage {
   const positions = keysBetween('', null, images.length)
-  const sizes = sizesOf(images, size)
+  const sizes = sizesOf(images, firstImageSize)
   const { corners } = arrangeInRow(sizes)
   const nodeChanges = images.map((image, i): EngineNodeChange => {
     const [x, y] = [origin.x + corners[i].x, origin.y + corners[i].y]
@@ -101,12 +101,17 @@ const sizesOf = (images: readonly ImportedImage[], first?: Point): Point[] =>
 export function placeImages(
   ed: EditorController,
   images: readonly ImportedImage[],
-  at?: Point,
-  size?: Point,
+  canvasPoint?: Point,
+  firstImageSize?: Point,
   framePoint?: Point,
 ): number {
-  const row = (origin: Point) => imageRowMessage(images, origin, size)
-  return placeRow(ed, sizesOf(images, size), at && dropSpotAt(ed, at, framePoint), row)
+  const row = (origin: Point) => createImageRowMessage(images, origin, firstImageSize)
+  return placeLayersInRow(
+    ed,
+    sizesOf(images, firstImageSize),
+    canvasPoint && dropSpotAt(ed, canvasPoint, framePoint),
+    row,
+  )
 }
 
 /**
@@ -163,7 +168,7 @@ export function dropSpotInView(ed: EditorController, size: Point): DropSpot {
  * Adds layers side by side, at a chosen position or in the middle of the view. `createRow` creates the layers from a
  * point of the page. Returns the number of new layers.
  */
-export function placeRow(
+export function placeLayersInRow(
   ed: EditorController,
   sizes: readonly Point[],
   spot: DropSpot | undefined,
@@ -182,7 +187,7 @@ export function placeRow(
     })
   }
   const { size } = arrangeInRow(sizes)
-  const centre = centreForNewLayers(ed)
+  const centre = centerForNewLayers(ed)
   return ed.engine.paste(createRow({ x: centre.x - size.x / 2, y: centre.y - size.y / 2 }))
 }
 
@@ -191,7 +196,7 @@ export function placeRow(
  * though, so if the view's centre is outside that frame, the frame's own centre is returned. Otherwise the frame would
  * cut the layers off.
  */
-function centreForNewLayers(ed: EditorController): Point {
+function centerForNewLayers(ed: EditorController): Point {
   const centre = ed.engine.viewCenter()
   const [first, ...more] = ed.selection
   const node = first && more.length === 0 ? ed.store.readNode(first) : null

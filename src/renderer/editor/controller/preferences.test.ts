@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { loadPreferences, preferenceValue, reconcileWithAccount, setPreference } from './preferences.ts'
+import { loadPreferences, planPreferenceSync, preferenceValue, setPreference } from './preferences.ts'
 import { Store } from './store.ts'
 import { type EditorUiState, initialUiState } from './ui-state.ts'
 
@@ -45,7 +45,7 @@ test.each([
   ],
   ['the account gets the default', {}, {}, {}, { smart_quotes: true }],
 ])('syncs preferences with the account: %s', (_, local, theirs, adopt, push) => {
-  const result = reconcileWithAccount(local, theirs)
+  const result = planPreferenceSync(local, theirs)
   expect(result.adopt).toEqual(adopt)
   expect(result.push).toMatchObject(push)
 })

@@ -132,7 +132,7 @@ const ROAMING_PREFERENCES: readonly RoamingPreference[] = [{ key: 'smartQuotes',
  * Compares the preferences on this device with those of the account. Returns the ones that the editor should adopt and
  * the ones to send to the account. If both have a value, the one on this device wins.
  */
-export function reconcileWithAccount(
+export function planPreferenceSync(
   local: Partial<Record<PreferenceKey, boolean>>,
   accountValues: Readonly<Record<string, unknown>>,
 ) {
@@ -152,7 +152,7 @@ export function reconcileWithAccount(
 export async function syncPreferencesWithAccount(ed: WithUi): Promise<void> {
   try {
     const profile = await requestAsUser<{ prefs?: Record<string, unknown> } | null>('GET', '/me/profile')
-    const { adopt, push } = reconcileWithAccount(loadPreferences(), profile?.prefs ?? {})
+    const { adopt, push } = planPreferenceSync(loadPreferences(), profile?.prefs ?? {})
     ed.ui.set(adopt)
     if (Object.keys(push).length > 0) await requestAsUser('PATCH', '/me/profile', { prefs: push })
   } catch {

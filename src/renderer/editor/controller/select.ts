@@ -18,7 +18,11 @@ export const isEditingContent = ({ engine }: Pick<EditorController, 'engine'>): 
  * Selects layers and switches to their page if it isn't the current one. Layers that no longer exist are ignored.
  * `zoom` also moves the view to them.
  */
-export function selectOnTheirPage(ed: EditorController, ids: readonly string[], zoom = false): void {
+export function selectOnTheirPage(
+  ed: EditorController,
+  ids: readonly string[],
+  zoomToSelection = false,
+): void {
   const { engine } = ed
   if (engine.destroyed) return
   const there = engine.readNodes(ids, { fields: [] }).map(({ guid }) => guid)
@@ -28,7 +32,7 @@ export function selectOnTheirPage(ed: EditorController, ids: readonly string[], 
   for (const node of layerAndAncestors(ed, first)) if (node.type === 'CANVAS') page = node.guid
   if (page && page !== engine.getSelection().pageId) engine.setCurrentPage(page)
   engine.setSelection(there)
-  if (zoom && !isSinglePostShown(ed)) engine.command('ZOOM_TO_SELECTION', { most: 1 })
+  if (zoomToSelection && !isSinglePostShown(ed)) engine.command('ZOOM_TO_SELECTION', { most: 1 })
 }
 
 /**

@@ -11,27 +11,35 @@ import { dismissToast, showToast } from '../../design/index.ts'
 import type { ImportResult } from '../images/image-service.ts'
 import { type ImportedImage, imageLayerName, layerSizeForImage } from '../images/import-media.ts'
 import type { EditorController } from './controller.ts'
-import { arrangeInRow, type DropSpot, imageRowMessage, placeRow } from './place-layers.ts'
+import { arrangeInRow, createImageRowMessage, type DropSpot, placeLayersInRow } from './place-layers.ts'
 
 /** Imports SVG drawings that the user pastes or drops into a design. */
 
 const EMPTY_IMPORT: SvgImport = { message: null, skipped: { text: 0, images: 0 }, layers: 0 }
 
-export async function importSvg(ed: EditorController, markup: string, frame = false): Promise<SvgImport> {
+export async function convertSvg(
+  ed: EditorController,
+  markup: string,
+  wrapInFrame = false,
+): Promise<SvgImport> {
   const { svgToMessage } = await import('../../../shared/svg/message.ts')
   if (ed.engine.destroyed) return EMPTY_IMPORT
-  return svgToMessage(markup, undefined, { frame, asShown: true, colorProfile: ed.engine.colorProfile })
+  return svgToMessage(markup, undefined, {
+    frame: wrapInFrame,
+    asShown: true,
+    colorProfile: ed.engine.colorProfile,
+  })
 }
 
 /** Adds up the parts that were left out of several drawings. */
-export const sumSkipped = (each: readonly (Skipped | undefined)[]): Skipped => ({
-  text: each.reduce((sum, one) => sum + (one?.text ?? 0), 0),
-  images: each.reduce((sum, one) => sum + (one?.images ?? 0), 0),
-  ...(each.some((one) => one?.looks) && { looks: true }),
+export const mergeSkippedContent = (skippedParts: readonly (Skipped | undefined)[]): Skipped => ({
+  text: skippedParts.reduce((sum, one) => sum + (one?.text ?? 0), 0),
+  images: skippedParts.reduce((sum, one) => sum + (one?.images ?? 0), 0),
+  ...(skippedParts.some((one) => one?.looks) && { looks: true }),
 })
 
 /** Returns a message about the parts of a drawing that were left out, or null if it was imported completely. */
-export function skippedMessage({ text, images, looks }: Skipped): string | null {
+export function skippedContentMessage({ text, images, looks }: Skipped): string | null {
   const sentences = [
     text > 0 &&
       t(
@@ -48,7 +56,7 @@ export function skippedMessage({ text, images, looks }: Skipped): string | null 
 }
 
 export function showSkipped(skipped: Skipped): void {
-  const message = skippedMessage(skipped)
+  const message = skippedContentMessage(skipped)
   if (message) showToast({ message })
 }
 
@@ -56,7 +64,7 @@ export function showSkipped(skipped: Skipped): void {
 export function showImportFailure({ tooLarge, skipped }: SvgImport, fileName?: string): void {
   const reason = tooLarge
     ? t('This SVG is too large or too complex to bring in.')
-    : (skippedMessage(skipped) ?? t('This SVG has no shapes to bring in.'))
+    : (skippedContentMessage(skipped) ?? t('This SVG has no shapes to bring in.'))
   showBriefError(fileName ? `${fileName}: ${reason}` : reason)
 }
 
@@ -67,7 +75,7 @@ export function showImportFailure({ tooLarge, skipped }: SvgImport, fileName?: s
 const showBriefError = (message: string) => showToast({ kind: 'error', message, duration: timing.toastLong })
 
 /** Reports images and videos that couldn't be imported: the reason if it is one file, otherwise how many there are. */
-export function showUnreadFiles([first, ...more]: ImportResult['failed']): void {
+export function showUnreadableFiles([first, ...more]: ImportResult['failed']): void {
   if (!first) return
   const { name, reason } = first
   const message =
@@ -83,11 +91,14 @@ export function showUnreadFiles([first, ...more]: ImportResult['failed']): void 
  * Reads all SVG files among `files`. Each becomes a frame with the name of its file. Shows which files or parts of them
  * couldn't be imported.
  */
-export async function importSvgFiles(ed: EditorController, files: readonly File[]): Promise<EngineMessage[]> {
+export async function convertSvgFiles(
+  ed: EditorController,
+  files: readonly File[],
+): Promise<EngineMessage[]> {
   const drawings: EngineMessage[] = []
   const skipped: Skipped[] = []
   for (const file of files.filter(isSvgFile)) {
-    const read = await importSvgFile(ed, file)
+    const read = await convertSvgFile(ed, file)
     if (ed.engine.destroyed) return []
     if (!read?.message) {
       if (read) showImportFailure(read, file.name)
@@ -98,18 +109,18 @@ export async function importSvgFiles(ed: EditorController, files: readonly File[
     drawings.push(read.message)
     skipped.push(read.skipped)
   }
-  showSkipped(sumSkipped(skipped))
+  showSkipped(mergeSkippedContent(skipped))
   return drawings
 }
 
-async function importSvgFile(ed: EditorController, file: File): Promise<SvgImport | null> {
+async function convertSvgFile(ed: EditorController, file: File): Promise<SvgImport | null> {
   if (file.size > LIMITS.bytes) return { ...EMPTY_IMPORT, tooLarge: true }
   try {
     const bytes = await file.arrayBuffer()
     const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
     const isPacked = first === 0x1f && second === 0x8b
     const plain = isPacked ? await decompress(new Uint8Array(bytes), 'gzip', LIMITS.bytes) : bytes
-    return plain ? importSvg(ed, decodeSvg(plain), true) : { ...EMPTY_IMPORT, tooLarge: true }
+    return plain ? convertSvg(ed, decodeSvg(plain), true) : { ...EMPTY_IMPORT, tooLarge: true }
   } catch {
     return null
   }
@@ -131,13 +142,15 @@ function decodeSvg(bytes: ArrayBuffer): string {
  * Places drawings and images side by side, as one undo step: where the user pointed, or in the middle of the view.
  * Returns the number of new layers.
  */
-export function placeFiles(
+export function placeDrawingsAndImages(
   ed: EditorController,
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
   spot?: DropSpot,
 ): number {
-  return placeRow(ed, sizesOf(drawings, images), spot, (origin) => fileRowMessage(drawings, images, origin))
+  return placeLayersInRow(ed, sizesOf(drawings, images), spot, (origin) =>
+    createFileRowMessage(drawings, images, origin),
+  )
 }
 
 /** Returns the size of the whole row if drawings and images are placed side by side. */
@@ -150,7 +163,7 @@ const sizesOf = (drawings: readonly EngineMessage[], images: readonly ImportedIm
 ]
 
 /** Returns a single message that creates drawings and images side by side, starting at a point of the page. */
-export function fileRowMessage(
+export function createFileRowMessage(
   drawings: readonly EngineMessage[],
   images: readonly ImportedImage[],
   { x, y }: Point,
@@ -159,7 +172,7 @@ export function fileRowMessage(
   const place = (i: number) => ({ x: x + (corners[i]?.x ?? 0), y })
   return joinMessages([
     ...drawings.map((drawing, i) => moveDrawingTo(drawing, place(i))),
-    imageRowMessage(images, place(drawings.length)),
+    createImageRowMessage(images, place(drawings.length)),
   ])
 }
 
@@ -208,7 +221,10 @@ const ADDING_MESSAGE_DELAY_MS = 100
  * Shows a message while files are being added. Large photos take seconds, and without a message users would drop them
  * again.
  */
-export async function showAddingFiles<T>(files: readonly File[], work: () => Promise<T>): Promise<T> {
+export async function withAddingFilesToast<T>(
+  files: readonly File[],
+  addFiles: () => Promise<T>,
+): Promise<T> {
   const toast = showToast({
     message: tp(files.length, 'Adding {n} file…', 'Adding {n} files…'),
     spinner: true,
@@ -216,7 +232,7 @@ export async function showAddingFiles<T>(files: readonly File[], work: () => Pro
     delay: ADDING_MESSAGE_DELAY_MS,
   })
   try {
-    return await work()
+    return await addFiles()
   } finally {
     dismissToast(toast)
   }

@@ -58,7 +58,7 @@ const numberOrZero = (value: unknown) => (typeof value === 'number' ? value : 0)
  * Converts an engine event about vector editing to the state that panels read. Missing or invalid fields get default
  * values.
  */
-function readVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
+function parseVectorEdit(raw: Record<string, unknown> | null): VectorEdit {
   if (raw?.active !== true) return NO_VECTOR_EDIT
   const ref = typeof raw.ref === 'string' ? raw.ref : null
   const layers = Array.isArray(raw.layers)
@@ -88,8 +88,8 @@ export class VectorEditor {
   readonly #off: () => void
 
   constructor(private readonly engine: Engine) {
-    this.state = new Store(readVectorEdit(engine.vectorEdit))
-    this.#off = engine.on('VECTOR_EDIT', (event) => this.state.set(readVectorEdit(event)))
+    this.state = new Store(parseVectorEdit(engine.vectorEdit))
+    this.#off = engine.on('VECTOR_EDIT', (event) => this.state.set(parseVectorEdit(event)))
   }
 
   hasTool(tool: VectorTool): boolean {

@@ -15,8 +15,8 @@ const MAX_SHARE_OF_VIEW = 0.8
  * Moves the view to a layer, and zooms if the layer is too large or too small to be seen. Does nothing if the layer is
  * already visible at a good size.
  */
-export function bringIntoView(ed: EditorController, ref: string): void {
-  const box = ed.engine.pageBox([ref])
+export function revealLayer(ed: EditorController, layerId: string): void {
+  const box = ed.engine.pageBox([layerId])
   const canvas = ed.canvas?.getBoundingClientRect()
   if (!box || !canvas) return
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect() ?? canvas

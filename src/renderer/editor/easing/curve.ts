@@ -33,16 +33,21 @@ export interface CurveLayout {
   value(y: number): number
 }
 
-function createLayout(topValue: number, top: number, lowValue: number, low: number): CurveLayout {
-  const unit = (low - top) / (topValue - lowValue)
+function createCurveLayout(
+  topValue: number,
+  topY: number,
+  bottomValue: number,
+  bottomY: number,
+): CurveLayout {
+  const unit = (bottomY - topY) / (topValue - bottomValue)
   return {
     x: (progress) => UNIT_OFFSET_PX + progress * UNIT_PX,
-    y: (value) => low - (value - lowValue) * unit,
+    y: (value) => bottomY - (value - bottomValue) * unit,
     progress: (x) => (x - UNIT_OFFSET_PX) / UNIT_PX,
-    value: (y) => lowValue + (low - y) / unit,
+    value: (y) => bottomValue + (bottomY - y) / unit,
   }
 }
-export const FIXED_LAYOUT = createLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
+export const FIXED_LAYOUT = createCurveLayout(1, UNIT_OFFSET_PX, 0, GRAPH_PX - UNIT_OFFSET_PX)
 
 /** Values that are further than this above 1 or below 0 change the scale of the graph. */
 const RESCALE_THRESHOLD = 0.35
@@ -54,7 +59,7 @@ export function layoutForCurve(bezier: readonly [number, number, number, number]
   const [, y1 = 0, , y2 = 1] = bezier ?? []
   const [high, low] = [Math.max(1, y1, y2), Math.min(0, y1, y2)]
   const [up, down] = [high > 1 + RESCALE_THRESHOLD, low < -RESCALE_THRESHOLD]
-  return createLayout(
+  return createCurveLayout(
     up ? high : 1,
     up ? RESCALED_EDGE_PX : UNIT_OFFSET_PX,
     down ? low : 0,
@@ -99,13 +104,13 @@ export function springPeak(bounce: number): { progress: number; value: number } 
 }
 
 /** Returns the bounce of the custom spring whose curve reaches this highest value. */
-export function bounceForPeak(value: number): number {
-  if (value <= springPeak(0).value) return 0
-  if (value >= springPeak(1).value) return 1
+export function bounceForPeak(peakValue: number): number {
+  if (peakValue <= springPeak(0).value) return 0
+  if (peakValue >= springPeak(1).value) return 1
   let [low, high] = [0, 1]
   for (let i = 0; i < 24; i++) {
     const middle = (low + high) / 2
-    if (springPeak(middle).value < value) low = middle
+    if (springPeak(middle).value < peakValue) low = middle
     else high = middle
   }
   return round((low + high) / 2)

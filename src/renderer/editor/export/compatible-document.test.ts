@@ -8,7 +8,7 @@ import {
   prepareFigImport,
 } from '../../../shared/interchange/index.ts'
 import { decodeMessage } from '../../../shared/schema/index.ts'
-import { emptyDocument, runPluginOn } from '../plugins/host/fixture.ts'
+import { emptyDocument, runPluginAndGetLog } from '../plugins/host/fixture.ts'
 import { replaceUnsupportedArtwork } from './compatible-document.ts'
 import { INSTANCES, POSTER } from './fixture.ts'
 
@@ -47,7 +47,7 @@ const posterIn = (engine: Engine) =>
 
 test('a local copy looks like the file, also after a layer in it was moved', async () => {
   const engine = emptyDocument(kit)
-  const logged = await runPluginOn(engine, POSTER)
+  const logged = await runPluginAndGetLog(engine, POSTER)
   const before = drawn(engine, String(logged[0]))
   const plain = testEngine(undefined, 1, kit)
   plain.loadKiwi(engine.encodeDocumentKiwi())
@@ -66,7 +66,7 @@ test('a local copy looks like the file, also after a layer in it was moved', asy
 
 test('instances whose artwork differs from their component keep it in a local copy', async () => {
   const engine = emptyDocument(kit)
-  const logged = await runPluginOn(engine, INSTANCES)
+  const logged = await runPluginAndGetLog(engine, INSTANCES)
   const before = drawn(engine, String(logged[0]))
   const message = engine.encodeDocumentKiwi()
   expect(hasUnexportableArtwork(decodeMessage(message))).toBe(true)

@@ -74,8 +74,11 @@ const FIELDS_THAT_MAY_DIFFER: ReadonlySet<string> = new Set([
 ])
 
 /** Whether a layer inside an instance looks like its component's layer, with all its children in the same positions. */
-function looksLikeSource(engine: EditingEngine, shown: string, source: string): boolean {
-  const [here, there] = engine.readNodes([shown, source], { childIds: true }) as [NodeRecord, NodeRecord?]
+function matchesSourceLayer(engine: EditingEngine, instanceLayerId: string, sourceLayerId: string): boolean {
+  const [here, there] = engine.readNodes([instanceLayerId, sourceLayerId], { childIds: true }) as [
+    NodeRecord,
+    NodeRecord?,
+  ]
   if (!there) return false
   const boxesOf = ({ childIds = [] }: NodeRecord) =>
     engine
@@ -99,7 +102,7 @@ function findInstancesToDetach(engine: EditingEngine): { page: string; refs: str
     const refs = shown.flatMap(({ guid }) => {
       const { source, holder = guid, main } = engine.componentInfo(guid) ?? {}
       const origin = isIdInsideInstance(guid) ? source : main?.ref
-      return origin && turned.has(origin) && looksLikeSource(engine, guid, origin) ? [] : holder
+      return origin && turned.has(origin) && matchesSourceLayer(engine, guid, origin) ? [] : holder
     })
     return refs.length > 0 ? [{ page, refs: [...new Set(refs)] }] : []
   })
@@ -174,7 +177,7 @@ async function createCompatibleDocument(ed: EditorController): Promise<PlainDocu
  * Gives the store the document from which it writes the next local copy of the file. Never throws: if this fails, the
  * local copy only lacks the replaced artwork.
  */
-export async function prepareLocalCopy(ed: EditorController): Promise<ConversionCounts> {
+export async function storeCompatibleDocument(ed: EditorController): Promise<ConversionCounts> {
   const { fileKey } = ed.source
   if (!fileKey) return NOTHING_CONVERTED
   try {

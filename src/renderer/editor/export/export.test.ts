@@ -7,14 +7,14 @@ import type { Setting } from '../../../shared/export/settings.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
 import { currentToast, dismissToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { shownVersionOf } from '../controller/shown-version.ts'
-import { writeStillSettings } from '../panel/export/settings.ts'
-import { getOriginalImage } from '../plugins/host/images.ts'
+import { writeStaticExportSettings } from '../panel/export/settings.ts'
+import { getOriginalImageBytes } from '../plugins/host/images.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { addTestLayer } from '../social/fixture.ts'
-import { exportModes } from '../variables/index.ts'
-import { renderItems, takeDocumentSnapshot } from './render.ts'
+import { downloadTokenFiles } from '../variables/index.ts'
+import { renderExportItems, takeDocumentSnapshot } from './render.ts'
 import { exportFramesToPdf, exportItems, framesInReadingOrder } from './run.ts'
 
 const downloads = vi.hoisted(() => [] as { name: string; type: string; bytes: Uint8Array }[])
@@ -132,7 +132,7 @@ test('exporting to the same folder again tells the user that the new files were 
 
 test('all files and pages of an export show the document as it was at the start', async () => {
   await startPaintingInNode()
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   const bars = ['site', 'phone'].map((name) => {
     const ref = addTestLayer(ed, ed.store.page, [0, 0, 10, 10], {
       type: 'RECTANGLE',
@@ -142,7 +142,7 @@ test('all files and pages of an export show the document as it was at the start'
   })
   const refs = bars.map(({ ref }) => ref)
   const grow = (x: number) => ed.engine.setProps(refs, { size: { x, y: 10 } })
-  const { files } = await renderItems(ed, bars, { onProgress: () => grow(55) })
+  const { files } = await renderExportItems(ed, bars, { onProgress: () => grow(55) })
   const widths = files.map(({ bytes }) => /width="(\d+)"/.exec(new TextDecoder().decode(bytes))?.[1])
   expect(widths).toEqual(['10', '10'])
 
@@ -181,7 +181,7 @@ test('encodes a few images while the next are drawn, and keeps their order', asy
   }
   Object.assign(ed.engine, { exportNodes: draw })
   const items = Array.from({ length: 9 }, (_, i) => ({ ref: String(i), name: `${i}`, settings: [PNG] }))
-  const { files } = await renderItems(ed, items).finally(() => vi.unstubAllGlobals())
+  const { files } = await renderExportItems(ed, items).finally(() => vi.unstubAllGlobals())
   expect(files.map(({ name, bytes }) => [name, String.fromCharCode(...bytes)])).toEqual(
     items.map(({ ref }) => [`${ref}.png`, ref]),
   )
@@ -194,7 +194,7 @@ test('a cancelled export ends at once, however many files are left', async () =>
   const end = new AbortController()
   const waits = vi.spyOn(globalThis, 'setTimeout')
   const items = Array.from({ length: 50 }, (_, i) => ({ ref: String(i), name: `${i}`, settings: [SVG] }))
-  const ended = renderItems(ed, items, { signal: end.signal })
+  const ended = renderExportItems(ed, items, { signal: end.signal })
   end.abort()
   expect((await ended).files).toEqual([])
   expect(waits.mock.calls.length).toBeLessThan(5)
@@ -205,8 +205,8 @@ test('refuses with a message what the file’s owner doesn’t allow', async () 
   const { ed } = editor([], { exportBlocked: true })
   expect(await exportItems(ed, [{ name: 'a', settings: [SVG] }])).toBe(false)
   await exportFramesToPdf(ed)
-  exportModes(ed, 'colors')
-  await expect(getOriginalImage({ ed }, 'photo')).rejects.toThrow('not allowed')
+  downloadTokenFiles(ed, 'colors')
+  await expect(getOriginalImageBytes({ ed }, 'photo')).rejects.toThrow('not allowed')
   expect(currentToast()?.message).toContain('doesn’t allow viewers')
   expect(downloads).toEqual([])
 })
@@ -257,7 +257,7 @@ test('exports the frames of the earlier version that is shown, and nothing while
 test('new settings for still images leave a layer’s setting for its animation alone', () => {
   const [film, loop]: Setting[] = [{ imageType: 'MP4' }, { imageType: 'SVG', svgAnimated: true }]
   const { ed, nodes, steps } = editor([{ exportSettings: [PNG, film] }, { exportSettings: [loop, PNG] }, {}])
-  writeStillSettings(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')
+  writeStaticExportSettings(ed, ['1:0', '1:1', '1:2'], [SVG], 'Export settings')
   expect(nodes.map(({ exportSettings }) => exportSettings)).toEqual([[SVG, film], [SVG, loop], [SVG]])
   expect(steps).toEqual(['Export settings'])
 })

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { currentToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isExportAllowed } from '../controller/permissions.ts'
-import { followExportPermission, PERMISSION_MAX_AGE_MS } from './permission.ts'
+import { PERMISSION_MAX_AGE_MS, syncExportPermission } from './permission.ts'
 
 interface State {
   role: string
@@ -56,7 +56,7 @@ async function open(space: string | null) {
     selection: ['1:1'],
     ui: { get: () => ui, set: (next: object) => void (ui = { ...ui, ...next }) },
   } as unknown as EditorController
-  const detach = followExportPermission(ed)!
+  const detach = syncExportPermission(ed)!
   await soon()
   return { ed, detach }
 }

@@ -16,7 +16,7 @@ export const PERMISSION_MAX_AGE_MS = 30_000
  * Returns whether the user may copy and export the file's content, and shows a message if not. To be called before
  * every export.
  */
-export function checkExportAllowed(ed: Pick<EditorController, 'ui'>): boolean {
+export function warnUnlessExportAllowed(ed: Pick<EditorController, 'ui'>): boolean {
   if (isExportAllowed(ed)) return true
   const message = t('The owner of this file doesn’t allow viewers to copy or export it.')
   showToast({ kind: 'error', message })
@@ -27,7 +27,7 @@ export function checkExportAllowed(ed: Pick<EditorController, 'ui'>): boolean {
  * Keeps the permission to copy and export up to date, and blocks copying while it is missing. Returns a function that
  * stops this.
  */
-export function followExportPermission(ed: EditorController): (() => void) | undefined {
+export function syncExportPermission(ed: EditorController): (() => void) | undefined {
   const { fileKey } = ed.source
   if (!fileKey) return
   const store = getStoreClient()
@@ -60,7 +60,7 @@ export function followExportPermission(ed: EditorController): (() => void) | und
     load()
   })
   const hold = (event: Event) => {
-    if (ed.selection.length === 0 || isEditable(event.target) || checkExportAllowed(ed)) return
+    if (ed.selection.length === 0 || isEditable(event.target) || warnUnlessExportAllowed(ed)) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -149,30 +149,30 @@ function isQuickToDraw({ engine }: EditorController, refs: readonly string[], se
  * Exports each layer with each of its export settings, all as the document is now. `failed` contains the names and
  * errors of files that couldn't be created.
  */
-export async function renderItems(
+export async function renderExportItems(
   ed: EditorController,
   items: readonly ExportItem[],
-  watching: ProgressOptions = {},
+  progressOptions: ProgressOptions = {},
 ): Promise<Rendered> {
   const total = items.reduce((sum, item) => sum + item.settings.length, 0)
   const drawings = items.reduce(
     (sum, { refs = [], settings }) => sum + settings.length * (refs.length || 1),
     0,
   )
-  const moment = takeDocumentSnapshot(ed, drawings, watching)
+  const moment = takeDocumentSnapshot(ed, drawings, progressOptions)
   try {
-    return await drawItems(ed, moment, items, total, watching)
+    return await drawExportItems(ed, moment, items, total, progressOptions)
   } finally {
     moment.end()
   }
 }
 
 /** Draws the files one after another. Small images are encoded while the next ones are drawn. */
-async function drawItems(
+async function drawExportItems(
   ed: EditorController,
-  moment: DocumentSnapshot,
+  snapshot: DocumentSnapshot,
   items: readonly ExportItem[],
-  total: number,
+  fileCount: number,
   { onProgress, signal }: ProgressOptions,
 ): Promise<Rendered> {
   const begun: { name: string; files: { setting: Setting; file: Promise<ExportFile> }[] }[] = []
@@ -190,11 +190,11 @@ async function drawItems(
       await new Promise((next) => setTimeout(next, wait))
       wait = 0
       if (isOver()) break
-      const file = moment.draw(refs, setting)
+      const file = snapshot.draw(refs, setting)
       own.files.push({ setting, file })
       const ended = file.then(() => {
         running.delete(ended)
-        onProgress?.(++done, total)
+        onProgress?.(++done, fileCount)
       })
       running.add(ended)
       if (!isQuickToDraw(ed, refs, setting)) await Promise.all(running)

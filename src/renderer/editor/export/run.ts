@@ -7,10 +7,10 @@ import { intlLocale, t, tp } from '../../../shared/i18n/index.ts'
 import { errorMessageForUsers } from '../../../shared/store/index.ts'
 import { dismissToast, showToast, updateToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { showMissingContent } from '../controller/missing-content.ts'
+import { showMissingContentError } from '../controller/missing-content.ts'
 import { type ShownPage, shownPageOf } from '../controller/shown-version.ts'
-import { checkExportAllowed } from './permission.ts'
-import { type ExportedFile, type ExportItem, renderItems, takeDocumentSnapshot } from './render.ts'
+import { warnUnlessExportAllowed } from './permission.ts'
+import { type ExportedFile, type ExportItem, renderExportItems, takeDocumentSnapshot } from './render.ts'
 import { saveFiles } from './save.ts'
 
 /** How long an export takes before a progress message appears, in ms. */
@@ -19,15 +19,15 @@ const PROGRESS_DELAY_MS = 600
 const showError = (message: string) => showToast({ kind: 'error', message })
 
 /** Shows a progress message with a button to cancel if an export takes longer than `PROGRESS_DELAY_MS`. */
-function showProgress(end = new AbortController()) {
+function showExportProgress(abortController = new AbortController()) {
   let message = t('Exporting…')
   let toast = 0
-  const cancel = { label: t('Cancel'), onAction: () => end.abort() }
+  const cancel = { label: t('Cancel'), onAction: () => abortController.abort() }
   const timer = setTimeout(() => {
     toast = showToast({ message, duration: 0, action: cancel })
   }, PROGRESS_DELAY_MS)
   return {
-    signal: end.signal,
+    signal: abortController.signal,
     onProgress(done: number, total: number) {
       message = t('Exporting {n} of {total}…', { n: Math.min(total, done + 1), total })
       if (toast) updateToast(toast, { message })
@@ -46,11 +46,11 @@ let failureToast = 0
  * Tells the user if files got new names because the folder already had files with their names. Otherwise the user might
  * go on working with the old files.
  */
-function showRenamedFiles(files: readonly ExportedFile[], names: readonly string[]): void {
+function showRenamedFiles(files: readonly ExportedFile[], savedNames: readonly string[]): void {
   // the user chose the name of a single file, and browsers save several files as one archive
-  if (files.length < 2 || names.length !== files.length) return
+  if (files.length < 2 || savedNames.length !== files.length) return
   const wanted = planExportPaths(files.map(({ name }) => name)).map((path) => path.split('/').at(-1))
-  const renamed = names.filter((name, at) => name !== wanted[at]).length
+  const renamed = savedNames.filter((name, at) => name !== wanted[at]).length
   if (renamed === 0) return
   const message = tp(
     renamed,
@@ -64,7 +64,7 @@ function showRenamedFiles(files: readonly ExportedFile[], names: readonly string
  * Saves exported files and returns their names. Returns null if there is nothing to save, if the user cancels, or after
  * an error, which is shown to the user.
  */
-export async function saveExported(
+export async function saveExportedFiles(
   ed: EditorController,
   files: readonly ExportedFile[],
 ): Promise<readonly string[] | null> {
@@ -88,23 +88,23 @@ export async function saveExported(
 export const exportItems = (
   ed: EditorController,
   items: readonly ExportItem[],
-  end?: AbortController,
-): Promise<boolean> => ed.trackExport(drawAndSave(ed, items, end))
+  abortController?: AbortController,
+): Promise<boolean> => ed.trackExport(renderAndSaveFiles(ed, items, abortController))
 
-async function drawAndSave(
+async function renderAndSaveFiles(
   ed: EditorController,
   items: readonly ExportItem[],
-  end?: AbortController,
+  abortController?: AbortController,
 ): Promise<boolean> {
-  if (!checkExportAllowed(ed)) return false
+  if (!warnUnlessExportAllowed(ed)) return false
   const count = items.reduce((sum, { settings }) => sum + settings.length, 0)
   if (count > MAX_EXPORTED_FILES) {
     const n = MAX_EXPORTED_FILES.toLocaleString(intlLocale())
     showError(t('Up to {n} files can be exported at once', { n }))
     return false
   }
-  const watch = showProgress(end)
-  const { files, failed, lacking } = await renderItems(ed, items, watch).finally(watch.stop)
+  const watch = showExportProgress(abortController)
+  const { files, failed, lacking } = await renderExportItems(ed, items, watch).finally(watch.stop)
   if (watch.signal.aborted) return false
   if (failed.length > 0) {
     showError(
@@ -113,8 +113,8 @@ async function drawAndSave(
         : t("Couldn't export {n} files", { n: failed.length }),
     )
   }
-  const saved = (await saveExported(ed, files)) !== null
-  if (saved) showMissingContent(lacking)
+  const saved = (await saveExportedFiles(ed, files)) !== null
+  if (saved) showMissingContentError(lacking)
   return saved
 }
 
@@ -159,16 +159,16 @@ const PDF: Setting = {
  * Saves all frames of the page as a PDF. While an earlier version of the file is shown, its frames are exported,
  * because the user expects to get what is on the screen.
  */
-export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.trackExport(framesToPdf(ed))
+export const exportFramesToPdf = (ed: EditorController): Promise<void> => ed.trackExport(saveFramesAsPdf(ed))
 
-async function framesToPdf(ed: EditorController): Promise<void> {
-  if (!checkExportAllowed(ed)) return
+async function saveFramesAsPdf(ed: EditorController): Promise<void> {
+  if (!warnUnlessExportAllowed(ed)) return
   const shown = shownPageOf(ed)
   if (!shown) return void showError(t("Couldn't export frames to PDF"))
   const { engine, page } = shown
   const refs = framesInReadingOrder(shown).map(({ ref }) => ref)
   if (refs.length === 0) return void showToast({ message: t('There are no frames on this page to export') })
-  const watch = showProgress()
+  const watch = showExportProgress()
   const { onProgress: onPage, signal } = watch
   const moment = takeDocumentSnapshot({ engine, images: ed.images, store: { page } }, refs.length, {
     onPage,
@@ -179,6 +179,6 @@ async function framesToPdf(ed: EditorController): Promise<void> {
   if (watch.signal.aborted) return
   if (!bytes) return void showError(t("Couldn't export frames to PDF"))
   const name = ed.ui.get().fileName || engine.readNode(page, { fields: ['name'] })?.name || t('Page')
-  if (await saveExported(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }]))
-    showMissingContent(lacking)
+  if (await saveExportedFiles(ed, [{ name: `${name.replaceAll('/', '-')}.pdf`, bytes }]))
+    showMissingContentError(lacking)
 }

@@ -14,7 +14,7 @@ export async function readBundledFont(face: FontFaceEntry): Promise<Uint8Array> 
 }
 
 /** Provides installed, uploaded, shared and Google fonts, which it requests from the main process. */
-export const desktopFontSource = (fonts: EditorBridge['fonts']): FontSource => ({
+export const createDesktopFontSource = (fonts: EditorBridge['fonts']): FontSource => ({
   async list(scope) {
     const { faces, google, shared } = await fonts.list()
     return mergeFaces(faces, BUNDLED_FACES, google, sharedFacesForFile(shared, scope))

@@ -73,10 +73,10 @@ export class FontManager {
   constructor(private source: FontSource) {}
 
   /** Connects the engine's module. Every new engine calls this, but only the first call has an effect. */
-  attach(sink: EngineFonts): void {
-    if (this.#engineFonts === sink) return
-    this.#engineFonts = sink
-    sink.setFallbackFonts(FALLBACK_FAMILIES)
+  attach(engine: EngineFonts): void {
+    if (this.#engineFonts === engine) return
+    this.#engineFonts = engine
+    engine.setFallbackFonts(FALLBACK_FAMILIES)
     this.request('Inter', 'Regular')
     this.request('Inter', 'Medium')
   }

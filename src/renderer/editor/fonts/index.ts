@@ -1,12 +1,12 @@
 import { currentWebSession, onWebSession, webServer } from '../../account/web-session.ts'
 import { isWebApp } from '../../boot/web-version.ts'
-import { bundledFontSource, desktopFontSource } from './desktop-source.ts'
+import { bundledFontSource, createDesktopFontSource } from './desktop-source.ts'
 import { FontManager, type FontSource } from './font-manager.ts'
 import { WebFontSource } from './web-source.ts'
 
 function createFontSource(): FontSource {
   const bridge = typeof window === 'undefined' ? undefined : window.quorix
-  if (bridge?.role === 'editor') return desktopFontSource(bridge.fonts)
+  if (bridge?.role === 'editor') return createDesktopFontSource(bridge.fonts)
   if (typeof window === 'undefined' || !isWebApp() || !webServer()) return bundledFontSource
   return new WebFontSource({
     server: webServer,

@@ -41,7 +41,7 @@ export interface CreditSources {
 /** The settings that apply if the user's can't be read. They enforce the credit limit. */
 const FALLBACK_SETTINGS: AiSettings = { ...DEFAULT_AI_SETTINGS, stopAtLimit: true }
 
-export async function assertActionAllowed(
+export async function assertAiActionAllowed(
   action: string,
   { api, policy, balance }: CreditSources,
 ): Promise<void> {

@@ -14,7 +14,7 @@ export interface ImageTarget {
 }
 
 /** Returns a layer's topmost visible image, or null if it has none. Videos don't count. */
-export function topmostImageOf(node: NodeRecord | null | undefined): ImageTarget | null {
+export function topmostImageFillOf(node: NodeRecord | null | undefined): ImageTarget | null {
   const fills = node?.fillPaints ?? []
   for (let index = fills.length - 1; index >= 0; index--) {
     const paint = fills[index]!
@@ -27,7 +27,7 @@ export function topmostImageOf(node: NodeRecord | null | undefined): ImageTarget
 
 /** Returns the images of the selected layers. Images of their children aren't included. */
 export const selectedImages = (ed: Pick<EditorController, 'selectedNodes'>): ImageTarget[] =>
-  ed.selectedNodes().flatMap((node) => topmostImageOf(node) ?? [])
+  ed.selectedNodes().flatMap((node) => topmostImageFillOf(node) ?? [])
 
 export const imageNameOf = ({ paint, node }: ImageTarget): string => paint.image?.name || node.name || 'Image'
 

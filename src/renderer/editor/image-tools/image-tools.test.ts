@@ -6,14 +6,14 @@ import type { ImageEvent, ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
 import { currentToast } from '../../design/overlay/toasts.ts'
 import type { ImportedImage } from '../images/import-media.ts'
-import { assertActionAllowed } from './app-hooks.ts'
-import { topmostImageOf } from './image-target.ts'
-import { ensureModel, runWithLocalModel } from './local-models.ts'
-import { chooseProvider, requestProviderImage } from './provider-images.ts'
+import { assertAiActionAllowed } from './app-hooks.ts'
+import { topmostImageFillOf } from './image-target.ts'
+import { ensureModelDownloaded, runWithLocalModel } from './local-models.ts'
+import { chooseImageRoute, requestProviderImage } from './provider-images.ts'
 import { BoostAlreadyMaxError, boostedSizeOf } from './tools/boost.ts'
 import { tracedSizeOf } from './vectorize.ts'
 import {
-  addChangedFill,
+  addFillAndHideOriginal,
   changeImagesInTurn,
   coverWithImage,
   replaceFill,
@@ -87,14 +87,20 @@ describe('a local model', () => {
       code: 'cancelled',
     })
     expect([declined.api.modelDownload.mock.calls, declined.record.mock.calls]).toEqual([[], []])
-    expect(await ensureModel(hooksWith('absent', 'provider'), 'isnet', signal, 'Gemini')).toBe('provider')
+    expect(await ensureModelDownloaded(hooksWith('absent', 'provider'), 'isnet', signal, 'Gemini')).toBe(
+      'provider',
+    )
     const broken = hooksWith('absent', 'yes', { state: 'error', error: 'No room' })
-    await expect(ensureModel(broken, 'isnet', signal)).rejects.toMatchObject({
+    await expect(ensureModelDownloaded(broken, 'isnet', signal)).rejects.toMatchObject({
       code: 'no-model',
       message: 'No room',
     })
-    await expect(ensureModel(broken, 'other', signal)).rejects.toThrow("This model isn't available.")
-    await expect(ensureModel({ ...broken, api: null }, 'isnet', signal)).rejects.toThrow('desktop app')
+    await expect(ensureModelDownloaded(broken, 'other', signal)).rejects.toThrow(
+      "This model isn't available.",
+    )
+    await expect(ensureModelDownloaded({ ...broken, api: null }, 'isnet', signal)).rejects.toThrow(
+      'desktop app',
+    )
   })
 })
 
@@ -157,7 +163,7 @@ describe('an image from a provider', () => {
           })),
       }) as unknown as AiCalls
     const chosen = async (settings: object, available: string[]) =>
-      (await chooseProvider({ api: api(settings, available) }, 'edit-image')).route.providerId
+      (await chooseImageRoute({ api: api(settings, available) }, 'edit-image')).route.providerId
     expect(await chosen({}, ['gemini-images', 'antigravity'])).toBe('antigravity')
     expect(await chosen({}, ['openai-images'])).toBe('openai-images')
     expect(await chosen({ image: { providerId: 'gemini-cli' } }, ['openai-images'])).toBe('gemini-cli')
@@ -166,7 +172,7 @@ describe('an image from a provider', () => {
 
 test('refuses AI actions that are turned off or exceed the credits', async () => {
   const check = (settings: object, policy: object = {}, remaining = 0) =>
-    assertActionAllowed('edit-image', {
+    assertAiActionAllowed('edit-image', {
       api: { settings: async () => ({ ...DEFAULT_AI_SETTINGS, stopAtLimit: true, ...settings }) },
       policy: async () => ({ disabled: false, limit: null, ...policy }),
       balance: async (allowance) => ({
@@ -197,9 +203,11 @@ const image = (own: object = {}) => ({ type: 'IMAGE', image: { hash, name: 'Fox'
 
 test('works on a layer’s topmost visible image', () => {
   const node = (...fillPaints: never[]) => ({ guid: '1:2', type: 'FRAME', fillPaints }) as never
-  expect(topmostImageOf(node(image(), image({ visible: false }), image({ type: 'VIDEO' })))?.index).toBe(0)
-  expect(topmostImageOf(node(image({ image: { hash: [1] } })))).toBeNull()
-  expect(topmostImageOf(null)).toBeNull()
+  expect(topmostImageFillOf(node(image(), image({ visible: false }), image({ type: 'VIDEO' })))?.index).toBe(
+    0,
+  )
+  expect(topmostImageFillOf(node(image({ image: { hash: [1] } })))).toBeNull()
+  expect(topmostImageFillOf(null)).toBeNull()
 })
 
 test('keeps the position of a replaced image, but none of its own data', () => {
@@ -244,7 +252,7 @@ test('uses the images that were finished before an error, unless the user cancel
       documentOf(...refs.map((id) => layer(id, '0:1', id, { fillPaints: [image()] }))),
     )
     const ed = { engine, whenFree: async () => true, batch: (_: string, write: () => unknown) => write() }
-    const list = refs.map((id) => ({ target: topmostImageOf(engine.readNode(id))! }))
+    const list = refs.map((id) => ({ target: topmostImageFillOf(engine.readNode(id))! }))
     const picture = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
     const make = async (_: unknown, i: number) => (i === at ? fail() : picture)
     const said = await changeImagesInTurn({ ed: ed as never }, 'Boost', { signal: stop }, list, make).catch(
@@ -273,11 +281,11 @@ test('tells the user when a GIF becomes a still image', async () => {
   const engine = testEngine(
     documentOf(layer('1:1', '0:1', '!', { fillPaints: [image({ animatedImage: { hash } })] })),
   )
-  const target = topmostImageOf(engine.readNode('1:1'))!
+  const target = topmostImageFillOf(engine.readNode('1:1'))!
   replaceFill({ engine } as never, target, (paint) => ({ ...paint, opacity: 0.5 }))
   expect(currentToast()).toBeNull()
   const still = { hash: 'ab'.repeat(20), width: 4, height: 2, name: 'New' } as ImportedImage
-  addChangedFill({ engine } as never, target, (paint) => replaceImage(paint, still))
+  addFillAndHideOriginal({ engine } as never, target, (paint) => replaceImage(paint, still))
   expect(currentToast()?.message).toContain('still picture')
 })
 

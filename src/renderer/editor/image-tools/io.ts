@@ -10,7 +10,7 @@ export interface ImageAccess {
   put(picture: ImageFileWithPreviews, name: string): Promise<ImportedImage>
 }
 
-export const editorImageIO = ({ images }: Pick<EditorController, 'images'>): ImageAccess => ({
+export const createEditorImageAccess = ({ images }: Pick<EditorController, 'images'>): ImageAccess => ({
   async read(hash) {
     const bytes = await images.bytes(hash)
     if (!bytes) throw new AiRunError('unsupported', t("This image isn't available on this computer."))

@@ -15,29 +15,31 @@ export async function isModelInstalled({ api }: Pick<ToolHooks, 'api'>, id: stri
  * Makes sure that a model is on this device, and asks the user before downloading it. If `providerLabel` names an
  * online provider, the user can choose that one instead, and this resolves to "provider".
  */
-export async function ensureModel(
+export async function ensureModelDownloaded(
   hooks: Pick<ToolHooks, 'api' | 'confirmDownload' | 'onDownload'>,
-  id: string,
+  modelId: string,
   signal: AbortSignal,
   providerLabel?: string,
 ): Promise<'ready' | 'declined' | 'provider'> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('Local AI models run in the desktop app.'))
   const { info, state } = await api.models()
-  if (state.some((one) => one.id === id && one.state === 'ready')) return 'ready'
-  const model = info.find((one) => one.id === id)
+  if (state.some((one) => one.id === modelId && one.state === 'ready')) return 'ready'
+  const model = info.find((one) => one.id === modelId)
   if (!model) throw new AiRunError('no-model', t("This model isn't available."))
   // If the model is being downloaded already, the user has agreed to that before, here or in another window.
-  if (!state.some((one) => one.id === id && one.state === 'downloading')) {
+  if (!state.some((one) => one.id === modelId && one.state === 'downloading')) {
     const answer = await hooks.confirmDownload(model, providerLabel)
     if (answer === 'no') return 'declined'
     if (answer === 'provider') return 'provider'
   }
   signal.throwIfAborted()
   hooks.onDownload?.(model)
-  const stop = () => void api.modelStop({ id }).catch(() => {})
+  const stop = () => void api.modelStop({ id: modelId }).catch(() => {})
   signal.addEventListener('abort', stop)
-  const final = await api.modelDownload({ id }).finally(() => signal.removeEventListener('abort', stop))
+  const final = await api
+    .modelDownload({ id: modelId })
+    .finally(() => signal.removeEventListener('abort', stop))
   signal.throwIfAborted()
   if (final.state !== 'ready')
     throw new AiRunError('no-model', final.error ?? t("The model couldn't be downloaded."))
@@ -45,7 +47,7 @@ export async function ensureModel(
 }
 
 /** Runs `work` and records in the usage statistics what it cost, or that it failed. */
-export async function withUsageRecord<Result>(
+export async function runAndRecordUsage<Result>(
   hooks: Pick<ToolHooks, 'record'>,
   { action, model, megapixels }: { action: AiAction; model: string; megapixels: number },
   work: () => Promise<Result>,
@@ -64,11 +66,11 @@ export async function withUsageRecord<Result>(
 /** Runs an AI action on this device: checks the credits, downloads the model if necessary, and records the cost. */
 export async function runWithLocalModel<Result>(
   hooks: ToolHooks,
-  run: { action: AiAction; model: string; megapixels: number },
+  usage: { action: AiAction; model: string; megapixels: number },
   signal: AbortSignal,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  await hooks.checkCredits(run.action)
-  if ((await ensureModel(hooks, run.model, signal)) !== 'ready') throw createCancelledError()
-  return withUsageRecord(hooks, run, work)
+  await hooks.checkCredits(usage.action)
+  if ((await ensureModelDownloaded(hooks, usage.model, signal)) !== 'ready') throw createCancelledError()
+  return runAndRecordUsage(hooks, usage, work)
 }

@@ -70,14 +70,14 @@ export interface ProviderImageRequest {
 /**
  * Returns the provider that an image action will use, and the aspect ratios (width divided by height) that it supports.
  */
-export async function chooseProvider(
+export async function chooseImageRoute(
   { api }: Pick<ToolHooks, 'api'>,
   action: ImageAction,
-  route?: AiRoute,
+  requestedRoute?: AiRoute,
 ): Promise<{ route: AiRoute; ratios: number[] }> {
   const settings = (await api?.settings().catch(() => null)) ?? DEFAULT_AI_SETTINGS
-  const found = selectImageRoute(settings, { action, route })
-  if (route || settings.actions[action] || settings.image) return withSupportedRatios(found)
+  const found = selectImageRoute(settings, { action, route: requestedRoute })
+  if (requestedRoute || settings.actions[action] || settings.image) return withSupportedRatios(found)
   // The user hasn't chosen a provider. Use the default one if it is available, or else the first that is.
   const routes = (await api?.imageRoutes().catch(() => [])) ?? []
   const usable = routes.filter(({ available }) => available)
@@ -100,7 +100,7 @@ export async function requestProviderImage<Result>(
   hooks: Pick<ToolHooks, 'api' | 'record'>,
   { image, mask, reference, ...rest }: ProviderImageRequest,
   signal: AbortSignal,
-  readResult: (answer: string, made: GeneratedImage & { credits: number }) => Promise<Result>,
+  readImage: (answer: string, made: GeneratedImage & { credits: number }) => Promise<Result>,
 ): Promise<Result> {
   const { api } = hooks
   if (!api) throw new AiRunError('unsupported', t('AI images are made in the desktop app.'))
@@ -122,7 +122,7 @@ export async function requestProviderImage<Result>(
       model: usage?.model ?? told.model,
     })
     chargedCredits = usage?.credits ?? creditsFor(action, { model: route.model })
-    const result = await readResult(made.image.data, { ...made.image, credits: chargedCredits }).catch(
+    const result = await readImage(made.image.data, { ...made.image, credits: chargedCredits }).catch(
       (error) => {
         signal.throwIfAborted()
         throw error instanceof AiRunError ? error : new AiRunError('bad-output', t('No picture came back.'))

@@ -22,7 +22,7 @@ export interface ToolRun {
   onProgress(share: number): void
 }
 
-export const readPlacedFile = async (
+export const readImageAndPlacement = async (
   { io }: Pick<ImageToolEnv, 'io'>,
   target: ImageTarget,
 ): Promise<PlacedFile> => ({

@@ -10,17 +10,17 @@ import { Store } from '../controller/store.ts'
 import { perFileService } from '../file-services.ts'
 import { editorBridge } from '../route/spare-page.ts'
 import { runCleanups } from '../run-cleanups.ts'
-import { assertActionAllowed, type DownloadAnswer, type ToolHooks } from './app-hooks.ts'
-import { type ImageTarget, selectedImages, topmostImageOf } from './image-target.ts'
+import { assertAiActionAllowed, type DownloadAnswer, type ToolHooks } from './app-hooks.ts'
+import { type ImageTarget, selectedImages, topmostImageFillOf } from './image-target.ts'
 import { reloadModelsInWorker, runImageTask } from './image-worker.ts'
-import { editorImageIO } from './io.ts'
+import { createEditorImageAccess } from './io.ts'
 import type { Point } from './pixels/image-in-layer.ts'
 import type { Insets } from './pixels/pixel-image.ts'
 import { closeToolError, showToolError } from './show-error.ts'
 import type { ImageToolEnv, ToolRun } from './tool-env.ts'
 import { blurAreas, eraseArea, isolateArea } from './tools/areas.ts'
 import { BoostAlreadyMaxError, boostResolution } from './tools/boost.ts'
-import { editImage, expandImage, makeImage, type PromptOptions } from './tools/prompted.ts'
+import { editImage, expandImage, generateAndPlaceImage, type PromptOptions } from './tools/prompted.ts'
 import { removeBackground } from './tools/remove-background.ts'
 import { VectorizeSession } from './vectorize.ts'
 
@@ -68,12 +68,12 @@ const MAX_IMAGES_PER_RUN = 25
  */
 let answerPendingDownload: ((answer: DownloadAnswer) => void) | null = null
 
-function createAppHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
+function createToolHooks(ed: EditorController, state: Store<ImageToolsState>): ToolHooks {
   const api = editorBridge()?.ai ?? null
   return {
     api,
     checkCredits: (action) =>
-      assertActionAllowed(action, {
+      assertAiActionAllowed(action, {
         api,
         policy: () => loadAiPolicy(getStoreClient()),
         balance: async (allowance) => getStoreClient().ai.balance(allowance),
@@ -112,8 +112,8 @@ export class ImageTools {
     readonly ed: EditorController,
     given: Partial<Omit<ImageToolEnv, 'ed'>> = {},
   ) {
-    const hooks = given.hooks ?? createAppHooks(ed, this.state)
-    this.env = { io: editorImageIO(ed), pictures: runImageTask, ...given, ed, hooks }
+    const hooks = given.hooks ?? createToolHooks(ed, this.state)
+    this.env = { io: createEditorImageAccess(ed), pictures: runImageTask, ...given, ed, hooks }
     const leave = () => this.#closeIfSelectionChanged()
     this.#offs.push(ed.store.subscribe('selection', leave), ed.store.subscribe('tool', leave))
     const off = hooks.api?.onModelState(({ id, state, bytes, received = 0 }) => {
@@ -128,12 +128,12 @@ export class ImageTools {
 
   // ---------------------------------------------------------------- opening and closing tools
 
-  open(mode: OpenImageTool | null, target: string | null = this.ed.selection[0] ?? null): void {
+  open(mode: OpenImageTool | null, targetId: string | null = this.ed.selection[0] ?? null): void {
     if (mode !== 'vectorize') this.state.get().vectorize?.cancel()
     const { vectorize } = this.state.get()
     this.state.set({
       mode,
-      target,
+      target: targetId,
       lasso: [],
       pad: NO_MARGINS,
       aspect: 'freeform',
@@ -176,7 +176,7 @@ export class ImageTools {
    */
   currentTarget(): ImageTarget | null {
     const id = this.state.get().target ?? this.ed.selection[0]
-    return id ? topmostImageOf(this.ed.store.readNode(id)) : null
+    return id ? topmostImageFillOf(this.ed.store.readNode(id)) : null
   }
 
   // ---------------------------------------------------------------- running tools
@@ -195,12 +195,12 @@ export class ImageTools {
   }
 
   /** Runs a tool, and shows its progress and errors. Only one can run at a time. Resolves to true if it succeeded. */
-  async run(label: string, ids: string[], work: (run: ToolRun) => Promise<unknown>): Promise<boolean> {
+  async run(label: string, layerIds: string[], work: (run: ToolRun) => Promise<unknown>): Promise<boolean> {
     if (this.running) return false
     closeToolError()
     const abort = new AbortController()
     this.#abort = abort
-    this.state.set({ busy: { label, ids } })
+    this.state.set({ busy: { label, ids: layerIds } })
     let first: { progress: number; at: number } | undefined
     const onProgress = (progress: number) => {
       const { busy } = this.state.get()
@@ -317,7 +317,7 @@ export class ImageTools {
   ): Promise<boolean> {
     const swept = options.target === undefined ? this.ed.selection[0] : options.target
     const done = await this.run('Making an image…', swept ? [swept] : [], (run) =>
-      makeImage(this.env, prompt, { ...options, ...run }),
+      generateAndPlaceImage(this.env, prompt, { ...options, ...run }),
     )
     if (done) this.close()
     return done

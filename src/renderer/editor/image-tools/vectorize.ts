@@ -21,7 +21,7 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 import { layerToPageTransform } from '../controller/geometry.ts'
 import type { ImageToolEnv } from './tool-env.ts'
-import { assertCanChange } from './write-images.ts'
+import { assertWritableWhenFree } from './write-images.ts'
 
 type ModeId = TraceOptions['mode']
 export interface VectorizeMode {
@@ -93,15 +93,20 @@ export function tracedSizeOf({ x, y }: { x: number; y: number }): { width: numbe
  * Makes the pixels outside a rotated layer transparent. The image covers the layer's bounding box, whose corners may
  * show parts of outer strokes.
  */
-function clearOutsideLayer({ pixels, width, height }: EnginePixels, onPage: Matrix, size: Point): void {
-  if (onPage.m01 === 0 && onPage.m10 === 0) return
-  const box = boundsOfLayer(onPage, size)
-  const back = invert(onPage)
+function clearOutsideLayer(
+  { pixels, width, height }: EnginePixels,
+  layerToPage: Matrix,
+  layerSize: Point,
+): void {
+  if (layerToPage.m01 === 0 && layerToPage.m10 === 0) return
+  const box = boundsOfLayer(layerToPage, layerSize)
+  const back = invert(layerToPage)
   const [stepX, stepY] = [box.width / width, box.height / height]
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
       const at = transformPoint(back, box.x + (x + 0.5) * stepX, box.y + (y + 0.5) * stepY)
-      if (at.x < 0 || at.y < 0 || at.x > size.x || at.y > size.y) pixels[(y * width + x) * 4 + 3] = 0
+      if (at.x < 0 || at.y < 0 || at.x > layerSize.x || at.y > layerSize.y)
+        pixels[(y * width + x) * 4 + 3] = 0
     }
   }
 }
@@ -110,7 +115,7 @@ function clearOutsideLayer({ pixels, width, height }: EnginePixels, onPage: Matr
 async function drawLayerAlone(
   ed: Pick<EditorController, 'engine' | 'store'>,
   id: string,
-  tries = MAX_LOADING_RETRIES,
+  maxAttempts = MAX_LOADING_RETRIES,
 ): Promise<EnginePixels> {
   const { engine } = ed
   const size = engine.readNode(id, { fields: ['size'] })?.size
@@ -122,7 +127,7 @@ async function drawLayerAlone(
     useAbsoluteBounds: true,
     constraint: { type: 'CONTENT_SCALE', value: scale },
   }
-  for (let attempt = 0; attempt < tries && !engine.destroyed; attempt++) {
+  for (let attempt = 0; attempt < maxAttempts && !engine.destroyed; attempt++) {
     // Leave out the layer's shadow. It is visible in round corners, and would become a shape.
     const answer = engine.exportNodes([id], settings, { shadowless: true })
     if (answer.status === 'error') throw new AiRunError('unsupported', t("This layer couldn't be read."))
@@ -182,7 +187,7 @@ export class VectorizeSession {
     const { ed, hooks } = env
     const size = ed.engine.readNode(layer, { fields: ['size'] })?.size
     if (size) tracedSizeOf(size)
-    await assertCanChange(ed, null)
+    await assertWritableWhenFree(ed, null)
     await hooks.checkCredits('vectorize')
     const image = pixels ?? (await drawLayerAlone(ed, layer))
     const first = await env.pictures('trace', {
@@ -232,8 +237,8 @@ export class VectorizeSession {
     this.#notifyListeners()
   }
 
-  settingRange(id: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
-    const { min, max, step, bigStep, setting } = VECTORIZE_MODES.find((mode) => mode.id === id)!
+  settingRange(modeId: ModeId): Pick<VectorizeMode, 'min' | 'max' | 'step' | 'bigStep'> {
+    const { min, max, step, bigStep, setting } = VECTORIZE_MODES.find((mode) => mode.id === modeId)!
     const most = setting === 'threshold' ? max : Math.max(min, Math.min(max, this.detectedColors))
     return { min, max: most, step, bigStep }
   }

@@ -54,10 +54,10 @@ export function replaceImage(paint: Paint, picture: ImportedImage): Paint {
 export function coverWithImage(
   paint: Paint,
   picture: ImportedImage,
-  mode: 'FILL' | 'STRETCH' = 'FILL',
+  scaleMode: 'FILL' | 'STRETCH' = 'FILL',
 ): Paint {
   const { rotation: _, scale: __, ...rest } = replaceImageFields(paint, picture)
-  return { ...rest, imageScaleMode: mode, transform: IDENTITY_MATRIX }
+  return { ...rest, imageScaleMode: scaleMode, transform: IDENTITY_MATRIX }
 }
 
 export const layerMissingError = () => new AiRunError('apply', t("This layer isn't there any more."))
@@ -66,7 +66,7 @@ export const layerMissingError = () => new AiRunError('apply', t("This layer isn
  * Returns the layer's current fills, and the index of the one that shows the tool's image. Colleagues may have changed
  * both since the tool was opened.
  */
-function readCurrentFills(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
+function findFillOfTarget(ed: EditorController, target: ImageTarget): { fills: Paint[]; index: number } {
   const node = ed.engine.readNode(target.id, { fields: ['fillPaints'] })
   if (!node) throw layerMissingError()
   const fills = [...(node.fillPaints ?? [])] as Paint[]
@@ -86,8 +86,12 @@ function notifyIfGifBecameStill(old: Paint, made: Paint): void {
 export type ChangePaint = (paint: Paint) => Paint
 
 /** Adds the changed image as a new fill. The old fill stays below it, but is hidden. */
-export function addChangedFill(ed: EditorController, target: ImageTarget, repaint: ChangePaint): void {
-  const { fills, index } = readCurrentFills(ed, target)
+export function addFillAndHideOriginal(
+  ed: EditorController,
+  target: ImageTarget,
+  repaint: ChangePaint,
+): void {
+  const { fills, index } = findFillOfTarget(ed, target)
   const old = fills[index]!
   const made = { ...repaint(old), visible: true }
   fills.splice(index, 1, { ...old, visible: false }, made)
@@ -99,18 +103,18 @@ export function addChangedFill(ed: EditorController, target: ImageTarget, repain
  * Adds changed images to several layers. Layers that were deleted in the meantime are skipped. If none is left, the
  * first reason is thrown.
  */
-function addChangedFills(
+function addFillsAndHideOriginals(
   ed: EditorController,
-  made: readonly (readonly [ImageTarget, ImportedImage])[],
+  newImages: readonly (readonly [ImageTarget, ImportedImage])[],
 ): void {
   const refusals: unknown[] = []
-  for (const [target, picture] of made)
+  for (const [target, picture] of newImages)
     try {
-      addChangedFill(ed, target, (paint) => replaceImage(paint, picture))
+      addFillAndHideOriginal(ed, target, (paint) => replaceImage(paint, picture))
     } catch (error) {
       refusals.push(error)
     }
-  if (refusals.length === made.length) throw refusals[0]
+  if (refusals.length === newImages.length) throw refusals[0]
 }
 
 /**
@@ -120,16 +124,16 @@ function addChangedFills(
  */
 export async function changeImagesInTurn<One extends { target: ImageTarget }>(
   { ed }: Pick<ImageToolEnv, 'ed'>,
-  label: string,
+  undoLabel: string,
   run: Pick<ToolRun, 'signal'>,
-  list: readonly One[],
-  make: (one: One, index: number) => Promise<ImportedImage>,
+  items: readonly One[],
+  createImage: (one: One, index: number) => Promise<ImportedImage>,
 ): Promise<number> {
   const made: [ImageTarget, ImportedImage][] = []
   let failure: { error: unknown } | undefined
-  for (const [i, one] of list.entries())
+  for (const [i, one] of items.entries())
     try {
-      made.push([one.target, await make(one, i)])
+      made.push([one.target, await createImage(one, i)])
     } catch (error) {
       run.signal.throwIfAborted()
       // The tool can't process this image, but may be able to process the others.
@@ -137,7 +141,7 @@ export async function changeImagesInTurn<One extends { target: ImageTarget }>(
       failure = isItsOwn ? (failure ?? { error }) : { error }
       if (!isItsOwn) break
     }
-  if (made.length > 0) await writeInOneStep({ ed }, label, run, () => addChangedFills(ed, made))
+  if (made.length > 0) await writeInOneStep({ ed }, undoLabel, run, () => addFillsAndHideOriginals(ed, made))
   if (failure) throw failure.error
   return made.length
 }
@@ -149,7 +153,7 @@ export function replaceFill(
   otherFields: WrittenFields = {},
   options?: { keepChildren?: boolean },
 ): void {
-  const { fills, index } = readCurrentFills(ed, target)
+  const { fills, index } = findFillOfTarget(ed, target)
   const old = fills[index]!
   fills[index] = repaint(old)
   assertChanged(ed.engine.setProps([target.id], { ...otherFields, fillPaints: fills }, options))
@@ -157,13 +161,14 @@ export function replaceFill(
 }
 
 /** Moves a layer's children, in the layer's units. Children that auto layout positions are left out. */
-export function moveChildren({ engine }: EditorController, id: string, x: number, y: number): void {
-  const { childIds = [], stackMode } = engine.readNode(id, { fields: ['stackMode'], childIds: true }) ?? {}
+export function moveChildren({ engine }: EditorController, parentId: string, dx: number, dy: number): void {
+  const { childIds = [], stackMode } =
+    engine.readNode(parentId, { fields: ['stackMode'], childIds: true }) ?? {}
   for (const { guid, transform, stackPositioning } of engine.readNodes(childIds, {
     fields: ['transform', 'stackPositioning'],
   }))
     if (!isAutoLayoutMode(stackMode) || stackPositioning === 'ABSOLUTE')
-      engine.setProps([guid], { transform: multiply(translation(x, y), transform ?? IDENTITY_MATRIX) })
+      engine.setProps([guid], { transform: multiply(translation(dx, dy), transform ?? IDENTITY_MATRIX) })
 }
 
 interface NewLayer {
@@ -204,7 +209,7 @@ const childPositions = (ed: EditorController, parent: string): string[] => {
 }
 
 /** Adds an image to the page, in front of all layers and in the centre of the view. */
-export function insertImageInView(ed: EditorController, picture: ImportedImage): string {
+export function insertImageAtViewCenter(ed: EditorController, picture: ImportedImage): string {
   const middle = ed.engine.viewCenter()
   const [x, y] = [middle.x - picture.width / 2, middle.y - picture.height / 2].map(Math.round) as [
     number,
@@ -220,11 +225,11 @@ export function insertImageInView(ed: EditorController, picture: ImportedImage):
 /** Adds an image directly in front of a layer. `rect` is its position and size, in this layer's units. */
 export function insertImageAbove(
   ed: EditorController,
-  id: string,
+  layerId: string,
   picture: ImportedImage,
-  rect: { x: number; y: number; width: number; height: number },
+  rectInLayer: { x: number; y: number; width: number; height: number },
 ): string {
-  const node = ed.engine.readNode(id, {
+  const node = ed.engine.readNode(layerId, {
     fields: ['parentIndex', 'transform', 'horizontalConstraint', 'verticalConstraint'],
   })
   const parent = node?.parentIndex
@@ -237,8 +242,8 @@ export function insertImageAbove(
   return insertImageLayer(ed, picture, {
     parent: parent.guid,
     position: keyBetween(own, next ?? null),
-    size: rect,
-    transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rect.x, rect.y)),
+    size: rectInLayer,
+    transform: multiply(node.transform ?? IDENTITY_MATRIX, translation(rectInLayer.x, rectInLayer.y)),
     standing: {
       // If auto layout positioned the new layer, it would push its neighbours aside.
       ...(isAutoLayoutMode(holder?.stackMode) && { stackPositioning: 'ABSOLUTE' }),
@@ -252,7 +257,7 @@ export function insertImageAbove(
  * Throws an error with the reason if a layer can't be changed. Call this before running a model or paying a provider.
  * It tries a change and reverts it.
  */
-export async function assertCanChange(
+export async function assertWritableWhenFree(
   ed: EditorController,
   target: Pick<ImageTarget, 'id' | 'node'> | null,
 ): Promise<void> {

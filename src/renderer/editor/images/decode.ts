@@ -5,7 +5,7 @@ import {
   scaledImageSideFor,
 } from '../../../shared/look/scaled-images.ts'
 import { type ColorProfile, prepareImageForDecoding } from '../../../shared/media/color-profile.ts'
-import { pauseEvery } from '../session/scheduling.ts'
+import { createYielder } from '../session/scheduling.ts'
 
 export interface DecodedImage {
   /** The image with its original colour values. Only if the profile is `OTHER`, the browser has converted them. */
@@ -25,7 +25,7 @@ export interface DecodeRequest {
 export type DecodeReply = { id: number } & (DecodedImage | { error: string })
 
 /** Decodes an image without converting its colours. Runs in a worker, or in the page if the worker has failed. */
-export async function decodeWithoutConversion(source: Uint8Array): Promise<DecodedImage> {
+export async function decodeWithoutColorConversion(source: Uint8Array): Promise<DecodedImage> {
   const { bytes, profile, isMultiFrameGIF } = await prepareImageForDecoding(source)
   const blob = new Blob([bytes as Uint8Array<ArrayBuffer>])
   const bitmap = await createImageBitmap(blob, {
@@ -46,10 +46,10 @@ const LARGE_IMAGE_PIXELS = 1_000_000
  * Creates reduced versions of a large image, for the sizes at which it will be drawn. This takes as long as decoding
  * the image, so only the worker should do it.
  */
-export function createCopies(bitmap: ImageBitmap, drawn: readonly number[]): ScaledImage[] {
+export function createScaledCopies(bitmap: ImageBitmap, drawnSides: readonly number[]): ScaledImage[] {
   if (bitmap.width * bitmap.height <= LARGE_IMAGE_PIXELS) return []
   const own = Math.max(bitmap.width, bitmap.height)
-  const sides = new Set(drawn.map((side) => scaledImageSideFor(own, side)))
+  const sides = new Set(drawnSides.map((side) => scaledImageSideFor(own, side)))
   return [...sides].flatMap((side) => createScaledImage(bitmap, fitSizeToLongerSide(bitmap, side)) ?? [])
 }
 
@@ -58,7 +58,7 @@ let hasWorkerFailed = false
 let nextId = 1
 const pendingRequests = new Map<number, (result: DecodedImage | null) => void>()
 
-function getWorker(): Worker | null {
+function ensureDecodeWorker(): Worker | null {
   if (worker || hasWorkerFailed || typeof Worker === 'undefined') return worker
   try {
     // The build tool recognises a worker's code only in exactly this form.
@@ -95,7 +95,7 @@ const BYTES_PER_STEP = 2 ** 20
  */
 async function copyInSteps(bytes: Uint8Array): Promise<Uint8Array<ArrayBuffer>> {
   const copy = new Uint8Array(bytes.length)
-  const turn = pauseEvery()
+  const turn = createYielder()
   for (let at = 0; at < bytes.length; at += BYTES_PER_STEP) {
     copy.set(bytes.subarray(at, at + BYTES_PER_STEP), at)
     await turn()
@@ -119,9 +119,9 @@ export async function decodeImage(
   copySides: readonly number[] = [],
 ): Promise<DecodedImage | null> {
   if (mime === 'image/svg+xml' || isSvg(bytes) || typeof createImageBitmap === 'undefined') return null
-  const copy = getWorker() && (await copyInSteps(bytes))
+  const copy = ensureDecodeWorker() && (await copyInSteps(bytes))
   // The worker may have failed while the bytes were copied.
-  const thread = getWorker()
+  const thread = ensureDecodeWorker()
   if (thread && copy) {
     const result = await new Promise<DecodedImage | null>((resolve) => {
       const id = nextId++
@@ -130,5 +130,5 @@ export async function decodeImage(
     })
     if (result || !hasWorkerFailed) return result
   }
-  return decodeWithoutConversion(bytes).catch(() => null)
+  return decodeWithoutColorConversion(bytes).catch(() => null)
 }

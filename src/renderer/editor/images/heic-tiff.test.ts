@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { unzlibSync } from 'fflate'
 import { encodeImage } from 'utif2'
 import { expect, test } from 'vitest'
-import { decodeHeicOrTiff } from './heic-tiff.ts'
+import { convertHeicOrTiffToPng } from './heic-tiff.ts'
 
 /** Returns the size of a PNG, and the colours of its first and last pixel. */
 function seen(png: Uint8Array) {
@@ -16,7 +16,7 @@ const isNear = (color: number[], wanted: number[]) =>
   color.every((part, i) => Math.abs(part - wanted[i]!) < 30)
 
 test('reads a HEIC photo', async () => {
-  const photo = await decodeHeicOrTiff(readFileSync(new URL('half.heic', import.meta.url)))
+  const photo = await convertHeicOrTiffToPng(readFileSync(new URL('half.heic', import.meta.url)))
   const { width, height, first, last } = seen(photo!.png)
   expect([width, height]).toEqual([64, 32])
   expect([isNear(first, [255, 0, 0]), isNear(last, [0, 0, 255])]).toEqual([true, true])
@@ -30,7 +30,7 @@ test('rotates a TIFF scan upright', async () => {
   const scan = new Uint8Array(
     encodeImage(Uint8Array.from([...red!, ...red!, ...blue!]), 3, 1, { t274: [6] } as never),
   )
-  expect(seen((await decodeHeicOrTiff(scan))!.png)).toEqual({
+  expect(seen((await convertHeicOrTiffToPng(scan))!.png)).toEqual({
     width: 1,
     height: 3,
     first: [255, 0, 0],
@@ -41,5 +41,5 @@ test('rotates a TIFF scan upright', async () => {
 test('returns null for broken files and other formats', async () => {
   const photo = readFileSync(new URL('half.heic', import.meta.url))
   for (const bytes of [photo.subarray(0, 300), Buffer.from('II*\0 and nothing'), Buffer.from('Dear all')])
-    expect(await decodeHeicOrTiff(new Uint8Array(bytes))).toBeNull()
+    expect(await convertHeicOrTiffToPng(new Uint8Array(bytes))).toBeNull()
 })

@@ -31,12 +31,14 @@ const isTiff = (bytes: Uint8Array) => /^(?:II\*\0|MM\0\*)$/.test(latinText(bytes
  * Converts a HEIC or TIFF file to a PNG with the same colour profile, which browsers can decode. Returns null for other
  * formats and for broken files. If `isPhoto` is true, the image can be stored as a JPEG, which is much smaller.
  */
-export async function decodeHeicOrTiff(
+export async function convertHeicOrTiffToPng(
   bytes: Uint8Array,
 ): Promise<{ png: Uint8Array<ArrayBuffer>; isPhoto: boolean } | null> {
   const read = isHeif(bytes) ? readHeif : isTiff(bytes) ? readTiff : null
   const pixels = await read?.(bytes).catch(() => null)
-  return pixels ? { png: encodePng(pixels), isPhoto: read === readHeif && isOpaque(pixels) } : null
+  return pixels
+    ? { png: encodeUncompressedPng(pixels), isPhoto: read === readHeif && isOpaque(pixels) }
+    : null
 }
 
 function isOpaque({ rgba }: Pixels): boolean {
@@ -54,11 +56,13 @@ async function readHeif(bytes: Uint8Array): Promise<Pixels | null> {
   const data = new Uint8ClampedArray(width * height * 4)
   const drawn = await new Promise((done) => image.display({ data, width, height }, done))
   for (const each of images) each.free()
-  return drawn ? { width, height, rgba: new Uint8Array(data.buffer), profile: readHeifProfile(bytes) } : null
+  return drawn
+    ? { width, height, rgba: new Uint8Array(data.buffer), profile: readHeifColorProfile(bytes) }
+    : null
 }
 
 /** Returns the first colour profile in a HEIC file, which all of its images share. */
-function readHeifProfile(bytes: Uint8Array): Uint8Array | null {
+function readHeifColorProfile(bytes: Uint8Array): Uint8Array | null {
   // The profile comes before the image data, so searching the start of the file is enough.
   const at = latinText(bytes, 0, Math.min(bytes.length, HEIF_HEADER_BYTES)).indexOf('colrprof')
   if (at < 4) return null
@@ -100,7 +104,7 @@ function applyOrientation({ width, height, rgba }: Omit<Pixels, 'profile'>, orie
   return { width: w, height: h, rgba: new Uint8Array(to.buffer) }
 }
 
-function encodePng({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBuffer> {
+function encodeUncompressedPng({ width, height, rgba, profile }: Pixels): Uint8Array<ArrayBuffer> {
   const header = new Uint8Array(13)
   const view = new DataView(header.buffer)
   view.setUint32(0, width)

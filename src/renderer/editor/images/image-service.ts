@@ -12,11 +12,11 @@ import {
   type ImportedImage,
   importImage,
   importVideo,
-  isMediaFile,
+  isRasterOrVideoFile,
   isVideoFile,
   SMALL_VERSION_SIDE,
 } from './import-media.ts'
-import { normalizeHash, thumbHashBytes, thumbHashToPremultipliedRGBA } from './thumb-hash.ts'
+import { normalizeImageHash, thumbHashToPremultipliedRGBA, toThumbHashBytes } from './thumb-hash.ts'
 
 /** How much of an image is being loaded: nothing, its small version, or the full image. */
 const NONE = 0
@@ -77,7 +77,7 @@ export interface ImportResult {
 }
 
 /** Tells the user if images were scaled down, because this matters for printing. */
-function notifyReduced(images: readonly ImportedImage[]): void {
+function showReducedImagesToast(images: readonly ImportedImage[]): void {
   const reduced = images.filter((image) => image.reduced)
   if (reduced.length === 0) return
   const side = Math.max(...reduced.flatMap(({ width, height }) => [width, height]))
@@ -131,7 +131,7 @@ export class ImageService {
   ) {}
 
   attach(): () => void {
-    if (this.store?.watch) this.#offs.push(this.store.watch((hashes) => this.arrived(hashes)))
+    if (this.store?.watch) this.#offs.push(this.store.watch((hashes) => this.handleArrivedImages(hashes)))
     this.#offs.push(
       this.engine.on('REQUEST_IMAGE', (event) => {
         this.#track(this.#answer(event))
@@ -186,8 +186,9 @@ export class ImageService {
    * Returns an object URL of an image for panels, or null until the image has been read. `small` is the hash of its
    * small version, which is used if the store has it: a browser would decode a whole photo just to draw a few pixels.
    */
-  urlOf(hash: string, small?: string | null): string | null {
-    if (small && !this.#missingHashes.has(small)) return this.urlOf(small)
+  getOrLoadUrl(hash: string, smallVersionHash?: string | null): string | null {
+    if (smallVersionHash && !this.#missingHashes.has(smallVersionHash))
+      return this.getOrLoadUrl(smallVersionHash)
     if (!hash) return null
     const url = this.#urls.get(hash)
     if (url) return url
@@ -217,7 +218,7 @@ export class ImageService {
    * Handles images that were missing before and are now available, for example because a colleague has added them to a
    * shared file.
    */
-  arrived(hashes: readonly string[]) {
+  handleArrivedImages(hashes: readonly string[]) {
     if (this.engine.destroyed) return
     let forgotten = false
     for (const raw of hashes) {
@@ -239,13 +240,13 @@ export class ImageService {
 
   async #answer(event: Omit<EngineEvent<'REQUEST_IMAGE'>, 'type'>): Promise<void> {
     const { engine } = this
-    const hash = normalizeHash(event.hash)
+    const hash = normalizeImageHash(event.hash)
     if (!hash) return engine.imageFailed(typeof event.hash === 'string' ? event.hash : '')
     let state = this.#states.get(hash)
     if (!state) this.#states.set(hash, (state = { shown: false, loading: NONE }))
     if (!state.shown && state.loading === NONE) this.#showPlaceholder(hash, event.thumbHash, state)
 
-    const named = normalizeHash(event.thumbnailHash)
+    const named = normalizeImageHash(event.thumbnailHash)
     if (named) this.#smallVersions.set(hash, named)
     const tier = this.#smallVersions.get(hash)
     const size = event.maxDevicePx ?? 0
@@ -269,7 +270,7 @@ export class ImageService {
   }
 
   #showPlaceholder(hash: string, raw: unknown, state: ImageState) {
-    const thumbHash = thumbHashBytes(raw)
+    const thumbHash = toThumbHashBytes(raw)
     if (!thumbHash) return
     try {
       const { w, h, rgba } = thumbHashToPremultipliedRGBA(thumbHash)
@@ -415,14 +416,14 @@ export class ImageService {
    * Stores an image whose hash is already known, and tries again if that fails. Until then, the image is kept in
    * memory, so that the document can show it at once.
    */
-  async storeKnownImage(hash: string, bytes: Uint8Array, type: string): Promise<void> {
+  async storeImageWithRetries(hash: string, bytes: Uint8Array, mime: string): Promise<void> {
     const held = Promise.resolve(bytes)
     this.#bytes.set(hash, held)
     if (this.#missingHashes.delete(hash)) this.#changed()
     if (!this.store) return
     for (;;) {
       try {
-        await this.store.put(bytes, type)
+        await this.store.put(bytes, mime)
         if (this.#bytes.get(hash) === held) this.#bytes.delete(hash)
         return
       } catch (error) {
@@ -458,7 +459,7 @@ export class ImageService {
     const options = { maxTextureSize: this.engine.maxTextureSize() }
     for (const file of files) {
       try {
-        if (!(await isMediaFile(file))) throw new Error(t("The file can't be read"))
+        if (!(await isRasterOrVideoFile(file))) throw new Error(t("The file can't be read"))
         const image = await (isVideoFile(file) ? importVideo : importImage)(file, this.store, options)
         if (image.thumbnail) this.#smallVersions.set(image.hash, image.thumbnail.hash)
         this.#unseenImages.add(image.hash)
@@ -467,7 +468,7 @@ export class ImageService {
         result.failed.push({ name: file.name, reason: errorMessageForUsers(error) ?? String(error) })
       }
     }
-    notifyReduced(result.images)
+    showReducedImagesToast(result.images)
     return result
   }
 

@@ -6,7 +6,7 @@ import { readImageInfo } from '../../../shared/media/image-info.ts'
 import { SVG_TYPE } from '../../../shared/svg/detect.ts'
 import { WorkerClient } from '../../models/worker-line.ts'
 import type { ImageStore } from '../source/document-source.ts'
-import { decodeHeicOrTiff, MAX_IMAGE_PIXELS } from './heic-tiff.ts'
+import { convertHeicOrTiffToPng, MAX_IMAGE_PIXELS } from './heic-tiff.ts'
 import { drawScaled, fitSize } from './scale.ts'
 import { rgbaToThumbHash, THUMBHASH_MAX_INPUT } from './thumb-hash.ts'
 
@@ -73,7 +73,7 @@ const mediaTypeOf = async (file: Blob) =>
   file.type || (detectImageType(new Uint8Array(await file.slice(0, 12).arrayBuffer())) ?? '')
 
 export const isVideoFile = (file: Blob): boolean => file.type.startsWith('video/')
-export async function isMediaFile(file: File): Promise<boolean> {
+export async function isRasterOrVideoFile(file: File): Promise<boolean> {
   if (/\.hei[cf]$/i.test(file.name)) return true
   // A dropped folder looks like a file, but can't be read.
   const type = await mediaTypeOf(file).catch(() => '')
@@ -111,20 +111,20 @@ interface PreparedImage extends EncodedImage {
  * Reads an image file and converts it to a form that can be stored. Returns null if it can't be decoded. Runs in a
  * worker, or in the page if there is none.
  */
-export async function prepareImport({
+export async function prepareImageForImport({
   file,
   type,
   maxTextureSize,
 }: ImportRequest): Promise<PreparedImage | null> {
-  const still = type === 'image/gif' ? await firstGifFrame(await bytesOf(file)) : null
+  const still = type === 'image/gif' ? await firstFrameOfAnimatedGif(await bytesOf(file)) : null
   if (still) {
-    const read = await prepareImport({ file: still, type: still.type, maxTextureSize })
+    const read = await prepareImageForImport({ file: still, type: still.type, maxTextureSize })
     return read && { ...read, isAnimated: true }
   }
   const bytes = type === 'image/png' && (await removeSrgbColorChunks(await bytesOf(file)))
   const shown = bytes ? new Blob([bytes as Uint8Array<ArrayBuffer>]) : file
   const own = await createImageBitmap(shown).catch(() => null)
-  const foreign = own ? null : await decodeHeicOrTiff(await bytesOf(file))
+  const foreign = own ? null : await convertHeicOrTiffToPng(await bytesOf(file))
   const bitmap = own ?? (foreign && (await createImageBitmap(new Blob([foreign.png])).catch(() => null)))
   if (!bitmap) return null
   try {
@@ -142,7 +142,7 @@ export async function prepareImport({
       stored = await encodeAndClearCanvas(canvas, { type: storedType, quality: 0.92 }, colorSpace)
       mime = stored.type
     }
-    const preview = await createSmallVersion(bitmap, size, mime)
+    const preview = await createSmallVersionAndHash(bitmap, size, mime)
     return { ...size, bytes: await bytesOf(stored), mime, isAnimated: false, isReduced, ...preview }
   } finally {
     bitmap.close()
@@ -157,14 +157,14 @@ const importWorker = new WorkerClient<ImportRequest, PreparedImage | null>(
 /** Reads an image in a worker if possible. Scaling a photo of 90 megapixels would block the page for seconds. */
 const prepareInWorker = (request: ImportRequest) =>
   typeof Worker === 'undefined'
-    ? prepareImport(request)
-    : importWorker.ask(request).catch(() => prepareImport(request))
+    ? prepareImageForImport(request)
+    : importWorker.ask(request).catch(() => prepareImageForImport(request))
 
 /**
  * Returns the error message for an image that couldn't be decoded. Browsers don't decode images with too many pixels,
  * even if the file is intact.
  */
-async function decodeErrorMessage(file: Blob): Promise<string> {
+async function importFailureMessage(file: Blob): Promise<string> {
   const { width, height } = readImageInfo(await bytesOf(file)) ?? { width: 0, height: 0 }
   return width * height > MAX_IMAGE_PIXELS
     ? t('This file is too large to import')
@@ -177,7 +177,7 @@ export async function importImage(
   { maxTextureSize }: ImportOptions = {},
 ): Promise<ImportedImage> {
   const read = await prepareInWorker({ file, type: await mediaTypeOf(file), maxTextureSize })
-  if (!read) throw new Error(await decodeErrorMessage(file))
+  if (!read) throw new Error(await importFailureMessage(file))
   const { width, height, bytes, mime, small, thumbHash, isAnimated, isReduced } = read
   const hash = await store.put(bytes, mime)
   return {
@@ -211,12 +211,12 @@ export async function importVideo(
  * Creates what is shown until an image has loaded: a blurred placeholder and a small version. Each of them is null if
  * it can't be created.
  */
-export async function createPreviews(
+export async function createAndStorePreviews(
   bitmap: ImageBitmap,
   { mime, ...image }: Thumbnail & { mime: string },
   store: ImageStore,
 ): Promise<{ thumbHash: Uint8Array | null; thumbnail: Thumbnail | null }> {
-  const { small, thumbHash } = await createSmallVersion(bitmap, image, mime)
+  const { small, thumbHash } = await createSmallVersionAndHash(bitmap, image, mime)
   return { thumbHash, thumbnail: await storeSmallVersion(image, small, store) }
 }
 
@@ -231,7 +231,7 @@ async function storeSmallVersion(
   return stored ? { hash: stored, width: small!.width, height: small!.height } : null
 }
 
-async function createSmallVersion(
+async function createSmallVersionAndHash(
   bitmap: ImageBitmap,
   { width, height }: { width: number; height: number },
   mime: string,
@@ -274,7 +274,7 @@ interface ImageDecoderLike {
 }
 
 /** Reads the frames of an animated GIF. Returns null if the browser doesn't support this. */
-export async function readGifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
+export async function openGifFrames(bytes: Uint8Array): Promise<GifFrames | null> {
   const Decoder = (globalThis as { ImageDecoder?: new (init: object) => ImageDecoderLike }).ImageDecoder
   if (!Decoder) return null
   try {
@@ -302,8 +302,8 @@ export async function readGifFrames(bytes: Uint8Array): Promise<GifFrames | null
 }
 
 /** Returns the first frame of an animated GIF as a PNG. Returns null if the GIF isn't animated. */
-async function firstGifFrame(gif: Uint8Array): Promise<Blob | null> {
-  const frames = await readGifFrames(gif)
+async function firstFrameOfAnimatedGif(gif: Uint8Array): Promise<Blob | null> {
+  const frames = await openGifFrames(gif)
   if (!frames) return null
   const first = frames.count > 1 ? await frames.frame(0) : null
   frames.close()

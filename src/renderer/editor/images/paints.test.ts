@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
 import { SHADER_FILLS } from '../../../shared/look/shader-presets.ts'
 import {
+  applyPickerPaint,
   DEFAULT_LINEAR_TRANSFORM,
-  fromPickerPaint,
   IDENTITY_MATRIX,
   type Paint,
   paintSwatchCss,
@@ -10,7 +10,7 @@ import {
   shaderSwatchCss,
   shaderValue,
   toPickerPaint,
-  withAdjustment,
+  withImageAdjustment,
   withShaderValue,
 } from './paints.ts'
 
@@ -46,7 +46,7 @@ describe('the colour picker', () => {
       { ...image, imageScaleMode: 'TILE', scale: 0.25 } as Paint,
       { ...solid, type: 'GRADIENT_RADIAL', stops, color: undefined } as Paint,
     ]) {
-      const { color, ...rest } = fromPickerPaint(paint, toPickerPaint(paint))
+      const { color, ...rest } = applyPickerPaint(paint, toPickerPaint(paint))
       const { color: before, ...expected } = paint
       expect(rest).toEqual(expected)
       expect(color).toEqual(before)
@@ -54,7 +54,7 @@ describe('the colour picker', () => {
   })
 
   test('removes fields that belong to the previous type', () => {
-    const linear = fromPickerPaint(solid, { type: 'GRADIENT_LINEAR', stops })
+    const linear = applyPickerPaint(solid, { type: 'GRADIENT_LINEAR', stops })
     expect(linear).toEqual({
       type: 'GRADIENT_LINEAR',
       stops,
@@ -62,11 +62,11 @@ describe('the colour picker', () => {
       blendMode: 'MULTIPLY',
       transform: DEFAULT_LINEAR_TRANSFORM,
     })
-    expect(fromPickerPaint(linear, { type: 'GRADIENT_RADIAL', stops }).transform).toEqual(
+    expect(applyPickerPaint(linear, { type: 'GRADIENT_RADIAL', stops }).transform).toEqual(
       DEFAULT_LINEAR_TRANSFORM,
     )
     expect(
-      fromPickerPaint(image, { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 0.4 }, opacity: 0.4 }),
+      applyPickerPaint(image, { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 0.4 }, opacity: 0.4 }),
     ).toEqual({
       type: 'SOLID',
       opacity: 0.4,
@@ -84,9 +84,9 @@ test('rotating a gradient four times restores it', () => {
 })
 
 test('removes an image adjustment when its slider returns to 0', () => {
-  const adjusted = withAdjustment(withAdjustment(image, 'contrast', 50), 'exposure', 150)
+  const adjusted = withImageAdjustment(withImageAdjustment(image, 'contrast', 50), 'exposure', 150)
   expect(adjusted.paintFilter).toEqual({ contrast: 0.15, exposure: 1 })
-  expect(withAdjustment(withAdjustment(adjusted, 'contrast', 0), 'exposure', 0)).toEqual(image)
+  expect(withImageAdjustment(withImageAdjustment(adjusted, 'contrast', 0), 'exposure', 0)).toEqual(image)
 })
 
 test('stores one value for each parameter of a shader, in the preset’s order', () => {

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/design/paint.ts'
 import { findShaderPreset, type ShaderParam } from '../../../shared/look/shader-presets.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
-import { hashToBytes, type ImagePreviews, normalizeHash, placeholderFields } from './thumb-hash.ts'
+import { hashToBytes, type ImagePreviews, normalizeImageHash, placeholderFields } from './thumb-hash.ts'
 
 /** Reading and changing paints, which are the fills and strokes of layers. A changed paint is always a new object. */
 
@@ -28,17 +28,17 @@ export const isImageLike = (paint: Pick<Paint, 'type'>): boolean =>
   paint.type === 'IMAGE' || paint.type === 'VIDEO'
 export const isGradientType = (type: string | undefined): boolean => type?.startsWith('GRADIENT_') ?? false
 export const paintImageHash = (paint: Paint): string | null =>
-  (isImageLike(paint) && normalizeHash(paint.image?.hash)) || null
+  (isImageLike(paint) && normalizeImageHash(paint.image?.hash)) || null
 
 /** Returns the paint that shows an imported image. */
 export function createImagePaint(
-  hex: string,
+  imageHash: string,
   size: { width: number; height: number } & ImagePreviews,
   name?: string,
 ): Paint {
   return {
     type: 'IMAGE',
-    image: { hash: hashToBytes(hex), ...(name ? { name } : {}) },
+    image: { hash: hashToBytes(imageHash), ...(name ? { name } : {}) },
     imageScaleMode: 'FILL',
     opacity: 1,
     visible: true,
@@ -116,14 +116,15 @@ export function toPickerPaint(paint: Paint): PickerPaint {
  * Converts the picker's paint to one for the document. `base` is the paint that it replaces, from which fields unknown
  * to the picker are kept.
  */
-export function fromPickerPaint(base: Paint, next: PickerPaint): Paint {
-  const paint = { ...base, type: next.type, opacity: next.opacity ?? base.opacity ?? 1 } as Paint
+export function applyPickerPaint(original: Paint, next: PickerPaint): Paint {
+  const paint = { ...original, type: next.type, opacity: next.opacity ?? original.opacity ?? 1 } as Paint
   const { type } = next
-  const same = (check: (type: PaintType | string | undefined) => boolean) => check(base.type) && check(type)
+  const same = (check: (type: PaintType | string | undefined) => boolean) =>
+    check(original.type) && check(type)
   if (type !== 'VIDEO') delete paint.video
-  if (base.type === 'CUSTOM') deleteFields(paint, ['customEffectId', 'componentPropAssignments'])
+  if (original.type === 'CUSTOM') deleteFields(paint, ['customEffectId', 'componentPropAssignments'])
   // Tiled images also have a `scale`, so keep it while the paint remains an image.
-  if (type !== 'PATTERN' && !(isImageLike(base) && isMedia(next))) deleteFields(paint, PATTERN_FIELDS)
+  if (type !== 'PATTERN' && !(isImageLike(original) && isMedia(next))) deleteFields(paint, PATTERN_FIELDS)
   if (next.blendMode) paint.blendMode = next.blendMode as Paint['blendMode']
   deleteFields(paint, ['interpolationColorSpace', 'interpolationHueMethod'])
   if (!isMedia(next)) deleteFields(paint, IMAGE_FIELDS)
@@ -131,18 +132,18 @@ export function fromPickerPaint(base: Paint, next: PickerPaint): Paint {
   if (!isGradient(next)) delete paint.stops
 
   if (type === 'SOLID') {
-    paint.color = next.color ? { ...next.color, a: 1 } : (base.color ?? BLACK)
-    if (base.type !== 'SOLID') delete paint.transform
+    paint.color = next.color ? { ...next.color, a: 1 } : (original.color ?? BLACK)
+    if (original.type !== 'SOLID') delete paint.transform
   } else if (type === 'PATTERN') {
     paint.scale = next.scale ?? 1
     paint.patternSpacing = next.patternSpacing ?? { x: 0, y: 0 }
     paint.patternTileType = next.patternTileType ?? 'RECTANGULAR'
     paint.horizontalAlignment = next.horizontalAlignment ?? 'START'
     paint.verticalAlignment = next.verticalAlignment ?? 'START'
-    if (base.type !== 'PATTERN') paint.transform = IDENTITY_MATRIX
+    if (original.type !== 'PATTERN') paint.transform = IDENTITY_MATRIX
   } else if (isMedia(next)) {
     paint.imageScaleMode = fromScaleMode(next.imageScaleMode) as Paint['imageScaleMode']
-    if (!isImageLike(base)) paint.transform = IDENTITY_MATRIX
+    if (!isImageLike(original)) paint.transform = IDENTITY_MATRIX
   } else {
     paint.stops = (next.stops ?? []).map(({ color, position }) => ({ color: { ...color }, position }))
     const { interpolationColorSpace: space, interpolationHueMethod: method } = next
@@ -191,8 +192,8 @@ const adjustmentRange = (field: Adjustment) => (field === 'contrast' ? 0.3 : 1)
 export const adjustmentValue = (paint: Paint, field: Adjustment): number =>
   Math.round(((paint.paintFilter?.[field] ?? 0) / adjustmentRange(field)) * 100)
 
-export function withAdjustment(paint: Paint, field: Adjustment, position: number): Paint {
-  const value = Math.min(1, Math.max(-1, position / 100)) * adjustmentRange(field)
+export function withImageAdjustment(paint: Paint, field: Adjustment, percent: number): Paint {
+  const value = Math.min(1, Math.max(-1, percent / 100)) * adjustmentRange(field)
   const { [field]: _, ...others } = paint.paintFilter ?? {}
   const paintFilter = value === 0 ? others : { ...others, [field]: value }
   const { paintFilter: __, ...rest } = paint
@@ -208,7 +209,7 @@ const presetOf = (paint: Paint) => findShaderPreset(shaderKeyOf(paint))
 const shaderKeyOf = ({ customEffectId: id }: Paint): string | undefined =>
   (id as { assetRef?: { key?: string } } | undefined)?.assetRef?.key
 
-function shaderAssignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
+function createShaderAssignment(param: Pick<ShaderParam, 'id' | 'type'>, value: ShaderValue): Assignment {
   const defID = `0:${param.id}`
   if (param.type === 'color') {
     const colorValue = { ...BLACK, ...(value as Color) }
@@ -239,7 +240,7 @@ export function withShaderValue(paint: Paint, param: ShaderParam, value: ShaderV
   const others = (paint.componentPropAssignments ?? []).filter((given) => !isAssignmentOf(param)(given))
   const params = presetOf(paint)?.params
   const place = (given: Assignment) => params?.findIndex((each) => isAssignmentOf(each)(given)) ?? 0
-  const componentPropAssignments = [...others, shaderAssignment(param, value)].sort(
+  const componentPropAssignments = [...others, createShaderAssignment(param, value)].sort(
     (a, b) => place(a) - place(b),
   )
   return { ...paint, componentPropAssignments }

@@ -4,8 +4,8 @@ import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly } from '../controller/modes.ts'
 import { whenIdle } from '../session/scheduling.ts'
 import { decodeImage } from './decode.ts'
-import { createPreviews } from './import-media.ts'
-import { normalizeHash } from './thumb-hash.ts'
+import { createAndStorePreviews } from './import-media.ts'
+import { normalizeImageHash } from './thumb-hash.ts'
 
 /** Placeholders are created when the page is idle, but at the latest after this time. In ms. */
 const MAX_IDLE_WAIT_MS = 2000
@@ -20,7 +20,7 @@ const RETRY_MS = 1000
  * until the image has loaded. Handles one image at a time while no others are loading, and writes the result into the
  * document. Returns a function that ends this.
  */
-export function addMissingPlaceholders(ed: EditorController): () => void {
+export function addMissingPlaceholdersWhenIdle(ed: EditorController): () => void {
   const { engine, images } = ed
   const withoutPlaceholders = new Set<string>()
   const tried = new Set<string>()
@@ -72,7 +72,11 @@ export function addMissingPlaceholders(ed: EditorController): () => void {
       // The small version has no colour profile, so the colours of a wide-gamut image would be wrong.
       if (profile === 'DISPLAY_P3' || ended) return null
       const { width, height } = bitmap
-      const { thumbHash, thumbnail } = await createPreviews(bitmap, { hash, width, height, mime }, store)
+      const { thumbHash, thumbnail } = await createAndStorePreviews(
+        bitmap,
+        { hash, width, height, mime },
+        store,
+      )
       return thumbHash || thumbnail ? { hash, thumbHash, thumbnail: thumbnail?.hash ?? null } : null
     } finally {
       bitmap.close()
@@ -80,7 +84,7 @@ export function addMissingPlaceholders(ed: EditorController): () => void {
   }
 
   const off = engine.on('REQUEST_IMAGE', ({ hash: raw, thumbHash, thumbnailHash }) => {
-    const hash = thumbHash && thumbnailHash ? undefined : normalizeHash(raw)
+    const hash = thumbHash && thumbnailHash ? undefined : normalizeImageHash(raw)
     if (!hash || tried.has(hash)) return
     withoutPlaceholders.add(hash)
     scheduleNext()

@@ -3,9 +3,9 @@ import { bytesToBase64 } from '../../../shared/schema/index.ts'
 import {
   placeholderFields,
   rgbaToThumbHash,
-  thumbHashBytes,
   thumbHashToPremultipliedRGBA,
   thumbHashToRGBA,
+  toThumbHashBytes,
 } from './thumb-hash.ts'
 
 const picture = (w: number, h: number, alpha = 255) => {
@@ -34,8 +34,8 @@ test('rejects or ignores invalid input', () => {
   expect(() => rgbaToThumbHash(10, 10, picture(1, 1))).toThrow('bad input')
   expect(() => thumbHashToRGBA(new Uint8Array(4))).toThrow('not a ThumbHash')
   expect(thumbHashToRGBA(rgbaToThumbHash(60, 60, picture(60, 60)).slice(0, 5)).w).toBe(32)
-  for (const value of [[], ['a'], '', '!!', null, 7]) expect(thumbHashBytes(value)).toBeNull()
-  expect(thumbHashBytes(bytesToBase64(new Uint8Array([1, 2, 3])))).toEqual(new Uint8Array([1, 2, 3]))
+  for (const value of [[], ['a'], '', '!!', null, 7]) expect(toThumbHashBytes(value)).toBeNull()
+  expect(toThumbHashBytes(bytesToBase64(new Uint8Array([1, 2, 3])))).toEqual(new Uint8Array([1, 2, 3]))
   expect(placeholderFields({ thumbHash: new Uint8Array(), thumbnail: { hash: 'a'.repeat(39) } })).toEqual({})
   expect(placeholderFields({ thumbnail: { hash: 'AB'.repeat(20) } }).imageThumbnail?.hash).toEqual(
     new Array(20).fill(0xab),

@@ -44,7 +44,7 @@ export function thumbHashToPremultipliedRGBA(hash: Uint8Array): BlurredImage {
  * Returns the bytes of a thumb hash that is given as bytes, a list of numbers or base64. Returns null for anything
  * else.
  */
-export function thumbHashBytes(value: unknown): Uint8Array | null {
+export function toThumbHashBytes(value: unknown): Uint8Array | null {
   let bytes: Uint8Array | null = null
   if (value instanceof Uint8Array) bytes = value
   else if (Array.isArray(value))
@@ -74,7 +74,7 @@ export const hashToBytes = (hex: string): number[] =>
  * Converts an image's hash from text or bytes to 40 lower-case hexadecimal digits. Returns undefined if it isn't a
  * valid hash.
  */
-export function normalizeHash(raw: unknown): string | undefined {
+export function normalizeImageHash(raw: unknown): string | undefined {
   if (typeof raw === 'string') return BLOB_ID.test(raw) ? raw.toLowerCase() : undefined
   if ((!Array.isArray(raw) && !(raw instanceof Uint8Array)) || raw.length !== 20) return undefined
   return Array.from(raw as ArrayLike<number>, (byte) => (byte & 255).toString(16).padStart(2, '0')).join('')

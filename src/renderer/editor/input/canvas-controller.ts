@@ -12,7 +12,7 @@ import {
 import { isPageVisible } from '../session/scheduling.ts'
 import { ContextRestorer, webglContextOf } from './context-restorer.ts'
 import { cssCursorFor } from './cursors.ts'
-import { modifiersOf } from './keys.ts'
+import { modifierFlagsOf } from './keys.ts'
 import { pinchToWheelDelta, TouchPinch } from './pinch.ts'
 import { type CanvasShortcut, DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 import { CanvasTextField, type TextFieldOptions } from './text-field.ts'
@@ -46,11 +46,18 @@ const HIDDEN_CANVAS_MS = 60_000
 export class ClickCounter {
   last = { t: -1e9, x: 0, y: 0, button: -1, count: 0 }
 
-  countPress(t: number, x: number, y: number, button: number, detail: number, touch: boolean): number {
+  countPress(
+    timeMs: number,
+    x: number,
+    y: number,
+    button: number,
+    browserClickCount: number,
+    isTouch: boolean,
+  ): number {
     const { last } = this
-    const near = t - last.t < CLICK_MS && this.#near(x, y, touch) && button === last.button
-    const count = Math.max(detail, near ? last.count + 1 : 1)
-    this.last = { t, x, y, button, count }
+    const near = timeMs - last.t < CLICK_MS && this.#near(x, y, isTouch) && button === last.button
+    const count = Math.max(browserClickCount, near ? last.count + 1 : 1)
+    this.last = { t: timeMs, x, y, button, count }
     return count
   }
 
@@ -124,7 +131,8 @@ export class CanvasController {
     this.#listenOnCanvas('wheel', (event) => this.#onWheel(event), { passive: false })
     this.#listenOnCanvas('keydown', (event) => this.#onKeyDown(event))
     this.#listenOnCanvas('keyup', (event) => {
-      if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
+      if (engine.key('up', event.code, event.key, modifierFlagsOf(event)) & KEY_HANDLED)
+        event.preventDefault()
     })
     // Panels return the focus to the canvas. While the user edits a text, pass it on to the text's hidden field.
     this.#listenOnCanvas('focus', () => engine.textEdit && this.#field?.focus())
@@ -223,7 +231,7 @@ export class CanvasController {
       at.y,
       event.button,
       buttons,
-      modifiersOf(event),
+      modifierFlagsOf(event),
       event.pressure,
       this.#clicks.last.count || 1,
       POINTER_KIND[event.pointerType] ?? 0,
@@ -283,7 +291,7 @@ export class CanvasController {
             0,
             pinchToWheelDelta(step.ratio),
             0,
-            modifiersOf(event),
+            modifierFlagsOf(event),
             WHEEL_PINCH | WHEEL_TRACKPAD,
           )
         return
@@ -324,14 +332,14 @@ export class CanvasController {
       time: event.timeStamp,
     })
     const flags = (event.ctrlKey ? WHEEL_PINCH : 0) | source
-    this.engine.wheel(at.x, at.y, dx, dy, event.deltaMode, modifiersOf(event), flags)
+    this.engine.wheel(at.x, at.y, dx, dy, event.deltaMode, modifierFlagsOf(event), flags)
   }
 
   // ---------------------------------------------------------------- keys and text
 
   #onKeyDown(event: KeyboardEvent) {
     if (event.isComposing || this.options.isCovered?.()) return
-    const modifiers = modifiersOf(event)
+    const modifiers = modifierFlagsOf(event)
     const { engine } = this
     if (
       engine.key('down', event.code, event.key, modifiers, event.repeat) & KEY_HANDLED ||

@@ -65,12 +65,14 @@ export function cssCursorFor(kind: string, angle: number): string {
 const cssByCursor = new Map<string, string>()
 
 /** Returns the CSS value for a cursor image that is rotated by `turn` degrees. */
-export function imageCursor(name: CursorImageName, fallback: string, turn = 0): string {
-  const key = `${name} ${turn} ${fallback}`
+export function imageCursor(name: CursorImageName, fallback: string, rotationDegrees = 0): string {
+  const key = `${name} ${rotationDegrees} ${fallback}`
   let value = cssByCursor.get(key)
   if (!value) {
     const { width, height, hot, body } = CURSOR_IMAGES[name]
-    const turned = turn ? `<g transform="rotate(${turn} ${width / 2} ${height / 2})">${body}</g>` : body
+    const turned = rotationDegrees
+      ? `<g transform="rotate(${rotationDegrees} ${width / 2} ${height / 2})">${body}</g>`
+      : body
     value = svgCursor(turned, hot[0], hot[1], fallback, width, height)
     cssByCursor.set(key, value)
   }
@@ -78,7 +80,7 @@ export function imageCursor(name: CursorImageName, fallback: string, turn = 0): 
 }
 
 export function svgCursor(
-  body: string,
+  svgContent: string,
   hotX: number,
   hotY: number,
   fallback: string,
@@ -86,7 +88,7 @@ export function svgCursor(
   height = width,
 ): string {
   const picture = (scale: number) => {
-    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 0 ${width} ${height}">${body}</svg>`
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 0 ${width} ${height}">${svgContent}</svg>`
     return `url("data:image/svg+xml,${encodeURIComponent(svg)}") ${scale}x`
   }
   return `image-set(${picture(1)}, ${picture(2)}) ${hotX} ${hotY}, ${fallback}`

@@ -48,7 +48,7 @@ const CARET_MOVES: Readonly<Record<string, readonly [string, string]>> = {
 }
 
 /** Deletes, selects or moves the caret in the focused field. Returns false for keys that do none of these. */
-function editFocused(event: KeyboardEvent): boolean {
+function editFocusedField(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event
   if (ctrlKey || metaKey) return toLatinKey(event) === 'a' && document.execCommand('selectAll')
   const [remove, move] = [DELETE_COMMANDS[key], CARET_MOVES[key]]
@@ -62,10 +62,10 @@ function editFocused(event: KeyboardEvent): boolean {
  * Changes the text of a field as if the user had pressed a key there. Browsers don't do that for events that are sent
  * by a script. Returns whether the key edits text.
  */
-function editAsBrowser(event: KeyboardEvent, field: Element | null): boolean {
+function emulateTextEditing(event: KeyboardEvent, field: Element | null): boolean {
   const { key, ctrlKey, metaKey } = event
   if (!field || !isEditable(field)) return false
-  if (field === document.activeElement && editFocused(event)) return true
+  if (field === document.activeElement && editFocusedField(event)) return true
   if (key.length !== 1 || ctrlKey || metaKey) return false
   const input = { inputType: 'insertText', data: key, bubbles: true, cancelable: true }
   if (field.dispatchEvent(new InputEvent('beforeinput', input)))
@@ -78,7 +78,7 @@ const isCopyOrCut = (event: KeyboardEvent) => /^edit\.(copy|cut)$/.test(findComm
 /**
  * Copies or cuts if the user pressed the shortcut for it. Browsers don't do that for events that are sent by a script.
  */
-function copyOrCut(ed: EditorController, event: KeyboardEvent) {
+function handleCopyOrCutKey(ed: EditorController, event: KeyboardEvent) {
   if (!isCopyOrCut(event)) return
   const { id } = findCommandForKey(event)!
   const field = keyTarget(ed)
@@ -96,8 +96,8 @@ export async function replayEvent(ed: EditorController, event: Event): Promise<v
   const target = /^(pointer|wheel)/.test(type) ? ed.canvas : keyTarget(ed)
   const isLeft = target?.dispatchEvent(event)
   const isPressed = isLeft && event instanceof KeyboardEvent && type === 'keydown'
-  if (isPressed && editAsBrowser(event, keyTarget(ed))) return
-  if (isPressed) copyOrCut(ed, event)
+  if (isPressed && emulateTextEditing(event, keyTarget(ed))) return
+  if (isPressed) handleCopyOrCutKey(ed, event)
   // Don't wait between the press and the release of a pointer. If the user left the page at that moment, the drag would
   // be interrupted.
   if (!/^(pointerdown|pointermove|keyup)$/.test(type)) await nextTask()

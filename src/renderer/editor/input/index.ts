@@ -5,7 +5,7 @@ import { CanvasController } from './canvas-controller.ts'
 
 export { CanvasController, type CanvasControllerOptions } from './canvas-controller.ts'
 export { cssCursorFor, imageCursor, svgCursor } from './cursors.ts'
-export { IS_MAC, IS_WINDOWS, modifiersOf } from './keys.ts'
+export { IS_MAC, IS_WINDOWS, modifierFlagsOf } from './keys.ts'
 export { type CanvasShortcut, DEFAULT_CANVAS_SHORTCUTS, runCanvasShortcut } from './shortcuts.ts'
 export { WheelNormalizer } from './wheel.ts'
 

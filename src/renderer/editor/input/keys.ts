@@ -13,7 +13,7 @@ export interface ModifierState {
 }
 
 /** Returns the modifier keys held during an event, as the bit flags that the engine expects. */
-export function modifiersOf(event: ModifierState, mac = IS_MAC): number {
+export function modifierFlagsOf(event: ModifierState, mac = IS_MAC): number {
   return (
     (event.shiftKey ? MOD_SHIFT : 0) |
     (event.altKey ? MOD_ALT : 0) |

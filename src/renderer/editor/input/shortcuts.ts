@@ -90,13 +90,13 @@ export const DEFAULT_CANVAS_SHORTCUTS: readonly CanvasShortcut[] = [
 export function runCanvasShortcut(
   shortcuts: readonly CanvasShortcut[],
   event: ModifierState & { code: string },
-  primary: boolean,
+  isPrimaryHeld: boolean,
   engine: Engine,
 ): boolean {
   const entry = shortcuts.find(
     (each) =>
       each.code === event.code &&
-      !!each.primary === primary &&
+      !!each.primary === isPrimaryHeld &&
       !!each.shift === event.shiftKey &&
       !!each.alt === event.altKey,
   )

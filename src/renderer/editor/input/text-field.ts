@@ -1,7 +1,7 @@
 import { type Engine, type EngineEvent, KEY_HANDLED, OK } from '../../../../engine/index.ts'
 import { normalizePastedText } from '../../../shared/clipboard/normalize-text.ts'
 import { isSpreadsheetHtml } from '../../../shared/clipboard/table.ts'
-import { modifiersOf } from './keys.ts'
+import { modifierFlagsOf } from './keys.ts'
 import { refuseLongText } from './long-text.ts'
 
 export interface TextFieldOptions {
@@ -20,9 +20,9 @@ const FORMATTED_TEXT_TYPE = 'application/x-mirelo-words'
  * Parses copied text with its formatting. Returns null if it is invalid, because any web page can put such data on the
  * clipboard.
  */
-function parseFormattedText(copied: string) {
+function parseJsonOrNull(json: string) {
   try {
-    return JSON.parse(copied)
+    return JSON.parse(json)
   } catch {
     return null
   }
@@ -67,7 +67,8 @@ export class CanvasTextField {
     this.element = field
     field.addEventListener('keydown', (event) => this.#key(event))
     field.addEventListener('keyup', (event) => {
-      if (engine.key('up', event.code, event.key, modifiersOf(event)) & KEY_HANDLED) event.preventDefault()
+      if (engine.key('up', event.code, event.key, modifierFlagsOf(event)) & KEY_HANDLED)
+        event.preventDefault()
     })
     field.addEventListener('beforeinput', (event) => this.#input(event))
     field.addEventListener('compositionstart', () => {
@@ -115,7 +116,7 @@ export class CanvasTextField {
   #key(event: KeyboardEvent) {
     if (event.isComposing || this.#composing || event.keyCode === 229) return
     const used =
-      this.engine.key('down', event.code, event.key, modifiersOf(event), event.repeat) & KEY_HANDLED
+      this.engine.key('down', event.code, event.key, modifierFlagsOf(event), event.repeat) & KEY_HANDLED
     if (!used && !this.options.onTextKey?.(event)) return
     event.preventDefault()
     event.stopPropagation()
@@ -153,7 +154,7 @@ export class CanvasTextField {
   }
 
   #pasteFormattedText(copied: string, text: string): boolean {
-    const { file, ref, textData } = parseFormattedText(copied) ?? {}
+    const { file, ref, textData } = parseJsonOrNull(copied) ?? {}
     // Another application may have changed only the plain text on the clipboard.
     if (!textData || normalizePastedText(String(textData.characters)) !== text) return false
     const isHere = file === (this.options.fileKey?.() ?? null)

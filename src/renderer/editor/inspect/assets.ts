@@ -39,11 +39,11 @@ interface DrawingInfo {
 }
 
 /** Returns the icons and images inside a layer, which developers may want to export as files. */
-export function findAssets(root: string, read: (id: string) => AssetNode | null, limit = 60): Asset[] {
+export function findAssets(rootId: string, readNode: (id: string) => AssetNode | null, limit = 60): Asset[] {
   const judged = new Map<string, DrawingInfo>()
   const drawingInfoOf = (id: string): DrawingInfo => {
     let answer = judged.get(id)
-    if (!answer) judged.set(id, (answer = readDrawingInfo(read(id))))
+    if (!answer) judged.set(id, (answer = readDrawingInfo(readNode(id))))
     return answer
   }
   const readDrawingInfo = (node: AssetNode | null): DrawingInfo => {
@@ -65,7 +65,7 @@ export function findAssets(root: string, read: (id: string) => AssetNode | null,
 
   const assets: Asset[] = []
   const walk = (id: string) => {
-    const node = assets.length < limit ? read(id) : null
+    const node = assets.length < limit ? readNode(id) : null
     if (!node?.visible) return
     const { name } = node
     if (isIcon(node)) {
@@ -78,6 +78,6 @@ export function findAssets(root: string, read: (id: string) => AssetNode | null,
     if (node.type === 'BOOLEAN_OPERATION') return
     for (const child of node.children) walk(child)
   }
-  walk(root)
+  walk(rootId)
   return assets
 }

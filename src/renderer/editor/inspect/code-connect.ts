@@ -46,7 +46,7 @@ export interface CodeConnectSnippet
   error: TemplateError | null
 }
 
-type Reads = Pick<ReadCalls, 'componentInfo' | 'readNode'>
+type ComponentReader = Pick<ReadCalls, 'componentInfo' | 'readNode'>
 
 const MAPPABLE_KINDS = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTANCE', 'COMPONENT', 'VARIANT'])
 
@@ -55,14 +55,14 @@ const MAPPABLE_KINDS = new Set<ComponentInfo['kind']>(['INSTANCE', 'NESTED_INSTA
  * components, this is the library's own file.
  */
 export function codeConnectTargetOf(
-  engine: Reads,
+  engine: ComponentReader,
   id: string,
-  info: ComponentInfo | null,
+  componentInfo: ComponentInfo | null,
   fileKey: string | null,
 ): CodeConnectTarget | null {
-  if (info?.kind === 'COMPONENT_SET') return fileKey ? { fileKey, nodeIds: [id] } : null
-  if (!info?.main || !MAPPABLE_KINDS.has(info.kind)) return null
-  const { ref, set, remote } = info.main
+  if (componentInfo?.kind === 'COMPONENT_SET') return fileKey ? { fileKey, nodeIds: [id] } : null
+  if (!componentInfo?.main || !MAPPABLE_KINDS.has(componentInfo.kind)) return null
+  const { ref, set, remote } = componentInfo.main
   const own = set ? [ref, set] : [ref]
   if (!remote) return fileKey ? { fileKey, nodeIds: own } : null
   const copies = own.map((copy) => engine.readNode(copy, { fields: COPY_FIELDS }))
@@ -74,7 +74,7 @@ export function codeConnectTargetOf(
 
 const COPY_FIELDS = ['sourceLibraryKey', 'publishID', 'layerKey']
 
-export function snapshotComponent(engine: Reads, id: string): ComponentSnapshot | null {
+export function snapshotComponent(engine: ComponentReader, id: string): ComponentSnapshot | null {
   let count = 0
   const read = (ref: string, depth: number): ComponentSnapshot | null => {
     if (++count > MAX_SNAPSHOT_NODES || depth > MAX_SNAPSHOT_DEPTH) return null
@@ -106,7 +106,7 @@ export function snapshotComponent(engine: Reads, id: string): ComponentSnapshot 
 
 /** Generates a layer's code for each code base that has a mapping for its component. */
 export async function createCodeConnectSnippets(
-  engine: Reads,
+  engine: ComponentReader,
   id: string,
   source: CodeConnectSource,
   { target }: { target?: CodeConnectTarget } = {},
@@ -150,19 +150,19 @@ export async function createCodeConnectSnippets(
 async function createSnippet(
   root: ComponentSnapshot,
   mapping: CodeConnectMapping,
-  nested: ReadonlyMap<string, CodeConnectMapping>,
-  templates: CodeConnectSource['templates'],
+  nestedMappings: ReadonlyMap<string, CodeConnectMapping>,
+  templateSandbox: CodeConnectSource['templates'],
 ): Promise<CodeConnectSnippet> {
   const { label, language, source, component, instructions } = mapping
   const head = { label, language, source, component, instructions }
   if (mapping.origin !== 'cli' || !mapping.template) {
     const nameOf = (node: ComponentSnapshot) =>
-      nested.get(node.mapping ?? '')?.component || toComponentIdentifier(node.mainName || node.name)
+      nestedMappings.get(node.mapping ?? '')?.component || toComponentIdentifier(node.mainName || node.name)
     const code = generateSnippet(root, mapping, nameOf)
     return { ...head, code, imports: mapping.imports, origin: 'ui', error: null, segments: [{ text: code }] }
   }
-  const answer = templates
-    ? await runTemplate(root, mapping, nested, templates.createSandbox, templates.runtime)
+  const answer = templateSandbox
+    ? await runTemplate(root, mapping, nestedMappings, templateSandbox.createSandbox, templateSandbox.runtime)
     : { error: createTemplateError('Code Connect templates run in the app') }
   if ('error' in answer)
     return { ...head, code: '', imports: [], origin: 'cli', error: answer.error, segments: [] }

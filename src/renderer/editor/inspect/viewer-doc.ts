@@ -148,7 +148,7 @@ const FILL_SIZING_FIELDS = [
  * Reads a document for Dev Mode. All results are cached, so components can request them each time they render. After
  * the document has changed, create a new instance.
  */
-export class ViewerDoc {
+export class InspectedDocument {
   private readonly trees = new Map<string, LayerTree>()
   private readonly parents = new Map<string, string | null>()
   private readonly geometry = new Map<string, Geometry | null>()
@@ -169,21 +169,21 @@ export class ViewerDoc {
 
   constructor(readonly engine: ViewerEngine) {}
 
-  tree(page: string): LayerTree {
-    return cached(this.trees, page, () => {
+  layerTree(pageId: string): LayerTree {
+    return cached(this.trees, pageId, () => {
       const nodes = new Map<string, TreeNode>()
       let roots: string[] | undefined
-      for (const row of this.engine.layerTree(page)) {
-        if (row.guid === page) {
+      for (const row of this.engine.layerTree(pageId)) {
+        if (row.guid === pageId) {
           roots = row.childIds?.toReversed()
           continue
         }
         const parent = row.parentIndex?.guid
-        nodes.set(row.guid, treeNode(row, parent && parent !== page ? parent : null))
+        nodes.set(row.guid, treeNode(row, parent && parent !== pageId ? parent : null))
       }
       roots ??= [...nodes.values()].filter((node) => node.parent === null).map((node) => node.id)
       for (const { id, parent } of nodes.values()) this.parents.set(id, parent)
-      return { page, nodes, roots }
+      return { page: pageId, nodes, roots }
     })
   }
 
@@ -203,7 +203,7 @@ export class ViewerDoc {
     })
   }
 
-  pageBox(id: string): Box | null {
+  boundsOnPage(id: string): Box | null {
     const node = this.node(id)
     if (!node) return null
     let matrix = node.transform
@@ -218,11 +218,11 @@ export class ViewerDoc {
   }
 
   unionBox(ids: readonly string[]): Box | null {
-    return unionBoxes(ids.map((id) => this.pageBox(id)).filter((box) => box !== null))
+    return unionBoxes(ids.map((id) => this.boundsOnPage(id)).filter((box) => box !== null))
   }
 
   /** Returns the names of all styles by their ids, including styles from libraries. */
-  styles(): ReadonlyMap<string, string> {
+  styleNamesById(): ReadonlyMap<string, string> {
     this.styleNames ??= new Map(
       emptyIfUnreadable(() => this.engine.styles(null, { includeRemote: true })).map(({ id, name }) => [
         id,
@@ -232,7 +232,7 @@ export class ViewerDoc {
     return this.styleNames
   }
 
-  collectionInfo() {
+  collectionsById() {
     this.collections ??= new Map(
       emptyIfUnreadable(() => this.engine.variableCollections({ includeRemote: true })).map(
         ({ id, name, modes }) => [
@@ -244,7 +244,7 @@ export class ViewerDoc {
     return this.collections
   }
 
-  variablesOf(id: string): Record<string, BoundVariable> {
+  boundVariablesOf(id: string): Record<string, BoundVariable> {
     const found: Record<string, BoundVariable> = {}
     const bound = emptyIfUnreadable(() => this.engine.boundVariables(id))
     if (!bound.length) return found
@@ -258,7 +258,7 @@ export class ViewerDoc {
       const info = this.engine.variable(variable)
       if (!info) continue
       const collectionId = String(info.collectionId)
-      const collection = this.collectionInfo().get(collectionId)
+      const collection = this.collectionsById().get(collectionId)
       found[target] = {
         name: info.name,
         codeSyntax: (info.codeSyntax ?? {}) as BoundVariable['codeSyntax'],
@@ -276,7 +276,7 @@ export class ViewerDoc {
   private visibleVariablesOf(own: NodeRecord, seen: NodeRecord): Record<string, BoundVariable> {
     const isSeen = (field: keyof NodeRecord) => own[field] === seen[field]
     return Object.fromEntries(
-      Object.entries(this.variablesOf(own.guid)).filter(([target]) =>
+      Object.entries(this.boundVariablesOf(own.guid)).filter(([target]) =>
         target.startsWith('fillPaints')
           ? isSeen('fillPaints')
           : (FIELDS_BY_PROPERTY[target as 'FONT_SIZE'] ?? []).every((field) =>
@@ -287,8 +287,8 @@ export class ViewerDoc {
   }
 
   /** Returns the layers with a status, such as "Ready for dev", in the order of the list of layers. */
-  statuses(page: string): StatusEntry[] {
-    return cached(this.statusCache, page, () => {
+  devStatuses(pageId: string): StatusEntry[] {
+    return cached(this.statusCache, pageId, () => {
       // Don't load the whole layer tree, which would take too long on a large page.
       const entries: StatusEntry[] = []
       const walk = (parent: string) => {
@@ -303,14 +303,14 @@ export class ViewerDoc {
           if (node.type === 'SECTION') walk(id)
         }
       }
-      walk(page)
+      walk(pageId)
       return entries
     })
   }
 
-  annotations(page: string): AnnotationEntry[] {
-    return cached(this.annotationCache, page, () => {
-      const ids = [...this.tree(page).nodes.keys()]
+  annotations(pageId: string): AnnotationEntry[] {
+    return cached(this.annotationCache, pageId, () => {
+      const ids = [...this.layerTree(pageId).nodes.keys()]
       const entries: AnnotationEntry[] = []
       for (let at = 0; at < ids.length; at += NODES_PER_READ)
         for (const { guid, annotations } of this.engine.readNodes(ids.slice(at, at + NODES_PER_READ), {
@@ -325,7 +325,7 @@ export class ViewerDoc {
     })
   }
 
-  assetNode(id: string): AssetNode | null {
+  readAssetNode(id: string): AssetNode | null {
     const node = this.engine.readNode(id, {
       fields: ['name', 'type', 'visible', 'size', 'fillPaints', 'resizeToFit'],
       childIds: true,
@@ -344,7 +344,7 @@ export class ViewerDoc {
   }
 
   /** Returns everything that is needed to generate a layer's code, or null if the layer doesn't exist. */
-  inspect(id: string): InspectInput | null {
+  readInspectInput(id: string): InspectInput | null {
     const wraps = (node: NodeRecord) => node.stackWrap === 'WRAP'
     const own = this.inSrgb(this.engine.readNode(id))
     if (!own) return null
@@ -352,7 +352,7 @@ export class ViewerDoc {
     const parentId = this.parentOf(id)
     const parent = parentId === null ? null : this.engine.readNode(parentId, { fields: PARENT_FIELDS })
     const styleOf = (style: EngineNodeChange['styleIdForFill']) =>
-      style?.guid === undefined ? undefined : this.styles().get(style.guid)
+      style?.guid === undefined ? undefined : this.styleNamesById().get(style.guid)
     const row =
       parentId !== null && isAutoLayoutMode(parent?.stackMode) ? this.autoLayoutChildren(parentId) : []
     return {
@@ -369,11 +369,11 @@ export class ViewerDoc {
         }),
       tracks: (node.stackMode === 'GRID' && this.grid(id)) || undefined,
       fillFrom: parentId !== null && parent && row.length > 1 ? this.minFillLength(parentId, parent) : 0,
-      holdsPlaced: this.holdsPlaced(id),
+      holdsPlaced: this.hasAbsoluteChildren(id),
       isEmpty: isAutoLayoutMode(node.stackMode) && this.autoLayoutChildren(id).length === 0,
       mask: parentId === null || node.mask ? undefined : this.maskOf(id, parentId),
       childrenFill: wraps(node) && this.areChildrenStretched(id),
-      variables: node === own ? this.variablesOf(id) : this.visibleVariablesOf(own, node),
+      variables: node === own ? this.boundVariablesOf(id) : this.visibleVariablesOf(own, node),
       styles: {
         fill: styleOf(node.styleIdForFill),
         stroke: styleOf(node.styleIdForStrokeFill),
@@ -396,14 +396,14 @@ export class ViewerDoc {
   }
 
   /** Whether a layer has visible children that auto layout doesn't position. */
-  holdsPlaced(id: string): boolean {
+  hasAbsoluteChildren(id: string): boolean {
     const node = this.engine.readNode(id, { fields: ['stackMode'], childIds: true })
     const shown = this.visibleChildren(id)
     return shown.length > (isAutoLayoutMode(node?.stackMode) ? this.autoLayoutChildren(id).length : 0)
   }
 
   /** Whether an auto-layout child has an absolutely positioned sibling behind it. */
-  liesOnPlaced(id: string): boolean {
+  isAboveAbsoluteSibling(id: string): boolean {
     const parent = this.parentOf(id)
     if (parent === null || !this.isInAutoLayout(id)) return false
     return cached(this.onPlaced, parent, () => {

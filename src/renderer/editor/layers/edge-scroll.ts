@@ -56,11 +56,11 @@ export class EdgeScroll {
 
 /** Creates an `EdgeScroll` for the element that a dragged row scrolls in. Returns null if there is none. */
 export function createEdgeScroll(
-  row: Element,
+  draggedRow: Element,
   rowHeight: number,
   onScroll: (y: number) => void,
 ): EdgeScroll | null {
-  for (let at = row.parentElement; at; at = at.parentElement)
+  for (let at = draggedRow.parentElement; at; at = at.parentElement)
     if (at.scrollHeight > at.clientHeight && /auto|scroll/.test(getComputedStyle(at).overflowY))
       return new EdgeScroll(at, rowHeight, onScroll)
   return null

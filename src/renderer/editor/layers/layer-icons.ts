@@ -78,7 +78,7 @@ export const layerTypeName = (row: LayerRowDetails, parent?: LayerRowDetails | n
  * Returns the shape of plain rectangles and ellipses, which the list draws instead of an icon. Undefined for other
  * layers.
  */
-export function layerShape(
+export function layerIconShape(
   row: LayerRowDetails,
 ): { kind: 'ellipse' | 'rectangle'; aspect: number } | undefined {
   if (row.mask || !row.aspect) return undefined

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EnginePixels } from '../../../../engine/index.ts'
-import { editorLayerIcon, type LayerRowDetails, layerShape, layerTypeName } from './layer-icons.ts'
+import { editorLayerIcon, type LayerRowDetails, layerIconShape, layerTypeName } from './layer-icons.ts'
 import { LayerThumbnails } from './layer-thumbnails.ts'
 import { animatedTextAt } from './rename-animation.ts'
 
@@ -23,9 +23,9 @@ test.each<[LayerRowDetails, string, string, LayerRowDetails?]>([
 })
 
 test('draws only plain shapes instead of an icon', () => {
-  expect(layerShape({ type: 'ELLIPSE', aspect: 2 })).toEqual({ kind: 'ellipse', aspect: 2 })
-  expect(layerShape({ type: 'RECTANGLE', aspect: 2, media: 'IMAGE' })).toBeUndefined()
-  expect(layerShape({ type: 'RECTANGLE', aspect: 2, mask: true })).toBeUndefined()
+  expect(layerIconShape({ type: 'ELLIPSE', aspect: 2 })).toEqual({ kind: 'ellipse', aspect: 2 })
+  expect(layerIconShape({ type: 'RECTANGLE', aspect: 2, media: 'IMAGE' })).toBeUndefined()
+  expect(layerIconShape({ type: 'RECTANGLE', aspect: 2, mask: true })).toBeUndefined()
 })
 
 test('draws thumbnails of visible rows only, a few at a time, and again after changes inside a layer', () => {

@@ -39,7 +39,7 @@ export function clearRenameAnimations(): void {
 }
 
 /** Returns the texts that are currently shown instead of names, by layer id. */
-export function useRenameAnimations(): ReadonlyMap<string, string> {
+export function useAnimatedLayerNames(): ReadonlyMap<string, string> {
   const [texts, setTexts] = useState(NONE)
   useEffect(() => {
     let frame = 0

@@ -19,13 +19,13 @@ const TAP_DISTANCE = 10
  * Selects an item of a list when it is pressed. A finger selects it only when it is lifted, because the user may want
  * to scroll.
  */
-export function selectOnPress(press: ReactPointerEvent, choose: () => void): void {
-  if (press.pointerType !== 'touch') return choose()
+export function selectOnPressOrTap(press: ReactPointerEvent, select: () => void): void {
+  if (press.pointerType !== 'touch') return select()
   trackPointer(press, {
     takesEscape: () => false,
     move: () => {},
     release: ({ clientX, clientY }) => {
-      if (Math.hypot(clientX - press.clientX, clientY - press.clientY) <= TAP_DISTANCE) choose()
+      if (Math.hypot(clientX - press.clientX, clientY - press.clientY) <= TAP_DISTANCE) select()
     },
     cancel: () => {},
   })
@@ -35,7 +35,7 @@ export function selectOnPress(press: ReactPointerEvent, choose: () => void): voi
  * Tracks a pressed pointer across the whole page until it is released or the gesture is cancelled. Returns a function
  * that cancels it.
  */
-export function trackPointer({ pointerId }: { pointerId: number }, follower: PointerHandlers): () => void {
+export function trackPointer({ pointerId }: { pointerId: number }, handlers: PointerHandlers): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   const own = (run: (event: PointerEvent) => void) => (event: PointerEvent) => {
@@ -44,18 +44,18 @@ export function trackPointer({ pointerId }: { pointerId: number }, follower: Poi
   const cancel = (reason: 'escape' | 'lost') => {
     if (end.signal.aborted) return
     end.abort()
-    follower.cancel(reason)
+    handlers.cancel(reason)
   }
   window.addEventListener(
     'pointermove',
-    own((event) => follower.move(event)),
+    own((event) => handlers.move(event)),
     options,
   )
   window.addEventListener(
     'pointerup',
     own((event) => {
       end.abort()
-      follower.release(event)
+      handlers.release(event)
     }),
     options,
   )
@@ -68,7 +68,7 @@ export function trackPointer({ pointerId }: { pointerId: number }, follower: Poi
   window.addEventListener(
     'keydown',
     (event) => {
-      if (event.key !== 'Escape' || follower.takesEscape?.() === false) return
+      if (event.key !== 'Escape' || handlers.takesEscape?.() === false) return
       event.preventDefault()
       event.stopImmediatePropagation()
       cancel('escape')

@@ -23,7 +23,7 @@ export function PublishedThumb({
   useEffect(() => {
     if (!wanted) return
     let shown = true
-    void libraries.previewPayloads(library).then((found) => shown && setPayloads(found))
+    void libraries.loadPreviewNodes(library).then((found) => shown && setPayloads(found))
     return () => {
       shown = false
     }

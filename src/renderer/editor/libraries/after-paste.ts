@@ -2,26 +2,28 @@ import { t, tp } from '../../../shared/i18n/index.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { setLibraryEnabled } from './enable-library.ts'
-import { listLibraryCopies, listOwnAssets } from './library-copies.ts'
+import { listLibraryAssetCopies, listOwnAssets } from './library-copies.ts'
 import { type LibraryState, librariesOf } from './library-index.ts'
 import { pastedFrom } from './published-marks.ts'
 
 /** Returns the keys of the libraries from which the file has copies. */
 export const usedLibraryKeys = ({ engine, source }: EditorController): ReadonlySet<string> =>
   new Set(
-    source.libraries && !engine.destroyed ? listLibraryCopies(engine).map(({ library }) => library) : [],
+    source.libraries && !engine.destroyed ? listLibraryAssetCopies(engine).map(({ library }) => library) : [],
   )
 
 /** Returns the libraries from which a paste has brought copies, if they aren't added to the file yet but can be. */
 function unaddedLibraries(
   { on, enabled, available }: LibraryState,
-  before: ReadonlySet<string>,
-  after: ReadonlySet<string>,
+  keysBeforePaste: ReadonlySet<string>,
+  keysAfterPaste: ReadonlySet<string>,
 ): { library: string; name: string }[] {
   if (!on) return []
-  return [...after].flatMap((library) => {
+  return [...keysAfterPaste].flatMap((library) => {
     const found =
-      !before.has(library) && !enabled.includes(library) && available.find((each) => each.fileKey === library)
+      !keysBeforePaste.has(library) &&
+      !enabled.includes(library) &&
+      available.find((each) => each.fileKey === library)
     return found ? [{ library, name: found.name }] : []
   })
 }
@@ -51,7 +53,7 @@ function offerToAddLibraries(
  * Counts the selected components that still belong to the file from which they were copied. They move here when this
  * file is published.
  */
-function countMovingComponents({ engine, selection }: EditorController): number {
+function countPastedPublishedComponents({ engine, selection }: EditorController): number {
   const assets = listOwnAssets(engine, { listOnly: true, within: selection })
   const nodes = engine.readNodes(
     assets.map(({ id }) => id),
@@ -62,12 +64,12 @@ function countMovingComponents({ engine, selection }: EditorController): number 
   return assets.filter(({ id, componentSetId = '' }) => moving.has(id) && !moving.has(componentSetId)).length
 }
 
-function offerToPublish(ed: EditorController, n: number): void {
-  if (n === 0) return
+function offerToPublish(ed: EditorController, componentCount: number): void {
+  if (componentCount === 0) return
   const action = { label: t('Publish…'), onAction: () => ed.ui.set({ publishOpen: true }) }
   showToast({
     message: tp(
-      n,
+      componentCount,
       'Pasted a published component. Publish this file to move it here.',
       'Pasted {n} published components. Publish this file to move them here.',
     ),
@@ -80,12 +82,12 @@ function offerToPublish(ed: EditorController, n: number): void {
  * After a paste, offers to publish components that will move to this file, and to add the libraries from which they
  * come.
  */
-export function offerAfterPaste(ed: EditorController, librariesBefore: ReadonlySet<string>): void {
-  if (ed.source.libraries) offerToPublish(ed, countMovingComponents(ed))
+export function offerLibraryActions(ed: EditorController, keysBeforePaste: ReadonlySet<string>): void {
+  if (ed.source.libraries) offerToPublish(ed, countPastedPublishedComponents(ed))
   const libraries = librariesOf(ed)
   const after = usedLibraryKeys(ed)
-  if ([...after].every((library) => librariesBefore.has(library))) return
+  if ([...after].every((library) => keysBeforePaste.has(library))) return
   void libraries
     .refresh()
-    .then(() => offerToAddLibraries(ed, unaddedLibraries(libraries.get(), librariesBefore, after)))
+    .then(() => offerToAddLibraries(ed, unaddedLibraries(libraries.get(), keysBeforePaste, after)))
 }

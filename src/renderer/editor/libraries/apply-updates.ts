@@ -4,11 +4,16 @@ import type { AssetVersion, LibraryVersion } from '../../../shared/store/index.t
 import { showToast } from '../../design/index.ts'
 import { type EditorController, WriteRefused } from '../controller/controller.ts'
 import { LOGO_SET } from '../social/brand-library/logos.ts'
-import { refitLogosAfter } from '../social/templates/fill-posts.ts'
+import { writeAndRefitLogos } from '../social/templates/fill-posts.ts'
 import { tryEngineCommand } from '../variables/engine-commands.ts'
 import { setLibraryEnabled } from './enable-library.ts'
 import type { LibraryPayload } from './import-assets.ts'
-import { isMainKind, type LibraryCopy, listInstances, type PlacedInstance } from './library-copies.ts'
+import {
+  isComponentKind,
+  type LibraryAssetCopy,
+  listInstances,
+  type PlacedInstance,
+} from './library-copies.ts'
 import { componentIdsOf, librariesOf } from './library-index.ts'
 import { type LibraryUpdate, updateId, updateOrderOf } from './updates.ts'
 
@@ -20,22 +25,22 @@ const UPDATES_PER_REQUEST = 50
  * so they are updated together with the asset.
  */
 function outdatedHiddenDependencies(
-  copies: readonly LibraryCopy[],
-  library: string,
+  copies: readonly LibraryAssetCopy[],
+  libraryKey: string,
   manifest: LibraryVersion | null | undefined,
-  key: string,
+  assetKey: string,
 ): AssetVersion[] {
   const assets = new Map(manifest?.assets.map((asset) => [asset.key, asset]))
-  const queue = new Set([key])
+  const queue = new Set([assetKey])
   const wants: AssetVersion[] = []
   for (const each of queue) {
     const asset = assets.get(each)
     if (!asset) continue
     const { versionHash } = asset
     const old = copies.some(
-      (copy) => copy.library === library && copy.key === each && copy.version !== versionHash,
+      (copy) => copy.library === libraryKey && copy.key === each && copy.version !== versionHash,
     )
-    if (each !== key && old) wants.push({ key: each, versionHash })
+    if (each !== assetKey && old) wants.push({ key: each, versionHash })
     for (const needed of asset.dependencies) if (assets.get(needed)?.dependencyOnly) queue.add(needed)
   }
   return wants
@@ -44,13 +49,13 @@ function outdatedHiddenDependencies(
 /** Returns the other updates of the same library that an asset needs to look as it was published. */
 export function requiredUpdates(
   { library, key }: LibraryUpdate,
-  updates: readonly LibraryUpdate[],
+  availableUpdates: readonly LibraryUpdate[],
   manifest: LibraryVersion | null | undefined,
 ): LibraryUpdate[] {
   const assets = new Map(manifest?.assets.map((asset) => [asset.key, asset]))
   const needed = new Set([key])
   for (const each of needed) for (const next of assets.get(each)?.dependencies ?? []) needed.add(next)
-  return updates.filter(
+  return availableUpdates.filter(
     (update) => update.library === library && update.key !== key && needed.has(update.key),
   )
 }
@@ -137,14 +142,14 @@ export async function applyLibraryUpdates(
   for (const library of added) await setLibraryEnabled(ed, library, true, { refresh: false }).catch(() => {})
   if (calls.size === 0 || !(await ed.whenFree())) return 0
   const before = collectionDefaults(ed)
-  writeUpdates(ed, 'Update library assets', copies, () => {
+  batchAndRefitLogos(ed, 'Update library assets', copies, () => {
     for (const { library, keys, redirects } of calls.values()) {
       const options = { libraryKey: library, keys: [...keys], ...(redirects.length > 0 && { redirects }) }
       const { assets } = throwIfRefused(ed.engine.updateAssets([...payloads.get(library)!.values()], options))
       for (const { key, updated } of assets) if (updated) written.add(updateId(library, key))
     }
   })
-  notifyDefaultModes(before, collectionDefaults(ed))
+  notifyDefaultModeChanges(before, collectionDefaults(ed))
   const count = done.filter((isDone) => isDone()).length
   await libraries.refresh()
   return count
@@ -153,14 +158,14 @@ export async function applyLibraryUpdates(
 /**
  * Applies updates as one undo step. If a brand's logo has a new shape, it is fitted into the social media posts again.
  */
-function writeUpdates(
+function batchAndRefitLogos(
   ed: EditorController,
   undoLabel: string,
-  copies: readonly LibraryCopy[],
+  copies: readonly LibraryAssetCopy[],
   write: () => void,
 ) {
   const hasLogos = copies.some(({ name }) => name === LOGO_SET)
-  ed.batch(undoLabel, () => (hasLogos ? refitLogosAfter(ed, write) : write()))
+  ed.batch(undoLabel, () => (hasLogos ? writeAndRefitLogos(ed, write) : write()))
 }
 
 interface DefaultMode {
@@ -178,7 +183,7 @@ const collectionDefaults = ({ engine }: EditorController): Map<string, DefaultMo
       ),
   )
 
-function notifyDefaultModes(
+function notifyDefaultModeChanges(
   before: ReadonlyMap<string, DefaultMode>,
   after: ReadonlyMap<string, DefaultMode>,
 ) {
@@ -202,12 +207,12 @@ function notifyDefaultModes(
 export function instancesToUpdate(
   ed: EditorController,
   { copies }: LibraryUpdate,
-  scope: 'current' | 'all' = 'all',
+  pageScope: 'current' | 'all' = 'all',
 ): PlacedInstance[] {
   const { engine, store } = ed
-  if (engine.destroyed || !isMainKind(copies[0]!.kind)) return []
+  if (engine.destroyed || !isComponentKind(copies[0]!.kind)) return []
   const mains = new Set(copies.flatMap((copy) => componentIdsOf(ed, copy)))
-  const pages = scope === 'all' ? engine.pages().map(({ guid }) => guid) : store.page ? [store.page] : []
+  const pages = pageScope === 'all' ? engine.pages().map(({ guid }) => guid) : store.page ? [store.page] : []
   return listInstances(engine, pages).filter(({ main }) => mains.has(main))
 }
 
@@ -218,10 +223,10 @@ export function instancesToUpdate(
 export async function updateInstances(
   ed: EditorController,
   { library, key, asset }: LibraryUpdate,
-  instances: readonly string[],
+  instanceIds: readonly string[],
 ): Promise<number> {
   const access = ed.source.libraries
-  if (!access || !asset || instances.length === 0) return 0
+  if (!access || !asset || instanceIds.length === 0) return 0
   const libraries = librariesOf(ed)
   const held = libraries.copies()
   const wants = [
@@ -232,13 +237,13 @@ export async function updateInstances(
   if (!(await ed.whenFree())) return 0
   const known = new Set(held.map(({ id }) => id))
   let count = 0
-  writeUpdates(ed, 'Update instance', held, () => {
+  batchAndRefitLogos(ed, 'Update instance', held, () => {
     const options = { libraryKey: library, asNew: true, keys: wants.map((want) => want.key) }
     const { assets } = throwIfRefused(ed.engine.importAssets(payloads, options))
     const fresh = assets.find((each) => each.key === key && each.created && !known.has(String(each.id)))
     if (!fresh) throw new WriteRefused(E_READONLY)
     // If the component has variants, each instance gets the one that is most similar to its current variant.
-    for (const ref of instances)
+    for (const ref of instanceIds)
       if (tryEngineCommand(ed, 'SWAP_INSTANCE', { refs: [ref], main: fresh.id })) count++
   })
   await libraries.refresh()

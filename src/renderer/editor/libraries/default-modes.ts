@@ -9,16 +9,16 @@ import { writeWithoutUndo } from './published-marks.ts'
  * Organisations can define in which mode files start to use a library's variable collection. When the collection is
  * imported, this sets the mode on every page. Like the import itself, it isn't an undo step.
  */
-export function applyDefaultModes(
+export function applyOrgDefaultModes(
   ed: EditorController,
-  library: string,
-  imported: readonly ImportedAsset[],
+  libraryKey: string,
+  importedAssets: readonly ImportedAsset[],
 ): void {
   const { available } = librariesOf(ed).get()
-  const wanted = available.find(({ fileKey }) => fileKey === library)?.org?.defaultModes ?? []
+  const wanted = available.find(({ fileKey }) => fileKey === libraryKey)?.org?.defaultModes ?? []
   if (wanted.length === 0) return
   const { engine } = ed
-  for (const { id, key, kind, created } of imported) {
+  for (const { id, key, kind, created } of importedAssets) {
     const mode = wanted.find(({ collectionKey }) => collectionKey === key)?.modeId
     if (!created || kind !== 'VARIABLE_COLLECTION' || !mode) continue
     const modes = engine.readNode(id, { fields: ['variableSetModes'] })?.variableSetModes ?? []

@@ -2,11 +2,11 @@ import { expect, test, vi } from 'vitest'
 import { runCommandOrThrow } from '../../../../engine/components/fixture.ts'
 import { chosenModes } from '../../../shared/variables/records.ts'
 import { codeConnectTargetOf } from '../inspect/code-connect.ts'
-import { newStepWriter } from '../social/post-data.ts'
-import { newPost } from '../social/posts.ts'
+import { newStepRunner } from '../social/post-data.ts'
+import { addPostToPage } from '../social/posts.ts'
 import { applyLibraryUpdates } from './apply-updates.ts'
 import { setLibraryEnabled } from './enable-library.ts'
-import { createWorkspace } from './fixture.ts'
+import { createTestFileFactory } from './fixture.ts'
 import { importAsset, insertLibraryComponent } from './import-assets.ts'
 import { librariesOf } from './library-index.ts'
 import { createPublishDraft } from './publishing/publish-draft.ts'
@@ -17,7 +17,7 @@ import { planLibrarySwap, swapLibrary } from './swap-library.ts'
 vi.stubGlobal('cancelAnimationFrame', clearTimeout)
 
 test('moves assets to another library, swaps libraries, and restores a removed component', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [kit, icons, screens] = [await open('Kit'), await open('Icons'), await open('Screens')]
   const dot = kit.component('Dot')
   const card = kit.component('Card')
@@ -50,7 +50,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
   expect((await kit.publish()).changes).toMatchObject({ moved: [{ toLibraryFileKey: icons.fileKey }] })
 
   await libraries.refresh()
-  const updates = libraries.updates()
+  const updates = libraries.availableUpdates()
   expect(updates.map(({ copies, kind }) => `${copies[0]!.name} ${kind}`)).toEqual([
     'Dot moved',
     'Old removed',
@@ -73,7 +73,7 @@ test('moves assets to another library, swaps libraries, and restores a removed c
 })
 
 test('keeps instances and their overrides when their components are combined as variants', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const mains = [kit.component('Calm'), kit.component('Loud')]
   const sign = (main: string) => {
@@ -101,7 +101,7 @@ test('keeps instances and their overrides when their components are combined as 
   await kit.publish()
   const libraries = librariesOf(screens.ed)
   await libraries.refresh()
-  expect(await applyLibraryUpdates(screens.ed, libraries.updates())).toBe(2)
+  expect(await applyLibraryUpdates(screens.ed, libraries.availableUpdates())).toBe(2)
   expect(used.map((ref) => [signIn(ref).size!.x, signIn(ref).opacity ?? 1])).toEqual([
     [20, 1],
     [30, 0.5],
@@ -109,7 +109,7 @@ test('keeps instances and their overrides when their components are combined as 
 })
 
 test('imports a component completely if a nested one got variants after it was published', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const [button, card] = [kit.component('Button'), kit.component('Card')]
   const [used] = runCommandOrThrow(kit.engine, 'INSERT_INSTANCE', { main: button, parent: card, x: 0, y: 0 })
@@ -125,7 +125,7 @@ test('imports a component completely if a nested one got variants after it was p
 })
 
 test('links a component that was copied before it was published to the library', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const dot = kit.component('Dot')
   kit.engine.setSelection([runCommandOrThrow(kit.engine, 'INSERT_INSTANCE', { main: dot })[0]!])
@@ -142,12 +142,12 @@ test('links a component that was copied before it was published to the library',
   const late = [await put(), await put()]
   expect(looks([early, ...late])).toEqual([1, 0.5, 0.5])
   await libraries.refresh()
-  expect(await applyLibraryUpdates(ed, libraries.updates())).toBe(1)
+  expect(await applyLibraryUpdates(ed, libraries.availableUpdates())).toBe(1)
   expect(looks([early, ...late])).toEqual([0.5, 0.5, 0.5])
 })
 
 test('rejects the later of two simultaneous publications, so that nothing is lost', async () => {
-  const kit = await (await createWorkspace())('Kit')
+  const kit = await (await createTestFileFactory())('Kit')
   kit.component('Dot')
   const late = await createPublishDraft(kit.ed)
   kit.component('Card')
@@ -160,7 +160,7 @@ test('rejects the later of two simultaneous publications, so that nothing is los
 })
 
 test('imports a collection in the organisation’s default mode on every page', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [kit, screens] = [await open('Kit'), await open('Screens')]
   const collection = runCommandOrThrow(kit.engine, 'CREATE_VARIABLE_COLLECTION', { name: 'Theme' })[0]!
   const value = { r: 1, g: 0, b: 0, a: 1 }
@@ -192,7 +192,7 @@ test('imports a collection in the organisation’s default mode on every page', 
 })
 
 test('fits a brand’s logo into finished posts after its shape has changed', async () => {
-  const open = await createWorkspace()
+  const open = await createTestFileFactory()
   const [brands, board] = [await open('Brands'), await open('Posts')]
   const logos = [brands.component('Brand=Ada'), brands.component('Brand=Bora')]
   const [set] = runCommandOrThrow(brands.engine, 'COMBINE_AS_VARIANTS', { refs: logos })
@@ -204,7 +204,7 @@ test('fits a brand’s logo into finished posts after its shape has changed', as
   const { assets } = await reshape(400, 100)
   const { ed, engine } = board
   await setLibraryEnabled(ed, brands.fileKey, true)
-  const post = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
+  const post = addPostToPage(ed, newStepRunner(ed), { formatId: 'instagram.post' })
   const logo = (await insertLibraryComponent(ed, brands.fileKey, assets[0]!))!
   engine.moveNodes([logo], post, 0)
   engine.setProps([logo], { size: { x: 200, y: 50 } })
@@ -215,7 +215,7 @@ test('fits a brand’s logo into finished posts after its shape has changed', as
   ] as const) {
     await reshape(400, natural)
     await libraries.refresh()
-    await applyLibraryUpdates(ed, libraries.updates())
+    await applyLibraryUpdates(ed, libraries.availableUpdates())
     expect(engine.readNode(logo)!.size!.y).toBe(shown)
   }
 })

@@ -2,21 +2,21 @@ import { runCommandOrThrow } from '../../../../engine/components/fixture.ts'
 import type { TestEngine } from '../../../../engine/fixture.ts'
 import type { FileMeta, StoreClient } from '../../../shared/store/index.ts'
 import { StoreInPage } from '../../../store/page/store.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
-import { libraryAccess } from '../source/libraries.ts'
+import { createLibraryAccess } from '../source/libraries.ts'
 import { createPublishDraft } from './publishing/publish-draft.ts'
 import { publishLibrary } from './publishing/publish-library.ts'
 
 /** Creates an empty workspace in memory. The returned function adds a file and opens it in its own editor. */
-export async function createWorkspace() {
+export async function createTestFileFactory() {
   const api = (await StoreInPage.open()).api({})
   const { libraries, workspace } = api
   const folder = await workspace.createFolder({ name: 'Systems' })
   return async (name: string) => {
     let meta: FileMeta = await workspace.createFile({ name, folderId: folder.id })
     const { fileKey } = meta
-    const ed = await testEditor(EMPTY_DOCUMENT)
+    const ed = await createTestEditor(EMPTY_DOCUMENT)
     const own: Record<string | symbol, unknown> = {
       watch: () => () => {},
       async setEnabled(...args: Parameters<typeof libraries.setEnabled>) {
@@ -40,7 +40,7 @@ export async function createWorkspace() {
       },
       onFileMeta: () => () => {},
     }
-    Object.assign(ed.source, { libraries: libraryAccess(client as unknown as StoreClient, file) })
+    Object.assign(ed.source, { libraries: createLibraryAccess(client as unknown as StoreClient, file) })
     ed.engine.setFileKey(fileKey)
     return {
       ed,

@@ -22,7 +22,7 @@ export function useRemoteAssets(): readonly RemoteAssets[] {
   useEffect(() => {
     let wanted = true
     const read = state.enabled.map(
-      async (library) => [library, await libraries.previewPayloads(library)] as const,
+      async (library) => [library, await libraries.loadPreviewNodes(library)] as const,
     )
     if (read.length > 0) void Promise.all(read).then((found) => wanted && setPayloads(new Map(found)))
     return () => {

@@ -4,8 +4,8 @@ import { type AssetVersion, createAssetFinder, withDependencies } from '../../..
 import { showToast } from '../../design/index.ts'
 import { insertInstance } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { applyDefaultModes } from './default-modes.ts'
-import { listLibraryCopies } from './library-copies.ts'
+import { applyOrgDefaultModes } from './default-modes.ts'
+import { listLibraryAssetCopies } from './library-copies.ts'
 import { librariesOf } from './library-index.ts'
 
 export type LibraryPayload = AssetVersion & { message: Uint8Array }
@@ -13,7 +13,7 @@ export type LibraryPayload = AssetVersion & { message: Uint8Array }
 /** Returns the node ids of the file's copies of a library's assets, by asset key. */
 const copyIdsByKey = ({ engine }: EditorController, library: string) =>
   new Map(
-    listLibraryCopies(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])),
+    listLibraryAssetCopies(engine).flatMap((copy) => (copy.library === library ? [[copy.key, copy.id]] : [])),
   )
 
 /**
@@ -22,17 +22,17 @@ const copyIdsByKey = ({ engine }: EditorController, library: string) =>
  */
 async function downloadMissingAssets(
   ed: EditorController,
-  library: string,
-  wants: readonly AssetVersion[],
+  libraryKey: string,
+  wantedAssets: readonly AssetVersion[],
 ): Promise<LibraryPayload[]> {
   const access = ed.source.libraries
-  const held = copyIdsByKey(ed, library)
-  const lacking = wants.filter(({ key }) => !held.has(key))
+  const held = copyIdsByKey(ed, libraryKey)
+  const lacking = wantedAssets.filter(({ key }) => !held.has(key))
   if (!access || lacking.length === 0) return []
-  const payloads = await access.payloads(library, lacking, { withDependencies: true })
+  const payloads = await access.payloads(libraryKey, lacking, { withDependencies: true })
   await notifyLostDependencies(
     ed,
-    library,
+    libraryKey,
     lacking,
     new Set([...held.keys(), ...payloads.map(({ key }) => key)]),
   )
@@ -44,14 +44,14 @@ async function downloadMissingAssets(
  */
 async function notifyLostDependencies(
   ed: EditorController,
-  library: string,
-  wants: readonly AssetVersion[],
+  libraryKey: string,
+  wantedAssets: readonly AssetVersion[],
   availableKeys: ReadonlySet<string>,
 ): Promise<void> {
-  const manifest = await librariesOf(ed).manifest(library)
+  const manifest = await librariesOf(ed).manifest(libraryKey)
   if (!manifest) return
   const find = createAssetFinder([manifest])
-  const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wants)
+  const needed = await withDependencies(async (key, versionHash) => find(key, versionHash), wantedAssets)
   const lost = needed.flatMap(({ key, versionHash }) =>
     availableKeys.has(key) ? [] : (find(key, versionHash) ?? []),
   )
@@ -64,14 +64,14 @@ async function notifyLostDependencies(
  * Adds downloaded assets to the document. Returns the ids of their copies by asset key, or nothing if the document
  * can't be changed now.
  */
-function importCopies(
+function importPayloads(
   ed: EditorController,
   library: string,
   payloads: readonly LibraryPayload[],
 ): Map<string, string> {
   if (payloads.length === 0) return new Map()
   const { status, assets } = ed.engine.importAssets([...payloads], { libraryKey: library })
-  if (status === OK) applyDefaultModes(ed, library, assets)
+  if (status === OK) applyOrgDefaultModes(ed, library, assets)
   return new Map(status === OK ? assets.map(({ key, id }) => [key, id]) : [])
 }
 
@@ -81,17 +81,21 @@ function importCopies(
  */
 export async function importAsset(
   ed: EditorController,
-  library: string,
-  key: string,
+  libraryKey: string,
+  assetKey: string,
 ): Promise<string | null> {
-  const held = copyIdsByKey(ed, library).get(key)
+  const held = copyIdsByKey(ed, libraryKey).get(assetKey)
   if (held) return held
-  const manifest = await librariesOf(ed).manifest(library)
-  const asset = manifest?.assets.find((each) => each.key === key)
+  const manifest = await librariesOf(ed).manifest(libraryKey)
+  const asset = manifest?.assets.find((each) => each.key === assetKey)
   if (!asset || ed.engine.destroyed) return null
-  const payloads = await downloadMissingAssets(ed, library, [asset])
+  const payloads = await downloadMissingAssets(ed, libraryKey, [asset])
   if (!(await ed.whenFree())) return null
-  return importCopies(ed, library, payloads).get(key) ?? copyIdsByKey(ed, library).get(key) ?? null
+  return (
+    importPayloads(ed, libraryKey, payloads).get(assetKey) ??
+    copyIdsByKey(ed, libraryKey).get(assetKey) ??
+    null
+  )
 }
 
 /**
@@ -100,12 +104,13 @@ export async function importAsset(
  */
 export async function insertLibraryComponent(
   ed: EditorController,
-  library: string,
+  libraryKey: string,
   asset: AssetVersion,
-  at?: { x: number; y: number },
+  position?: { x: number; y: number },
 ): Promise<string | null> {
-  const payloads = await downloadMissingAssets(ed, library, [asset])
+  const payloads = await downloadMissingAssets(ed, libraryKey, [asset])
   if (!(await ed.whenFree())) return null
-  const main = importCopies(ed, library, payloads).get(asset.key) ?? copyIdsByKey(ed, library).get(asset.key)
-  return main ? insertInstance(ed, main, at) : null
+  const main =
+    importPayloads(ed, libraryKey, payloads).get(asset.key) ?? copyIdsByKey(ed, libraryKey).get(asset.key)
+  return main ? insertInstance(ed, main, position) : null
 }

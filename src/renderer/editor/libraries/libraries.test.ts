@@ -93,7 +93,7 @@ function fileWith(library: ReturnType<typeof published>) {
   } as unknown as EditorController
   const [libraries, variables] = [librariesOf(ed), variableIndexOf(ed)]
   const offer = async () => {
-    const payloads = await libraries.previewPayloads('kit')
+    const payloads = await libraries.loadPreviewNodes('kit')
     variables.invalidate()
     return listRemoteAssets(libraries.get(), variables.get(), new Map([['kit', payloads]]))[0]!
   }
@@ -131,18 +131,18 @@ test('reads a library again after an error, a publication or missed events, and 
   const library = published()
   const { ed, libraries, asked } = fileWith(library)
   asked.fail = true
-  expect((await libraries.previewPayloads('kit')).size).toBe(0)
+  expect((await libraries.loadPreviewNodes('kit')).size).toBe(0)
   await expect(importAsset(ed, 'kit', library.key(library.style))).rejects.toThrow('offline')
   asked.fail = false
-  expect((await libraries.previewPayloads('kit')).size).toBe(4)
+  expect((await libraries.loadPreviewNodes('kit')).size).toBe(4)
   const { payloads } = asked
-  await libraries.previewPayloads('kit')
+  await libraries.loadPreviewNodes('kit')
   expect(asked.payloads).toBe(payloads)
   asked.tell({ type: 'published', libraryFileKey: 'kit' })
-  await libraries.previewPayloads('kit')
+  await libraries.loadPreviewNodes('kit')
   expect(asked.payloads).toBe(payloads + 1)
   asked.tell({ type: 'missed' })
-  await libraries.previewPayloads('kit')
+  await libraries.loadPreviewNodes('kit')
   expect(asked.payloads).toBe(payloads + 2)
   expect(await importAsset(ed, 'kit', 'gone')).toBeNull()
 })

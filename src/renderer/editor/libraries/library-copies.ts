@@ -4,7 +4,7 @@ import type { AssetKind } from '../../../shared/store/index.ts'
 /**
  * The file's copy of a library asset. Variants aren't listed separately, because they belong to their component set.
  */
-export interface LibraryCopy {
+export interface LibraryAssetCopy {
   id: string
   library: string
   /** The asset's key in the library. */
@@ -36,7 +36,7 @@ interface Used {
   usageCount: number
 }
 
-export const listLibraryCopies = (engine: Pick<Engine, 'libraryUsage'>): LibraryCopy[] =>
+export const listLibraryAssetCopies = (engine: Pick<Engine, 'libraryUsage'>): LibraryAssetCopy[] =>
   (engine.libraryUsage() as unknown as Used[]).flatMap(
     ({ libraryKey: library, componentSetId, usageCount: usage, ...copy }) =>
       componentSetId ? [] : [{ ...copy, library, usage }],
@@ -69,7 +69,7 @@ export const listOwnAssets = (
   options: { listOnly?: boolean; hashMains?: boolean; within?: readonly string[] } = { listOnly: true },
 ): OwnAsset[] => engine.localAssets(options) as unknown as OwnAsset[]
 
-export const isMainKind = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
+export const isComponentKind = (kind: string) => kind === 'COMPONENT' || kind === 'COMPONENT_SET'
 
 export interface PlacedInstance {
   id: string
@@ -81,11 +81,11 @@ export interface PlacedInstance {
 /** Returns the instances on some pages. Instances inside other instances are only included with `nested`. */
 export function listInstances(
   engine: Pick<Engine, 'readNodes'>,
-  pages: readonly string[],
+  pageIds: readonly string[],
   { nested = false } = {},
 ): PlacedInstance[] {
   const fields = ['symbolData', 'overriddenSymbolID']
-  return pages.flatMap((page) =>
+  return pageIds.flatMap((page) =>
     engine
       .readNodes([page], { subtree: true, fields })
       .flatMap(({ guid, type, symbolData, overriddenSymbolID }): PlacedInstance[] => {

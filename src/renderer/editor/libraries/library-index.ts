@@ -8,14 +8,14 @@ import { whenIdle } from '../session/scheduling.ts'
 import type { AvailableLibrary, LibraryAccess, PublishingOrg } from '../source/document-source.ts'
 import { Listeners } from '../source/listeners.ts'
 import {
-  isMainKind,
-  type LibraryCopy,
+  isComponentKind,
+  type LibraryAssetCopy,
   listInstances,
-  listLibraryCopies,
+  listLibraryAssetCopies,
   listOwnAssets,
 } from './library-copies.ts'
-import { correctPublishedMarks, type OwnLibrary } from './published-marks.ts'
-import { type LibraryPayloads, readPayloads } from './read-payloads.ts'
+import { correctPublishedVersions, type OwnLibrary } from './published-marks.ts'
+import { decodeAssetNodes, type LibraryAssetNodes } from './read-payloads.ts'
 import { type LibraryUpdate, listUpdates, withoutRemovals } from './updates.ts'
 
 /** What an open file knows about its libraries. Each change creates a new object. */
@@ -74,13 +74,13 @@ class LibraryIndex {
   readonly #offs: (() => void)[] = []
   #running: Promise<void> | null = null
   #again = false
-  readonly #previews = new Map<string, Promise<LibraryPayloads>>()
+  readonly #previews = new Map<string, Promise<LibraryAssetNodes>>()
   /** The results of `previewPayloads` that are already available. */
-  readonly previews = new Map<string, LibraryPayloads>()
+  readonly previews = new Map<string, LibraryAssetNodes>()
 
   /** Goes up with each change to the document that may affect libraries. */
   #documentVersion = 0
-  #copies: { version: number; list: LibraryCopy[] } | null = null
+  #copies: { version: number; list: LibraryAssetCopy[] } | null = null
   #unpublished: { version: number; state: LibraryState; answer: boolean } | null = null
   #seenCopies = ''
   #cancelLook: (() => void) | null = null
@@ -161,11 +161,11 @@ class LibraryIndex {
       .join()
 
   /** Returns the file's copies of library assets. */
-  copies(): LibraryCopy[] {
+  copies(): LibraryAssetCopy[] {
     const { engine } = this.ed
     if (!this.#state.on || engine.destroyed) return []
     if (this.#copies?.version !== this.#documentVersion)
-      this.#copies = { version: this.#documentVersion, list: listLibraryCopies(engine) }
+      this.#copies = { version: this.#documentVersion, list: listLibraryAssetCopies(engine) }
     return this.#copies.list
   }
 
@@ -177,7 +177,7 @@ class LibraryIndex {
    */
   async #readInAdvance() {
     await this.refresh()
-    for (const library of this.#state.enabled) await this.previewPayloads(library)
+    for (const library of this.#state.enabled) await this.loadPreviewNodes(library)
   }
 
   /**
@@ -258,9 +258,11 @@ class LibraryIndex {
   }
 
   /** Returns a library's latest version, or null if it can't be read. */
-  async manifest(library: string): Promise<LibraryVersion | null> {
+  async manifest(libraryKey: string): Promise<LibraryVersion | null> {
     return (
-      this.#state.manifests.get(library) ?? (await this.#access?.version(library).catch(() => null)) ?? null
+      this.#state.manifests.get(libraryKey) ??
+      (await this.#access?.version(libraryKey).catch(() => null)) ??
+      null
     )
   }
 
@@ -272,30 +274,30 @@ class LibraryIndex {
    * Returns the styles, variables and collections in a library's latest version. They are read once, and again when the
    * library is published. After an error, the next call tries again.
    */
-  previewPayloads(library: string): Promise<LibraryPayloads> {
-    const known = this.#previews.get(library)
+  loadPreviewNodes(libraryKey: string): Promise<LibraryAssetNodes> {
+    const known = this.#previews.get(libraryKey)
     if (known) return known
     // A newer version may have been published in the meantime.
-    const isLatest = () => this.#previews.get(library) === reading
-    const reading: Promise<LibraryPayloads> = this.#readPreviews(library).then(
+    const isLatest = () => this.#previews.get(libraryKey) === reading
+    const reading: Promise<LibraryAssetNodes> = this.#readPreviews(libraryKey).then(
       (payloads) => {
-        if (isLatest()) this.previews.set(library, payloads)
+        if (isLatest()) this.previews.set(libraryKey, payloads)
         return payloads
       },
       () => {
-        if (isLatest()) this.#previews.delete(library)
+        if (isLatest()) this.#previews.delete(libraryKey)
         return new Map()
       },
     )
-    this.#previews.set(library, reading)
+    this.#previews.set(libraryKey, reading)
     return reading
   }
 
-  async #readPreviews(library: string): Promise<LibraryPayloads> {
+  async #readPreviews(library: string): Promise<LibraryAssetNodes> {
     const access = this.#access
     const manifest = access && (await access.version(library))
     const wants = manifest?.assets.filter(({ kind }) => kind === 'STYLE' || kind.startsWith('VARIABLE')) ?? []
-    return access && wants.length > 0 ? readPayloads(await access.payloads(library, wants)) : new Map()
+    return access && wants.length > 0 ? decodeAssetNodes(await access.payloads(library, wants)) : new Map()
   }
 
   // ---------------------------------------------------------------- the file itself as a library
@@ -327,7 +329,7 @@ class LibraryIndex {
     const version = own.manifest?.version ?? 0
     if (!access || engine.destroyed || version < this.#lastPublishedVersion) return
     clearTimeout(this.#retry)
-    const status = correctPublishedMarks(engine, access.libraryKey, own)
+    const status = correctPublishedVersions(engine, access.libraryKey, own)
     // In any other case, the next refresh tries again. A user who may only view the file now may edit it later.
     if (status === OK) this.#reconciledVersion = version
     else if (status === E_BUSY && tries > 0)
@@ -363,7 +365,7 @@ class LibraryIndex {
 
   // ---------------------------------------------------------------- updates from libraries
 
-  updates(): LibraryUpdate[] {
+  availableUpdates(): LibraryUpdate[] {
     const { diffs, manifests, names } = this.#state
     const copies = this.copies()
     return [...diffs].flatMap(([library, diff]) =>
@@ -372,21 +374,21 @@ class LibraryIndex {
   }
 
   /** Returns the updates for components that are used on the current page, and for all styles and variables. */
-  updatesOnPage(): LibraryUpdate[] {
+  updatesOnCurrentPage(): LibraryUpdate[] {
     const { engine, store } = this.ed
-    const updates = this.updates()
+    const updates = this.availableUpdates()
     if (!store.page || engine.destroyed || updates.length === 0) return updates
     const used = new Set(listInstances(engine, [store.page], { nested: true }).map(({ main }) => main))
     return updates.filter(({ copies }) =>
       copies.some(
-        (copy) => !isMainKind(copy.kind) || componentIdsOf(this.ed, copy).some((id) => used.has(id)),
+        (copy) => !isComponentKind(copy.kind) || componentIdsOf(this.ed, copy).some((id) => used.has(id)),
       ),
     )
   }
 
   #announceUpdates() {
     if (this.#announced || this.ed.engine.destroyed) return
-    const n = withoutRemovals(this.updates()).length
+    const n = withoutRemovals(this.availableUpdates()).length
     if (n === 0) return
     // Colleagues may have applied the updates already, so get their changes first.
     if (!this.#isUpToDate) return void this.#waitUntilUpToDate()
@@ -417,7 +419,10 @@ class LibraryIndex {
  * Returns the ids that instances of a copied component refer to: the component itself or, for a component set, its
  * variants.
  */
-export function componentIdsOf({ engine }: Pick<EditorController, 'engine'>, copy: LibraryCopy): string[] {
+export function componentIdsOf(
+  { engine }: Pick<EditorController, 'engine'>,
+  copy: LibraryAssetCopy,
+): string[] {
   if (copy.kind !== 'COMPONENT_SET') return [copy.id]
   return engine.readNode(copy.id, { fields: [], childIds: true })?.childIds ?? []
 }

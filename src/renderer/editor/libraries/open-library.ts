@@ -7,12 +7,12 @@ import { openFile } from '../links/open-file.ts'
  */
 export async function openLibraryFile(
   { source }: EditorController,
-  library: string,
+  libraryKey: string,
   title?: string,
   nodeId?: string,
 ): Promise<void> {
   if (!source.libraries) throw new Error('no libraries in reach')
-  const fileKey = await source.libraries.fileOf(library)
-  const name = title ?? (await source.libraries.fileName(library))
+  const fileKey = await source.libraries.fileOf(libraryKey)
+  const name = title ?? (await source.libraries.fileName(libraryKey))
   await openFile(fileKey, { title: name ?? undefined, nodeId })
 }

@@ -2,7 +2,7 @@ import { type Engine, type NodeRecord, OK, type Status } from '../../../../engin
 import { type EngineMessage, MODEL } from '../../../shared/schema/index.ts'
 import type { LibraryRecord, LibraryVersion } from '../../../shared/store/index.ts'
 
-import { isMainKind, listOwnAssets } from './library-copies.ts'
+import { isComponentKind, listOwnAssets } from './library-copies.ts'
 
 /** The record and the latest version of this file as a library. Both are null if it was never published. */
 export interface OwnLibrary {
@@ -27,7 +27,7 @@ export function pastedFrom(node: NodeRecord | null | undefined): MoveInfo | null
  * Corrects the marks that say which version of each asset is published. They can be outdated after undo, after
  * restoring a version, or in a copied file. The correction is stored like an edit, but isn't an undo step.
  */
-export function correctPublishedMarks(
+export function correctPublishedVersions(
   engine: Engine,
   libraryKey: string,
   { record, manifest }: OwnLibrary,
@@ -39,7 +39,7 @@ export function correctPublishedMarks(
   const moved = new Map(
     engine
       .readNodes(
-        assets.flatMap(({ id, kind }) => (isMainKind(kind) ? [id] : [])),
+        assets.flatMap(({ id, kind }) => (isComponentKind(kind) ? [id] : [])),
         { fields: ['libraryMoveInfo'] },
       )
       .flatMap((node) => {

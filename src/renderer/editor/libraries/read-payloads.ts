@@ -2,10 +2,10 @@ import type { NodeRecord } from '../../../../engine/index.ts'
 import { defaultVariant } from '../../../shared/components/variants.ts'
 import { decodeMessage, type Message, nodeToEngineForm } from '../../../shared/schema/index.ts'
 import { idText } from '../../../shared/variables/values.ts'
-import { pauseEvery } from '../session/scheduling.ts'
+import { createYielder } from '../session/scheduling.ts'
 
 /** The nodes of a library's assets by asset key. All ids are those in the library's own file. */
-export type LibraryPayloads = ReadonlyMap<string, NodeRecord>
+export type LibraryAssetNodes = ReadonlyMap<string, NodeRecord>
 
 /** Returns an asset's own node from the message that contains its content. */
 const assetNodeIn = (message: Message, key: string): NodeRecord | null => {
@@ -14,11 +14,11 @@ const assetNodeIn = (message: Message, key: string): NodeRecord | null => {
 }
 
 /** Decodes the contents of library assets. This is done in short slices, so that the page stays responsive. */
-export async function readPayloads(
+export async function decodeAssetNodes(
   payloads: readonly { key: string; message: Uint8Array }[],
-): Promise<LibraryPayloads> {
+): Promise<LibraryAssetNodes> {
   const roots = new Map<string, NodeRecord>()
-  const turn = pauseEvery()
+  const turn = createYielder()
   for (const { key, message } of payloads) {
     const root = assetNodeIn(decodeMessage(message), key)
     if (root) roots.set(key, root)
@@ -31,8 +31,8 @@ export async function readPayloads(
  * Returns the longer side of a published component, or of the default variant in a component set. Its thumbnail shows
  * the same.
  */
-export function publishedLongerSide({ nodeChanges = [] }: Message, key: string): number | null {
-  const root = nodeChanges.find((change) => change.key === key)
+export function longerSideOfAsset({ nodeChanges = [] }: Message, assetKey: string): number | null {
+  const root = nodeChanges.find((change) => change.key === assetKey)
   if (!root) return null
   const id = idText(root.guid)
   const inside = nodeChanges.filter(

@@ -18,7 +18,7 @@ import {
   type StyleRecord,
 } from '../variables/variable-index.ts'
 import type { LibraryState } from './library-index.ts'
-import type { LibraryPayloads } from './read-payloads.ts'
+import type { LibraryAssetNodes } from './read-payloads.ts'
 
 /** Says from which library an asset comes. */
 export interface LibrarySource {
@@ -45,27 +45,27 @@ export interface RemoteAssets {
   lookup: VariableLookup
 }
 
-const NONE: LibraryPayloads = new Map()
+const NONE: LibraryAssetNodes = new Map()
 
 /** Returns the assets of each library that is added to the file and has been read. */
 export const listRemoteAssets = (
   { enabled, manifests, names }: LibraryState,
-  assets: LocalAssets,
-  payloads: ReadonlyMap<string, LibraryPayloads>,
+  localAssets: LocalAssets,
+  nodesByLibrary: ReadonlyMap<string, LibraryAssetNodes>,
 ): RemoteAssets[] =>
   enabled.flatMap((library) => {
     const manifest = manifests.get(library)
     const name = names.get(library) ?? t('Library')
     return manifest
-      ? [readLibraryAssets(manifest, { library, name }, assets, payloads.get(library) ?? NONE)]
+      ? [readLibraryAssets(manifest, { library, name }, localAssets, nodesByLibrary.get(library) ?? NONE)]
       : []
   })
 
 function readLibraryAssets(
   manifest: LibraryVersion,
   { library, name }: Pick<RemoteAssets, 'library' | 'name'>,
-  assets: LocalAssets,
-  payloads: LibraryPayloads,
+  localAssets: LocalAssets,
+  assetNodes: LibraryAssetNodes,
 ): RemoteAssets {
   const copiesOf = <Asset extends { node: NodeRecord }>(list: readonly Asset[]) =>
     new Map(
@@ -87,7 +87,7 @@ function readLibraryAssets(
       if (asset.kind !== kind) return []
       const { key, guid } = asset
       const copy = copies.get(key)
-      const root = payloads.get(key)
+      const root = assetNodes.get(key)
       const record = copy ?? (root && read(root))
       if (!record) return []
       const id = copy?.id ?? `${library}/${key}`
@@ -96,7 +96,7 @@ function readLibraryAssets(
       return [{ record: { ...record, id, remote }, hidden: !!asset.dependencyOnly }]
     })
 
-  const { library: held, lookup } = assets
+  const { library: held, lookup } = localAssets
   const collections = readAssets('VARIABLE_COLLECTION', copiesOf(held.collections), toCollectionRecord).map(
     ({ record }) => record,
   )
@@ -133,11 +133,14 @@ function readLibraryAssets(
  * Returns the style with the current values of its colour variables. The colours that are stored with it may be
  * outdated.
  */
-function withVariableColors(node: NodeRecord, valueOf: (variable: string) => Literal | null): NodeRecord {
+function withVariableColors(
+  node: NodeRecord,
+  valueOfVariable: (variable: string) => Literal | null,
+): NodeRecord {
   if (!node.fillPaints?.some(colorVariableId)) return node
   const fillPaints = node.fillPaints.map((paint) => {
     const bound = colorVariableId(paint)
-    const color = bound && valueOf(bound)
+    const color = bound && valueOfVariable(bound)
     return color ? { ...paint, color: color as typeof paint.color } : paint
   })
   return { ...node, fillPaints }

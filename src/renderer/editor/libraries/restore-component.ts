@@ -10,26 +10,26 @@ import { componentIdsOf, librariesOf } from './library-index.ts'
  * Turns the copy of a component that was removed from its library into a component of this file. It also replaces the
  * file's other copies of the same component. Returns its id, or null if nothing was restored.
  */
-export function restoreRemovedComponent(ed: EditorController, copy: string): string | null {
+export function restoreRemovedComponent(ed: EditorController, copyId: string): string | null {
   const { engine } = ed
   const all = librariesOf(ed).copies()
-  const restored = all.find(({ id }) => id === copy)
+  const restored = all.find(({ id }) => id === copyId)
   if (!restored) return null
   const { library, key } = restored
-  const others = all.filter((each) => each.id !== copy && each.library === library && each.key === key)
+  const others = all.filter((each) => each.id !== copyId && each.library === library && each.key === key)
   // The restored component is placed next to one of its instances.
   const mains = new Set(componentIdsOf(ed, restored))
   const page = ed.store.page ? [ed.store.page] : []
-  const beside = listInstances(engine, page).find(({ main }) => mains.has(main))?.id ?? copy
+  const beside = listInstances(engine, page).find(({ main }) => mains.has(main))?.id ?? copyId
   const done = ed.batch('Restore component', () => {
     if (
       !tryEngineCommand(ed, 'RESTORE_COMPONENT', { refs: [beside] }) ||
-      readLayerRecord(ed, copy)?.sourceLibraryKey
+      readLayerRecord(ed, copyId)?.sourceLibraryKey
     )
       return false
     if (key && others.length > 0) {
-      const toKey = engine.ensureAssetKeys([copy])[0]?.key || createAssetKey()
-      if (engine.setProps([copy], { key: toKey }) !== OK) return true
+      const toKey = engine.ensureAssetKeys([copyId])[0]?.key || createAssetKey()
+      if (engine.setProps([copyId], { key: toKey }) !== OK) return true
       throwIfRefused(
         engine.updateAssets([], {
           libraryKey: library,
@@ -42,8 +42,8 @@ export function restoreRemovedComponent(ed: EditorController, copy: string): str
     return true
   })
   if (!done) return null
-  engine.setSelection([copy])
-  return copy
+  engine.setSelection([copyId])
+  return copyId
 }
 
 const createAssetKey = () =>

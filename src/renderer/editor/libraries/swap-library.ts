@@ -5,12 +5,12 @@ import type { EditorController } from '../controller/controller.ts'
 import { tryEngineCommand } from '../variables/engine-commands.ts'
 import { throwIfRefused } from './apply-updates.ts'
 import { setLibraryEnabled } from './enable-library.ts'
-import { isMainKind, type LibraryCopy, listInstances } from './library-copies.ts'
+import { isComponentKind, type LibraryAssetCopy, listInstances } from './library-copies.ts'
 import { componentIdsOf, type LibraryState, librariesOf } from './library-index.ts'
 
 export interface SwapRow {
   /** The first of the file's copies of an asset. `usage` is the number of layers that use any of them. */
-  copy: LibraryCopy
+  copy: LibraryAssetCopy
   usage: number
   /** The asset that replaces it in the other library. Null if there is none. */
   match: LibraryAsset | null
@@ -41,7 +41,7 @@ const normalizedName = (name: string) =>
  * own.
  */
 function findMatchingAsset(
-  { kind, name, styleType }: Pick<LibraryCopy, 'kind' | 'name' | 'styleType'>,
+  { kind, name, styleType }: Pick<LibraryAssetCopy, 'kind' | 'name' | 'styleType'>,
   assets: readonly LibraryAsset[],
 ): LibraryAsset | null {
   const wanted = normalizedName(name)
@@ -54,7 +54,7 @@ function findMatchingAsset(
   return kind === 'VARIABLE_COLLECTION' ? (find(kind) ?? null) : null
 }
 
-const sortGroupOf = ({ kind }: LibraryCopy) => (isMainKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
+const sortGroupOf = ({ kind }: LibraryAssetCopy) => (isComponentKind(kind) ? 0 : kind === 'STYLE' ? 1 : 2)
 
 /**
  * Compares the file's copies from one library with the assets of another. Returns null if the other library can't be
@@ -89,23 +89,25 @@ export async function planLibrarySwap(
 }
 
 /** Pairs the variables of a collection with those of the same name in the other library's collection. */
-function matchVariables(
-  copies: readonly LibraryCopy[],
-  collection: LibraryCopy,
-  target: LibraryAsset,
+function matchVariablesByName(
+  copies: readonly LibraryAssetCopy[],
+  sourceCollection: LibraryAssetCopy,
+  targetCollection: LibraryAsset,
   { assets }: LibraryVersion,
-): { copy: LibraryCopy; match: LibraryAsset }[] {
+): { copy: LibraryAssetCopy; match: LibraryAsset }[] {
   const named = new Map<string, LibraryAsset>()
   for (const asset of assets)
     if (
       asset.kind === 'VARIABLE' &&
-      asset.collectionKey === target.key &&
+      asset.collectionKey === targetCollection.key &&
       !named.has(normalizedName(asset.name))
     )
       named.set(normalizedName(asset.name), asset)
   return copies.flatMap((copy) => {
     const own =
-      copy.kind === 'VARIABLE' && copy.library === collection.library && copy.collectionKey === collection.key
+      copy.kind === 'VARIABLE' &&
+      copy.library === sourceCollection.library &&
+      copy.collectionKey === sourceCollection.key
     const match = own && named.get(normalizedName(copy.name))
     return match ? [{ copy, match }] : []
   })
@@ -143,24 +145,24 @@ export async function swapLibrary(
   if (!choices.swapDefaults) {
     const moving = new Set(chosen.map(({ copy }) => copy.key))
     for (const asset of (await libraries.manifest(from))?.assets ?? [])
-      if (isMainKind(asset.kind) && !moving.has(asset.key) && !moving.has(asset.componentSetKey ?? ''))
+      if (isComponentKind(asset.kind) && !moving.has(asset.key) && !moving.has(asset.componentSetKey ?? ''))
         for (const key of asset.dependencies) kept.add(key)
   }
   const copies = libraries.copies()
   const redirects: { fromKey: string; toKey: string; fromLibraryKey: string }[] = []
-  const crossed: { copy: LibraryCopy; match: LibraryAsset }[] = []
+  const crossed: { copy: LibraryAssetCopy; match: LibraryAsset }[] = []
   let variables = 0
-  const redirect = (copy: LibraryCopy, match: LibraryAsset) =>
+  const redirect = (copy: LibraryAssetCopy, match: LibraryAsset) =>
     redirects.push({ fromKey: copy.key, toKey: match.key, fromLibraryKey: from })
   for (const { copy, match } of chosen) {
-    if (!isMainKind(copy.kind) && kept.has(copy.key)) continue
+    if (!isComponentKind(copy.kind) && kept.has(copy.key)) continue
     if (copy.kind !== match.kind) {
       crossed.push({ copy, match })
       continue
     }
     redirect(copy, match)
     if (copy.kind !== 'VARIABLE_COLLECTION') continue
-    for (const pair of matchVariables(copies, copy, match, target)) {
+    for (const pair of matchVariablesByName(copies, copy, match, target)) {
       redirect(pair.copy, pair.match)
       variables++
     }
@@ -221,12 +223,16 @@ export interface MissingLibrary {
 /** Returns the libraries from which the file has copies, but that it can neither read nor add. */
 export function findMissingLibraries(
   { available, manifests, names }: Pick<LibraryState, 'available' | 'manifests' | 'names'>,
-  copies: readonly LibraryCopy[],
-  own: string,
+  copies: readonly LibraryAssetCopy[],
+  ownLibraryKey: string,
 ): MissingLibrary[] {
   const missing = new Map<string, MissingLibrary>()
   for (const { library } of copies) {
-    if (library === own || manifests.has(library) || available.some(({ fileKey }) => fileKey === library))
+    if (
+      library === ownLibraryKey ||
+      manifests.has(library) ||
+      available.some(({ fileKey }) => fileKey === library)
+    )
       continue
     const known = missing.get(library)
     if (known) known.assets++

@@ -6,7 +6,7 @@ import {
   type PublishSummary,
   versionWithContent,
 } from '../../../shared/store/index.ts'
-import type { LibraryCopy } from './library-copies.ts'
+import type { LibraryAssetCopy } from './library-copies.ts'
 
 /** An update for one library asset, and for all copies that the file has of it. */
 export interface LibraryUpdate {
@@ -16,7 +16,7 @@ export interface LibraryUpdate {
   libraryName: string
   key: string
   /** The copies that need this update. There is always at least one. */
-  copies: LibraryCopy[]
+  copies: LibraryAssetCopy[]
   kind: 'moved' | 'modified' | 'removed'
   redirect?: LibraryRedirect
   /** The latest version of the asset. */
@@ -32,23 +32,30 @@ export const updateId = (library: string, key: string) => `${library}/${key}`
  * several of these.
  */
 export function listUpdates(
-  library: string,
+  libraryKey: string,
   libraryName: string,
   diff: LibraryDiff,
   manifest: LibraryVersion | undefined,
-  copies: readonly LibraryCopy[],
+  copies: readonly LibraryAssetCopy[],
 ): LibraryUpdate[] {
-  const byKey = new Map<string, LibraryCopy[]>()
+  const byKey = new Map<string, LibraryAssetCopy[]>()
   for (const copy of copies)
-    if (copy.library === library) byKey.set(copy.key, [...(byKey.get(copy.key) ?? []), copy])
+    if (copy.library === libraryKey) byKey.set(copy.key, [...(byKey.get(copy.key) ?? []), copy])
   const updates = new Map<string, LibraryUpdate>()
   const add = (
     key: string,
-    held: LibraryCopy[],
+    held: LibraryAssetCopy[],
     more: Pick<LibraryUpdate, 'kind'> & Partial<LibraryUpdate>,
   ) => {
     if (held.length === 0 || updates.has(key)) return
-    updates.set(key, { id: updateId(library, key), library, libraryName, key, copies: held, ...more })
+    updates.set(key, {
+      id: updateId(libraryKey, key),
+      library: libraryKey,
+      libraryName,
+      key,
+      copies: held,
+      ...more,
+    })
   }
   for (const redirect of diff.moved)
     add(redirect.fromKey, byKey.get(redirect.fromKey) ?? [], { kind: 'moved', redirect })
@@ -79,7 +86,7 @@ export interface UpdateGroup {
 }
 
 /** Groups updates by library and publication, the newest publication first. */
-export function groupUpdates(updates: readonly LibraryUpdate[]): UpdateGroup[] {
+export function groupUpdatesByVersion(updates: readonly LibraryUpdate[]): UpdateGroup[] {
   const groups = new Map<string, UpdateGroup>()
   for (const update of updates) {
     const { library, libraryName, publish } = update

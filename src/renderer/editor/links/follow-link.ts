@@ -29,7 +29,7 @@ export const originKeyOf = (ed: Pick<EditorController, 'source'>): string | null
   ed.source.libraries?.names().key ?? ed.source.fileKey ?? null
 
 /** Opens the page that contains a layer of this file, selects the layer and zooms to it. */
-export function showLayer(ed: EditorController, nodeId: string): void {
+export function revealLayer(ed: EditorController, nodeId: string): void {
   const page = pageContaining(ed, nodeId)
   if (!page || ed.engine.setCurrentPage(page.guid) !== OK || page.guid === nodeId) return
   ed.engine.setSelection([nodeId])
@@ -50,7 +50,7 @@ export function outermostFrameName(ed: EditorController, nodeId: string): string
 export function followLink(
   ed: EditorController,
   target: LinkTarget,
-  toLayer: (nodeId: string) => void = (nodeId) => showLayer(ed, nodeId),
+  openLayer: (nodeId: string) => void = (nodeId) => revealLayer(ed, nodeId),
 ): void {
   if (target.kind === 'url') {
     const bridge = editorBridge()
@@ -59,17 +59,17 @@ export function followLink(
     return
   }
   const { fileKey, nodeId } = target
-  if (fileKey === null || linkKeysOf(ed).includes(fileKey)) return toLayer(nodeId)
+  if (fileKey === null || linkKeysOf(ed).includes(fileKey)) return openLayer(nodeId)
   void openFileAtLayer(ed, fileKey, nodeId)
 }
 
 /**
  * Opens another file at a layer. The key may belong to an organisation's file, which may have to be downloaded first.
  */
-async function openFileAtLayer({ source }: EditorController, key: string, nodeId: string) {
-  const isHere = isLocalLibraryKey(key)
-  const fileKey = isHere ? key : await source.libraries?.fileOf(key).catch(() => null)
-  await openFile(fileKey ?? key, { nodeId })
+async function openFileAtLayer({ source }: EditorController, linkedFileKey: string, nodeId: string) {
+  const isHere = isLocalLibraryKey(linkedFileKey)
+  const fileKey = isHere ? linkedFileKey : await source.libraries?.fileOf(linkedFileKey).catch(() => null)
+  await openFile(fileKey ?? linkedFileKey, { nodeId })
 }
 
 /** Returns the text that is shown for a link's target. */

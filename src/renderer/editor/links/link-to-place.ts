@@ -7,10 +7,10 @@ import { editorBridge } from '../route/spare-page.ts'
  * Returns a link to a place in a file. It works for everyone who may open the file. If the file isn't shared, it works
  * only on this device.
  */
-export async function createLinkToPlace(fileKey: string, place: LinkedPosition): Promise<string> {
+export async function createLinkToPosition(fileKey: string, position: LinkedPosition): Promise<string> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
     .catch(() => null)
   const own = editorBridge() ? createFileLink(fileKey) : location.href
-  return addIntentToLink(info?.link ?? own, place)
+  return addIntentToLink(info?.link ?? own, position)
 }

@@ -32,13 +32,13 @@ export function readButton(node: Pick<NodeRecord, 'pluginData'> | null): Navigat
   if (!value) return null
   try {
     const { links } = JSON.parse(value) as { links?: unknown }
-    return { links: Array.isArray(links) ? links.flatMap(readLink) : [] }
+    return { links: Array.isArray(links) ? links.flatMap(parseButtonLink) : [] }
   } catch {
     return { links: [] }
   }
 }
 
-function readLink(value: unknown): ButtonLink[] {
+function parseButtonLink(value: unknown): ButtonLink[] {
   const { link, place } = (value ?? {}) as Partial<ButtonLink>
   if (typeof link !== 'string') return []
   return [typeof place === 'string' ? { link, place } : { link }]
@@ -83,8 +83,8 @@ export function createButtonLink(ed: EditorController, text: string): ButtonLink
   return place ? { link: text.trim(), place } : { link: text.trim() }
 }
 
-function placeNameInUrl(text: string): string | null {
-  const value = /[?&]place=([^&#]*)/.exec(text)?.[1]
+function placeNameInUrl(url: string): string | null {
+  const value = /[?&]place=([^&#]*)/.exec(url)?.[1]
   try {
     return value ? decodeURIComponent(value) : null
   } catch {

@@ -8,7 +8,7 @@ import {
 } from '../../../shared/schema/index.ts'
 import { ICON_PATHS } from '../../design/icons/icon-paths.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { importSvg, joinMessages } from '../controller/svg-import.ts'
+import { convertSvg, joinMessages } from '../controller/svg-import.ts'
 import { BUTTON_KEY, BUTTON_PLUGIN } from './navigation-buttons.ts'
 
 export type ButtonStyle = 'primary' | 'secondary'
@@ -23,7 +23,7 @@ const [WIDTH, HEIGHT] = [278, 45]
 
 type Node = EngineMessage['nodeChanges'][number]
 
-function solid(hex: string): NonNullable<Node['fillPaints']> {
+function solidPaints(hex: string): NonNullable<Node['fillPaints']> {
   const [r, g, b] = [0, 2, 4].map((at) => Number.parseInt(hex.slice(at, at + 2), 16) / 255) as [
     number,
     number,
@@ -44,7 +44,7 @@ const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMess
       parentIndex: { guid: '', position: '!' },
       size: { x: WIDTH, y: HEIGHT },
       transform: IDENTITY_MATRIX,
-      fillPaints: solid(fill),
+      fillPaints: solidPaints(fill),
       cornerRadius: 999,
       stackMode: 'HORIZONTAL',
       stackCounterAlignItems: 'CENTER',
@@ -65,7 +65,7 @@ const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMess
       parentIndex: { guid: '0:1', position: '"' },
       size: { x: 198, y: 17 },
       transform: IDENTITY_MATRIX,
-      fillPaints: solid(words),
+      fillPaints: solidPaints(words),
       fontName: { family: 'Inter', style: 'Semi Bold', postscript: '' },
       fontSize: 14,
       textAutoResize: 'HEIGHT',
@@ -78,29 +78,32 @@ const createButtonFrame = ([fill, words]: readonly [string, string]): EngineMess
 /** Converts one of the application's own icons to vector layers. */
 async function createIconLayers(
   ed: EditorController,
-  drawing: 'link' | 'chevron-right',
-  name: string,
-  position: string,
-  color: string,
+  iconName: 'link' | 'chevron-right',
+  layerName: string,
+  sortKey: string,
+  hexColor: string,
 ): Promise<EngineMessage | null> {
-  const path = ICON_PATHS[drawing]!.join('')
-  const { message } = await importSvg(
+  const path = ICON_PATHS[iconName]!.join('')
+  const { message } = await convertSvg(
     ed,
-    `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><path d="${path}" fill="none" stroke="#${color}" stroke-width="1.5"/></svg>`,
+    `<svg xmlns="http://www.w3.org/2000/svg" width="16" height="16"><path d="${path}" fill="none" stroke="#${hexColor}" stroke-width="1.5"/></svg>`,
     true,
   )
   const [top, ...inner] = message?.nodeChanges ?? []
   return message && top
-    ? { ...message, nodeChanges: [{ ...top, name, parentIndex: { guid: '', position } }, ...inner] }
+    ? {
+        ...message,
+        nodeChanges: [{ ...top, name: layerName, parentIndex: { guid: '', position: sortKey } }, ...inner],
+      }
     : null
 }
 
 /** Adds a button without links to the page and selects it. `at` is the position of its corner. */
 async function addButton(
   ed: EditorController,
-  at: Point,
+  position: Point,
   style: ButtonStyle = 'primary',
-  section: string | null = null,
+  sectionId: string | null = null,
 ): Promise<void> {
   const [, color] = COLORS_BY_STYLE[style]
   const icons = await Promise.all([
@@ -121,14 +124,14 @@ async function addButton(
   )
   const message = messageToStoredForm({ ...rest, nodeChanges: [frame!, ...inside] })
   ed.batch('Add button', () => {
-    ed.engine.setSelection(section ? [section] : [])
-    ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, at)), { inPlace: true })
+    ed.engine.setSelection(sectionId ? [sectionId] : [])
+    ed.engine.pasteKiwi(encodeMessage(setPastePosition(message, position)), { inPlace: true })
   })
   ed.focusCanvas()
 }
 
 /** Adds a button where the context menu was opened. If there is a section, the button is added to it. */
-export function addButtonAtMenu(ed: EditorController, style: ButtonStyle): Promise<void> {
+export function addButtonAtContextMenu(ed: EditorController, style: ButtonStyle): Promise<void> {
   const { engine } = ed
   const canvas = ed.ui.get().contextMenu?.canvas
   if (!canvas) return addButton(ed, engine.viewCenter(), style)

@@ -15,7 +15,7 @@ export function collectDocumentFacts(table: NodeTable): DocumentFacts {
   let needsFallbackFont = false
   for (const node of table.nodes.values()) {
     if (node.type) types.add(node.type)
-    if (node.fontName || node.textData || node.symbolData) addFonts(fonts, node)
+    if (node.fontName || node.textData || node.symbolData) addFontsOfNode(fonts, node)
     if (!needsFallbackFont && node.textData?.characters)
       needsFallbackFont = !BUNDLED_FONT_CHARACTERS.test(node.textData.characters)
   }
@@ -29,19 +29,19 @@ export function collectDocumentFacts(table: NodeTable): DocumentFacts {
   }
 }
 
-function addFont(seen: FontsByName, font: NodeChange['fontName']) {
+function addFont(fontsByName: FontsByName, font: NodeChange['fontName']) {
   const family = font?.family
   if (typeof family !== 'string' || !family) return
   const style = font?.style || 'Regular'
   const key = `${family}\n${style}`
-  if (!seen.has(key)) seen.set(key, { family, style })
+  if (!fontsByName.has(key)) fontsByName.set(key, { family, style })
 }
 
 /** Adds the fonts of a node: its own, those of parts of its text, and those in the overrides of an instance. */
-function addFonts(seen: FontsByName, node: NodeChange) {
-  addFont(seen, node.fontName)
-  for (const run of node.textData?.styleOverrideTable ?? []) addFont(seen, run.fontName)
-  for (const override of node.symbolData?.symbolOverrides ?? []) addFonts(seen, override)
+function addFontsOfNode(fontsByName: FontsByName, node: NodeChange) {
+  addFont(fontsByName, node.fontName)
+  for (const run of node.textData?.styleOverrideTable ?? []) addFont(fontsByName, run.fontName)
+  for (const override of node.symbolData?.symbolOverrides ?? []) addFontsOfNode(fontsByName, override)
 }
 
 /** Returns the fonts that each page shows, including those in the main components of its instances. */
@@ -98,7 +98,7 @@ function collectFontsByPage({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, 
     for (let key = open.pop(); key !== undefined; key = open.pop()) {
       const node = nodes.get(key)
       if (!node) continue
-      addFonts(seen, node)
+      addFontsOfNode(seen, node)
       const inner = mainOf(node)
       if (inner) for (const [name, font] of under(inner)) if (!seen.has(name)) seen.set(name, font)
       for (const child of children.get(key) ?? []) {
@@ -118,7 +118,7 @@ function collectFontsByPage({ nodes }: Pick<NodeTable, 'nodes'>): Map<GuidText, 
     if (!page) continue
     let seen = byPage.get(page)
     if (!seen) byPage.set(page, (seen = new Map()))
-    addFonts(seen, node)
+    addFontsOfNode(seen, node)
     if (main) for (const [name, font] of under(main)) if (!seen.has(name)) seen.set(name, font)
   }
   return new Map(

@@ -72,7 +72,7 @@ export const toOpenedBytes = ({
 })
 
 /** Returns the result for a file that was closed before it could be read. */
-export function createClosedDocument(reason: string): PreparedDocument {
+export function createRejectedDocument(reason: string): PreparedDocument {
   const document = Promise.reject(new Error(reason))
   document.catch(() => {})
   return { raw: null, facts: Promise.resolve(NO_FACTS), document }

@@ -36,7 +36,7 @@ const MAX_REPLAYED_BYTES = 1 << 20
  * Whether the journal is short. The engine then applies it itself, which takes less time than sending the document to
  * the page again.
  */
-export function canReplayJournal(journal: readonly { message: Uint8Array }[]): boolean {
+export function isJournalShort(journal: readonly { message: Uint8Array }[]): boolean {
   let bytes = 0
   for (const { message } of journal) bytes += message.length
   return journal.length <= MAX_REPLAYED_CHANGES && bytes <= MAX_REPLAYED_BYTES
@@ -61,7 +61,7 @@ export function prepareEngineDocument(
     const message = toEngineMessage(table)
     converted = performance.now()
     bytes = new TextEncoder().encode(JSON.stringify(message))
-  } else if (!canReplayJournal(opened.journal)) {
+  } else if (!isJournalShort(opened.journal)) {
     bytes = encodeMessage(table.toMessage({ keepDerived: true }))
   }
   const timing = {

@@ -6,7 +6,7 @@ import {
   toOpenedBytes,
   type WireFormat,
 } from './document.ts'
-import { canReplayJournal, prepareEngineDocument } from './engine-document.ts'
+import { isJournalShort, prepareEngineDocument } from './engine-document.ts'
 
 export interface LoadRequest {
   id: number
@@ -44,7 +44,7 @@ function endIdleWorker(): void {
 }
 
 /** Returns the worker, which starts when it is first needed. After a failure, this always returns null. */
-function getLoadWorker(): Worker | null {
+function ensureLoadWorker(): Worker | null {
   if (worker || hasWorkerFailed || typeof Worker === 'undefined') return worker
   try {
     worker = new Worker(new URL('../../workers/load.ts', import.meta.url), { type: 'module', name: 'Load' })
@@ -88,7 +88,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
   let document: Promise<EngineDocument> | undefined
   const prepare = () => {
     if (document) return document
-    const thread = getLoadWorker()
+    const thread = ensureLoadWorker()
     document = thread
       ? prepareInWorker(thread, { id: nextId++, opened: bytes, format }, tellFacts).catch(here)
       : here()
@@ -96,7 +96,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
     return document
   }
   // If the engine can read the stored file itself, this work begins only when its results are requested.
-  if (format !== 'kiwi' || !canReplayJournal(opened.journal)) void prepare()
+  if (format !== 'kiwi' || !isJournalShort(opened.journal)) void prepare()
   return {
     raw: {
       snapshot: opened.snapshot,
@@ -114,7 +114,7 @@ export function prepareDocument(opened: OpenedFile, format: WireFormat = WIRE_FO
 }
 
 function prepareInWorker(
-  thread: Worker,
+  loadWorker: Worker,
   request: LoadRequest,
   onFacts: (facts: DocumentFacts) => void,
 ): Promise<EngineDocument> {
@@ -135,7 +135,7 @@ function prepareInWorker(
     try {
       // Copy the snapshot, which may be part of a much larger buffer. Otherwise the whole buffer would be transferred.
       const snapshot = request.opened.snapshot.slice()
-      thread.postMessage({ ...request, opened: { ...request.opened, snapshot } }, [snapshot.buffer])
+      loadWorker.postMessage({ ...request, opened: { ...request.opened, snapshot } }, [snapshot.buffer])
     } catch (error) {
       pendingLoads.delete(id)
       clearTimeout(watchdog)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MenuEntry } from '../../design/index.ts'
 import { registerCommands } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { alwaysShowAll, buildMenu, type MenuSpec, removeDisabled } from './build-menu.ts'
+import { alwaysShowAll, buildMenu, type MenuSpec, removeDisabledEntries } from './build-menu.ts'
 
 const command = (id: string, on = true) => ({ id, label: id, run: () => {}, enabled: () => on })
 let forget = () => {}
@@ -36,7 +36,7 @@ const line = (entries: readonly MenuEntry[]): string =>
 
 const pruned = (specs: readonly MenuSpec[], exportBlocked = false) => {
   const ed = editor(exportBlocked)
-  return line(removeDisabled(ed, buildMenu(ed, specs, 'x.')))
+  return line(removeDisabledEntries(ed, buildMenu(ed, specs, 'x.')))
 }
 
 test.each<[string, MenuSpec[], string]>([

@@ -1,6 +1,6 @@
 import { t } from '../../../shared/i18n/index.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isExportAllowed } from '../controller/permissions.ts'
 
@@ -33,20 +33,21 @@ export function removeCheckMark({ checked: _, ...item }: MenuItem): MenuItem {
 export function buildMenu(
   ed: EditorController,
   specs: readonly MenuSpec[],
-  prefix: string,
-  checks = false,
+  submenuIdPrefix: string,
+  showCheckMarks = false,
 ): MenuEntry[] {
-  const mark = (item: MenuItem) => (checks ? item : removeCheckMark(item))
+  const mark = (item: MenuItem) => (showCheckMarks ? item : removeCheckMark(item))
   return specs.flatMap((spec, i): MenuEntry[] => {
     if (spec === '-') return ['-']
-    if (typeof spec === 'string') return COMMANDS_BY_ID.has(spec) ? [mark(createCommandItem(ed, spec))] : []
+    if (typeof spec === 'string')
+      return COMMANDS_BY_ID.has(spec) ? [mark(createCommandMenuItem(ed, spec))] : []
     if (typeof spec === 'function') return [spec(ed) ?? []].flat()
     if ('id' in spec) {
       if (!COMMANDS_BY_ID.has(spec.id)) return []
       const { id, label, icon, shortcut, badge } = spec
       return [
         {
-          ...mark(createCommandItem(ed, id, label)),
+          ...mark(createCommandMenuItem(ed, id, label)),
           ...(icon ? { icon, inlineIcon: true } : {}),
           ...(shortcut ? { shortcut } : {}),
           ...(badge ? { badge: t(badge) } : {}),
@@ -54,11 +55,11 @@ export function buildMenu(
       ]
     }
     const { label, items, checks: marked, minWidth, width, edgeBottom } = spec
-    const entries = buildMenu(ed, items, `${prefix}${i}.`, marked)
+    const entries = buildMenu(ed, items, `${submenuIdPrefix}${i}.`, marked)
     if (entries.every((entry) => entry === '-')) return []
     return [
       {
-        id: `submenu:${prefix}${i}`,
+        id: `submenu:${submenuIdPrefix}${i}`,
         label: t(label),
         items: entries,
         ...(minWidth ? { minWidth } : {}),
@@ -83,7 +84,7 @@ const SHOWN_WHEN_DISABLED = ['canvas.send-to-make', 'canvas.find-similar', 'vect
 const SHOWN_WHEN_COPYING_FORBIDDEN = ['edit.copy-as-svg', 'edit.copy-as-png']
 
 /** Removes disabled entries, and all separators that are no longer between two entries. */
-export function removeDisabled(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
+export function removeDisabledEntries(ed: EditorController, entries: readonly MenuEntry[]): MenuEntry[] {
   const blocked = ed.store.selection.refs.length > 0 && !isExportAllowed(ed)
   const left: MenuEntry[] = []
   for (const entry of entries) {
@@ -91,7 +92,7 @@ export function removeDisabled(ed: EditorController, entries: readonly MenuEntry
       if (left.length > 0 && left.at(-1) !== '-') left.push(entry)
     } else if (!('id' in entry) || alwaysShownEntries.has(entry)) left.push(entry)
     else if (entry.items) {
-      const items = removeDisabled(ed, entry.items)
+      const items = removeDisabledEntries(ed, entry.items)
       if (!entry.disabled && items.length > 0) left.push({ ...entry, items })
     } else if (
       !entry.disabled ||

@@ -11,10 +11,10 @@ import { ANIMATION_STYLES } from '../../../shared/motion/animation-styles.ts'
 import type { IconName, MenuEntry, MenuItem } from '../../design/index.ts'
 import {
   COMMANDS_BY_ID,
-  createCommandItem,
+  createCommandMenuItem,
+  firstSelectedLayers,
   isEnabled,
   requireCommand,
-  selectedLayers,
 } from '../commands/index.ts'
 import { overriddenProperties, overrideKindsOf } from '../components/actions.ts'
 import { PROPERTY_ICON } from '../components/labels.ts'
@@ -28,7 +28,7 @@ import {
   buildMenu,
   type MenuSpec,
   removeCheckMark,
-  removeDisabled,
+  removeDisabledEntries,
   type SubmenuSpec,
 } from './build-menu.ts'
 
@@ -49,7 +49,7 @@ export interface LayerUnderPointer {
 }
 
 /** Lists the layers under the pointer, so that the user can also select those that are covered by others. */
-function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
+function createSelectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPointer[]): MenuItem {
   const selected = new Set(ed.selection)
   return {
     id: 'submenu:select-layer',
@@ -67,7 +67,7 @@ function selectLayerSubmenu(ed: EditorController, layers: readonly LayerUnderPoi
 /** Whether Dev Mode is active, in which layers can't be changed, whatever the user's permissions are. */
 const isDevMode = (ed: EditorController) => ed.ui.get().mode === 'dev'
 
-function moveToPageSubmenu(ed: EditorController): MenuItem {
+function createMoveToPageSubmenu(ed: EditorController): MenuItem {
   const { pages, page } = ed.store
   const others = pages.filter((each) => each.guid !== page && !isDividerPage(ed, each))
   return {
@@ -77,7 +77,7 @@ function moveToPageSubmenu(ed: EditorController): MenuItem {
       isViewOnly(ed) ||
       isDevMode(ed) ||
       others.length === 0 ||
-      selectedLayers(ed).every(({ derived }) => derived),
+      firstSelectedLayers(ed).every(({ derived }) => derived),
     items: others.map(({ guid, name }) => ({ id: `${MOVE_TO_PAGE_PREFIX}${guid}`, label: name })),
   }
 }
@@ -154,10 +154,10 @@ export const MAIN_ACTIONS: readonly string[] = [
 const WITHOUT_OWN_ENTRY = ['PROPERTY_ASSIGNMENTS', 'LAYER']
 
 export const selectedInstance = (ed: EditorController): string | undefined =>
-  selectedLayers(ed).find(isInstance)?.id
+  firstSelectedLayers(ed).find(isInstance)?.id
 
 /** Lists the changes to the selected instance, which can be reset all at once or separately. */
-export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
+export function createResetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | null {
   const instance = selectedInstance(ed)
   if (!instance) return null
   const changes = overrideKindsOf(ed, instance)
@@ -179,7 +179,7 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
     label: t(label),
     disabled: changes.length === 0,
     items: [
-      removeCheckMark(createCommandItem(ed, 'object.reset-all-changes')),
+      removeCheckMark(createCommandMenuItem(ed, 'object.reset-all-changes')),
       ...(parts.length > 0 ? ['-' as const] : []),
       ...parts,
     ],
@@ -189,22 +189,22 @@ export function resetSubmenu(ed: EditorController, label = 'Reset'): MenuItem | 
 const isCommandEnabled = (ed: EditorController, id: string) =>
   COMMANDS_BY_ID.has(id) && isEnabled(ed, requireCommand(id))
 
-function mainComponentActions(ed: EditorController): MenuSpec[] {
-  const layers = selectedLayers(ed)
+function mainComponentMenuSpecs(ed: EditorController): MenuSpec[] {
+  const layers = firstSelectedLayers(ed)
   const mains = layers.length > 0 && layers.every(isInstantiable)
   if (mains) return [() => completeSubmenu(ed, 'main-component', 'Main component', MAIN_ACTIONS)]
   const apply = MAIN_ACTIONS.filter((id) => id !== 'file.publish-library' && isCommandEnabled(ed, id))
   return apply.length < 2 ? apply : [{ label: 'Main component', items: MAIN_ACTIONS }]
 }
 
-function componentEntries(ed: EditorController): MenuSpec[] {
-  const layers = selectedLayers(ed)
+function componentMenuSpecs(ed: EditorController): MenuSpec[] {
+  const layers = firstSelectedLayers(ed)
   if (layers.some(isInstance)) {
     return [
       'object.create-component',
-      (controller) => resetSubmenu(controller, 'Reset instance'),
+      (controller) => createResetSubmenu(controller, 'Reset instance'),
       'object.detach-instance',
-      ...mainComponentActions(ed),
+      ...mainComponentMenuSpecs(ed),
     ]
   }
   const create: MenuSpec[] = layers.every(isInstantiable)
@@ -215,7 +215,7 @@ function componentEntries(ed: EditorController): MenuSpec[] {
   const slot = isCommandEnabled(ed, 'object.convert-to-slot')
     ? 'object.convert-to-slot'
     : 'object.wrap-in-new-slot'
-  return [...create, ...mainComponentActions(ed), slot]
+  return [...create, ...mainComponentMenuSpecs(ed), slot]
 }
 
 const NOTHING_SELECTED: readonly MenuSpec[] = [
@@ -234,11 +234,11 @@ const NOTHING_SELECTED: readonly MenuSpec[] = [
 /** Returns the entries of the canvas's context menu. `row` means that it was opened on a row in the list of layers. */
 export function createCanvasMenu(
   ed: EditorController,
-  layers: readonly LayerUnderPointer[] = [],
+  layersUnderPointer: readonly LayerUnderPointer[] = [],
   { row = false } = {},
 ): MenuEntry[] {
-  const nodes = selectedLayers(ed)
-  if (nodes.length === 0) return removeDisabled(ed, buildMenu(ed, NOTHING_SELECTED, 'canvas.'))
+  const nodes = firstSelectedLayers(ed)
+  if (nodes.length === 0) return removeDisabledEntries(ed, buildMenu(ed, NOTHING_SELECTED, 'canvas.'))
   const single = nodes.length === 1 ? nodes[0] : undefined
   const multi = nodes.length > 1
   const topFrame = single !== undefined && isFrame(single) && single.parent === ed.store.page
@@ -274,8 +274,8 @@ export function createCanvasMenu(
     ),
     ...when(mode === 'motion' && isCommandEnabled(ed, 'motion.mute-audio'), 'motion.mute-audio'),
     '-',
-    ...when(layers.length > 1 && !row, () => selectLayerSubmenu(ed, layers)),
-    moveToPageSubmenu,
+    ...when(layersUnderPointer.length > 1 && !row, () => createSelectLayerSubmenu(ed, layersUnderPointer)),
+    createMoveToPageSubmenu,
     'object.bring-to-front',
     'object.send-to-back',
     '-',
@@ -304,7 +304,7 @@ export function createCanvasMenu(
     '-',
     autoLayout ? 'object.remove-auto-layout' : 'object.add-auto-layout',
     ...when((topFrame || multi || (single !== undefined && isFrame(single))) && !instance, MORE_LAYOUT),
-    ...componentEntries(ed),
+    ...componentMenuSpecs(ed),
     canvasPluginsMenu,
     widgetsSubmenu,
     buttonsSubmenu,
@@ -317,7 +317,7 @@ export function createCanvasMenu(
   ]
   return [
     ...(row ? [] : postEntriesForCanvasMenu(ed)),
-    ...removeDisabled(ed, buildMenu(ed, specs, 'canvas.')),
+    ...removeDisabledEntries(ed, buildMenu(ed, specs, 'canvas.')),
   ]
 }
 

@@ -7,21 +7,21 @@ export {
   buildMenu,
   type MenuSpec,
   removeCheckMark,
-  removeDisabled,
+  removeDisabledEntries,
   type SubmenuSpec,
 } from './build-menu.ts'
 export {
   canvasMenuWidth,
   createCanvasMenu,
+  createResetSubmenu,
   type LayerUnderPointer,
   RESET_PREFIX,
-  resetSubmenu,
 } from './canvas-menu.ts'
 export {
   type ActionItem,
   BRANCH_COMMANDS,
   createMainMenu,
-  listActions,
+  listSearchableActions,
   MAIN_MENU_WIDTH,
 } from './main-menu.ts'
 export { createPageMenu, runPageMenuItem } from './page-menu.ts'

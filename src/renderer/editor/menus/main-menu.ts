@@ -1,6 +1,6 @@
 import { LOCALES } from '../../../shared/i18n/index.ts'
 import type { MenuEntry } from '../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem, requireCommand } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem, requireCommand } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { isViewOnly, modeOf } from '../controller/modes.ts'
 import { PREFERENCES } from '../controller/preferences.ts'
@@ -20,7 +20,7 @@ const BRANCH_IDS = [
   'file.main-file',
 ]
 export const BRANCH_COMMANDS: readonly MenuSpec[] = BRANCH_IDS.map((id) => (ed) => {
-  const item = COMMANDS_BY_ID.has(id) ? createCommandItem(ed, id) : null
+  const item = COMMANDS_BY_ID.has(id) ? createCommandMenuItem(ed, id) : null
   return item && !item.disabled ? item : null
 })
 
@@ -346,11 +346,11 @@ const TOOL_ACTIONS = [
 ].map((tool) => `tool.${tool}`)
 
 /** Returns all commands that can be searched for, without duplicates. */
-export function listActions(ed: EditorController): ActionItem[] {
+export function listSearchableActions(ed: EditorController): ActionItem[] {
   const items = new Map<string, ActionItem>()
   const add = (id: string, section: string, label?: string) => {
     if (items.has(id) || id === 'tool.actions' || !COMMANDS_BY_ID.has(id)) return
-    const { shortcut, disabled, checked } = createCommandItem(ed, id)
+    const { shortcut, disabled, checked } = createCommandMenuItem(ed, id)
     items.set(id, { id, label: label ?? requireCommand(id).label, section, shortcut, disabled, checked })
   }
   const addAll = (specs: readonly MenuSpec[], section: string) => {

@@ -5,9 +5,9 @@ import { isEngineCommandEnabled } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 
 /** Returns the context menu of a page in the list of pages. */
-export function createPageMenu(ed: EditorController, page: string): MenuEntry[] {
+export function createPageMenu(ed: EditorController, pageId: string): MenuEntry[] {
   const { pages } = ed.store
-  const at = pages.findIndex(({ guid }) => guid === page)
+  const at = pages.findIndex(({ guid }) => guid === pageId)
   return [
     { id: 'page:copy-link', label: t('Copy link to page'), disabled: true },
     '-',
@@ -30,32 +30,32 @@ export function createPageMenu(ed: EditorController, page: string): MenuEntry[] 
 }
 
 /** Runs an entry of a page's context menu. Returns whether it did anything. */
-export function runPageMenuItem(ed: EditorController, page: string, id: string): boolean {
-  switch (id) {
+export function runPageMenuItem(ed: EditorController, pageId: string, itemId: string): boolean {
+  switch (itemId) {
     case 'page:rename':
-      ed.ui.set({ renaming: { kind: 'page', id: page } })
+      ed.ui.set({ renaming: { kind: 'page', id: pageId } })
       return true
     case 'page:duplicate':
-      return ed.engine.command('DUPLICATE_PAGE', { page }) === OK
+      return ed.engine.command('DUPLICATE_PAGE', { page: pageId }) === OK
     case 'page:delete':
-      return ed.engine.command('DELETE_PAGE', { page }) === OK
+      return ed.engine.command('DELETE_PAGE', { page: pageId }) === OK
     case 'page:move-up':
-      return movePage(ed, page, -1)
+      return movePage(ed, pageId, -1)
     case 'page:move-down':
-      return movePage(ed, page, 1)
+      return movePage(ed, pageId, 1)
     default:
       return false
   }
 }
 
-function movePage({ engine, store }: EditorController, page: string, by: 1 | -1): boolean {
+function movePage({ engine, store }: EditorController, pageId: string, offset: 1 | -1): boolean {
   const { pages } = store
-  const neighbour = pages[pages.findIndex(({ guid }) => guid === page) + by]
+  const neighbour = pages[pages.findIndex(({ guid }) => guid === pageId) + offset]
   if (!neighbour) return false
   // The document also has pages that aren't listed, so calculate the new index among all of them.
   const others = (engine.readNode('0:0', { fields: [], childIds: true })?.childIds ?? []).filter(
-    (id) => id !== page,
+    (id) => id !== pageId,
   )
-  const index = others.indexOf(neighbour.guid) + (by > 0 ? 1 : 0)
-  return engine.moveNodes([page], '0:0', index) > 0
+  const index = others.indexOf(neighbour.guid) + (offset > 0 ? 1 : 0)
+  return engine.moveNodes([pageId], '0:0', index) > 0
 }

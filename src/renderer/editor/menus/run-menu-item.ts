@@ -1,7 +1,7 @@
 import { runEditorCommand } from '../commands/index.ts'
 import { resetOverrides, resetPropertyValue } from '../components/actions.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { addButtonAtMenu } from '../links/new-button.ts'
+import { addButtonAtContextMenu } from '../links/new-button.ts'
 import { runPluginMenuItem } from '../plugins/menus.ts'
 import { selectedPosts } from '../social/board.ts'
 import { POST_MENU_PREFIX, runPostMenuEntry } from '../social/post-menu.ts'
@@ -15,33 +15,35 @@ import {
 } from './canvas-menu.ts'
 
 /** Runs the chosen entry of the main menu or of the canvas's context menu. Returns whether it did anything. */
-export function runMenuItem(ed: EditorController, id: string): boolean {
-  if (runPluginMenuItem(ed, id)) return true
-  if (id.startsWith(SELECT_LAYER_PREFIX)) {
-    ed.engine.setSelection([id.slice(SELECT_LAYER_PREFIX.length)])
+export function runMenuItem(ed: EditorController, itemId: string): boolean {
+  if (runPluginMenuItem(ed, itemId)) return true
+  if (itemId.startsWith(SELECT_LAYER_PREFIX)) {
+    ed.engine.setSelection([itemId.slice(SELECT_LAYER_PREFIX.length)])
     return true
   }
-  if (id.startsWith(MOVE_TO_PAGE_PREFIX)) {
-    const page = id.slice(MOVE_TO_PAGE_PREFIX.length)
+  if (itemId.startsWith(MOVE_TO_PAGE_PREFIX)) {
+    const page = itemId.slice(MOVE_TO_PAGE_PREFIX.length)
     const children = ed.engine.readNode(page, { fields: [], childIds: true })?.childIds
     if (!children) return false
     if (ed.engine.moveNodes(ed.selection, page, children.length, { joinSections: true }) === 0) return false
     ed.engine.setSelection([])
     return true
   }
-  if (id.startsWith(ADD_BUTTON_PREFIX)) {
-    const style = id.slice(ADD_BUTTON_PREFIX.length) === 'secondary' ? 'secondary' : 'primary'
-    void addButtonAtMenu(ed, style)
+  if (itemId.startsWith(ADD_BUTTON_PREFIX)) {
+    const style = itemId.slice(ADD_BUTTON_PREFIX.length) === 'secondary' ? 'secondary' : 'primary'
+    void addButtonAtContextMenu(ed, style)
     return true
   }
-  if (id.startsWith(POST_MENU_PREFIX)) {
-    runPostMenuEntry(ed, id.slice(POST_MENU_PREFIX.length), selectedPosts(ed), ed.store.page)
+  if (itemId.startsWith(POST_MENU_PREFIX)) {
+    runPostMenuEntry(ed, itemId.slice(POST_MENU_PREFIX.length), selectedPosts(ed), ed.store.page)
     return true
   }
   const instance = selectedInstance(ed)
-  if (id.startsWith(RESET_PREFIX))
-    return instance !== undefined && resetOverrides(ed, instance, id.slice(RESET_PREFIX.length))
-  if (id.startsWith(RESET_PROPERTY_PREFIX))
-    return instance !== undefined && resetPropertyValue(ed, instance, id.slice(RESET_PROPERTY_PREFIX.length))
-  return runEditorCommand(ed, id)
+  if (itemId.startsWith(RESET_PREFIX))
+    return instance !== undefined && resetOverrides(ed, instance, itemId.slice(RESET_PREFIX.length))
+  if (itemId.startsWith(RESET_PROPERTY_PREFIX))
+    return (
+      instance !== undefined && resetPropertyValue(ed, instance, itemId.slice(RESET_PROPERTY_PREFIX.length))
+    )
+  return runEditorCommand(ed, itemId)
 }

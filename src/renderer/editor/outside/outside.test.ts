@@ -5,7 +5,7 @@ import { toRestBindings } from '../rest-api/bindings.ts'
 import { type ReadParams, RestDocument, type RestEngine } from '../rest-api/document.ts'
 import { exportSettingsFor, renderImages, runRestJob } from '../rest-api/jobs.ts'
 import { startRestRunner } from '../rest-api/runner.ts'
-import { rectPath } from '../rest-api/shapes.ts'
+import { roundedRectPath } from '../rest-api/shapes.ts'
 import { restTextStyle } from '../rest-api/type-style.ts'
 import { restPaint } from '../rest-api/values.ts'
 import { createVariablesJson } from '../rest-api/variables.ts'
@@ -35,7 +35,7 @@ interface Tree {
   children?: Tree[]
   [more: string]: unknown
 }
-const read = (params: ReadParams) => new RestDocument(engineOf(), params).document() as unknown as Tree
+const read = (params: ReadParams) => new RestDocument(engineOf(), params).convertDocument() as unknown as Tree
 const ids = ({ id, children }: Tree): unknown => (children?.length ? [id, ...children.map(ids)] : id)
 
 test('returns the requested part of the document, with the layers’ positions on the page', () => {
@@ -48,12 +48,14 @@ test('returns the requested part of the document, with the layers’ positions o
   expect(card!.children![0]!.absoluteBoundingBox).toEqual({ x: 10, y: 20, width: 100, height: 100 })
   expect(ids(read({ ids: ['1:2'] }))).toEqual(['0:0', ['0:1', ['1:1', '1:2']]])
   expect(ids(read({ ids: ['9:9'] }))).toBe('0:0')
-  expect(new RestDocument(engineOf(), {}).subtree('9:9')).toBeNull()
+  expect(new RestDocument(engineOf(), {}).convertSubtree('9:9')).toBeNull()
 })
 
 test('returns the data of the requested plugins, whatever its keys are called', () => {
   const dataFor = (...plugin_data: string[]) => {
-    const { pluginData, sharedPluginData } = new RestDocument(engineOf(), { plugin_data }).subtree('1:2')!
+    const { pluginData, sharedPluginData } = new RestDocument(engineOf(), { plugin_data }).convertSubtree(
+      '1:2',
+    )!
     return JSON.stringify([pluginData, sharedPluginData])
   }
   expect(dataFor('notes')).toBe('[{"notes":{"a":"1"}},null]')
@@ -72,7 +74,7 @@ test('converts values to the form that the REST API uses', () => {
     lineHeightPercentFontSize: 120,
     lineHeightUnit: 'FONT_SIZE_%',
   })
-  expect(rectPath(40, 20, [100, 0, 0, 0])).toMatch(/^M 0 10 C .* 10 0 L 40 0/)
+  expect(roundedRectPath(40, 20, [100, 0, 0, 0])).toMatch(/^M 0 10 C .* 10 0 L 40 0/)
   const scales = ['png', 'svg'].flatMap((format) =>
     [10, 0].map((scale) => exportSettingsFor({ format, scale }, { x: 10, y: 10 }).constraint?.value),
   )

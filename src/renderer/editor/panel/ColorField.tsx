@@ -2,7 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { hexToRgba, hexWithoutHash, rgbToHex } from '../../../shared/design/color.ts'
 import { type ChangeInfo, ColorInput, ColorPicker, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { pageColors } from './colors/collect-colors.ts'
+import { mostUsedPageColors } from './colors/collect-colors.ts'
 
 interface Rgba {
   r: number
@@ -53,7 +53,7 @@ export function ColorField({
         }}
         onOpacity={opaque ? undefined : (percent, info) => onChange({ ...color, a: percent / 100 }, info)}
         onCancel={onCancel}
-        onSwatchClick={(anchor) => setOpen(open ? null : { anchor, colors: pageColors(ed) })}
+        onSwatchClick={(anchor) => setOpen(open ? null : { anchor, colors: mostUsedPageColors(ed) })}
       />
       {open && (
         <ColorPicker

@@ -11,12 +11,12 @@ import {
   useNodes,
   useUi,
 } from '../controller/hooks.ts'
-import { sectionOfSlot } from '../registry.ts'
+import { panelPartForSlot } from '../registry.ts'
 import { SlotErrorBoundary } from '../shell/SlotErrorBoundary.tsx'
 import { DelayedSelection } from './DelayedSelection.tsx'
 import { endGestures } from './handlers.ts'
-import { useMultiEditSelection } from './header/multi-edit.ts'
-import { useWithoutGroups } from './hooks.ts'
+import { useSelectMatchingLayers } from './header/multi-edit.ts'
+import { useUngroupedLayerIds } from './hooks.ts'
 import { GridSettingsPanel } from './layout/GridPanel.tsx'
 import { idsOf } from './mixed.ts'
 import { PageSettings } from './PageSettings.tsx'
@@ -42,7 +42,7 @@ export function DesignPanel() {
   const ed = useEditor()
   const layers = useSectionLayers(useEngineSelection(ed.store).refs)
   const nodes = useLayersOf(layers, ONLY_WHICH_LAYERS)
-  const targets = useWithoutGroups(nodes)
+  const targets = useUngroupedLayerIds(nodes)
   const inside = useSectionLayers(targets ?? NONE)
   const paintLayers = targets ? inside : layers
   const page = useCurrentPage(ed.store)
@@ -50,8 +50,8 @@ export function DesignPanel() {
   const theme = useTheme().resolved
   const tracks = useUi((ui) => ui.gridTracks)
   const settings = useUi((ui) => ui.gridSettings)
-  useMultiEditSelection()
-  useEndGesturesWithSelection()
+  useSelectMatchingLayers()
+  useEndGesturesOnSelectionChange()
 
   const key = nodes.length > 0 ? idsKey(idsOf(nodes)) : page
   const [picked, setPicked] = useState<{ target: PickTarget; key: string } | null>(null)
@@ -74,7 +74,7 @@ export function DesignPanel() {
   if (grid) return <GridSettingsPanel frame={grid} />
 
   const stored = { ...DEFAULT_STORED_PAGE_COLOR, ...pageNode?.backgroundColor }
-  const Picker = sectionOfSlot('picker')
+  const Picker = panelPartForSlot('picker')
   return (
     <>
       <DelayedSelection>
@@ -112,7 +112,7 @@ const OpenPicker = ({ is: Picker, layers, ...props }: OpenPickerProps) => (
  * Ends drags in the panel's fields when the selection changes, before the panel shows other layers. A drag only applies
  * to the layers on which it began.
  */
-function useEndGesturesWithSelection(): void {
+function useEndGesturesOnSelectionChange(): void {
   const ed = useEditor()
   useEffect(() => {
     const end = () => {

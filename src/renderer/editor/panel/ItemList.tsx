@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { IconButton, type IconName, tooltipProps, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { moveItem, useReorder } from './reorder.ts'
-import { type SelectableList, useRowSelection } from './selected-rows.ts'
+import { type SelectableList, useRowSelectionProps } from './selected-rows.ts'
 import './form.css'
 
 interface Item {
@@ -38,7 +38,7 @@ export function ItemRows<Each extends Item>(props: ItemRowsProps<Each>) {
     leaveRows()
     onMove(from, to)
   })
-  const selectable = useRowSelection(section, items.length)
+  const selectable = useRowSelectionProps(section, items.length)
   return (
     <div ref={reorder.container} className="panel-list" {...marks}>
       {items.map((item, row) => (
@@ -132,7 +132,7 @@ interface SettingsItemProps {
 }
 
 /** The icon and the name of an item. Both are buttons that open its settings. */
-export const SettingsItem = ({
+export const ItemSettingsButtons = ({
   icon,
   label,
   nameLabel,

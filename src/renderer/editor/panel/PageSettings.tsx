@@ -15,7 +15,7 @@ import {
   useTheme,
 } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { sectionOfSlot } from '../registry.ts'
+import { panelPartForSlot } from '../registry.ts'
 import { SlotErrorBoundary } from '../shell/SlotErrorBoundary.tsx'
 import { EditorOnlyControls } from './EditorOnlyControls.tsx'
 import type { PageSectionProps, PanelParts } from './places.ts'
@@ -26,7 +26,7 @@ type PagePlace = Extract<keyof PanelParts, `page.${string}`>
 export function PageSettings(props: PageSectionProps) {
   const t = useT()
   const put = (name: PagePlace) => {
-    const Found = sectionOfSlot(name)
+    const Found = panelPartForSlot(name)
     return (
       Found && (
         <SlotErrorBoundary key={name} name={`panel ${name}`}>

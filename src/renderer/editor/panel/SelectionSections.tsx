@@ -2,7 +2,7 @@ import { type ComponentType, memo, type ReactNode, useMemo } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import { isTimelineEdited } from '../controller/ui-state.ts'
-import { sectionOfSlot } from '../registry.ts'
+import { panelPartForSlot } from '../registry.ts'
 import { SlotErrorBoundary } from '../shell/SlotErrorBoundary.tsx'
 import { AppearanceSection } from './appearance/AppearanceSection.tsx'
 import { ButtonSection } from './button/ButtonSection.tsx'
@@ -18,7 +18,7 @@ import { ShownLayers } from './SectionRows.tsx'
 import { ONLY_WHICH_LAYERS, type SectionLayers, useLayersOf } from './section-layers.ts'
 import { isInsideInstance, isTextNode, listSections, type SectionId } from './sections.ts'
 import type { ShownFields } from './shown-fields.ts'
-import { VectorOperationNote } from './VectorOperationNote.tsx'
+import { OutdatedBooleanNotice } from './VectorOperationNote.tsx'
 import { useVectorEditing } from './vector-editing.ts'
 
 type SectionPlace = Exclude<keyof PanelParts, `page.${string}` | 'picker' | 'prototype' | 'easing'>
@@ -54,19 +54,19 @@ const Section = memo(({ name, is: Found, layers, paintLayers, only, ...props }: 
 })
 
 /** The sections of the Design tab for the selected layers. */
-export function SelectionSections(given: SelectedProps) {
+export function SelectionSections(props: SelectedProps) {
   const ed = useEditor()
   const mode = useUi((ui) => panelMode(ui.mode))
   // Boards of social media posts have no motion mode, but their videos have sound.
   const hasSound = useUi(isTimelineEdited)
-  const nodes = useLayersOf(given.layers, ONLY_WHICH_LAYERS)
+  const nodes = useLayersOf(props.layers, ONLY_WHICH_LAYERS)
   const editing = useVectorEditing()
 
   const draw = (name: string, is: SectionWrapperProps['is'], only?: SectionWrapperProps['only']) => (
-    <Section key={name} {...given} mode={mode} name={name} is={is} only={only} />
+    <Section key={name} {...props} mode={mode} name={name} is={is} only={only} />
   )
   const put = (name: SectionPlace, only?: SectionWrapperProps['only']) => {
-    const Found = sectionOfSlot(name)
+    const Found = panelPartForSlot(name)
     return Found && draw(name, Found, only)
   }
   const paints = [put('fill'), put('stroke')]
@@ -88,7 +88,7 @@ export function SelectionSections(given: SelectedProps) {
         {nodes.length === 1 && inInstance && put('instance-text')}
         {put('relaunch')}
         {draw('button', ButtonSection)}
-        {draw('boolean-note', VectorOperationNote)}
+        {draw('boolean-note', OutdatedBooleanNotice)}
         {motion && put('motion.animations')}
         {motion && put('motion.text-stagger')}
         {(motion && put('motion.transform')) || draw('position', PositionSection)}
@@ -108,10 +108,10 @@ export function SelectionSections(given: SelectedProps) {
     </>
   )
   const whole = motion ? <MotionStatesProvider nodes={nodes}>{list}</MotionStatesProvider> : list
-  const Easing = sectionOfSlot('easing')
+  const Easing = panelPartForSlot('easing')
   if (!Easing) return whole
   return (
-    <Section {...given} mode={mode} name="easing" is={Easing as SectionWrapperProps['is']}>
+    <Section {...props} mode={mode} name="easing" is={Easing as SectionWrapperProps['is']}>
       {whole}
     </Section>
   )

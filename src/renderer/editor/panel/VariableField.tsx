@@ -5,7 +5,7 @@ import { cx } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
 import { idsOf } from './mixed.ts'
 import { BindableField, type BindableOptions } from './variables/Bindable.tsx'
-import { bindFields, commonBinding, isCorner } from './variables/field-bindings.ts'
+import { bindFieldsToVariable, commonBoundVariable, isCorner } from './variables/field-bindings.ts'
 
 export interface VariableFieldProps extends BindableOptions {
   nodes: readonly NodeRecord[]
@@ -31,12 +31,12 @@ export function VariableField({ nodes, fields, disabled, ...look }: VariableFiel
       {...look}
       target={fields.join()}
       label={spec.label}
-      bound={commonBinding(nodes, fields)}
+      bound={commonBoundVariable(nodes, fields)}
       types={spec.also ? [spec.type, spec.also] : [spec.type]}
       scope={spec.scope}
       consumer={first.guid}
       warningOf={(value) => bindingWarning(fields[0] as string, value as never, first as never)}
-      onBind={(id) => bindFields(ed, idsOf(nodes), fields, id)}
+      onBind={(id) => bindFieldsToVariable(ed, idsOf(nodes), fields, id)}
     />
   )
 }

@@ -5,7 +5,7 @@ import { useEditor, useTopics } from '../controller/hooks.ts'
 import type { ShownFields } from './shown-fields.ts'
 
 /** Offers to update boolean groups from older files. Until the user does so, they keep their old appearance. */
-export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function OutdatedBooleanNotice({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   useTopics(ed.store, 'selection', 'undo')
@@ -22,4 +22,4 @@ export function VectorOperationNote({ nodes }: { nodes: readonly NodeRecord[] })
     </div>
   )
 }
-VectorOperationNote.shows = {} satisfies ShownFields
+OutdatedBooleanNotice.shows = {} satisfies ShownFields

@@ -28,7 +28,7 @@ export type Fields = WrittenFields
  * Returns the fields to change in a layer, or nothing to leave it unchanged. `start` is the layer as it was when the
  * gesture began.
  */
-export type WriteLayer = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined
+export type GetLayerFields = (node: NodeRecord, start: NodeRecord) => Fields | null | undefined
 
 export type FieldHandlers = Required<
   Pick<NumericInputProps, 'onChange' | 'onStep' | 'onExpression' | 'onScrubBy' | 'onCancel' | 'onExit'>
@@ -43,21 +43,21 @@ export const readLayers = (ed: EditorController, refs: readonly string[]): NodeR
 /**
  * Calls `write` for each layer and writes the fields that it returns. Layers with the same values are written together.
  */
-export function writeLayers(
+export function writeLayerFields(
   ed: EditorController,
-  refs: readonly string[],
-  write: WriteLayer,
-  starts?: ReadonlyMap<string, NodeRecord>,
+  layerIds: readonly string[],
+  fieldsFor: GetLayerFields,
+  nodesAtStart?: ReadonlyMap<string, NodeRecord>,
 ): void {
   const writes: { refs: string[]; fields: Fields }[] = []
   const known = new Map<unknown, (typeof writes)[number]>()
-  for (const node of readLayers(ed, refs)) {
-    const fields = write(node, starts?.get(node.guid) ?? node)
+  for (const node of readLayers(ed, layerIds)) {
+    const fields = fieldsFor(node, nodesAtStart?.get(node.guid) ?? node)
     if (!fields) continue
     const value = firstValue(fields)
     // Each layer usually has its own transform and size. Compare such objects only with the previous layer's.
     const alike = typeof value === 'object' ? writes.at(-1) : known.get(value)
-    if (alike && sameFields(alike.fields, fields)) {
+    if (alike && areFieldsIdentical(alike.fields, fields)) {
       alike.refs.push(node.guid)
       continue
     }
@@ -76,7 +76,7 @@ function firstValue(fields: Fields): unknown {
  * Compares only whether values are identical. Comparing the contents of transforms and sizes takes more time than it
  * saves, because these mostly differ.
  */
-function sameFields(a: Fields, b: Fields): boolean {
+function areFieldsIdentical(a: Fields, b: Fields): boolean {
   for (const name in a) if (readField(a, name) !== readField(b, name) || isFieldMissing(b, name)) return false
   for (const name in b) if (isFieldMissing(a, name)) return false
   return true
@@ -96,21 +96,25 @@ interface Gesture {
 const gestures = new WeakMap<EditorController, Gesture>()
 
 /** Returns the layers as they were when the gesture began, or undefined if it consists of a single value. */
-export function layersAtGestureStart(
+export function startOrContinueGesture(
   ed: EditorController,
-  label: string,
+  undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
-  refs: readonly string[],
+  layerIds: readonly string[],
 ): Gesture['starts'] | undefined {
-  const layers = idsKey(refs)
+  const layers = idsKey(layerIds)
   let gesture = gestures.get(ed)
-  if (gesture && (gesture.label !== label || gesture.layers !== layers)) {
+  if (gesture && (gesture.label !== undoLabel || gesture.layers !== layers)) {
     ed.finishEdit()
     gesture = undefined
   }
   if (info.final) gestures.delete(ed)
   else {
-    gesture ??= { label, layers, starts: new Map(readLayers(ed, refs).map((node) => [node.guid, node])) }
+    gesture ??= {
+      label: undoLabel,
+      layers,
+      starts: new Map(readLayers(ed, layerIds).map((node) => [node.guid, node])),
+    }
     gestures.set(ed, gesture)
   }
   return gesture?.starts
@@ -118,13 +122,13 @@ export function layersAtGestureStart(
 
 export function editLayers(
   ed: EditorController,
-  label: string,
+  undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
-  refs: readonly string[],
-  write: WriteLayer,
+  layerIds: readonly string[],
+  fieldsFor: GetLayerFields,
 ): boolean {
-  const starts = layersAtGestureStart(ed, label, info, refs)
-  return ed.edit(label, info, () => writeLayers(ed, refs, write, starts))
+  const starts = startOrContinueGesture(ed, undoLabel, info, layerIds)
+  return ed.edit(undoLabel, info, () => writeLayerFields(ed, layerIds, fieldsFor, starts))
 }
 
 export const cancelScrub = (ed: EditorController): void => {
@@ -155,15 +159,20 @@ export const exitToCanvas =
  * Returns all handlers of a field that stands for several numbers of each layer, such as its corner radii. `write`
  * applies `next` to each number, as it was when the gesture began.
  */
-export const handlersForEachNumber = (
+export const createMultiNumberHandlers = (
   ed: EditorController,
-  label: string,
-  refs: readonly string[],
-  write: (node: NodeRecord, start: NodeRecord, next: (value: number) => number) => Fields | null | undefined,
+  undoLabel: string,
+  layerIds: readonly string[],
+  fieldsFor: (
+    node: NodeRecord,
+    start: NodeRecord,
+    next: (value: number) => number,
+  ) => Fields | null | undefined,
 ): FieldHandlers =>
   handlersFromRule(
     ed,
-    (info, next) => void editLayers(ed, label, info, refs, (node, start) => write(node, start, next)),
+    (info, next) =>
+      void editLayers(ed, undoLabel, info, layerIds, (node, start) => fieldsFor(node, start, next)),
   )
 
 const handlersFromRule = (
@@ -184,11 +193,11 @@ const handlersFromRule = (
  */
 const numbersAtStart = new WeakMap<Gesture['starts'], ReadonlyMap<string, number>>()
 
-function readNumbersAtStart(starts: Gesture['starts'], get: (node: NodeRecord) => number) {
-  let numbers = numbersAtStart.get(starts)
+function readNumbersAtStart(nodesAtStart: Gesture['starts'], readNumber: (node: NodeRecord) => number) {
+  let numbers = numbersAtStart.get(nodesAtStart)
   if (!numbers) {
-    numbers = new Map([...starts].map(([id, start]) => [id, get(start)]))
-    numbersAtStart.set(starts, numbers)
+    numbers = new Map([...nodesAtStart].map(([id, start]) => [id, readNumber(start)]))
+    numbersAtStart.set(nodesAtStart, numbers)
   }
   return numbers
 }
@@ -197,23 +206,23 @@ function readNumbersAtStart(starts: Gesture['starts'], get: (node: NodeRecord) =
  * Returns all handlers of a number field for several layers. The comment at the top of this file explains how they
  * work.
  */
-export function handlersForLayers(
+export function createNumberFieldHandlers(
   ed: EditorController,
-  label: string,
-  refs: readonly string[],
-  get: (node: NodeRecord) => number,
-  set: (node: NodeRecord, value: number, start: NodeRecord) => Fields | null | undefined,
+  undoLabel: string,
+  layerIds: readonly string[],
+  readNumber: (node: NodeRecord) => number,
+  fieldsFor: (node: NodeRecord, value: number, start: NodeRecord) => Fields | null | undefined,
   clamp: (value: number) => number = (value) => value,
 ): FieldHandlers {
   return {
     ...handlersFromRule(ed, (info, next) => {
-      const starts = layersAtGestureStart(ed, label, info, refs)
-      const numbers = starts && readNumbersAtStart(starts, get)
-      const write: WriteLayer = (node, start) =>
-        set(node, clamp(next(numbers?.get(node.guid) ?? get(start))), start)
-      ed.edit(label, info, () => writeLayers(ed, refs, write, starts))
+      const starts = startOrContinueGesture(ed, undoLabel, info, layerIds)
+      const numbers = starts && readNumbersAtStart(starts, readNumber)
+      const write: GetLayerFields = (node, start) =>
+        fieldsFor(node, clamp(next(numbers?.get(node.guid) ?? readNumber(start))), start)
+      ed.edit(undoLabel, info, () => writeLayerFields(ed, layerIds, write, starts))
     }),
     onChange: (value, info) =>
-      void editLayers(ed, label, info, refs, (node, start) => set(node, value, start)),
+      void editLayers(ed, undoLabel, info, layerIds, (node, start) => fieldsFor(node, value, start)),
   }
 }

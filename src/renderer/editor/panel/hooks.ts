@@ -2,13 +2,13 @@ import { useMemo, useSyncExternalStore } from 'react'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { isGroup, isLayer } from '../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { NEVER_CHANGES, topicsVersionSource, useEditor, useNodes, useUi } from '../controller/hooks.ts'
+import { createTopicsVersionSource, NEVER_CHANGES, useEditor, useNodes, useUi } from '../controller/hooks.ts'
 
 /** Returns whether the panel shows captions for its rows. Pass it to `PropertyGrid`. */
 export const usePropertyLabels = (): boolean => useUi((ui) => ui.propertyLabels)
 
 /** Returns the parent of each layer. Null for layers directly on the page. */
-export function useParents(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
+export function useParentLayers(nodes: readonly NodeRecord[]): (NodeRecord | null)[] {
   const ids = useMemo(() => {
     const found = new Set<string>()
     for (const { parentIndex } of nodes) if (parentIndex?.guid) found.add(parentIndex.guid)
@@ -33,40 +33,43 @@ export const childIds = (ed: EditorController, ref: string): string[] =>
 const MAX_GROUP_DEPTH = 64
 
 /** Replaces groups with the layers inside them. `opens` decides which layers are treated as groups. */
-function replaceGroups(
+function replaceGroupsWithChildren(
   ed: EditorController,
   nodes: readonly NodeRecord[],
-  opens: (node: NodeRecord) => boolean = isGroup,
+  shouldReplace: (node: NodeRecord) => boolean = isGroup,
   depth = 0,
 ): NodeRecord[] {
   return nodes.flatMap((node) => {
-    if (!opens(node)) return [node]
+    if (!shouldReplace(node)) return [node]
     if (depth >= MAX_GROUP_DEPTH) return []
     const inside = ed.store.readNodes(childIds(ed, node.guid)).filter((child) => child !== null)
-    return replaceGroups(ed, inside, opens, depth + 1)
+    return replaceGroupsWithChildren(ed, inside, shouldReplace, depth + 1)
   })
 }
 
 /**
  * Returns the ids of the layers, with groups replaced by the layers inside them. Returns null if there are no groups.
  */
-export function useWithoutGroups(
+export function useUngroupedLayerIds(
   nodes: readonly NodeRecord[],
-  opens: (node: NodeRecord) => boolean = isGroup,
+  shouldReplace: (node: NodeRecord) => boolean = isGroup,
 ): readonly string[] | null {
   const ed = useEditor()
-  const grouped = nodes.some(opens)
+  const grouped = nodes.some(shouldReplace)
   const structure = useStructureVersion(ed, grouped)
   return useMemo(
-    () => (grouped && structure >= 0 ? replaceGroups(ed, nodes, opens).map((node) => node.guid) : null),
-    [ed, nodes, opens, grouped, structure],
+    () =>
+      grouped && structure >= 0
+        ? replaceGroupsWithChildren(ed, nodes, shouldReplace).map((node) => node.guid)
+        : null,
+    [ed, nodes, shouldReplace, grouped, structure],
   )
 }
 
-function useStructureVersion(ed: EditorController, follow: boolean): number {
+function useStructureVersion(ed: EditorController, shouldSubscribe: boolean): number {
   const source = useMemo(
-    () => (follow ? topicsVersionSource(ed.store, ['structure']) : NEVER_CHANGES),
-    [ed, follow],
+    () => (shouldSubscribe ? createTopicsVersionSource(ed.store, ['structure']) : NEVER_CHANGES),
+    [ed, shouldSubscribe],
   )
   return useSyncExternalStore(source.subscribe, source.get)
 }

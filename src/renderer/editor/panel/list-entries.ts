@@ -27,15 +27,15 @@ interface OpenItem<Anchor> {
  * changes, the settings are closed.
  */
 export function useOpenItem<Anchor = Element>(
-  refs: readonly string[],
+  layerIds: readonly string[],
   items: readonly object[],
 ): [
   open: OpenItem<Anchor> | null,
   setOpen: (item: OpenItem<Anchor> | null) => void,
   names: readonly number[],
 ] {
-  const key = idsKey(refs)
-  const names = useEntryNames(items, refs)
+  const key = idsKey(layerIds)
+  const names = useEntryNames(items, layerIds)
   const [chosen, setChosen] = useState<{ name?: number; anchor: Anchor; key: string } | null>(null)
   const index = chosen?.key === key && chosen.name !== undefined ? names.indexOf(chosen.name) : -1
   return [
@@ -59,11 +59,15 @@ interface Entry {
  * Returns the current position of an entry that was at index `place` when `asked` was created. Null if the entry was
  * removed.
  */
-export function useEntry(asked: object, place: number, list: readonly object[]): Entry | null {
+export function useTrackedEntry(
+  openRequest: object,
+  initialIndex: number,
+  list: readonly object[],
+): Entry | null {
   const [names] = useState(() => new EntryIds())
   const now = names.assignIds(list)
-  const [chosen, setChosen] = useState({ asked, name: now[place] })
-  const next = chosen.asked === asked ? chosen : { asked, name: now[place] }
+  const [chosen, setChosen] = useState({ asked: openRequest, name: now[initialIndex] })
+  const next = chosen.asked === openRequest ? chosen : { asked: openRequest, name: now[initialIndex] }
   if (next !== chosen) setChosen(next)
   const { name = -1 } = next
   const index = now.indexOf(name)

@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client'
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { OverlayWindow } from '../../design/index.ts'
 import { EditorContext, type EditorController } from '../controller/controller.ts'
-import { sectionOfSlot } from '../registry.ts'
+import { panelPartForSlot } from '../registry.ts'
 import { whenPageVisible, whenViewPainted } from '../session/scheduling.ts'
 import { SelectionSections } from './SelectionSections.tsx'
 import { type Layers, ONLY_WHICH_LAYERS, SectionLayers } from './section-layers.ts'
@@ -51,7 +51,7 @@ const sampleLayersAtStep = (step: number, fields: Partial<NodeRecord>): NodeReco
 const STEPS = 16
 const steps = (fields: (step: number) => Partial<NodeRecord>) =>
   Array.from({ length: STEPS }, (_, step) => sampleLayersAtStep(step, fields(step)))
-const GESTURES = [
+const SAMPLE_GESTURES = [
   steps(() => ({})),
   steps((step) => ({
     type: 'FRAME',
@@ -65,7 +65,7 @@ const GESTURES = [
  * The number of steps of each drag that are rendered per round. During a real drag, the panel renders in every frame.
  */
 const STEPS_PER_ROUND = 5
-const RENDERINGS_PER_ROUND = SAMPLE_LAYERS.length + STEPS_PER_ROUND * GESTURES.length
+const RENDERINGS_PER_ROUND = SAMPLE_LAYERS.length + STEPS_PER_ROUND * SAMPLE_GESTURES.length
 
 const WHITE = { r: 1, g: 1, b: 1, a: 1 }
 const nothing = () => {}
@@ -79,12 +79,12 @@ export function prerenderPanel(ed: EditorController): () => void {
   const root = createRoot(document.createElement('div'))
   // The colour picker is an overlay, so render it into a document that is never shown.
   const elsewhere = { document: document.implementation.createHTMLDocument() } as unknown as Window
-  const Picker = sectionOfSlot('picker')
+  const Picker = panelPartForSlot('picker')
   const fill = { kind: 'paint', field: 'fillPaints', index: 0, anchor: new DOMRect() } as const
   let timer: ReturnType<typeof setTimeout> | undefined
   let now: Layers = []
   const layersOf = (get: () => Layers) => new SectionLayers(ed, { subscribe: () => nothing, get })
-  const gestures = GESTURES.map((all) => ({ all, moving: layersOf(() => now) }))
+  const gestures = SAMPLE_GESTURES.map((all) => ({ all, moving: layersOf(() => now) }))
   const next = (turn: number): SectionLayers => {
     const at = turn % RENDERINGS_PER_ROUND
     const found = SAMPLE_LAYERS[at]

@@ -15,10 +15,10 @@ export const previewFields =
 /** Applies the option that the user has chosen, as one undo step. Any preview is reverted first. */
 export function applyPickedFields(
   ed: EditorController,
-  refs: readonly string[],
-  label: string,
+  layerIds: readonly string[],
+  undoLabel: string,
   fields: Fields,
 ): void {
   ed.cancelEdit()
-  ed.setProps(refs, fields, label)
+  ed.setProps(layerIds, fields, undoLabel)
 }

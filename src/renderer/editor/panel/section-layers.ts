@@ -4,7 +4,13 @@ import { readField } from '../../../shared/document/index.ts'
 import { isSameEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
 import type { EngineStore } from '../controller/engine-store.ts'
-import { type ExternalSource, idsKey, nodesSource, useEditor, useExternal } from '../controller/hooks.ts'
+import {
+  createNodesSource,
+  type ExternalSource,
+  idsKey,
+  useEditor,
+  useExternalSource,
+} from '../controller/hooks.ts'
 import { isInsideInstance } from './sections.ts'
 import { type DisplayedValue, FREQUENT_FIELDS, type ShownFields, UNKNOWN } from './shown-fields.ts'
 
@@ -54,10 +60,10 @@ export class SectionLayers {
    * Returns the layers for a section. `shows` lists what it displays of them. Without this list, the section gets a new
    * array after every change.
    */
-  layersFor(shows?: ShownFields): Layers {
+  layersFor(shownFields?: ShownFields): Layers {
     this.#follow()
-    let given = this.#given.get(shows)
-    if (!given) this.#given.set(shows, (given = [...this.#layers]))
+    let given = this.#given.get(shownFields)
+    if (!given) this.#given.set(shownFields, (given = [...this.#layers]))
     return given
   }
 
@@ -67,7 +73,7 @@ export class SectionLayers {
     this.#layers = after
     const since = this.store?.changedFieldsSince(this.#read)
     if (since) this.#read = since.read
-    const changed = frequentChanges(before, after, since?.fields ?? null)
+    const changed = changedFieldsIfAllFrequent(before, after, since?.fields ?? null)
     // A field that is bound to a variable shows the variable's value in the first layer. Comparing what is displayed
     // doesn't notice when this changes.
     const several = after.length > 1 && !after.some((node) => node.parameterConsumptionMap)
@@ -96,10 +102,10 @@ export class SectionLayers {
 }
 
 /** Returns an object that provides the panel's sections with the layers that have these ids. */
-export function useSectionLayers(ids: readonly string[]): SectionLayers {
+export function useSectionLayers(layerIds: readonly string[]): SectionLayers {
   const ed = useEditor()
   return useMemo(() => {
-    const { subscribe, get } = nodesSource(ed.store, ids)
+    const { subscribe, get } = createNodesSource(ed.store, layerIds)
     let [read, found]: [ReturnType<typeof get>, Layers] = [[], []]
     const layers = () => {
       const now = get()
@@ -108,13 +114,13 @@ export function useSectionLayers(ids: readonly string[]): SectionLayers {
       return (found = now.includes(null) ? now.filter((node) => node !== null) : (now as NodeRecord[]))
     }
     return new SectionLayers(ed, { subscribe, get: layers }, ed.store)
-  }, [ed, idsKey(ids)])
+  }, [ed, idsKey(layerIds)])
 }
 
 /** Returns the layers for one section, which renders again when something changes that it shows. */
 export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers {
   const get = useCallback(() => layers.layersFor(shows), [layers, shows])
-  return useExternal(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
+  return useExternalSource(useMemo(() => ({ subscribe: layers.subscribe, get }), [layers, get]))
 }
 
 /**
@@ -122,10 +128,10 @@ export function useLayersOf(layers: SectionLayers, shows?: ShownFields): Layers 
  * changed or may have. `maybe` lists the only fields that can differ, if they are known, because comparing all fields
  * of thousands of layers takes long.
  */
-function frequentChanges(
+function changedFieldsIfAllFrequent(
   before: Layers,
   after: Layers,
-  maybe: readonly string[] | null,
+  possiblyChangedFields: readonly string[] | null,
 ): ReadonlySet<string> | null {
   const fields = new Set<string>()
   let rewritten = false
@@ -159,7 +165,7 @@ function frequentChanges(
   }
   const only =
     before.length === after.length &&
-    (maybe?.every(noteField) ??
+    (possiblyChangedFields?.every(noteField) ??
       after.every((now, at) => now === before[at] || noteAll(before[at] as NodeRecord, now)))
   // If records were read again and have exactly the same values, something inside the layers or around them has
   // changed.

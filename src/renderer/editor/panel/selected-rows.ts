@@ -24,18 +24,19 @@ declare module '../controller/ui-state.ts' {
  * Returns the new selection after a click on a row. With Shift, it contains all rows from the anchor to this one,
  * otherwise only this row.
  */
-export function selectRowByClick(
+export function selectedRowsAfterClick(
   current: SelectedRows | null | undefined,
   section: SelectableList,
-  row: number,
-  count: number,
-  shift: boolean,
+  clickedRow: number,
+  rowCount: number,
+  isShiftHeld: boolean,
 ): SelectedRows {
-  if (!shift || current?.section !== section) return { section, rows: [count - 1 - row], anchor: row }
+  if (!isShiftHeld || current?.section !== section)
+    return { section, rows: [rowCount - 1 - clickedRow], anchor: clickedRow }
   const { anchor } = current
-  const start = Math.min(Math.max(anchor, 0), count - 1)
-  const [top, bottom] = [Math.min(start, row), Math.max(start, row)]
-  const rows = Array.from({ length: bottom - top + 1 }, (_, i) => count - 1 - bottom + i)
+  const start = Math.min(Math.max(anchor, 0), rowCount - 1)
+  const [top, bottom] = [Math.min(start, clickedRow), Math.max(start, clickedRow)]
+  const rows = Array.from({ length: bottom - top + 1 }, (_, i) => rowCount - 1 - bottom + i)
   return { section, rows, anchor }
 }
 
@@ -43,12 +44,12 @@ export function selectRowByClick(
  * Returns a function with the attributes that make a section's rows selectable. They are empty if `section` is
  * undefined.
  */
-export function useRowSelection(section: SelectableList | undefined, count: number) {
+export function useRowSelectionProps(section: SelectableList | undefined, rowCount: number) {
   const ed = useEditor()
   const selected = useUi((ui) => (section && ui.propertyRows?.section === section ? ui.propertyRows : null))
   return (row: number) => {
     if (!section) return {}
-    const isSelected = selected?.rows.includes(count - 1 - row) ?? false
+    const isSelected = selected?.rows.includes(rowCount - 1 - row) ?? false
     return {
       tabIndex: -1,
       'aria-current': isSelected || undefined,
@@ -57,7 +58,9 @@ export function useRowSelection(section: SelectableList | undefined, count: numb
         const { button, target, currentTarget, shiftKey } = event
         const control = (target as Element).closest('button, input, a, [role=combobox]')
         if (button !== 0 || (control && currentTarget.contains(control))) return
-        ed.ui.set({ propertyRows: selectRowByClick(ed.ui.get().propertyRows, section, row, count, shiftKey) })
+        ed.ui.set({
+          propertyRows: selectedRowsAfterClick(ed.ui.get().propertyRows, section, row, rowCount, shiftKey),
+        })
         currentTarget.focus({ preventScroll: true })
         // Otherwise, pressing a row would select the panel's text.
         event.preventDefault()

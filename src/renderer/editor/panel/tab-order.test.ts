@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sortByTabOrder } from './tab-order.ts'
+import { sortFieldsFirst } from './tab-order.ts'
 
 test('puts the fields of each section before its buttons', () => {
   const stops = ['tab', 'numbers:align', 'numbers:X', 'numbers:turn', 'numbers:W', 'fill:+', 'fill:hex'].map(
@@ -9,7 +9,7 @@ test('puts the fields of each section before its buttons', () => {
       isField: /[XW]|hex/.test(name),
     }),
   )
-  expect(sortByTabOrder(stops).map(({ name }) => name)).toEqual([
+  expect(sortFieldsFirst(stops).map(({ name }) => name)).toEqual([
     'tab',
     'numbers:X',
     'numbers:W',

@@ -7,14 +7,14 @@ import { focusableElements } from '../../design/index.ts'
  */
 export const NUMBERS_ATTRIBUTE = { 'data-numbers': '' }
 
-interface Stop {
+interface TabStop {
   /** What the element belongs to: its section, the block of sections with numbers, or only itself. */
   group: unknown
   isField: boolean
 }
 
 /** Returns the elements in the order in which Tab reaches them. In each group, the fields come before the buttons. */
-export function sortByTabOrder<S extends Stop>(stops: readonly S[]): S[] {
+export function sortFieldsFirst<S extends TabStop>(stops: readonly S[]): S[] {
   const groups = new Map<unknown, S[]>()
   for (const stop of stops) {
     const group = groups.get(stop.group)
@@ -41,25 +41,25 @@ const describeStop = (element: HTMLElement) => ({
  * Makes Tab go from field to field in the panel, and returns the ref for the panel's element. If Tab went to a button
  * in between, the next typed number would change the layer's opacity, as digits do outside of fields.
  */
-export function useTabToFields(): RefObject<HTMLDivElement | null> {
+export function useFieldsFirstTabOrder(): RefObject<HTMLDivElement | null> {
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const { current } = panel
     // Listen on the element itself, because fields stop their key events before React's listeners receive them.
-    const onKeyDown = (event: KeyboardEvent) => current && handleTab(event, current)
+    const onKeyDown = (event: KeyboardEvent) => current && moveFocusOnTab(event, current)
     current?.addEventListener('keydown', onKeyDown)
     return () => current?.removeEventListener('keydown', onKeyDown)
   }, [])
   return panel
 }
 
-function handleTab(event: KeyboardEvent, panel: HTMLElement): void {
+function moveFocusOnTab(event: KeyboardEvent, panel: HTMLElement): void {
   const { key, shiftKey, altKey, ctrlKey, metaKey, isComposing, defaultPrevented, target } = event
   if (key !== 'Tab' || altKey || ctrlKey || metaKey || isComposing || defaultPrevented) return
   // In a date field, Tab moves between its parts.
   if (target instanceof HTMLInputElement && target.type === 'datetime-local') return
   const inPanel = focusableElements(panel)
-  const order = sortByTabOrder(inPanel.map(describeStop))
+  const order = sortFieldsFirst(inPanel.map(describeStop))
   const at = order.findIndex(({ element }) => element === target)
   if (at < 0) return
   let next = order[at + (shiftKey ? -1 : 1)]?.element

@@ -1,7 +1,7 @@
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import { isSameEngineValue } from '../controller/canvas-facades.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { writeLayers } from './handlers.ts'
+import { writeLayerFields } from './handlers.ts'
 
 /**
  * Writing paints and effects to several layers if their values come from variables. Each layer shows the variables'
@@ -15,7 +15,7 @@ type Values = Readonly<Record<string, unknown>>
 type ValueOfVariable = (member: string, variable: unknown, now: unknown) => unknown
 
 /** Returns an item with new values for all members that are bound to variables. */
-function replaceVariableValues<T extends Item>(item: T, given: ValueOfVariable): T {
+function replaceVariableValues<T extends Item>(item: T, valueOfVariable: ValueOfVariable): T {
   const values = item as Values
   const next: Record<string, unknown> = { ...values }
   for (const name in values) {
@@ -23,15 +23,15 @@ function replaceVariableValues<T extends Item>(item: T, given: ValueOfVariable):
     const member = name.slice(0, -'Var'.length)
     if (member === 'x' || member === 'y') {
       const offset = next.offset as Values | undefined
-      next.offset = { ...offset, [member]: given(member, values[name], offset?.[member]) }
-    } else next[member] = given(member, values[name], values[member])
+      next.offset = { ...offset, [member]: valueOfVariable(member, values[name], offset?.[member]) }
+    } else next[member] = valueOfVariable(member, values[name], values[member])
   }
   const stops = (values.stops ?? []) as readonly Values[]
   const stopsVar = values.stopsVar as readonly Values[] | undefined
   if (!stopsVar) return next as T
   const colors = stopsVar.map(({ colorVar }, i) => {
     const now = stops[i]?.color
-    return colorVar ? given('color', colorVar, now) : now
+    return colorVar ? valueOfVariable('color', colorVar, now) : now
   })
   next.stops = stops.map((stop, i) => ({ ...stop, color: colors[i] }))
   next.stopsVar = stopsVar.map((stop, i) => ({ ...stop, color: colors[i] }))
@@ -55,7 +55,7 @@ function variableValuesIn(list: readonly Item[]): Parameters<ValueOfVariable>[] 
  * Writes a list of paints or effects to several layers. Each layer gets the variables' values in its own mode. The
  * engine would take any other value for a typed one, and would remove the variable.
  */
-export function writeListInEachMode(
+export function writeListKeepingVariableValues(
   ed: EditorController,
   refs: readonly string[],
   field: ListField,
@@ -63,7 +63,7 @@ export function writeListInEachMode(
 ): void {
   if (refs.length < 2 || variableValuesIn(list).length === 0)
     return void ed.engine.setProps(refs, { [field]: list })
-  writeLayers(ed, refs, (node) => {
+  writeLayerFields(ed, refs, (node) => {
     const known = variableValuesIn(node[field] ?? [])
     const own: ValueOfVariable = (member, variable, now) => {
       const found = known.find(([theirs, other]) => theirs === member && isSameEngineValue(other, variable))

@@ -14,7 +14,7 @@ import { type PluginContext, refuse } from './host/context.ts'
 import { ancestors, findHandle, isPage, readNode, requireNode } from './host/nodes.ts'
 import { createDocumentOps } from './host/ops.ts'
 import { POSITION_FIELDS, transformOnPage } from './host/property-accessors.ts'
-import { followDocument } from './run/document-events.ts'
+import { forwardDocumentEvents } from './run/document-events.ts'
 import { createNoticeOps } from './run/notices.ts'
 import type { Ops, PluginRun, RunEnvironment, RunSpec } from './run/run.ts'
 import { createMemoryStorage } from './run/storage.ts'
@@ -36,10 +36,10 @@ const errorToasts = new Map<string, number>()
 /** Shortens a plugin's message so that it fits on the screen. */
 const truncateMessage = (text: string) => text.slice(0, 1000)
 
-function createStorageOps(desktop: PluginCalls | null, pluginId: string): Ops {
-  if (!desktop) return createMemoryStorage(pluginId)
+function createStorageOps(desktopCalls: PluginCalls | null, pluginId: string): Ops {
+  if (!desktopCalls) return createMemoryStorage(pluginId)
   const call = (op: 'get' | 'set' | 'delete' | 'keys') => (key?: string, value?: unknown) =>
-    desktop.storage({ pluginId, op, key, value })
+    desktopCalls.storage({ pluginId, op, key, value })
   return {
     'storage.get': call('get'),
     'storage.set': call('set'),
@@ -54,7 +54,7 @@ function createStorageOps(desktop: PluginCalls | null, pluginId: string): Ops {
  */
 export function createPluginEnvironment(
   ed: EditorController,
-  desktop: PluginCalls | null,
+  desktopCalls: PluginCalls | null,
   ui: PluginUiStore,
   spec: RunSpec,
 ): RunEnvironment & { onEnd(run: PluginRun): void } {
@@ -136,25 +136,25 @@ export function createPluginEnvironment(
           },
           theme: pluginTheme,
           policy: createPluginWindowCsp(domains),
-          ...(desktop && { serve: (html: string) => desktop.openUi({ ...access(run), html }) }),
-          closed: () => void desktop?.closeUi({ runId: run.id }).catch(() => {}),
+          ...(desktopCalls && { serve: (html: string) => desktopCalls.openUi({ ...access(run), html }) }),
+          closed: () => void desktopCalls?.closeUi({ runId: run.id }).catch(() => {}),
         },
       )
       return {
         ...createDocumentOps(context),
         ...notices.ops,
         ...window.ops,
-        ...createStorageOps(desktop, pluginId),
+        ...createStorageOps(desktopCalls, pluginId),
         async fetch(url: string, init?: unknown) {
           if (!isUrlAllowed(domains, url)) refuse(urlNotAllowedMessage(url))
-          if (!desktop) return refuse('Network access from plugin code needs the desktop app')
-          return { ...(await desktop.fetch({ runId: run.id, url, init })), url }
+          if (!desktopCalls) return refuse('Network access from plugin code needs the desktop app')
+          return { ...(await desktopCalls.fetch({ runId: run.id, url, init })), url }
         },
       }
     },
     follow(run) {
       const reader = contextOf(run)
-      return followDocument(run, engine, {
+      return forwardDocumentEvents(run, engine, {
         handleAt: (id) => findHandle(reader, id),
         pageOf(id) {
           const node = readNode(reader, id, ['parentIndex'])
@@ -164,20 +164,20 @@ export function createPluginEnvironment(
       })
     },
     async begin(run) {
-      await desktop?.beginRun(access(run)).catch((error: unknown) => {
+      await desktopCalls?.beginRun(access(run)).catch((error: unknown) => {
         console.warn(`plugins:begin-run failed: ${error instanceof Error ? error.message : String(error)}`)
       })
       ui.stoppers.set(run.id, () => run.stop())
     },
     // plugins that generate code for Dev Mode work in the background, without a message that they are running
-    working: (run) => spec.mode !== 'codegen' && ui.setRunning(run.id, name, true),
+    working: (run) => spec.mode !== 'codegen' && ui.setRunningToast(run.id, name, true),
     shows: (run) => ui.get().windows.some(({ runId }) => runId === run.id),
     onEnd(run) {
       notices.end()
       window.end()
-      ui.setRunning(run.id, name, false, true)
+      ui.setRunningToast(run.id, name, false, true)
       ui.stoppers.delete(run.id)
-      void desktop?.endRun({ runId: run.id }).catch(() => {})
+      void desktopCalls?.endRun({ runId: run.id }).catch(() => {})
     },
   }
 }

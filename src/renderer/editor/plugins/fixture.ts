@@ -1,6 +1,6 @@
 import type { PluginCommands, PluginLists, PluginReference, PluginRun, PluginService } from './service.ts'
 
-export const testPluginRef = (
+export const createTestPluginRef = (
   id: string,
   name: string,
   type: 'development' | 'private' = 'private',
@@ -13,10 +13,10 @@ export const testPluginRef = (
 })
 
 /** Returns a plugin service for tests. Instead of running plugins, it records in `ran` which ones were started. */
-export function testPluginService(
+export function createFakePluginService(
   lists: Partial<PluginLists>,
   manifests: Readonly<Record<string, PluginCommands>> = {},
-  run: PluginRun | null = null,
+  runResult: PluginRun | null = null,
 ): PluginService & { ran: [id: string, command: string | undefined][] } {
   const all: PluginLists = {
     development: [],
@@ -37,7 +37,7 @@ export function testPluginService(
     setSaved: () => {},
     async run(ref, command) {
       ran.push([ref.id, command])
-      return run
+      return runResult
     },
   }
 }

@@ -2,9 +2,9 @@ import { afterEach, expect, test } from 'vitest'
 import type { MenuEntry } from '../../design/index.ts'
 import { registerCommands } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { testPluginRef, testPluginService } from './fixture.ts'
-import { canvasPluginsMenu, pluginEntry, pluginsMenu, runPluginMenuItem } from './menus.ts'
-import { providePlugins } from './service.ts'
+import { createFakePluginService, createTestPluginRef } from './fixture.ts'
+import { canvasPluginsMenu, createPluginMenuItem, pluginsMenu, runPluginMenuItem } from './menus.ts'
+import { registerPluginServiceLookup } from './service.ts'
 
 const ed = { engine: { destroyed: false } } as EditorController
 
@@ -33,13 +33,15 @@ test('the menu lists plugins by their origin', () => {
   const names = ['run-last', 'none', 'manage', 'manage-development', 'new', 'import']
   const command = (name: string) => ({ id: `plugins.${name}`, label: name, run() {} })
   ends.push(registerCommands(names.map(command)))
-  const service = testPluginService({
-    development: [{ ref: testPluginRef('d', 'Mine', 'development'), disabled: 'Needs a newer version' }],
-    organization: [{ ref: testPluginRef('o', 'Ours'), disabled: null }],
+  const service = createFakePluginService({
+    development: [
+      { ref: createTestPluginRef('d', 'Mine', 'development'), disabled: 'Needs a newer version' },
+    ],
+    organization: [{ ref: createTestPluginRef('o', 'Ours'), disabled: null }],
     orgName: 'Acme',
-    recents: [testPluginRef('o', 'Ours')],
+    recents: [createTestPluginRef('o', 'Ours')],
   })
-  ends.push(providePlugins(() => service))
+  ends.push(registerPluginServiceLookup(() => service))
   expect(shape(pluginsMenu(ed)!.items!)).toEqual([
     ...['# Recents', 'Ours', '-', 'run-last', '-', ['Saved plugins', 'none'], ['Acme', 'Ours']],
     // the only plugin in development can't run, so there is nothing to manage
@@ -50,15 +52,15 @@ test('the menu lists plugins by their origin', () => {
 })
 
 test('a plugin’s own menu runs its commands, even if their names contain special characters', () => {
-  const ref = testPluginRef('a:b', 'Fill')
+  const ref = createTestPluginRef('a:b', 'Fill')
   const menu = [
     { name: 'Texts', command: 'x:y z' },
     { separator: true as const },
     { name: 'More', menu: [{ name: 'Deep', command: 'deep' }] },
   ]
-  const service = testPluginService({ saved: [ref] }, { 'a:b': { menu } })
-  ends.push(providePlugins(() => service))
-  const entry = pluginEntry(service, ref)
+  const service = createFakePluginService({ saved: [ref] }, { 'a:b': { menu } })
+  ends.push(registerPluginServiceLookup(() => service))
+  const entry = createPluginMenuItem(service, ref)
   expect(shape([entry])).toEqual([['Fill', 'Texts', '-', ['More', 'Deep']]])
   const [first, , more] = entry.items as unknown as { id: string }[]
   expect(more?.id).toBe('submenu:plugin:a:b:2')
@@ -66,7 +68,7 @@ test('a plugin’s own menu runs its commands, even if their names contain speci
   expect(service.ran).toEqual([['a:b', 'x:y z']])
 
   // a plugin that can't run here is a disabled item, which shows the reason
-  expect(pluginEntry(service, ref, 'Needs a newer version')).toMatchObject({
+  expect(createPluginMenuItem(service, ref, 'Needs a newer version')).toMatchObject({
     disabled: true,
     hint: 'Needs a newer version',
   })

@@ -1,7 +1,7 @@
 import { IS_MAC } from '../../../shared/design/keys.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { MenuEntry, MenuItem } from '../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem } from '../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem } from '../commands/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import {
   type PluginEntry,
@@ -25,15 +25,15 @@ const pluginItemId = ({ id, source }: PluginReference, command: string) =>
  * Returns the menu item for a plugin: a submenu if the plugin defines its own menu, otherwise an item that runs the
  * plugin. If `disabled` contains a reason, the item can't be chosen.
  */
-export function pluginEntry(
+export function createPluginMenuItem(
   service: PluginService,
   ref: PluginReference,
-  disabled: string | null = null,
+  disabledReason: string | null = null,
 ): MenuItem {
   const menu = service.manifestOf(ref.id)?.menu
-  if (!menu?.length || disabled !== null) {
+  if (!menu?.length || disabledReason !== null) {
     const item = { id: pluginItemId(ref, ''), label: ref.name }
-    return disabled === null ? item : { ...item, disabled: true, hint: t(disabled) }
+    return disabledReason === null ? item : { ...item, disabled: true, hint: t(disabledReason) }
   }
   const id = `submenu:plugin:${ref.id}`
   const entries = (items: readonly PluginMenuItem[], path: string): MenuEntry[] =>
@@ -47,12 +47,12 @@ export function pluginEntry(
   return { id, label: ref.name, items: entries(menu, '') }
 }
 
-type CommandLine = (id: string) => MenuItem[]
+type CreateCommandItems = (id: string) => MenuItem[]
 
 const pluginEntries = (service: PluginService, entries: readonly PluginEntry[]) =>
-  entries.map(({ ref, disabled }) => pluginEntry(service, ref, disabled))
+  entries.map(({ ref, disabled }) => createPluginMenuItem(service, ref, disabled))
 
-function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
+function createDevelopmentMenu(service: PluginService, createItems: CreateCommandItems): MenuItem {
   const { development } = service.get()
   const some = development.length > 0
   const runnable = development.some(({ disabled }) => disabled === null)
@@ -61,57 +61,58 @@ function developmentMenu(service: PluginService, line: CommandLine): MenuItem {
     label: t('Development'),
     items: [
       ...pluginEntries(service, development),
-      ...(runnable ? line('plugins.manage-development') : []),
+      ...(runnable ? createItems('plugins.manage-development') : []),
       ...(some ? ['-' as const] : []),
-      ...line('plugins.new'),
-      ...line('plugins.import'),
+      ...createItems('plugins.new'),
+      ...createItems('plugins.import'),
       '-',
-      ...line('plugins.api-docs'),
-      ...line('plugins.open-console'),
-      ...line('plugins.developer-vm'),
-      ...line('plugins.hot-reload'),
+      ...createItems('plugins.api-docs'),
+      ...createItems('plugins.open-console'),
+      ...createItems('plugins.developer-vm'),
+      ...createItems('plugins.hot-reload'),
     ],
   }
 }
 
-function recentPlugins(service: PluginService): MenuEntry[] {
+function createRecentPluginEntries(service: PluginService): MenuEntry[] {
   const recents = service.get().recents.slice(0, MAX_RECENT)
   if (recents.length === 0) return []
-  return [{ header: t('Recents') }, ...recents.map((ref) => pluginEntry(service, ref)), '-']
+  return [{ header: t('Recents') }, ...recents.map((ref) => createPluginMenuItem(service, ref)), '-']
 }
 
-function savedMenu(service: PluginService, line: CommandLine): MenuItem {
+function createSavedPluginsMenu(service: PluginService, createItems: CreateCommandItems): MenuItem {
   const { saved } = service.get()
-  const items = saved.length > 0 ? saved.map((ref) => pluginEntry(service, ref)) : line('plugins.none')
+  const items =
+    saved.length > 0 ? saved.map((ref) => createPluginMenuItem(service, ref)) : createItems('plugins.none')
   return { id: 'submenu:plugins.saved', label: t('Saved plugins'), items }
 }
 
-function organizationMenu(service: PluginService): MenuItem[] {
+function createOrganizationMenu(service: PluginService): MenuItem[] {
   const { organization, orgName } = service.get()
   if (organization.length === 0) return []
   const label = orgName ?? t('Your organization')
   return [{ id: 'submenu:plugins.organization', label, items: pluginEntries(service, organization) }]
 }
 
-function createPluginsMenu(ed: EditorController, id: string, checks: boolean): MenuItem | null {
+function createPluginsMenu(ed: EditorController, id: string, showsCheckmarks: boolean): MenuItem | null {
   const service = pluginsOf(ed)
   if (!service) return null
-  const line: CommandLine = (command) => {
+  const line: CreateCommandItems = (command) => {
     if (!COMMANDS_BY_ID.has(command)) return []
-    const { checked, ...item } = createCommandItem(ed, command)
-    return [checks && checked !== undefined ? { ...item, checked } : item]
+    const { checked, ...item } = createCommandMenuItem(ed, command)
+    return [showsCheckmarks && checked !== undefined ? { ...item, checked } : item]
   }
   return {
     id,
     label: t('Plugins'),
     items: [
-      ...recentPlugins(service),
+      ...createRecentPluginEntries(service),
       ...line('plugins.run-last'),
       ...line('plugins.stop-all'),
       '-',
-      savedMenu(service, line),
-      ...organizationMenu(service),
-      developmentMenu(service, line),
+      createSavedPluginsMenu(service, line),
+      ...createOrganizationMenu(service),
+      createDevelopmentMenu(service, line),
       '-',
       ...line('plugins.manage'),
     ],
@@ -131,10 +132,10 @@ export const canvasPluginsMenu = (ed: EditorController): MenuItem | null =>
  * Runs the plugin that a menu item belongs to. Returns false for items of other menus, and for plugins that aren't in
  * any list any more.
  */
-export function runPluginMenuItem(ed: EditorController, item: string): boolean {
-  const service = item.startsWith(PLUGIN_ITEM) ? pluginsOf(ed) : null
+export function runPluginMenuItem(ed: EditorController, itemId: string): boolean {
+  const service = itemId.startsWith(PLUGIN_ITEM) ? pluginsOf(ed) : null
   if (!service) return false
-  const [type, id = '', command = ''] = item.slice(PLUGIN_ITEM.length).split(':').map(decodeURIComponent)
+  const [type, id = '', command = ''] = itemId.slice(PLUGIN_ITEM.length).split(':').map(decodeURIComponent)
   const { development, organization, saved, recents } = service.get()
   const ref = [...[...development, ...organization].map((entry) => entry.ref), ...saved, ...recents].find(
     (each) => each.id === id && each.source.type === type,

@@ -70,10 +70,10 @@ type Find = (ed: EditorController) => PluginService | null
 let findService: Find = () => null
 
 /** Makes plugins available in menus. Returns a function that ends this. */
-export function providePlugins(of: Find): () => void {
-  findService = of
+export function registerPluginServiceLookup(lookup: Find): () => void {
+  findService = lookup
   return () => {
-    if (findService === of) findService = () => null
+    if (findService === lookup) findService = () => null
   }
 }
 

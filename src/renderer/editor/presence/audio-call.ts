@@ -132,23 +132,23 @@ export class AudioCall {
    * Connects to everybody who is in the call now, and disconnects from those who left. `ownSession` is the user's own
    * session number, 0 while offline; `participants` holds those of all participants.
    */
-  sync(ownSession: number, participants: readonly number[]): void {
+  sync(ownSessionId: number, participantIds: readonly number[]): void {
     // after reconnecting to the room all session numbers differ, so the old connections belong to nobody
-    if (ownSession !== this.#me) for (const id of [...this.#connections.keys()]) this.#closeConnection(id)
-    this.#me = ownSession
-    this.#participants = participants.filter((id) => id !== ownSession)
-    if (!this.get().inCall || ownSession === 0) return
+    if (ownSessionId !== this.#me) for (const id of [...this.#connections.keys()]) this.#closeConnection(id)
+    this.#me = ownSessionId
+    this.#participants = participantIds.filter((id) => id !== ownSessionId)
+    if (!this.get().inCall || ownSessionId === 0) return
     for (const [id, line] of [...this.#connections])
       if (this.#participants.includes(id)) line.announced = true
       else if (line.announced) this.#closeConnection(id)
     for (const id of this.#participants) this.#offer(id)
   }
 
-  signal(from: number, data: unknown): void {
+  signal(senderId: number, data: unknown): void {
     const signal = data as CallSignal | null
     if (signal?.kind !== 'rtc') return
-    if (signal.type === 'bye') return this.#closeConnection(from)
-    if (this.get().inCall) this.#run(from, () => this.#answer(from, signal))
+    if (signal.type === 'bye') return this.#closeConnection(senderId)
+    if (this.get().inCall) this.#run(senderId, () => this.#answer(senderId, signal))
   }
 
   #run(id: number, step: () => Promise<void>): void {

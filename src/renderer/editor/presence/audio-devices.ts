@@ -4,7 +4,7 @@ import type { AudioDevices } from './audio-call.ts'
 const FFT_SIZE = 256
 
 /** Returns the browser's real microphone, connections and speakers for an audio call. */
-export function browserAudioDevices(): AudioDevices {
+export function createBrowserAudioDevices(): AudioDevices {
   let context: AudioContext | null = null
 
   function createLoudnessMeter(stream: MediaStream): () => number {

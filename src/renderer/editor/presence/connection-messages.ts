@@ -15,8 +15,11 @@ const infoMessage = (message: string): ConnectionMessage => ({ message, error: f
  * Returns the message to show when the room reports a problem or change of the user's connection. `hasUnsavedChanges`
  * says that the user has changes that the service doesn't have yet. Returns null for other signals.
  */
-export function connectionMessage(signal: string, hasUnsavedChanges: boolean): ConnectionMessage | null {
-  switch (signal) {
+export function connectionProblemMessage(
+  problem: string,
+  hasUnsavedChanges: boolean,
+): ConnectionMessage | null {
+  switch (problem) {
     case 'too-many-connections':
       return errorMessage(
         hasUnsavedChanges

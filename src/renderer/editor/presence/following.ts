@@ -51,34 +51,34 @@ const withoutPerson = (list: readonly string[], who: string) => list.filter((eac
  * Returns the new state after people joined, left, or started or stopped presenting. `followsAutomatically` says
  * whether the user follows presenters automatically.
  */
-export function followStateForPeople(
-  watching: FollowState,
+export function updateFollowState(
+  state: FollowState,
   people: People,
   now: number,
   followsAutomatically = true,
 ): FollowState {
   const isHere = (who: string) => people.some((person) => person.who === who)
-  let { following, asPresenter, offer, ask } = watching
+  let { following, asPresenter, offer, ask } = state
   if (following !== null && !isHere(following)) [following, asPresenter] = [null, false]
-  const declined = watching.declined.filter((who) => isPresenting(people, who))
+  const declined = state.declined.filter((who) => isPresenting(people, who))
   const next = people.find(({ who, presence }) => presence?.spotlight && !declined.includes(who))
   const switching =
     following !== null && asPresenter && !isPresenting(people, following) && next !== undefined
   if (switching) [following, asPresenter] = [null, false]
   if (offer && (following !== null || !isPresenting(people, offer.who))) offer = null
-  if (next && !offer && following === null && watching.spotlightSince === null) {
+  if (next && !offer && following === null && state.spotlightSince === null) {
     const wait = switching ? NEXT_PRESENTER_DELAY_MS : AUTO_FOLLOW_DELAY_MS
     offer = { who: next.who, switching, at: followsAutomatically ? now + wait : null }
   }
   if (ask && !isHere(ask.who)) ask = null
-  return { ...watching, following, asPresenter, declined, offer, ask }
+  return { ...state, following, asPresenter, declined, offer, ask }
 }
 
-export const startFollowing = (watching: FollowState, who: string, people: People): FollowState => ({
-  ...watching,
-  following: who,
-  asPresenter: isPresenting(people, who),
-  declined: withoutPerson(watching.declined, who),
+export const startFollowing = (state: FollowState, personKey: string, people: People): FollowState => ({
+  ...state,
+  following: personKey,
+  asPresenter: isPresenting(people, personKey),
+  declined: withoutPerson(state.declined, personKey),
   offer: null,
   // a user can't present and follow at the same time
   spotlightSince: null,
@@ -86,26 +86,26 @@ export const startFollowing = (watching: FollowState, who: string, people: Peopl
 
 const declinedWith = (watching: FollowState, who: string) => [...withoutPerson(watching.declined, who), who]
 
-export function stopFollowing(watching: FollowState, people: People): FollowState {
-  const { following } = watching
-  if (following === null) return watching
-  const declined = isPresenting(people, following) ? declinedWith(watching, following) : watching.declined
-  return { ...watching, following: null, asPresenter: false, declined }
+export function stopFollowing(state: FollowState, people: People): FollowState {
+  const { following } = state
+  if (following === null) return state
+  const declined = isPresenting(people, following) ? declinedWith(state, following) : state.declined
+  return { ...state, following: null, asPresenter: false, declined }
 }
 
-export const declineOffer = (watching: FollowState): FollowState =>
-  watching.offer
-    ? { ...watching, declined: declinedWith(watching, watching.offer.who), offer: null }
-    : watching
+export const declineFollowOffer = (state: FollowState): FollowState =>
+  state.offer ? { ...state, declined: declinedWith(state, state.offer.who), offer: null } : state
 
-export const setPresenting = (watching: FollowState, on: boolean, now: number): FollowState =>
-  on
-    ? { ...watching, following: null, asPresenter: false, offer: null, ask: null, spotlightSince: now }
-    : { ...watching, spotlightSince: null }
+export const setPresenting = (state: FollowState, presents: boolean, now: number): FollowState =>
+  presents
+    ? { ...state, following: null, asPresenter: false, offer: null, ask: null, spotlightSince: now }
+    : { ...state, spotlightSince: null }
 
 /** Notes that another person has asked the user to present. Ignored if the user is already presenting. */
-export const notePresentRequest = (watching: FollowState, who: string, now: number): FollowState =>
-  watching.spotlightSince === null ? { ...watching, ask: { who, until: now + PRESENT_REQUEST_MS } } : watching
+export const storePresentRequest = (state: FollowState, requesterKey: string, now: number): FollowState =>
+  state.spotlightSince === null
+    ? { ...state, ask: { who: requesterKey, until: now + PRESENT_REQUEST_MS } }
+    : state
 
 /** Returns when `endCountdowns` must be called next, or null if no countdown is running. */
 export function nextDeadline({ offer, ask }: FollowState): number | null {
@@ -114,8 +114,8 @@ export function nextDeadline({ offer, ask }: FollowState): number | null {
 }
 
 /** Ends the countdowns that are over: follows the presenter who was offered, and removes an old request to present. */
-export function endCountdowns(watching: FollowState, people: People, now: number): FollowState {
-  const { offer, ask } = watching
-  const waiting = ask && ask.until <= now ? { ...watching, ask: null } : watching
+export function applyExpiredCountdowns(state: FollowState, people: People, now: number): FollowState {
+  const { offer, ask } = state
+  const waiting = ask && ask.until <= now ? { ...state, ask: null } : state
   return offer?.at != null && offer.at <= now ? startFollowing(waiting, offer.who, people) : waiting
 }

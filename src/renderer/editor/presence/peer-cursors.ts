@@ -65,20 +65,20 @@ export class PeerCursors {
   }
 
   /** Moves all pointers by one frame, and returns the pointers, selections and chats to draw. */
-  advanceFrame(people: readonly PresencePerson[], scene: CursorOptions, now: number): Peer[] {
+  advanceFrame(people: readonly PresencePerson[], options: CursorOptions, now: number): Peer[] {
     const peers: Peer[] = []
     const moments: number[] = []
     for (const { id, who, name, color, presence } of people) {
       const seen = this.#seen.get(who)
       if (!seen) continue
-      const idle = who !== scene.followed && now - seen.movedAt > CURSOR_IDLE_MS
-      const here = presence?.page === scene.page
-      seen.drawn = here && seen.cursor && !idle ? glideTowards(seen.drawn, seen.cursor) : null
+      const idle = who !== options.followed && now - seen.movedAt > CURSOR_IDLE_MS
+      const here = presence?.page === options.page
+      seen.drawn = here && seen.cursor && !idle ? stepTowards(seen.drawn, seen.cursor) : null
       if (seen.drawn !== null && seen.drawn !== seen.cursor) moments.push(now)
-      else if (seen.drawn && who !== scene.followed) moments.push(seen.movedAt + CURSOR_IDLE_MS + 1)
+      else if (seen.drawn && who !== options.followed) moments.push(seen.movedAt + CURSOR_IDLE_MS + 1)
       if (!presence || !here) continue
-      const cursor = scene.showsCursors ? seen.drawn : null
-      const opacity = cursor && scene.showsChat && seen.chat ? chatOpacity(now - seen.saidAt) : 0
+      const cursor = options.showsCursors ? seen.drawn : null
+      const opacity = cursor && options.showsChat && seen.chat ? chatOpacity(now - seen.saidAt) : 0
       if (opacity > 0) moments.push(Math.max(now, seen.saidAt + CHAT_SHOWN_MS))
       peers.push({
         id: String(id),
@@ -95,7 +95,7 @@ export class PeerCursors {
   }
 }
 
-function glideTowards(from: Point | null, to: Point): Point {
+function stepTowards(from: Point | null, to: Point): Point {
   if (!from) return to
   const x = from.x + (to.x - from.x) * GLIDE_SHARE
   const y = from.y + (to.y - from.y) * GLIDE_SHARE

@@ -36,7 +36,7 @@ const FALLBACK_COLORS = ['#e5484d', '#0c8ce9', '#14a44d', '#8e4ec6', '#f76b15', 
 const colorOf = ({ color, sessionID }: RoomPeer) =>
   /^#[0-9a-f]{6}$/i.test(color) ? color : FALLBACK_COLORS[Math.abs(sessionID) % FALLBACK_COLORS.length]!
 
-export const personOf = (peer: RoomPeer): PresencePerson => ({
+export const toPresencePerson = (peer: RoomPeer): PresencePerson => ({
   id: peer.sessionID,
   who: personKeyOf(peer),
   userId: peer.userId,

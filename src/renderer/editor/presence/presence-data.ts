@@ -29,7 +29,7 @@ const roundToFraction = (value: number, steps: number) => Math.round(value * ste
 const roundPoint = ({ x, y }: Point): Point => ({ x: roundToFraction(x, 100), y: roundToFraction(y, 100) })
 
 /** Rounds positions and shortens the selection before they are sent. Changes too small to see then cause no message. */
-export const shortenPresence = ({ cursor, page, selection, view, ...more }: PresenceData): PresenceData => ({
+export const compactPresence = ({ cursor, page, selection, view, ...more }: PresenceData): PresenceData => ({
   cursor: cursor && roundPoint(cursor),
   page,
   selection: selection.slice(0, SELECTION_MAX),
@@ -38,7 +38,7 @@ export const shortenPresence = ({ cursor, page, selection, view, ...more }: Pres
 })
 
 /** Returns the last two lines of a cursor chat, each without control characters and cut to its maximum length. */
-export const cleanChatText = (text: string): string =>
+export const limitChatText = (text: string): string =>
   text
     .split('\n')
     .slice(-CHAT_LINES)
@@ -76,7 +76,7 @@ const FIELD_READERS: { [Name in keyof PresenceData]-?: (value: unknown) => Prese
     view: parseView,
     spotlight: (value) => (value === true ? value : undefined),
     observing: (value) => (isNumber(value) ? value : undefined),
-    chat: (value) => (typeof value === 'string' ? cleanChatText(value) : undefined),
+    chat: (value) => (typeof value === 'string' ? limitChatText(value) : undefined),
     audio: (value) =>
       typeof value === 'object' && value !== null ? { muted: fieldsOf(value).muted === true } : undefined,
   }

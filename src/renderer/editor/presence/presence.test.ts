@@ -5,9 +5,9 @@ import { chatText, NEW_CHAT, sendTypedLine, setTypedLine } from './cursor-chat.t
 import { followNotices, WAITING_FOR_FOLLOWERS_MS } from './follow-notices.ts'
 import { AUTO_FOLLOW_DELAY_MS, NEXT_PRESENTER_DELAY_MS } from './following.ts'
 import { CURSOR_IDLE_MS, chatOpacity } from './peer-cursors.ts'
-import { personOf, removeOutdatedSessions, sortAvatars } from './people.ts'
+import { removeOutdatedSessions, sortAvatars, toPresencePerson } from './people.ts'
 import { Presence, type RoomState, SEND_EVERY_MS } from './presence.ts'
-import { cleanChatText, type PresenceData, parsePresence } from './presence-data.ts'
+import { limitChatText, type PresenceData, parsePresence } from './presence-data.ts'
 import { PresenceSink } from './presence-sink.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -84,7 +84,7 @@ async function openWithPresence(first: RoomPeer[] = []) {
     tell({ state, signal })
   }
   const frames = (count = 1) => {
-    for (let frame = 0; frame < count; frame++) presence.drawFrame()
+    for (let frame = 0; frame < count; frame++) presence.drawAndGetNextDelay()
     return drawn
   }
   const select = (ids: string[]) => {
@@ -130,10 +130,10 @@ test('offers to follow a presenter, and not again until they present anew', asyn
   hear({ peers: [leading] })
   expect(summary()).toEqual([null, 'Ann', false])
   presence.declineSpotlight()
-  presence.spotlight(true)
+  presence.setSpotlight(true)
   hear({ peers: [leading, peer(3, 'Bo', { spotlight: true, observing: 1 })] })
   expect([summary(), presence.get().followers]).toEqual([[null, null, true], 1])
-  presence.spotlight(false)
+  presence.setSpotlight(false)
   expect(summary()).toEqual([null, 'Bo', false])
 })
 
@@ -186,7 +186,7 @@ test('shows a request to present for a while, but never to a presenter', async (
   expect(presence.get().askedBy?.name).toBe('Ann')
   await vi.advanceTimersByTimeAsync(20_000)
   expect(presence.get().askedBy).toBeNull()
-  presence.spotlight(true)
+  presence.setSpotlight(true)
   hear({}, ask)
   expect(presence.get().askedBy).toBeNull()
 })
@@ -213,12 +213,12 @@ test('moves pointers smoothly, hides resting ones and draws only what changed', 
 test('requests frames while a pointer moves or a chat fades, and one to hide a resting pointer', async () => {
   const { presence, hear } = await openWithPresence([peer(2, 'Ann', { chat: 'Hi' })])
   let asked = 0
-  presence.drawFrame()
+  presence.drawAndGetNextDelay()
   presence.needsRedraw.on(() => asked++)
   hear({ peers: [peer(2, 'Ann', { chat: 'Hi', cursor: { x: 100, y: 0 } })] })
-  expect([asked, presence.drawFrame()]).toEqual([1, 0])
+  expect([asked, presence.drawAndGetNextDelay()]).toEqual([1, 0])
   const waits: number[] = []
-  for (let wait = 0; wait < Number.POSITIVE_INFINITY; wait = presence.drawFrame()) {
+  for (let wait = 0; wait < Number.POSITIVE_INFINITY; wait = presence.drawAndGetNextDelay()) {
     if (wait > 0) waits.push(wait)
     await vi.advanceTimersByTimeAsync(wait || 16)
   }
@@ -242,12 +242,12 @@ test('moving pointers change neither the list of people nor the follower’s vie
 
 test('an organisation can forbid the chat and the call while they are open', async () => {
   const { presence, sent, hear } = await openWithPresence()
-  presence.setChat('one\ntwo\nthree')
+  presence.setChatText('one\ntwo\nthree')
   await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
   expect(sent.at(-1)).toMatchObject({ chat: 'two\nthree', audio: { muted: true } })
   hear({ policy: { cursorChat: false, audio: false } })
-  presence.setChat('psst')
+  presence.setChatText('psst')
   await presence.joinAudio()
   await vi.advanceTimersByTimeAsync(100)
   expect(Object.keys(sent.at(-1)!)).toEqual(['cursor', 'page', 'selection', 'view'])
@@ -275,7 +275,7 @@ test('shows notices about presenters and followers, with their countdowns', asyn
   expect(shown()).toEqual([['Ann is spotlighting', AUTO_FOLLOW_DELAY_MS]])
   presence.follow(2)
   expect(shown()).toEqual([['Ann is spotlighting', null]])
-  presence.spotlight(true)
+  presence.setSpotlight(true)
   expect(shown()).toEqual([['Waiting for followers', WAITING_FOR_FOLLOWERS_MS]])
   expect(shown(WAITING_FOR_FOLLOWERS_MS)).toEqual([])
   hear({ peers: [peer(2, 'Ann', { observing: 1 })] })
@@ -290,7 +290,7 @@ test('shows one avatar for each client, presenters and followed people first', (
     peer(4, 'Ann', {}, ''),
     peer(6, '', {}, 'x'),
   ]
-  const people = removeOutdatedSessions(peers).map(personOf)
+  const people = removeOutdatedSessions(peers).map(toPresencePerson)
   expect(people.map(({ id }) => id)).toEqual([5, 3, 4, 6])
   expect(sortAvatars(people, {}).map(({ id }) => id)).toEqual([3, 4, 5, 6])
   expect(sortAvatars(people, { presenter: 6, followed: 5 }).map(({ id }) => id)).toEqual([5, 3, 4, 6])
@@ -306,7 +306,7 @@ test('leaves out invalid fields that other clients send', () => {
   }
   expect(parsePresence(odd)).toEqual({ page: '0:1', cursor: null, selection: ['1:2'], view: null })
   expect([parsePresence(null), parsePresence({ page: 4 })]).toEqual([null, null])
-  expect(cleanChatText(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
+  expect(limitChatText(`${'😀'.repeat(300)}\u0007`)).toBe('😀'.repeat(100))
 })
 
 test('shows the line of a chat that was sent and the one being typed', () => {

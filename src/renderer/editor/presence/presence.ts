@@ -7,20 +7,20 @@ import type { ReplacementReason } from '../../../shared/store/index.ts'
 import { Store } from '../controller/store.ts'
 import { AudioCall, type AudioDevices, type AudioState } from './audio-call.ts'
 import {
-  declineOffer,
-  endCountdowns,
+  applyExpiredCountdowns,
+  declineFollowOffer,
   type FollowState,
-  followStateForPeople,
   NOT_FOLLOWING,
   nextDeadline,
-  notePresentRequest,
   setPresenting,
   startFollowing,
   stopFollowing,
+  storePresentRequest,
+  updateFollowState,
 } from './following.ts'
 import { PeerCursors } from './peer-cursors.ts'
-import { type PresencePerson, personOf, removeOutdatedSessions } from './people.ts'
-import { cleanChatText, type PresenceData, shortenPresence, type ViewPoint } from './presence-data.ts'
+import { type PresencePerson, removeOutdatedSessions, toPresencePerson } from './people.ts'
+import { compactPresence, limitChatText, type PresenceData, type ViewPoint } from './presence-data.ts'
 
 /** The state of a file's room, which is its live session at the service, as far as presence needs it. */
 export interface RoomState {
@@ -220,7 +220,7 @@ export class Presence {
 
   #snapshot(): PresenceData {
     const { following, spotlightSince, audio } = this.get()
-    return shortenPresence({
+    return compactPresence({
       cursor: this.#pointer,
       page: this.screen.page(),
       selection: [...this.screen.selection()],
@@ -237,9 +237,9 @@ export class Presence {
   }
 
   /** Sets the text of this user's cursor chat. An empty text opens the chat, null closes it. */
-  setChat(text: string | null): void {
+  setChatText(text: string | null): void {
     if (text !== null && !this.chatAllowed) return
-    this.#chat = text === null ? null : cleanChatText(text)
+    this.#chat = text === null ? null : limitChatText(text)
     this.changed()
   }
 
@@ -275,13 +275,13 @@ export class Presence {
   }
 
   declineSpotlight(): void {
-    this.#watch(declineOffer(this.#watching))
+    this.#watch(declineFollowOffer(this.#watching))
   }
 
-  spotlight(on: boolean): void {
-    this.#watch(setPresenting(this.#watching, on, Date.now()))
+  setSpotlight(presents: boolean): void {
+    this.#watch(setPresenting(this.#watching, presents, Date.now()))
     // another user may be presenting already, whom this user can follow now
-    if (!on) this.#refreshPeople()
+    if (!presents) this.#refreshPeople()
   }
 
   askToPresent(id: number): void {
@@ -298,7 +298,7 @@ export class Presence {
     if (page !== undefined) this.screen.show(page, view ?? null)
   }
 
-  hasOtherZoom(): boolean {
+  differsFromFollowedZoom(): boolean {
     const theirs = this.get().following?.presence?.view
     const own = this.screen.view()
     return !!theirs && !!own && Math.abs(theirs.zoom - own.zoom) > 0.001
@@ -311,7 +311,7 @@ export class Presence {
     if (kind === 'rtc' && (this.audioAllowed || this.get().audio.inCall)) this.audio.signal(from, data)
     const person = this.get().peers.find(({ id }) => id === from)
     if (person && kind === 'ask-spotlight')
-      this.#watch(notePresentRequest(this.#watching, person.who, Date.now()))
+      this.#watch(storePresentRequest(this.#watching, person.who, Date.now()))
   }
 
   #take(room: RoomState): void {
@@ -329,7 +329,7 @@ export class Presence {
   #refreshPeople(): void {
     if (!this.#room) return
     const now = Date.now()
-    const here = removeOutdatedSessions(this.#room.peers).filter(hasFileOpen).map(personOf)
+    const here = removeOutdatedSessions(this.#room.peers).filter(hasFileOpen).map(toPresencePerson)
     const kept = new Map(here.map((person) => [person.who, { person, until: Number.POSITIVE_INFINITY }]))
     for (const [who, { person, until }] of this.#kept) {
       const end = Math.min(until, now + RECONNECT_GRACE_MS)
@@ -339,7 +339,7 @@ export class Presence {
     const people = [...kept.values()].map(({ person }) => person)
     this.#cursors.updatePeople(people, now)
     const peers = this.#withoutPointers(people)
-    this.#watch(followStateForPeople(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
+    this.#watch(updateFollowState(this.#watching, peers, now, this.screen.followsSpotlight()), peers)
     this.#connect()
   }
 
@@ -402,7 +402,7 @@ export class Presence {
     if (at === Number.POSITIVE_INFINITY) return
     this.#waking = setTimeout(
       () => {
-        this.#watching = endCountdowns(this.#watching, this.get().peers, Date.now())
+        this.#watching = applyExpiredCountdowns(this.#watching, this.get().peers, Date.now())
         this.#refreshPeople()
       },
       Math.max(0, at - Date.now()),
@@ -413,7 +413,7 @@ export class Presence {
    * Draws one frame of other people's pointers. Returns after how many ms the next frame is needed: at once while a
    * pointer moves, and Infinity if nothing will change by itself.
    */
-  drawFrame(): number {
+  drawAndGetNextDelay(): number {
     const scene = {
       page: this.screen.page(),
       followed: this.#watching.following,

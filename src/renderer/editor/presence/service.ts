@@ -3,7 +3,7 @@ import { getStoreClient } from '../../../store/page/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { preferenceValue } from '../controller/preferences.ts'
 import { perFileService } from '../file-services.ts'
-import { browserAudioDevices } from './audio-devices.ts'
+import { createBrowserAudioDevices } from './audio-devices.ts'
 import { Presence, type RoomConnection, type RoomEvent } from './presence.ts'
 import { PresenceSink } from './presence-sink.ts'
 
@@ -15,18 +15,18 @@ declare module '../controller/ui-state.ts' {
 }
 
 /** Calls the listener with all events about one file and its room. Returns a function that stops this. */
-export function watchFile(fileKey: string, listener: (event: MultiplayerEvent) => void): () => void {
+export function watchFileEvents(fileKey: string, listener: (event: MultiplayerEvent) => void): () => void {
   return getStoreClient().multiplayer.watch((event) => {
     if (event.fileKey === fileKey) listener(event)
   })
 }
 
-function roomConnectionOf(fileKey: string): RoomConnection {
+function createRoomConnection(fileKey: string): RoomConnection {
   const { multiplayer } = getStoreClient()
   return {
     fileState: () => multiplayer.fileState(fileKey),
     watch: (listener) =>
-      watchFile(fileKey, ({ state, message }) => {
+      watchFileEvents(fileKey, ({ state, message }) => {
         const signal = message?.t === 'signal' && { signal: { from: message.from, data: message.data } }
         listener({ state, ...signal } satisfies RoomEvent)
       }),
@@ -42,7 +42,7 @@ export const presenceSinkOf = perFileService(
 function createPresence(ed: EditorController, fileKey: string): Presence {
   const { engine, store, ui } = ed
   return new Presence(
-    roomConnectionOf(fileKey),
+    createRoomConnection(fileKey),
     {
       page: () => store.page,
       selection: () => store.selection.refs,
@@ -60,7 +60,7 @@ function createPresence(ed: EditorController, fileKey: string): Presence {
       showsCursors: () => ui.get().multiplayerCursors !== false,
       followsSpotlight: () => preferenceValue(ui.get(), 'spotlightAutoFollow'),
     },
-    browserAudioDevices(),
+    createBrowserAudioDevices(),
   )
 }
 

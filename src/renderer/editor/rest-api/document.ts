@@ -11,9 +11,16 @@ import { IDENTITY_MATRIX, type Matrix, multiply } from '../../../shared/geometry
 import { idText } from '../../../shared/variables/values.ts'
 import { toRestBindings, type VariableBinding } from './bindings.ts'
 import { restIdOf } from './ids.ts'
-import { boundingBoxOf, ellipsePath, isFullEllipse, type OutlinePath, rectPath, svgPaths } from './shapes.ts'
+import {
+  ellipsePath,
+  isFullEllipse,
+  type OutlinePath,
+  parseFilledPaths,
+  roundedBoundingBox,
+  roundedRectPath,
+} from './shapes.ts'
 import { restTextStyle, roundToThousandths } from './type-style.ts'
-import { restEffect, restGrid, restMatrix, restPaint } from './values.ts'
+import { restEffect, restLayoutGrid, restMatrix, restPaint } from './values.ts'
 
 export type RestEngine = ReadCalls & ExportingEngine
 
@@ -117,7 +124,7 @@ export class RestDocument {
     private readonly params: ReadParams,
   ) {}
 
-  get lists() {
+  get referencedAssets() {
     return {
       components: objectFromEntries(this.components),
       componentSets: objectFromEntries(this.componentSets),
@@ -126,7 +133,7 @@ export class RestDocument {
     }
   }
 
-  document(): JsonObject {
+  convertDocument(): JsonObject {
     const { depth, ids = [] } = this.params
     const out: JsonObject = { id: '0:0', name: 'Document', type: 'DOCUMENT', scrollBehavior: 'SCROLLS' }
     if (this.params.plugin_data?.length)
@@ -137,7 +144,7 @@ export class RestDocument {
     for (const { guid: id } of this.engine.pages()) {
       const nodes = this.#read(id, depth === 1 && !wanted)
       const page = nodes.get(id)
-      const keep = wanted && withAncestors(nodes, wanted)
+      const keep = wanted && withAncestorIds(nodes, wanted)
       if (!page || (keep && !keep.has(id))) continue
       const left = depth === undefined ? Number.POSITIVE_INFINITY : depth - 1
       const made = this.convertLayer(page, nodes, IDENTITY_MATRIX, null, left, keep, wanted)
@@ -146,8 +153,8 @@ export class RestDocument {
     return { ...out, children }
   }
 
-  subtree(id: string): JsonObject | null {
-    if (id === '0:0') return this.document()
+  convertSubtree(id: string): JsonObject | null {
+    if (id === '0:0') return this.convertDocument()
     const nodes = this.#read(id, false)
     const node = nodes.get(id)
     if (!node) return null
@@ -207,10 +214,10 @@ export class RestDocument {
     const set = above ? this.engine.readNode(above) : null
     if (!above || !set || !isComponentSet(set)) return
     entry.componentSetId = above
-    this.componentSet(above, set, remote)
+    this.addComponentSet(above, set, remote)
   }
 
-  componentSet(id: string, node: NodeRecord, remote: boolean): void {
+  addComponentSet(id: string, node: NodeRecord, remote: boolean): void {
     if (this.componentSets.has(id)) return
     const { componentKey, key, name = '', description = '' } = node
     const entry = { key: componentKey ?? key ?? '', name, description, remote, documentationLinks: [] }
@@ -297,7 +304,7 @@ export class RestDocument {
       (node[list] ?? []).map((paint, index) => restPaint(paint, bound.item(list, index)))
     Object.assign(out, {
       blendMode: node.blendMode ?? 'PASS_THROUGH',
-      absoluteBoundingBox: boundingBoxOf(world, width, height),
+      absoluteBoundingBox: roundedBoundingBox(world, width, height),
       constraints: {
         horizontal: node.horizontalConstraint ?? 'MIN',
         vertical: node.verticalConstraint ?? 'MIN',
@@ -312,11 +319,13 @@ export class RestDocument {
       ...(node.mask && { isMask: true, maskType: node.maskType ?? 'ALPHA' }),
       ...(node.dashPattern?.length && { strokeDashes: node.dashPattern }),
       ...(node.layoutGrids?.length && {
-        layoutGrids: node.layoutGrids.map((grid, index) => restGrid(grid, bound.item('layoutGrids', index))),
+        layoutGrids: node.layoutGrids.map((grid, index) =>
+          restLayoutGrid(grid, bound.item('layoutGrids', index)),
+        ),
       }),
-      ...cornersOf(node),
+      ...restCornerFields(node),
       ...bordersOf(node),
-      ...layoutOf(node, type, parent),
+      ...restLayoutFields(node, type, parent),
       ...(Object.keys(bound.node).length > 0 && { boundVariables: bound.node }),
     })
     const styles = STYLES.flatMap(([field, name]): [string, string][] => {
@@ -326,7 +335,7 @@ export class RestDocument {
     if (styles.length > 0) out.styles = objectFromEntries(styles)
     if (isText(node.type)) this.#text(node, out)
     if (type === 'COMPONENT') this.component(node.guid, node)
-    if (type === 'COMPONENT_SET') this.componentSet(node.guid, node, Boolean(node.sourceLibraryKey))
+    if (type === 'COMPONENT_SET') this.addComponentSet(node.guid, node, Boolean(node.sourceLibraryKey))
     if (type === 'INSTANCE') this.#instance(node, out)
     if (this.params.geometry !== 'paths') return
     out.relativeTransform = restMatrix(node.transform ?? IDENTITY_MATRIX)
@@ -375,12 +384,12 @@ export class RestDocument {
 
   async #outline(node: NodeRecord, type: string): Promise<OutlinePath[]> {
     const { x = 0, y = 0 } = node.size ?? {}
-    if (BOXES.includes(type)) return [{ path: rectPath(x, y, radiiOf(node)), windingRule: 'NONZERO' }]
+    if (BOXES.includes(type)) return [{ path: roundedRectPath(x, y, radiiOf(node)), windingRule: 'NONZERO' }]
     if (type === 'ELLIPSE' && isFullEllipse(node))
       return [{ path: ellipsePath(x, y), windingRule: 'NONZERO' }]
     if (node.visible === false) return []
     const svg = await exportSvg(this.engine, node.guid)
-    return svg ? svgPaths(svg) : []
+    return svg ? parseFilledPaths(svg) : []
   }
 }
 
@@ -391,11 +400,11 @@ async function exportSvg(engine: RestEngine, id: string): Promise<string | null>
 }
 
 /** Returns the ids of the requested layers on a page and of all their ancestors. */
-function withAncestors(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlySet<string>): Set<string> {
+function withAncestorIds(nodes: ReadonlyMap<string, NodeRecord>, ids: ReadonlySet<string>): Set<string> {
   const parents = new Map<string, string>()
   for (const { guid, childIds = [] } of nodes.values()) for (const child of childIds) parents.set(child, guid)
   const keep = new Set<string>()
-  for (const id of wanted)
+  for (const id of ids)
     for (let up: string | undefined = nodes.has(id) ? id : undefined; up; up = parents.get(up)) keep.add(up)
   return keep
 }
@@ -403,7 +412,7 @@ function withAncestors(nodes: ReadonlyMap<string, NodeRecord>, wanted: ReadonlyS
 const radiiOf = (node: NodeRecord): number[] =>
   CORNER_FIELDS.map((corner) => effectiveCornerRadius(node, corner))
 
-function cornersOf(node: NodeRecord): JsonObject {
+function restCornerFields(node: NodeRecord): JsonObject {
   const radii = radiiOf(node)
   if (radii.every((radius) => radius === 0)) return {}
   const isEven = radii.every((radius) => radius === radii[0])
@@ -426,7 +435,7 @@ const bordersOf = (node: NodeRecord): JsonObject =>
     : {}
 
 /** Whether a layer's width and height adapt to its content. */
-function hugsContent(node: NodeRecord): { x: boolean; y: boolean } {
+function hugsContentByAxis(node: NodeRecord): { x: boolean; y: boolean } {
   const { textAutoResize: auto } = node
   if (isText(node.type))
     return { x: auto === 'WIDTH_AND_HEIGHT', y: auto === 'WIDTH_AND_HEIGHT' || auto === 'HEIGHT' }
@@ -436,14 +445,14 @@ function hugsContent(node: NodeRecord): { x: boolean; y: boolean } {
   return node.stackMode === 'HORIZONTAL' ? { x: primary, y: counter } : { x: counter, y: primary }
 }
 
-function layoutOf(node: NodeRecord, type: string, parent: NodeRecord | null): JsonObject {
-  const hug = hugsContent(node)
+function restLayoutFields(node: NodeRecord, restType: string, parent: NodeRecord | null): JsonObject {
+  const hug = hugsContentByAxis(node)
   const flow = isAutoLayoutMode(parent?.stackMode)
   const along = parent?.stackMode === 'HORIZONTAL' ? 'x' : 'y'
   const fills = (axis: 'x' | 'y') =>
     flow && (axis === along ? (node.stackChildPrimaryGrow ?? 0) > 0 : node.stackChildAlignSelf === 'STRETCH')
   const sizing = (axis: 'x' | 'y') => (fills(axis) ? 'FILL' : hug[axis] ? 'HUG' : 'FIXED')
-  const holdsLayers = BOXES.slice(1).includes(type)
+  const holdsLayers = BOXES.slice(1).includes(restType)
   const { stackMode = 'NONE' } = node
   return {
     ...((flow || isAutoLayoutMode(stackMode) || isText(node.type)) && {
@@ -483,9 +492,9 @@ export async function createFileJson(
   context: Context,
 ): Promise<JsonObject> {
   const reading = new RestDocument(engine, params)
-  const document = reading.document()
+  const document = reading.convertDocument()
   await reading.addOutlines()
-  return { ...responseHeader(context), document, ...reading.lists }
+  return { ...responseHeader(context), document, ...reading.referencedAssets }
 }
 
 export async function createNodesJson(
@@ -498,9 +507,9 @@ export async function createNodesJson(
   for (const id of ids) {
     const reading = new RestDocument(engine, rest)
     try {
-      const document = reading.subtree(id)
+      const document = reading.convertSubtree(id)
       await reading.addOutlines()
-      nodes.set(id, document && { document, ...reading.lists })
+      nodes.set(id, document && { document, ...reading.referencedAssets })
     } catch {
       // If one layer fails, still return the others.
       nodes.set(id, null)

@@ -11,7 +11,7 @@ import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { RestAnswer, RestAnswerPart, RestJobRequest } from '../../../shared/store/rest.ts'
 import { viewDocument } from '../sides/document-view.ts'
 import { type Context, createFileJson, createNodesJson, type ReadParams } from './document.ts'
-import { listTexts } from './texts.ts'
+import { listSearchableTexts } from './texts.ts'
 import { createVariablesJson } from './variables.ts'
 import { applyVariablesRequest } from './variables-post.ts'
 
@@ -76,13 +76,13 @@ export async function renderImages(
     if (bytes?.length) parts.push({ name: id, bytes, contentType: IMAGE_FORMATS[formatOf(params)].mime })
     if (lacking) lacks[id] = lacking
   }
-  if (Object.keys(lacks).length > 0) parts.push(...(await createJsonPart(lacks)))
+  if (Object.keys(lacks).length > 0) parts.push(...(await createJsonParts(lacks)))
   return parts
 }
 
-async function createJsonPart(value: unknown, isPacked = false): Promise<RestAnswerPart[]> {
+async function createJsonParts(value: unknown, isGzipped = false): Promise<RestAnswerPart[]> {
   const text = new Blob([JSON.stringify(value)])
-  const stream = isPacked ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
+  const stream = isGzipped ? text.stream().pipeThrough(new CompressionStream('gzip')) : text.stream()
   const bytes = new Uint8Array(await new Response(stream).arrayBuffer())
   return [{ name: 'json', bytes, contentType: 'application/json' }]
 }
@@ -118,14 +118,14 @@ export async function runRestJob(
   }
 }
 
-async function changeVariables(host: RestHost, body: unknown, ahead: (answer: RestAnswer) => void) {
+async function changeVariables(host: RestHost, body: unknown, onEarlyResponse: (answer: RestAnswer) => void) {
   const answerOf = (value: object): RestAnswer => {
     const bytes = new TextEncoder().encode(JSON.stringify(value))
     return { parts: [{ name: 'json', bytes, contentType: 'application/json' }] }
   }
   // The page may close at any moment. If the store has received the changes by then, it uses the response that it got
   // in advance.
-  const posted = await applyVariablesRequest(host.engine, body, (made) => ahead(answerOf(made)))
+  const posted = await applyVariablesRequest(host.engine, body, (made) => onEarlyResponse(answerOf(made)))
   if (!posted.ok) return { err: `${posted.status} ${posted.message}` }
   await host.flush()
   return answerOf(posted.answer)
@@ -135,15 +135,15 @@ async function processReadRequest(host: RestHost, { kind, params = {} }: RestJob
   const { engine } = host
   switch (kind) {
     case 'file':
-      return { parts: await createJsonPart(await createFileJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonParts(await createFileJson(engine, params as ReadParams, context)) }
     case 'nodes':
-      return { parts: await createJsonPart(await createNodesJson(engine, params as ReadParams, context)) }
+      return { parts: await createJsonParts(await createNodesJson(engine, params as ReadParams, context)) }
     case 'images':
       return { parts: await renderImages(engine, host.images, params as ImageParams) }
     case 'discovery_text':
-      return { parts: await createJsonPart(listTexts(engine), true) }
+      return { parts: await createJsonParts(listSearchableTexts(engine), true) }
     case 'variables_local':
-      return { parts: await createJsonPart(createVariablesJson(engine), true) }
+      return { parts: await createJsonParts(createVariablesJson(engine), true) }
     default:
       return { err: '400 Unknown job' }
   }

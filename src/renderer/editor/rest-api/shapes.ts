@@ -10,7 +10,7 @@ export interface OutlinePath {
 /** The length of a Bézier curve's handles that approximate a quarter circle, relative to the circle's radius. */
 const ARC_HANDLE_LENGTH = 0.5522847498
 
-export function boundingBoxOf(transform: Matrix, width: number, height: number): Box {
+export function roundedBoundingBox(transform: Matrix, width: number, height: number): Box {
   const box = boundsOfLayer(transform, { x: width, y: height })
   return {
     x: roundToThousandths(box.x),
@@ -23,7 +23,7 @@ export function boundingBoxOf(transform: Matrix, width: number, height: number):
 const formatPoints = (...numbers: number[]) => numbers.map(roundToThousandths).join(' ')
 
 /** Returns a rectangle as an SVG path. `radii` are those of its corners, clockwise from the top left one. */
-export function rectPath(width: number, height: number, radii: readonly number[]): string {
+export function roundedRectPath(width: number, height: number, radii: readonly number[]): string {
   const most = Math.min(width, height) / 2
   const [a = 0, b = 0, c = 0, d = 0] = radii.map((radius) => Math.min(Math.max(radius, 0), most))
   if (a + b + c + d === 0)
@@ -60,7 +60,7 @@ export function isFullEllipse({ arcData }: Pick<NodeRecord, 'arcData'>): boolean
 }
 
 /** Returns the filled paths of an SVG. */
-export function svgPaths(svg: string): OutlinePath[] {
+export function parseFilledPaths(svg: string): OutlinePath[] {
   const drawing = new DOMParser().parseFromString(svg, 'image/svg+xml')
   return [...drawing.querySelectorAll('path[d]')].flatMap((path): OutlinePath[] => {
     if (path.getAttribute('fill') === 'none') return []

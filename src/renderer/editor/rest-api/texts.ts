@@ -20,7 +20,7 @@ interface TextEntry {
 const FIELDS = ['textData', 'annotations', 'description', 'symbolLinks', 'isStateGroup']
 
 /** Returns all texts in a file: those of text layers and annotations, and the descriptions of components. */
-export function listTexts(engine: RestEngine): TextEntry[] {
+export function listSearchableTexts(engine: RestEngine): TextEntry[] {
   const entries: TextEntry[] = []
   for (const page of engine.pages())
     for (const node of engine.readNodes([page.guid], { subtree: true, fields: FIELDS })) {

@@ -66,26 +66,26 @@ export function restTextStyle(
   return out
 }
 
-function restLineHeight(stored: NodeRecord['lineHeight'], size: number, intrinsic: number) {
+function restLineHeight(stored: NodeRecord['lineHeight'], fontSize: number, intrinsicPx: number) {
   const { value = 100, units = 'PERCENT' } = stored ?? {}
   if (units === 'PIXELS')
     return {
       lineHeightPx: roundToThousandths(value),
-      lineHeightPercent: roundToThousandths((value / intrinsic) * 100),
-      lineHeightPercentFontSize: roundToThousandths((value / size) * 100),
+      lineHeightPercent: roundToThousandths((value / intrinsicPx) * 100),
+      lineHeightPercentFontSize: roundToThousandths((value / fontSize) * 100),
       lineHeightUnit: 'PIXELS',
     }
   const percent = units === 'RAW' ? value * 100 : value
   if (units !== 'RAW' && (units !== 'PERCENT' || percent === 100))
     return {
-      lineHeightPx: roundToThousandths(intrinsic),
+      lineHeightPx: roundToThousandths(intrinsicPx),
       lineHeightPercent: 100,
       lineHeightUnit: 'INTRINSIC_%',
     }
-  const px = (size * percent) / 100
+  const px = (fontSize * percent) / 100
   return {
     lineHeightPx: roundToThousandths(px),
-    lineHeightPercent: roundToThousandths((px / intrinsic) * 100),
+    lineHeightPercent: roundToThousandths((px / intrinsicPx) * 100),
     lineHeightPercentFontSize: roundToThousandths(percent),
     lineHeightUnit: 'FONT_SIZE_%',
   }

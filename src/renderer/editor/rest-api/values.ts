@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../engine/index.ts'
 import { invert, type Matrix, transformPoint } from '../../../shared/geometry/matrix.ts'
 import type { Color } from '../../../shared/schema/index.ts'
-import { normalizeHash } from '../images/thumb-hash.ts'
+import { normalizeImageHash } from '../images/thumb-hash.ts'
 
 export type Paint = NonNullable<NodeRecord['fillPaints']>[number]
 export type Effect = NonNullable<NodeRecord['effects']>[number]
@@ -36,10 +36,10 @@ export function restPaint(paint: Paint, bound?: BoundVariables): Record<string, 
     ...(paint.visible === false && { visible: false }),
     ...(opacity !== undefined && opacity !== 1 && { opacity }),
   }
-  return { ...common, ...paintFields(paint, type, transform), ...boundVariablesField(bound) }
+  return { ...common, ...restPaintFields(paint, type, transform), ...boundVariablesField(bound) }
 }
 
-function paintFields(paint: Paint, type: string, transform: Matrix): Record<string, unknown> {
+function restPaintFields(paint: Paint, type: string, transform: Matrix): Record<string, unknown> {
   if (type === 'SOLID') return { color: restColor(paint.color) }
   if (type.startsWith('GRADIENT_')) {
     const own = invert(transform)
@@ -60,8 +60,8 @@ function paintFields(paint: Paint, type: string, transform: Matrix): Record<stri
     case 'IMAGE':
     case 'VIDEO': {
       const scaleMode = SCALE_MODES[paint.imageScaleMode ?? 'FILL'] ?? 'FILL'
-      const imageRef = normalizeHash(paint.image?.hash)
-      const videoRef = type === 'VIDEO' && normalizeHash(paint.video?.hash)
+      const imageRef = normalizeImageHash(paint.image?.hash)
+      const videoRef = type === 'VIDEO' && normalizeImageHash(paint.video?.hash)
       const filters = Object.entries(paint.paintFilter ?? {}).filter(([, value]) => typeof value === 'number')
       return {
         scaleMode,
@@ -123,7 +123,7 @@ export function restEffect(effect: Effect, bound?: BoundVariables): Record<strin
   }
 }
 
-export function restGrid(grid: Grid, bound?: BoundVariables): Record<string, unknown> {
+export function restLayoutGrid(grid: Grid, bound?: BoundVariables): Record<string, unknown> {
   const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
   return {
     pattern,

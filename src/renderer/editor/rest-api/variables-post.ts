@@ -26,7 +26,7 @@ const refuse = (message: string): never => {
   throw new RefusedRequest(message)
 }
 
-interface VariableModel {
+interface VariableIndex {
   /** The ids in the document, by the ids in the REST API. */
   ids: Map<string, string>
   /** The ids of collections and variables from libraries. These can only be changed in their own files. */
@@ -36,7 +36,7 @@ interface VariableModel {
 }
 
 /** Returns the variables and collections in the document, against which a request is checked. */
-export function readVariableModel(engine: Engine): VariableModel {
+export function createVariableIndex(engine: Engine): VariableIndex {
   const variables = engine.variables(null, { includeRemote: true })
   const all = [...engine.variableCollections({ includeRemote: true }), ...variables]
   return {
@@ -56,7 +56,7 @@ export function readVariableModel(engine: Engine): VariableModel {
 const LISTS = ['variableCollections', 'variableModes', 'variables', 'variableModeValues'] as const
 type Body = Record<(typeof LISTS)[number], Fields[]>
 
-function parseBody(given: unknown): Body {
+function parseRequestBody(given: unknown): Body {
   const body = isObject(given) ? given : refuse('The request needs a JSON object')
   for (const name of Object.keys(body))
     if (!LISTS.includes(name as never)) refuse(`“${name}” isn’t part of the request`)
@@ -79,14 +79,14 @@ function parseBody(given: unknown): Body {
     const { variableId, modeId, value } = change
     if (typeof variableId !== 'string' || typeof modeId !== 'string')
       refuse(`variableModeValues[${at}] needs variableId and modeId`)
-    if (!isValue(value)) refuse(`variableModeValues[${at}].value isn’t a value of a variable`)
+    if (!isVariableValue(value)) refuse(`variableModeValues[${at}].value isn’t a value of a variable`)
   }
   return result
 }
 
 const isPart = (part: unknown) => typeof part === 'number' && part >= 0 && part <= 1
 
-function isValue(value: unknown): boolean {
+function isVariableValue(value: unknown): boolean {
   if (value === null || ['boolean', 'string'].includes(typeof value)) return true
   if (typeof value === 'number') return Number.isFinite(value)
   if (!isObject(value)) return false
@@ -116,7 +116,7 @@ class VariableWriter {
 
   constructor(
     readonly engine: Engine,
-    readonly model: VariableModel,
+    readonly model: VariableIndex,
   ) {}
 
   id(given: unknown, what: string): string {
@@ -126,13 +126,17 @@ class VariableWriter {
 
   mode = (given: unknown) => this.#modes.get(String(given)) ?? String(given)
 
-  run(name: Parameters<Engine['runCommand']>[0], args: Fields, what: string): string | undefined {
-    const { status, created, error } = this.engine.runCommand(name, args)
-    if (status !== OK) refuse(`${what} was refused${error?.code ? ` (${error.code})` : ''}`)
+  run(
+    command: Parameters<Engine['runCommand']>[0],
+    args: Fields,
+    changeDescription: string,
+  ): string | undefined {
+    const { status, created, error } = this.engine.runCommand(command, args)
+    if (status !== OK) refuse(`${changeDescription} was refused${error?.code ? ` (${error.code})` : ''}`)
     return created[0]
   }
 
-  rememberCreated(change: Fields, id: string | undefined): string {
+  storeCreatedId(change: Fields, id: string | undefined): string {
     if (!id) return refuse('Nothing was made')
     if (typeof change.id === 'string') this.createdIds.set(change.id, id)
     return id
@@ -141,7 +145,7 @@ class VariableWriter {
   collection(change: Fields): void {
     const { action, name, initialModeId } = change
     if (action === 'CREATE') {
-      const id = this.rememberCreated(
+      const id = this.storeCreatedId(
         change,
         this.run('CREATE_VARIABLE_COLLECTION', { name }, `The collection ${name}`),
       )
@@ -159,7 +163,7 @@ class VariableWriter {
       this.run('RENAME_VARIABLE_COLLECTION', { collection, name: String(name) }, `Renaming ${change.id}`)
   }
 
-  changeMode(change: Fields): void {
+  applyModeChange(change: Fields): void {
     const { action, name } = change
     const known = this.mode(change.id)
     const collection =
@@ -171,7 +175,7 @@ class VariableWriter {
     if (action === 'CREATE') {
       const mode = this.run('ADD_VARIABLE_MODE', { collection, name }, `The mode ${name}`)
       if (mode && typeof change.id === 'string') this.#modes.set(change.id, mode)
-      this.rememberCreated(change, mode)
+      this.storeCreatedId(change, mode)
     } else if (action === 'DELETE')
       this.run('DELETE_VARIABLE_MODE', { collection, mode: known }, `Deleting ${change.id}`)
     else if (name !== undefined)
@@ -187,8 +191,8 @@ class VariableWriter {
     if (action === 'CREATE') {
       if (!TYPES.includes(type as string)) refuse(`The type of ${name} is one of ${TYPES.join(', ')}`)
       const collection = this.id(change.variableCollectionId, 'collection')
-      this.describe(
-        this.rememberCreated(
+      this.setVariableMetadata(
+        this.storeCreatedId(
           change,
           this.run('CREATE_VARIABLE', { collection, type, name }, `The variable ${name}`),
         ),
@@ -202,10 +206,10 @@ class VariableWriter {
       return void this.run('DELETE_VARIABLES', { variables: [variable] }, `Deleting ${change.id}`)
     if (name !== undefined)
       this.run('RENAME_VARIABLE', { variable, name: String(name) }, `Renaming ${change.id}`)
-    this.describe(variable, change)
+    this.setVariableMetadata(variable, change)
   }
 
-  describe(variable: string, change: Fields): void {
+  setVariableMetadata(variable: string, change: Fields): void {
     const { description, hiddenFromPublishing: hidden, scopes, codeSyntax } = change
     const what = `Changing ${change.id ?? change.name}`
     if (description !== undefined)
@@ -233,8 +237,8 @@ class VariableWriter {
 }
 
 /** Refuses the request if a variable would refer back to itself, because it would then have no value. */
-function refuseCycles({ engine, aliasedVariables }: VariableWriter): void {
-  const { leads } = readVariableModel(engine)
+function refuseAliasCycles({ engine, aliasedVariables }: VariableWriter): void {
+  const { leads } = createVariableIndex(engine)
   for (const start of aliasedVariables) {
     const seen = new Set<string>()
     const open = [...(leads.get(start) ?? [])]
@@ -253,13 +257,13 @@ function refuseCycles({ engine, aliasedVariables }: VariableWriter): void {
  */
 export async function applyVariablesRequest(
   engine: Engine,
-  given: unknown,
-  ahead: (answer: Fields) => void = () => {},
+  requestBody: unknown,
+  onEarlyResponse: (answer: Fields) => void = () => {},
 ): Promise<PostAnswer> {
   const fail = (status: number, message: string): PostAnswer => ({ ok: false, status, message })
   let body: Body
   try {
-    body = parseBody(given)
+    body = parseRequestBody(requestBody)
   } catch (error) {
     return fail(400, (error as Error).message)
   }
@@ -273,18 +277,18 @@ export async function applyVariablesRequest(
   if (status !== OK) return fail(503, 'The file is busy. Try again.')
   let isDone = false
   try {
-    const writer = new VariableWriter(engine, readVariableModel(engine))
+    const writer = new VariableWriter(engine, createVariableIndex(engine))
     for (const change of body.variableCollections) writer.collection(change)
-    for (const change of body.variableModes) writer.changeMode(change)
+    for (const change of body.variableModes) writer.applyModeChange(change)
     for (const change of body.variables) writer.variable(change)
     for (const change of body.variableModeValues) writer.value(change)
-    refuseCycles(writer)
+    refuseAliasCycles(writer)
     const answer = {
       status: 200,
       error: false,
       meta: { tempIdToRealId: Object.fromEntries(writer.createdIds) },
     }
-    ahead(answer)
+    onEarlyResponse(answer)
     isDone = true
     return { ok: true, answer }
   } catch (error) {

@@ -7,7 +7,7 @@ import { noteOpeningStep } from './opening-steps.ts'
 import { editorBridge } from './spare-page.ts'
 
 /** Shown instead of the editor while the user isn't allowed to open the file. */
-export function ClosedFile(props: AccessRejection & { fileKey: string }) {
+export function BlockedFilePage(props: AccessRejection & { fileKey: string }) {
   useEffect(() => {
     noteOpeningStep('ready')
     editorBridge()?.tab.report({ status: 'ready' })

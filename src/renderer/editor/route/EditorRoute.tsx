@@ -16,15 +16,15 @@ import type { EditorController } from '../controller/controller.ts'
 import { EditorApp } from '../shell/EditorApp.tsx'
 import type { DocumentSource } from '../source/document-source.ts'
 import { builtInDocumentSource } from './built-in-document.ts'
-import { ClosedFile } from './ClosedFile.tsx'
-import { NotOpened } from './NotOpened.tsx'
-import { OpenElsewhere } from './OpenElsewhere.tsx'
+import { BlockedFilePage } from './ClosedFile.tsx'
+import { FileOpenError } from './NotOpened.tsx'
+import { FileOpenInOtherTab } from './OpenElsewhere.tsx'
 import { acquireDocument, openDocumentAhead, releaseDocument } from './open-documents.ts'
 import { setDownloadProgress, setOpenProgress } from './open-progress.ts'
 import { noteOpeningStep } from './opening-steps.ts'
-import { PrototypeOnly, usePrototypeOnly } from './PrototypeOnly.tsx'
-import { RecoverFile } from './RecoverFile.tsx'
-import { fileKeyInHistory, useSharedUrl } from './shared-url.ts'
+import { PrototypeOnlyView, useIsPrototypeOnly } from './PrototypeOnly.tsx'
+import { DamagedFileRecovery } from './RecoverFile.tsx'
+import { fileKeyInHistory, useSharedFileKeyInUrl } from './shared-url.ts'
 import { type AssignedFile, editorBridge, prepareSparePage, waitForAssignedFile } from './spare-page.ts'
 
 /**
@@ -89,7 +89,7 @@ function showDownloadProgress(fileKey: string): () => void {
   })
 }
 
-function useStoreSource(fileKey: string | null, tabId: string | null): Omit<OpenResult, 'fileKey'> {
+function useOpenedDocument(fileKey: string | null, tabId: string | null): Omit<OpenResult, 'fileKey'> {
   const t = useT()
   const [result, setResult] = useState<OpenResult | null>(null)
   useEffect(() => {
@@ -130,7 +130,7 @@ const markFirstFrame = () => noteOpeningStep('firstFrame')
  * Goes from the editor to the file browser, in a plain browser. Stays here if the service can't be reached. If changes
  * can't be saved, or something is still being loaded or exported, the browser asks the user before it leaves.
  */
-async function backToFiles(): Promise<void> {
+async function saveAndGoToFiles(): Promise<void> {
   try {
     await requireServerReachable()
     const ed = window.__quorixEditor
@@ -145,14 +145,14 @@ async function backToFiles(): Promise<void> {
  * Returns the key of the local file for a key in the URL. A reloaded tab finds its file through the tab's history, even
  * if the service can't be reached.
  */
-async function localKeyOfUrl(linked: string): Promise<string> {
+async function findOrCreateLocalFile(keyInUrl: string): Promise<string> {
   const before = fileKeyInHistory()
   const file =
     before &&
     (await getStoreClient()
       .workspace.getFile(before)
       .catch(() => null))
-  return file ? file.fileKey : ensureLocalCopy(linked)
+  return file ? file.fileKey : ensureLocalCopy(keyInUrl)
 }
 
 /**
@@ -165,7 +165,7 @@ function useLocalFileKey(keyInUrl: string | null): { key: string | null; error: 
   useEffect(() => {
     if (isHere) return
     let wanted = true
-    localKeyOfUrl(keyInUrl).then(
+    findOrCreateLocalFile(keyInUrl).then(
       (key) => wanted && setFound({ key, error: null }),
       (reason) => wanted && setFound({ key: null, error: errorMessageOf(reason) }),
     )
@@ -187,12 +187,12 @@ export function EditorRoute() {
   const fileKey = local.key ?? adopted?.fileKey ?? null
   const tabId = linked ? query.get('tab') : (adopted?.tabId ?? null)
 
-  const stored = useStoreSource(fileKey, tabId)
+  const stored = useOpenedDocument(fileKey, tabId)
   const isStored = linked !== null || fileKey !== null || spare
   const builtIn = useMemo(() => (isStored ? null : builtInDocumentSource(doc)), [isStored, doc])
-  const prototypeOnly = usePrototypeOnly(fileKey)
+  const prototypeOnly = useIsPrototypeOnly(fileKey)
   const closed = useFileAccessRejection(fileKey)
-  useSharedUrl(fileKey)
+  useSharedFileKeyInUrl(fileKey)
   const source = prototypeOnly === null || closed === undefined ? null : (builtIn ?? stored.source)
 
   const onReady = useCallback((ed: EditorController) => {
@@ -211,15 +211,15 @@ export function EditorRoute() {
   useEffect(() => {
     if (isClosed) earlyInputOfPage().drop()
   }, [isClosed])
-  if (closed && fileKey) return <ClosedFile fileKey={fileKey} {...closed} />
-  if (stored.elsewhere && fileKey) return <OpenElsewhere fileKey={fileKey} />
+  if (closed && fileKey) return <BlockedFilePage fileKey={fileKey} {...closed} />
+  if (stored.elsewhere && fileKey) return <FileOpenInOtherTab fileKey={fileKey} />
   if (error)
     return (
-      <NotOpened error={error} canRetry={!stored.lost}>
-        {stored.lost && fileKey && editorBridge() && <RecoverFile fileKey={fileKey} />}
-      </NotOpened>
+      <FileOpenError error={error} canRetry={!stored.lost}>
+        {stored.lost && fileKey && editorBridge() && <DamagedFileRecovery fileKey={fileKey} />}
+      </FileOpenError>
     )
-  if (prototypeOnly && fileKey) return <PrototypeOnly fileKey={fileKey} />
+  if (prototypeOnly && fileKey) return <PrototypeOnlyView fileKey={fileKey} />
   const initialView = doc === 'reference' && !fileKey ? { zoom: 1, at: { x: 120, y: 95 } } : 'fit'
   return (
     <EditorApp
@@ -228,7 +228,7 @@ export function EditorRoute() {
       onFirstFrame={markFirstFrame}
       onReady={onReady}
       initialView={initialView}
-      onBackToFiles={editorBridge() || isWebVisitor() ? undefined : backToFiles}
+      onBackToFiles={editorBridge() || isWebVisitor() ? undefined : saveAndGoToFiles}
     />
   )
 }

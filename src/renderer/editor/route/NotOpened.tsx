@@ -10,7 +10,7 @@ interface Props {
 }
 
 /** Shown instead of a file that couldn't be opened, with buttons to log in, try again or go back. */
-export function NotOpened({ error, canRetry, children }: Props) {
+export function FileOpenError({ error, canRetry, children }: Props) {
   const t = useT()
   const { state, run } = useAccount()
   const isOut = isWebApp() && !!state && !state.user

@@ -7,7 +7,7 @@ import { waitForServer } from '../../files/open-file.ts'
  * Shown if another tab of this browser has the file open, because only one tab can edit it. The file opens here when
  * the other tab is closed.
  */
-export function OpenElsewhere({ fileKey }: { fileKey: string }) {
+export function FileOpenInOtherTab({ fileKey }: { fileKey: string }) {
   const t = useT()
   useEffect(() => {
     const leaving = new AbortController()

@@ -10,7 +10,7 @@ import { useOpenProgress } from './open-progress.ts'
 const SHOWN_AFTER_MS = 250
 
 /** The progress bar over the empty canvas while a file is being opened. */
-export function OpenLoader() {
+export function DelayedProgressBar() {
   const [shown, setShown] = useState(false)
   useEffect(() => {
     const timer = setTimeout(setShown, SHOWN_AFTER_MS, true)

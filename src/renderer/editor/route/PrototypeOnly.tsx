@@ -18,7 +18,7 @@ import { editorBridge } from './spare-page.ts'
  * Returns whether the user may only play the file's prototype, and keeps this up to date. Null while the rights of a
  * viewer are being requested. Everybody else gets false at once.
  */
-export function usePrototypeOnly(fileKey: string | null): boolean | null {
+export function useIsPrototypeOnly(fileKey: string | null): boolean | null {
   const [answer, setAnswer] = useState<{ fileKey: string; only: boolean | null } | null>(null)
   useEffect(() => {
     if (!fileKey) return
@@ -63,7 +63,7 @@ export function usePrototypeOnly(fileKey: string | null): boolean | null {
  * Returns the id of the screen that the user's link points to, or null if it points to none. Undefined until this is
  * known.
  */
-function useLinkedScreen(fileKey: string): string | null | undefined {
+function useLinkedScreenId(fileKey: string): string | null | undefined {
   const [screen, setScreen] = useState<string | null | undefined>(
     // in a plain browser, the link is the page's own URL
     () => (editorBridge() ? undefined : (parseOpenIntent(location.href).nodeId ?? null)),
@@ -81,9 +81,9 @@ function useLinkedScreen(fileKey: string): string | null | undefined {
 }
 
 /** Shown instead of the editor to people who may play the file's prototype, but not open the file. */
-export function PrototypeOnly({ fileKey }: { fileKey: string }) {
+export function PrototypeOnlyView({ fileKey }: { fileKey: string }) {
   const source = useMemo(() => createStorePresentationSource(fileKey), [fileKey])
-  const screen = useLinkedScreen(fileKey)
+  const screen = useLinkedScreenId(fileKey)
   useAccessErrorToasts(fileKey)
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   useEffect(() => noteOpeningStep('ready'), [])

@@ -6,7 +6,7 @@ import { errorMessageOf } from '../../load-and-run.ts'
 import { openFile } from '../links/open-file.ts'
 
 /** Offers to save the readable part of a damaged file as a copy. */
-export function RecoverFile({ fileKey }: { fileKey: string }) {
+export function DamagedFileRecovery({ fileKey }: { fileKey: string }) {
   const t = useT()
   const [state, setState] = useState<'offered' | 'working' | 'done' | { failure: string }>('offered')
   const rescue = async () => {

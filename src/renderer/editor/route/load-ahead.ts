@@ -3,8 +3,8 @@
  * editor makes the same requests later and reports them.
  */
 import { cacheDocumentIndex } from '../../../../engine/index.ts'
-import { canReplayJournal } from '../load/engine-document.ts'
-import { prepareCanvas } from '../shell/prepared-canvas.ts'
+import { isJournalShort } from '../load/engine-document.ts'
+import { prepareEngineCanvas } from '../shell/prepared-canvas.ts'
 import { openDocumentAhead } from './open-documents.ts'
 import { noteOpeningStep } from './opening-steps.ts'
 
@@ -12,10 +12,10 @@ const query = new URLSearchParams(location.search)
 const fileKey = query.get('file')
 if (fileKey) {
   noteOpeningStep('attached')
-  const stage = prepareCanvas().catch(() => null)
+  const stage = prepareEngineCanvas().catch(() => null)
   // the document usually arrives before the engine, so use the time to index it
   void Promise.race([stage.then(() => null), openDocumentAhead(fileKey, query.get('tab'))]).then((source) => {
     const raw = source?.prepare?.('kiwi').raw
-    if (raw && canReplayJournal(raw.frames.map((message) => ({ message })))) cacheDocumentIndex(raw.snapshot)
+    if (raw && isJournalShort(raw.frames.map((message) => ({ message })))) cacheDocumentIndex(raw.snapshot)
   })
 }

@@ -31,7 +31,7 @@ const openDocuments = new Map<string, OpenDocument>()
  * the file is no longer used.
  */
 export function acquireDocument(fileKey: string, tabId: string | null): Promise<DocumentSource> {
-  const document = openDocument(fileKey, tabId)
+  const document = getOrOpenDocument(fileKey, tabId)
   clearTimeout(document.closing)
   document.users++
   return document.source
@@ -42,10 +42,10 @@ export function acquireDocument(fileKey: string, tabId: string | null): Promise<
  * reports the error.
  */
 export function openDocumentAhead(fileKey: string, tabId: string | null): Promise<DocumentSource | null> {
-  return openDocument(fileKey, tabId).source.catch(() => null)
+  return getOrOpenDocument(fileKey, tabId).source.catch(() => null)
 }
 
-function openDocument(fileKey: string, tabId: string | null): OpenDocument {
+function getOrOpenDocument(fileKey: string, tabId: string | null): OpenDocument {
   let opened = openDocuments.get(fileKey)
   if (!opened) {
     const store = getStoreClient()
@@ -57,7 +57,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
         onIndexed: cacheDocumentIndex,
         onError: (error) => console.warn('document source:', error),
       })
-    const source = openWhenUnused(openOnce).then((document) => {
+    const source = retryWhileInUse(openOnce).then((document) => {
       document.images = createImageStore(store)
       return document
     })
@@ -68,7 +68,7 @@ function openDocument(fileKey: string, tabId: string | null): OpenDocument {
 }
 
 /** Opens a file, and tries again while another editor still has it open. */
-async function openWhenUnused(openOnce: () => Promise<StoreSource>): Promise<StoreSource> {
+async function retryWhileInUse(openOnce: () => Promise<StoreSource>): Promise<StoreSource> {
   for (let tries = isWebApp() ? 1 : RETRIES_WHILE_IN_USE.tries; ; tries--)
     try {
       return await openOnce()

@@ -27,13 +27,15 @@ export function setOpenProgress(next: number, nextStep: number): void {
 
 const [FROM, TO] = [0.3, 0.7]
 /** Sets the progress while a shared file is being downloaded. */
-export function setDownloadProgress(received: number, total: number | null): void {
+export function setDownloadProgress(receivedBytes: number, totalBytes: number | null): void {
   // if the size is unknown, the bar grows ever more slowly and reaches the middle after 4 MB
-  const part = total ? Math.min(1, received / total) : received / (received + 4_000_000)
+  const part = totalBytes
+    ? Math.min(1, receivedBytes / totalBytes)
+    : receivedBytes / (receivedBytes + 4_000_000)
   setOpenProgress(FROM + part * (TO - FROM), TO)
 }
 
-function subscribe(listener: () => void): () => void {
+function subscribeAndAnimate(listener: () => void): () => void {
   listeners.add(listener)
   timer ??= setInterval(() => {
     if (value < ceiling) setProgress(value + (ceiling - value) * ADVANCE_SHARE)
@@ -46,4 +48,4 @@ function subscribe(listener: () => void): () => void {
   }
 }
 
-export const useOpenProgress = (): number => useSyncExternalStore(subscribe, () => value)
+export const useOpenProgress = (): number => useSyncExternalStore(subscribeAndAnimate, () => value)

@@ -2,7 +2,7 @@ import type { EditorBridge } from '../../../shared/bridge.ts'
 import { allocateMemoryReserve } from '../../../shared/memory-reserve.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
-import { prepareCanvas } from '../shell/prepared-canvas.ts'
+import { prepareEngineCanvas } from '../shell/prepared-canvas.ts'
 import { warmUpEngine } from './warm-up.ts'
 
 export interface AssignedFile {
@@ -21,7 +21,7 @@ export function editorBridge(): EditorBridge | null {
  * fonts.
  */
 export function prepareSparePage(): void {
-  prepareCanvas()
+  prepareEngineCanvas()
     .then((stage) => warmUpEngine(stage, () => hasFile))
     .catch((error: unknown) => console.warn('[spare] the engine could not be loaded ahead:', error))
   try {

@@ -20,16 +20,16 @@ const solid = (level: number): Paint[] => [{ type: 'SOLID', color: grey(level), 
  * Returns an encoded document like a typical large file: rows of screens, and below them many copies of the sample
  * documents.
  */
-export function createLargeDocument(): Uint8Array {
+export function encodeLargeDocument(): Uint8Array {
   const nodeChanges: NodeChange[] = messageToStoredForm(builtInSample('empty').document).nodeChanges ?? []
-  for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreen(i))
+  for (let i = 0; i < SCREEN_COUNT; i++) nodeChanges.push(...createScreenLayers(i))
   const samples = ['sample', 'types', 'text'].map((name) => messageToStoredForm(builtInSample(name).document))
   for (let copy = 0; nodeChanges.length < LAYER_COUNT; copy++)
-    nodeChanges.push(...copySample(samples[copy % samples.length]?.nodeChanges ?? [], copy))
+    nodeChanges.push(...copySampleIntoFrame(samples[copy % samples.length]?.nodeChanges ?? [], copy))
   return encodeMessage({ type: 'NODE_CHANGES', nodeChanges, blobs: [{ bytes: new Uint8Array(16) }] })
 }
 
-function createScreen(index: number): NodeChange[] {
+function createScreenLayers(index: number): NodeChange[] {
   const own = (localID: number) => ({ sessionID: 10_000 + index, localID })
   const layer = (id: number, parent: GUID, fields: NodeChange): NodeChange => ({
     guid: own(id),
@@ -68,15 +68,15 @@ function createScreen(index: number): NodeChange[] {
   return [frame, ...[1, 3, 5].flatMap(card)]
 }
 
-function copySample(sample: NodeChange[], copy: number): NodeChange[] {
-  const own = ({ localID }: GUID) => ({ sessionID: 100 + copy, localID })
+function copySampleIntoFrame(sample: NodeChange[], copyIndex: number): NodeChange[] {
+  const own = ({ localID }: GUID) => ({ sessionID: 100 + copyIndex, localID })
   const frame = own({ sessionID: 0, localID: 0 })
   const nodes: NodeChange[] = [
     {
       guid: frame,
       type: 'FRAME',
-      parentIndex: { guid: PAGE, position: String(2000 + copy) },
-      transform: translateBy((copy % 12) * 2000, Math.floor(copy / 12) * 2000),
+      parentIndex: { guid: PAGE, position: String(2000 + copyIndex) },
+      transform: translateBy((copyIndex % 12) * 2000, Math.floor(copyIndex / 12) * 2000),
       size: { x: 1800, y: 1800 },
     },
   ]

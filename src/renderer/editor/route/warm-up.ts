@@ -3,7 +3,7 @@ import { inflateRaw } from '../../../store/page/index.ts'
 import { fonts } from '../fonts/index.ts'
 import { builtInSample } from '../samples/index.ts'
 import type { PreparedCanvas } from '../shell/prepared-canvas.ts'
-import { createLargeDocument } from './warm-up-document.ts'
+import { encodeLargeDocument } from './warm-up-document.ts'
 
 const SAMPLES = ['components', 'text', 'paints', 'variables', 'types', 'sample']
 const LARGE_ROUNDS = 5
@@ -24,19 +24,19 @@ const START_DELAY_MS = 1000
  * browser has optimised it, and without practice the user's first file would be delayed by that. Also loads the fonts
  * that most texts use.
  */
-export function warmUpEngine(stage: PreparedCanvas, hasFile: () => boolean): void {
+export function warmUpEngine(canvas: PreparedCanvas, hasFile: () => boolean): void {
   for (const style of ['Semi Bold', 'Bold', 'Italic']) fonts.request('Inter', style)
-  const steps = warmUpSteps(stage)
+  const steps = warmUpSteps(canvas)
   let left = BUDGET_MS
   const go = () => {
-    if (hasFile() || stage.engine.destroyed) return
+    if (hasFile() || canvas.engine.destroyed) return
     const began = performance.now()
     const { done } = steps.next()
     left -= performance.now() - began
     if (done) return
     if (left > 0) return void setTimeout(go)
     // remove the practice document, so that it isn't there when a file arrives
-    stage.engine.loadKiwi(encodeSample('empty'))
+    canvas.engine.loadKiwi(encodeSample('empty'))
   }
   // idle callbacks would run only 20 times per second, although the page has nothing else to do
   setTimeout(go, START_DELAY_MS)
@@ -66,7 +66,7 @@ function* warmUpSteps({ engine }: PreparedCanvas): Generator<void> {
     yield
   }
   for (const name of SAMPLES) yield* open(encodeSample(name), 1)
-  const large = createLargeDocument()
+  const large = encodeLargeDocument()
   void warmUpDecompression(large).catch(() => {})
   yield
   for (let round = 0; round < LARGE_ROUNDS; round++) yield* open(large, FRAMES)

@@ -2,55 +2,55 @@ import { setTrackCount, setTrackSizing } from '../../../shared/geometry/grid-tra
 import { encodeNetwork } from '../../../shared/look/network.ts'
 import { bytesToBase64, type EngineMessage, type EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
 } from './node-builders.ts'
 
 /** Creates a white frame on the page. */
-const whiteFrame = (
+const createWhiteFrame = (
   guid: string,
   name: string,
-  i: number,
+  childIndex: number,
   x: number,
   y: number,
-  more: object = {},
+  extraFields: object = {},
 ): EngineNodeChange =>
   createNode({
     guid,
     type: 'FRAME',
     name,
-    parentIndex: { guid: '0:1', position: sortKeyAt(i) },
+    parentIndex: { guid: '0:1', position: sortKeyAt(childIndex) },
     transform: translateTo(x, y),
     fillPaints: solidFill(0xffffff),
     frameMaskDisabled: false,
-    ...('stackMode' in more && { bordersTakeSpace: true }),
-    ...more,
+    ...('stackMode' in extraFields && { bordersTakeSpace: true }),
+    ...extraFields,
   })
 
-const rectangle = (
+const createRectangle = (
   guid: string,
   name: string,
-  parent: string,
-  i: number,
+  parentId: string,
+  childIndex: number,
   [x, y, w, h]: [number, number, number, number],
   rgb: number,
-  more: object = {},
+  extraFields: object = {},
 ): EngineNodeChange =>
   createNode({
     guid,
     type: 'ROUNDED_RECTANGLE',
     name,
-    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    parentIndex: { guid: parentId, position: sortKeyAt(childIndex) },
     transform: translateTo(x, y),
     size: { x: w, y: h },
     fillPaints: solidFill(rgb),
-    ...more,
+    ...extraFields,
   })
 
 const paddingFields = (p: number) => ({
@@ -61,13 +61,13 @@ const paddingFields = (p: number) => ({
 })
 
 /** Returns the fields of a grid layout whose rows and columns share the space evenly. */
-function evenGridFields(columns: number, rows: number, session: number): Partial<EngineNodeChange> {
-  let grid = { guid: `${session}:0`, stackMode: 'GRID' } as EngineNodeChange
+function evenGridFields(columns: number, rows: number, sessionId: number): Partial<EngineNodeChange> {
+  let grid = { guid: `${sessionId}:0`, stackMode: 'GRID' } as EngineNodeChange
   const add = (fields: Partial<EngineNodeChange> | undefined) => {
     grid = { ...grid, ...fields }
   }
-  add(setTrackCount(grid, 'columns', columns, session).frame)
-  add(setTrackCount(grid, 'rows', rows, session).frame)
+  add(setTrackCount(grid, 'columns', columns, sessionId).frame)
+  add(setTrackCount(grid, 'rows', rows, sessionId).frame)
   for (const axis of ['columns', 'rows'] as const)
     add(
       setTrackSizing(grid, axis, [...Array(axis === 'rows' ? rows : columns).keys()], {
@@ -105,35 +105,35 @@ export function encodePolygon(points: readonly (readonly [number, number])[]): s
 }
 
 /** Frames with auto layout and grid layout, and a vector shape, for screenshots of the editor. */
-export const CAPTURE_DOCUMENT: EngineMessage = documentMessage(
+export const CAPTURE_DOCUMENT: EngineMessage = createDocumentMessage(
   [
     createRoot(),
     createPage('0:1', 'Page 1', 0),
     createInternalPage(),
-    whiteFrame('1:1', 'Row', 0, 0, 0, {
+    createWhiteFrame('1:1', 'Row', 0, 0, 0, {
       size: { x: 320, y: 96 },
       stackMode: 'HORIZONTAL',
       stackSpacing: 12,
       stackPrimarySizing: 'FIXED',
       ...paddingFields(16),
     }),
-    rectangle('1:2', 'First', '1:1', 0, [16, 16, 64, 64], 0x0d99ff, { cornerRadius: 8 }),
-    rectangle('1:3', 'Second', '1:1', 1, [92, 16, 212, 64], 0x14ae5c, {
+    createRectangle('1:2', 'First', '1:1', 0, [16, 16, 64, 64], 0x0d99ff, { cornerRadius: 8 }),
+    createRectangle('1:3', 'Second', '1:1', 1, [92, 16, 212, 64], 0x14ae5c, {
       cornerRadius: 8,
       stackChildPrimaryGrow: 1,
     }),
-    whiteFrame('1:10', 'Column', 1, 380, 0, {
+    createWhiteFrame('1:10', 'Column', 1, 380, 0, {
       size: { x: 200, y: 220 },
       stackMode: 'VERTICAL',
       stackSpacing: 8,
       ...paddingFields(12),
     }),
     ...[0xf24822, 0xffc700, 0x9747ff].map((rgb, i) =>
-      rectangle(`1:${11 + i}`, `Item ${i + 1}`, '1:10', i, [12, 12 + i * 64, 176, 56], rgb, {
+      createRectangle(`1:${11 + i}`, `Item ${i + 1}`, '1:10', i, [12, 12 + i * 64, 176, 56], rgb, {
         cornerRadius: 6,
       }),
     ),
-    whiteFrame('1:20', 'Grid', 2, 0, 160, {
+    createWhiteFrame('1:20', 'Grid', 2, 0, 160, {
       size: { x: 320, y: 200 },
       ...evenGridFields(3, 2, 1),
       gridColumnGap: 10,

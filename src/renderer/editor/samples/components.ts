@@ -1,10 +1,10 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -27,13 +27,13 @@ const createChild = (guid: string, parent: string, i: number, fields: object): E
 
 const createLabel = (
   guid: string,
-  parent: string,
-  i: number,
+  parentId: string,
+  childIndex: number,
   characters: string,
   color: number,
-  more: object = {},
+  extraFields: object = {},
 ) =>
-  createChild(guid, parent, i, {
+  createChild(guid, parentId, childIndex, {
     type: 'TEXT',
     name: 'Label',
     transform: translateTo(16, 12),
@@ -43,7 +43,7 @@ const createLabel = (
     fontName: { family: 'Inter', style: 'Medium', postscript: '' },
     fontSize: 14,
     fillPaints: solidFill(color),
-    ...more,
+    ...extraFields,
   })
 
 const BUTTON = {
@@ -62,12 +62,12 @@ const BUTTON = {
 
 const createChipVariant = (
   guid: string,
-  i: number,
+  childIndex: number,
   name: string,
   [w, h]: [number, number],
   x: number,
 ): EngineNodeChange[] => [
-  createChild(guid, '2:10', i, {
+  createChild(guid, '2:10', childIndex, {
     type: 'SYMBOL',
     name: `Size=${name}`,
     transform: translateTo(x, 20),
@@ -85,14 +85,14 @@ const createChipVariant = (
 
 const createInstance = (
   guid: string,
-  i: number,
+  childIndex: number,
   x: number,
   y: number,
   symbolID: string,
   size: [number, number],
   more = {},
 ) =>
-  createChild(guid, '0:1', i, {
+  createChild(guid, '0:1', childIndex, {
     type: 'INSTANCE',
     name: 'Instance',
     transform: translateTo(x, y),
@@ -102,7 +102,7 @@ const createInstance = (
   })
 
 /** A document with a component that has properties, a set of variants, and instances that override them. */
-export const COMPONENTS_DOCUMENT: EngineMessage = documentMessage([
+export const COMPONENTS_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0),
   createInternalPage(),

@@ -6,7 +6,7 @@ import { VARIABLES_DOCUMENT } from './variables.ts'
 const SWATCHES = [0x0d99ff, 0x9747ff, 0x14ae5c, 0xffc700, 0xf24822, 0x1e1e1e, 0x8c8c8c, 0xf5f5f5]
 
 /** Creates the document of an invented brand's design system, with colours, text styles, variables and components. */
-export function designSystemDocument(): EngineMessage {
+export function createDesignSystemDocument(): EngineMessage {
   const own = new Set(VARIABLES_DOCUMENT.nodeChanges.map(({ guid }) => guid))
   // the cards of the variables document already use ids that begin with 2, so give the components other ones
   const moved = (guid: string) => (guid.startsWith('2:') ? `8:${guid.slice(2)}` : guid)

@@ -1,16 +1,16 @@
 import type { EngineMessage } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
 } from './node-builders.ts'
 
-export const EMPTY_DOCUMENT: EngineMessage = documentMessage([
+export const EMPTY_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0),
   createInternalPage(),
@@ -19,7 +19,7 @@ export const EMPTY_DOCUMENT: EngineMessage = documentMessage([
 const PAGES = ['Cover', 'Work', 'About', 'Contact', 'Components', 'Icons', 'Archive', 'Playground']
 
 /** A typical file, with several pages and one frame. */
-export const REFERENCE_DOCUMENT: EngineMessage = documentMessage([
+export const REFERENCE_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   ...PAGES.map((name, i) =>
     createPage(i === 0 ? '0:1' : `1:${i + 10}`, name, i, i === 0 ? 0x232323 : undefined),

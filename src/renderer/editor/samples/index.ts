@@ -2,7 +2,7 @@ import type { EngineMessage } from '../../../shared/schema/index.ts'
 import type { MemoryOptions } from '../source/memory-source.ts'
 import { CAPTURE_DOCUMENT } from './capture.ts'
 import { COMPONENTS_DOCUMENT } from './components.ts'
-import { designSystemDocument } from './design-system.ts'
+import { createDesignSystemDocument } from './design-system.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from './empty.ts'
 import { MOTION_LOGO_DOCUMENT } from './motion.ts'
 import { PAINTS_DOCUMENT } from './paints.ts'
@@ -43,7 +43,7 @@ export function builtInSample(name: string | null): Sample {
     case 'text':
       return { document: TEXT_DOCUMENT, fileName: 'Text' }
     case 'design-system':
-      return { document: designSystemDocument(), fileName: 'Design system' }
+      return { document: createDesignSystemDocument(), fileName: 'Design system' }
     case 'motion':
       return { document: MOTION_LOGO_DOCUMENT, fileName: 'Vuzir logo · Motion' }
     default:

@@ -1,10 +1,10 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -28,20 +28,20 @@ let nextTrack = 100
  * Animates one field of a layer. Returns a track, which is a child of the layer, and its keyframes, which are children
  * of the track.
  */
-function animateField(
-  layer: string,
+function createFieldTrack(
+  layerId: string,
   field: string,
-  i: number,
+  childIndex: number,
   keyframes: readonly Keyframe[],
 ): EngineNodeChange[] {
-  const session = layer.split(':')[0]
+  const session = layerId.split(':')[0]
   const id = `${session}:${nextTrack++}`
   return [
     createNode({
       guid: id,
       type: 'KEYFRAME_TRACK',
       name: field,
-      parentIndex: { guid: layer, position: sortKeyAt(i) },
+      parentIndex: { guid: layerId, position: sortKeyAt(childIndex) },
       timelineDefId: TIMELINE,
       keyframeBindingLocation: { topLevelField: 'NODE_FIELD', parameterFieldValue: field },
     }),
@@ -59,32 +59,32 @@ function animateField(
   ]
 }
 
-function animatedBar(i: number, height: number, rgb: number): EngineNodeChange[] {
-  const guid = `1:${i + 2}`
-  const start = 200 * i
+function createAnimatedBar(barIndex: number, height: number, rgb: number): EngineNodeChange[] {
+  const guid = `1:${barIndex + 2}`
+  const start = 200 * barIndex
   return [
     createNode({
       guid,
       type: 'ROUNDED_RECTANGLE',
-      name: `Bar ${i + 1}`,
-      parentIndex: { guid: LOGO, position: sortKeyAt(i) },
-      transform: translateTo(96 + i * 72, 240 - height),
+      name: `Bar ${barIndex + 1}`,
+      parentIndex: { guid: LOGO, position: sortKeyAt(barIndex) },
+      transform: translateTo(96 + barIndex * 72, 240 - height),
       size: { x: 48, y: height },
       cornerRadius: 24,
       fillPaints: solidFill(rgb),
     }),
-    ...animateField(guid, 'MOTION_TRANSLATION_Y', 0, [
+    ...createFieldTrack(guid, 'MOTION_TRANSLATION_Y', 0, [
       { time: start, value: 120 },
       { time: start + 600, value: 0, easingType: 'OUT_BACK_CUBIC' },
     ]),
-    ...animateField(guid, 'OPACITY', 1, [
+    ...createFieldTrack(guid, 'OPACITY', 1, [
       { time: start, value: 0 },
       { time: start + 300, value: 100 },
     ]),
   ]
 }
 
-export const MOTION_LOGO_DOCUMENT: EngineMessage = documentMessage([
+export const MOTION_LOGO_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0, 0x1e1e1e),
   createInternalPage(),
@@ -106,9 +106,9 @@ export const MOTION_LOGO_DOCUMENT: EngineMessage = documentMessage([
       ],
     },
   }),
-  ...animatedBar(0, 80, 0x9747ff),
-  ...animatedBar(1, 112, 0x0d99ff),
-  ...animatedBar(2, 144, 0x14ae5c),
+  ...createAnimatedBar(0, 80, 0x9747ff),
+  ...createAnimatedBar(1, 112, 0x0d99ff),
+  ...createAnimatedBar(2, 144, 0x14ae5c),
   createNode({
     guid: '1:5',
     type: 'ELLIPSE',
@@ -118,7 +118,7 @@ export const MOTION_LOGO_DOCUMENT: EngineMessage = documentMessage([
     size: { x: 48, y: 48 },
     fillPaints: solidFill(0xff7262),
   }),
-  ...animateField('1:5', 'MOTION_TRANSLATION_Y', 0, [
+  ...createFieldTrack('1:5', 'MOTION_TRANSLATION_Y', 0, [
     { time: 800, value: -160 },
     { time: 1500, value: 0, easingType: 'SPRING_PRESET_TWO' },
   ]),

@@ -10,11 +10,11 @@ export interface Rgba {
 }
 
 /** Converts a colour from 0xRRGGBB. */
-export const colorFromHex = (rgb: number, a = 1): Rgba => ({
+export const colorFromHex = (rgb: number, alpha = 1): Rgba => ({
   r: ((rgb >> 16) & 255) / 255,
   g: ((rgb >> 8) & 255) / 255,
   b: (rgb & 255) / 255,
-  a,
+  a: alpha,
 })
 
 /** Returns the position of a parent's child number `i`, as the schema stores it: strings that sort in this order. */
@@ -30,13 +30,18 @@ export const solidFill = (rgb: number) => [
   { type: 'SOLID' as const, color: colorFromHex(rgb), opacity: 1, visible: true },
 ]
 
-export const createPage = (guid: string, name: string, i: number, background = 0xf5f5f5): EngineNodeChange =>
+export const createPage = (
+  guid: string,
+  name: string,
+  pageIndex: number,
+  backgroundHex = 0xf5f5f5,
+): EngineNodeChange =>
   createNode({
     guid,
     type: 'CANVAS',
     name,
-    parentIndex: { guid: '0:0', position: sortKeyAt(i) },
-    backgroundColor: colorFromHex(background),
+    parentIndex: { guid: '0:0', position: sortKeyAt(pageIndex) },
+    backgroundColor: colorFromHex(backgroundHex),
     backgroundEnabled: true,
   })
 
@@ -54,7 +59,7 @@ export const createInternalPage = (): EngineNodeChange =>
 export const createRoot = (): EngineNodeChange =>
   createNode({ guid: '0:0', type: 'DOCUMENT', name: 'Document' })
 
-export const documentMessage = (nodeChanges: EngineNodeChange[], blobs?: string[]): EngineMessage => ({
+export const createDocumentMessage = (nodeChanges: EngineNodeChange[], blobs?: string[]): EngineMessage => ({
   type: 'NODE_CHANGES',
   sessionID: 0,
   nodeChanges,

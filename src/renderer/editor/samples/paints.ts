@@ -1,11 +1,11 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
   colorFromHex,
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -96,7 +96,7 @@ const SIDE = 120
 const STEP = 152
 
 /** A document with all kinds of paint, the usual effects and blend modes, side by side. */
-export const PAINTS_DOCUMENT: EngineMessage = documentMessage([
+export const PAINTS_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0),
   createInternalPage(),

@@ -11,7 +11,7 @@ const [WORDS, ENGLISH, TURKISH] = ['6:900', '6:901', '6:902']
 const COUNT = '6:910'
 let interactionCount = 0
 
-const child = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
+const createChild = (guid: string, parent: string, i: number, fields: object): EngineNodeChange =>
   createNode({ guid, parentIndex: { guid: parent, position: sortKeyAt(i) }, ...fields })
 
 const box = (x: number, y: number, width: number, height: number) => ({
@@ -21,14 +21,14 @@ const box = (x: number, y: number, width: number, height: number) => ({
 
 const createText = (
   guid: string,
-  parent: string,
-  i: number,
+  parentId: string,
+  childIndex: number,
   [x, y]: readonly [number, number],
   characters: string,
   fontSize: number,
-  more: object = {},
+  extraFields: object = {},
 ) =>
-  child(guid, parent, i, {
+  createChild(guid, parentId, childIndex, {
     type: 'TEXT',
     name: characters,
     ...box(x, y, characters.length * fontSize * 0.6, Math.round(fontSize * 1.3)),
@@ -37,7 +37,7 @@ const createText = (
     fontName: { family: 'Inter', style: fontSize > 15 ? 'Semi Bold' : 'Medium', postscript: '' },
     fontSize,
     fillPaints: solidFill(INK),
-    ...more,
+    ...extraFields,
   })
 
 export const interactionOnClick = (...actions: object[]) => interactionOn('ON_CLICK', ...actions)
@@ -81,12 +81,12 @@ const showsVariable = (id: string, type = 'STRING') => ({
   parameterConsumptionMap: { entries: [{ variableField: 'TEXT_DATA', variableData: alias(id, type) }] },
 })
 
-const translatedText = (local: number, english: string, turkish: string) =>
+const createTranslatedVariable = (localId: number, english: string, turkish: string) =>
   createNode({
-    guid: `6:${local}`,
+    guid: `6:${localId}`,
     type: 'VARIABLE',
     name: english,
-    parentIndex: { guid: '0:2', position: `v${local}` },
+    parentIndex: { guid: '0:2', position: `v${localId}` },
     variableSetID: { guid: WORDS },
     variableResolvedType: 'STRING',
     variableDataValues: {
@@ -98,7 +98,7 @@ const translatedText = (local: number, english: string, turkish: string) =>
         variableData: { dataType: 'STRING', resolvedDataType: 'STRING', value: { textValue } },
       })),
     },
-    sortPosition: String(local),
+    sortPosition: String(localId),
   })
 
 const VARIABLES = [
@@ -125,29 +125,34 @@ const VARIABLES = [
     },
     sortPosition: '0',
   }),
-  translatedText(911, 'Coffee', 'Kahve'),
-  translatedText(912, 'Fresh every morning', 'Her sabah taze'),
-  translatedText(913, 'Buy', 'Satın al'),
+  createTranslatedVariable(911, 'Coffee', 'Kahve'),
+  createTranslatedVariable(912, 'Fresh every morning', 'Her sabah taze'),
+  createTranslatedVariable(913, 'Buy', 'Satın al'),
 ]
 
-const screen = (guid: string, i: number, name: string, more: object = {}): EngineNodeChange =>
-  child(guid, '0:1', i, {
+const createScreen = (
+  guid: string,
+  screenIndex: number,
+  name: string,
+  extraFields: object = {},
+): EngineNodeChange =>
+  createChild(guid, '0:1', screenIndex, {
     type: 'FRAME',
     name,
-    ...box(i * 460, 0, 390, 844),
+    ...box(screenIndex * 460, 0, 390, 844),
     fillPaints: solidFill(0xffffff),
-    ...more,
+    ...extraFields,
   })
 
-const button = (
+const createButton = (
   guid: string,
-  parent: string,
-  i: number,
+  parentId: string,
+  childIndex: number,
   place: readonly number[],
   label: string,
-  more: object,
+  extraFields: object,
 ) => [
-  child(guid, parent, i, {
+  createChild(guid, parentId, childIndex, {
     type: 'FRAME',
     name: label,
     ...box(place[0]!, place[1]!, place[2]!, 48),
@@ -158,7 +163,7 @@ const button = (
     stackCounterSizing: 'FIXED',
     stackPrimaryAlignItems: 'CENTER',
     stackCounterAlignItems: 'CENTER',
-    ...more,
+    ...extraFields,
   }),
 ]
 const white = { fillPaints: solidFill(0xffffff) }
@@ -167,25 +172,25 @@ const white = { fillPaints: solidFill(0xffffff) }
 
 const createVariant = (
   guid: string,
-  set: string,
-  i: number,
+  variantSetId: string,
+  childIndex: number,
   name: string,
-  place: readonly number[],
-  more: object,
+  bounds: readonly number[],
+  extraFields: object,
 ) =>
-  child(guid, set, i, {
+  createChild(guid, variantSetId, childIndex, {
     type: 'SYMBOL',
     name: `State=${name}`,
-    ...box(place[0]!, place[1]!, place[2]!, place[3]!),
-    variantPropSpecs: [{ propDefId: `${set}9`, value: name }],
-    ...more,
+    ...box(bounds[0]!, bounds[1]!, bounds[2]!, bounds[3]!),
+    variantPropSpecs: [{ propDefId: `${variantSetId}9`, value: name }],
+    ...extraFields,
   })
-const createVariantSet = (guid: string, i: number, name: string, place: readonly number[]) =>
-  child(guid, '0:1', i, {
+const createVariantSet = (guid: string, childIndex: number, name: string, bounds: readonly number[]) =>
+  createChild(guid, '0:1', childIndex, {
     type: 'FRAME',
     name,
     isStateGroup: true,
-    ...box(place[0]!, place[1]!, place[2]!, place[3]!),
+    ...box(bounds[0]!, bounds[1]!, bounds[2]!, bounds[3]!),
     cornerRadius: 5,
     strokePaints: solidFill(0x9747ff),
     strokeWeight: 1,
@@ -211,11 +216,17 @@ const shadow = (y: number, radius: number, a: number) => ({
   showShadowBehindNode: false,
 })
 
-const heart = (guid: string, i: number, name: string, rgb: number, next: string) => [
-  createVariant(guid, '6:100', i, name, [16 + i * 60, 16, 32, 32], {
-    prototypeInteractions: interactionOnClick(navigateTo(next, 'SWAP_STATE')),
+const createHeartVariant = (
+  guid: string,
+  childIndex: number,
+  name: string,
+  rgb: number,
+  nextVariantId: string,
+) => [
+  createVariant(guid, '6:100', childIndex, name, [16 + childIndex * 60, 16, 32, 32], {
+    prototypeInteractions: interactionOnClick(navigateTo(nextVariantId, 'SWAP_STATE')),
   }),
-  child(`${guid}1`, guid, 0, {
+  createChild(`${guid}1`, guid, 0, {
     type: 'ELLIPSE',
     name: 'Heart',
     ...box(4, 4, 24, 24),
@@ -223,20 +234,20 @@ const heart = (guid: string, i: number, name: string, rgb: number, next: string)
   }),
 ]
 
-const card = (
+const createCardVariant = (
   guid: string,
-  i: number,
+  childIndex: number,
   name: string,
   depth: readonly [number, number, number],
-  more: object,
+  extraFields: object,
 ) => [
-  createVariant(guid, '6:200', i, name, [20 + i * 380, 20, 342, 140], {
+  createVariant(guid, '6:200', childIndex, name, [20 + childIndex * 380, 20, 342, 140], {
     cornerRadius: 16,
     fillPaints: solidFill(0xffffff),
     effects: [shadow(...depth)],
-    ...more,
+    ...extraFields,
   }),
-  child(`${guid}1`, guid, 0, {
+  createChild(`${guid}1`, guid, 0, {
     type: 'ROUNDED_RECTANGLE',
     name: 'Picture',
     ...box(16, 16, 108, 108),
@@ -248,7 +259,7 @@ const card = (
     ...showsVariable('6:912'),
     fillPaints: solidFill(GREY),
   }),
-  child(`${guid}4`, guid, 3, {
+  createChild(`${guid}4`, guid, 3, {
     type: 'INSTANCE',
     name: 'Heart',
     ...box(294, 16, 32, 32),
@@ -258,35 +269,35 @@ const card = (
 
 const COMPONENTS = [
   createVariantSet('6:100', 20, 'Heart', [0, 1000, 124, 64]),
-  ...heart('6:110', 0, 'Rest', LINE, '6:120'),
-  ...heart('6:120', 1, 'Loved', 0xff4f7b, '6:110'),
+  ...createHeartVariant('6:110', 0, 'Rest', LINE, '6:120'),
+  ...createHeartVariant('6:120', 1, 'Loved', 0xff4f7b, '6:110'),
   createVariantSet('6:200', 21, 'Card', [200, 1000, 782, 180]),
-  ...card('6:210', 0, 'Rest', [2, 8, 0.12], {
+  ...createCardVariant('6:210', 0, 'Rest', [2, 8, 0.12], {
     prototypeInteractions: interactionOn('ON_HOVER', navigateTo('6:220', 'SWAP_STATE')),
   }),
-  ...card('6:220', 1, 'Lifted', [12, 32, 0.24], {}),
+  ...createCardVariant('6:220', 1, 'Lifted', [12, 32, 0.24], {}),
 ]
 
 // ---------------------------------------------------------------- screens
 
 const SHOP = '6:1'
-const shop = [
-  screen(SHOP, 3, 'Shop', { fillPaints: solidFill(0xf9fafb) }),
+const SHOP_SCREEN = [
+  createScreen(SHOP, 3, 'Shop', { fillPaints: solidFill(0xf9fafb) }),
   createText('6:11', SHOP, 0, [24, 64], 'Coffee', 28, showsVariable('6:911')),
-  child('6:12', SHOP, 1, {
+  createChild('6:12', SHOP, 1, {
     type: 'ELLIPSE',
     name: 'Badge',
     ...box(326, 62, 40, 40),
     fillPaints: solidFill(0xff4f7b),
   }),
   createText('6:13', SHOP, 2, [336, 72], '0', 16, { ...showsVariable(COUNT, 'FLOAT'), ...white }),
-  child('6:14', SHOP, 3, {
+  createChild('6:14', SHOP, 3, {
     type: 'INSTANCE',
     name: 'Card',
     ...box(24, 140, 342, 140),
     symbolData: { symbolID: '6:210' },
   }),
-  ...button('6:15', SHOP, 4, [24, 620, 165], 'Add', {
+  ...createButton('6:15', SHOP, 4, [24, 620, 165], 'Add', {
     prototypeInteractions: interactionOnClick({
       connectionType: 'SET_VARIABLE',
       targetVariable: { id: { guid: COUNT } },
@@ -294,7 +305,7 @@ const shop = [
     }),
   }),
   createText('6:151', '6:15', 0, [70, 12], '+', 20, white),
-  ...button('6:16', SHOP, 5, [201, 620, 165], 'Buy', {
+  ...createButton('6:16', SHOP, 5, [201, 620, 165], 'Buy', {
     prototypeInteractions: interactionOnClick({
       connectionType: 'CONDITIONAL',
       conditionalActions: [
@@ -306,7 +317,7 @@ const shop = [
     }),
   }),
   createText('6:161', '6:16', 0, [60, 12], 'Buy', 16, { ...showsVariable('6:913'), ...white }),
-  ...button('6:17', SHOP, 6, [24, 692, 342], 'Türkçe', {
+  ...createButton('6:17', SHOP, 6, [24, 692, 342], 'Türkçe', {
     fillPaints: solidFill(INK),
     prototypeInteractions: interactionOnClick({
       connectionType: 'SET_VARIABLE_MODE',
@@ -316,7 +327,7 @@ const shop = [
   }),
   createText('6:171', '6:17', 0, [140, 12], 'Türkçe', 16, white),
   // an auto layout frame, which adapts its width to the text in each language
-  child('6:18', SHOP, 7, {
+  createChild('6:18', SHOP, 7, {
     type: 'FRAME',
     name: 'Labels',
     ...box(24, 300, 260, 33),
@@ -336,7 +347,7 @@ const shop = [
 ]
 
 const thanks = [
-  screen('6:2', 4, 'Thanks', {
+  createScreen('6:2', 4, 'Thanks', {
     fillPaints: solidFill(0xecfdf3),
     prototypeInteractions: interactionOnClick(BACK),
   }),
@@ -344,15 +355,15 @@ const thanks = [
 ]
 
 const ROWS = 30
-const long = [
-  screen('6:3', 5, 'Long page', { size: { x: 390, y: 2000 } }),
-  child('6:31', '6:3', 0, {
+const LONG_SCREEN = [
+  createScreen('6:3', 5, 'Long page', { size: { x: 390, y: 2000 } }),
+  createChild('6:31', '6:3', 0, {
     type: 'FRAME',
     name: 'First part',
     ...box(0, 80, 390, 900),
     fillPaints: solidFill(0xe5f4ff),
   }),
-  child('6:32', '6:31', 0, {
+  createChild('6:32', '6:31', 0, {
     type: 'FRAME',
     name: 'Sticky title',
     // when the title sticks to the top of the screen, the header covers its upper part
@@ -361,7 +372,7 @@ const long = [
     scrollBehavior: 'STICKY',
   }),
   createText('6:321', '6:32', 0, [24, 92], 'Stays until its part ends', 14),
-  child('6:33', '6:31', 1, {
+  createChild('6:33', '6:31', 1, {
     type: 'FRAME',
     name: 'List',
     ...box(24, 300, 342, 240),
@@ -375,11 +386,11 @@ const long = [
       ...(i === ROWS - 1 && { prototypeInteractions: interactionOnClick(navigateTo('6:2')) }),
     }),
   ),
-  ...button('6:34', '6:3', 1, [24, 1900, 342], 'Last row', {
+  ...createButton('6:34', '6:3', 1, [24, 1900, 342], 'Last row', {
     prototypeInteractions: interactionOnClick(navigateTo('6:4')),
   }),
   createText('6:341', '6:34', 0, [120, 12], 'To the form', 16, white),
-  child('6:35', '6:3', 2, {
+  createChild('6:35', '6:3', 2, {
     type: 'FRAME',
     name: 'Header',
     ...box(0, 0, 390, 80),
@@ -389,10 +400,16 @@ const long = [
   createText('6:351', '6:35', 0, [24, 42], 'A long page', 18, white),
 ]
 
-const field = (guid: string, i: number, y: number, characters: string, prototypeTextInput: object) => [
-  child(`${guid}1`, '6:4', i, {
+const createTextInput = (
+  guid: string,
+  childIndex: number,
+  y: number,
+  placeholder: string,
+  prototypeTextInput: object,
+) => [
+  createChild(`${guid}1`, '6:4', childIndex, {
     type: 'FRAME',
-    name: `Around ${characters}`,
+    name: `Around ${placeholder}`,
     ...box(24, y, 342, 48),
     cornerRadius: 12,
     fillPaints: solidFill(0xffffff),
@@ -400,15 +417,15 @@ const field = (guid: string, i: number, y: number, characters: string, prototype
     strokeWeight: 1,
     strokeAlign: 'INSIDE',
   }),
-  createText(guid, `${guid}1`, 0, [16, 14], characters, 15, {
+  createText(guid, `${guid}1`, 0, [16, 14], placeholder, 15, {
     textAutoResize: 'NONE',
     size: { x: 310, y: 20 },
     fillPaints: solidFill(GREY),
     prototypeTextInput,
   }),
 ]
-const form = [
-  screen('6:4', 6, 'Form', {
+const FORM_SCREEN = [
+  createScreen('6:4', 6, 'Form', {
     fillPaints: solidFill(0xf9fafb),
     prototypeInteractions: [
       {
@@ -419,15 +436,15 @@ const form = [
     ],
   }),
   createText('6:41', '6:4', 0, [24, 64], 'Who are you?', 28),
-  ...field('6:42', 1, 140, 'Name', { type: 'TEXT', maxLength: 12 }),
-  ...field('6:43', 2, 204, 'Password', { type: 'PASSWORD' }),
+  ...createTextInput('6:42', 1, 140, 'Name', { type: 'TEXT', maxLength: 12 }),
+  ...createTextInput('6:43', 2, 204, 'Password', { type: 'PASSWORD' }),
 ]
 
 export const SHOP_SCREENS: EngineNodeChange[] = [
   ...VARIABLES,
   ...COMPONENTS,
-  ...shop,
+  ...SHOP_SCREEN,
   ...thanks,
-  ...long,
-  ...form,
+  ...LONG_SCREEN,
+  ...FORM_SCREEN,
 ]

@@ -1,11 +1,11 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
   colorFromHex,
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -49,31 +49,37 @@ const clickAction = (connectionType: string) => [
   },
 ]
 
-const screen = (guid: string, i: number, name: string, fill: number, more: object = {}): EngineNodeChange =>
+const createScreen = (
+  guid: string,
+  screenIndex: number,
+  name: string,
+  fillHex: number,
+  extraFields: object = {},
+): EngineNodeChange =>
   createNode({
     guid,
     type: 'FRAME',
     name,
-    parentIndex: { guid: '0:1', position: sortKeyAt(i) },
-    transform: translateTo(i * 460, 0),
+    parentIndex: { guid: '0:1', position: sortKeyAt(screenIndex) },
+    transform: translateTo(screenIndex * 460, 0),
     size: { x: 390, y: 844 },
-    fillPaints: solidFill(fill),
-    ...more,
+    fillPaints: solidFill(fillHex),
+    ...extraFields,
   })
 
-const button = (
+const createButton = (
   guid: string,
-  parent: string,
-  i: number,
+  parentId: string,
+  childIndex: number,
   y: number,
-  characters: string,
+  label: string,
   interactions: object,
 ) => [
   createNode({
     guid,
     type: 'FRAME',
-    name: characters,
-    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    name: label,
+    parentIndex: { guid: parentId, position: sortKeyAt(childIndex) },
     transform: translateTo(24, y),
     size: { x: 342, y: 52 },
     cornerRadius: 12,
@@ -87,7 +93,7 @@ const button = (
     parentIndex: { guid, position: sortKeyAt(0) },
     transform: translateTo(0, 16),
     size: { x: 342, y: 20 },
-    textData: { characters },
+    textData: { characters: label },
     textAlignHorizontal: 'CENTER',
     fontSize: 16,
     fillPaints: solidFill(0xffffff),
@@ -95,20 +101,20 @@ const button = (
 ]
 
 /** A document with everything that prototypes can do: linked screens, an overlay, a way back and a small shop. */
-export const PROTOTYPE_DOCUMENT: EngineMessage = documentMessage([
+export const PROTOTYPE_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0, 0x1e1e1e),
   createInternalPage(),
-  screen('5:1', 0, 'Start', 0xffffff, {
+  createScreen('5:1', 0, 'Start', 0xffffff, {
     prototypeStartingPoint: { name: 'Flow 1', description: '', position: 'a' },
   }),
-  ...button('5:11', '5:1', 0, 600, 'Next', clickTo('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
-  ...button('5:13', '5:1', 2, 528, 'Shop', clickTo('6:1', 'NAVIGATE', 'SLIDE_FROM_RIGHT')),
-  ...button('5:14', '5:1', 3, 456, 'Long page', clickTo('6:3', 'NAVIGATE', 'DISSOLVE')),
-  ...button('5:12', '5:1', 1, 672, 'Open menu', clickTo('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
-  screen('5:2', 1, 'Details', 0xe5f4ff),
-  ...button('5:21', '5:2', 0, 672, 'Back', clickAction('BACK')),
-  screen('5:3', 2, 'Menu', 0xffffff, {
+  ...createButton('5:11', '5:1', 0, 600, 'Next', clickTo('5:2', 'NAVIGATE', 'SMART_ANIMATE')),
+  ...createButton('5:13', '5:1', 2, 528, 'Shop', clickTo('6:1', 'NAVIGATE', 'SLIDE_FROM_RIGHT')),
+  ...createButton('5:14', '5:1', 3, 456, 'Long page', clickTo('6:3', 'NAVIGATE', 'DISSOLVE')),
+  ...createButton('5:12', '5:1', 1, 672, 'Open menu', clickTo('5:3', 'OVERLAY', 'MOVE_FROM_BOTTOM')),
+  createScreen('5:2', 1, 'Details', 0xe5f4ff),
+  ...createButton('5:21', '5:2', 0, 672, 'Back', clickAction('BACK')),
+  createScreen('5:3', 2, 'Menu', 0xffffff, {
     size: { x: 390, y: 320 },
     cornerRadius: 24,
     overlayPositionType: 'BOTTOM_CENTER',
@@ -118,6 +124,6 @@ export const PROTOTYPE_DOCUMENT: EngineMessage = documentMessage([
       backgroundColor: colorFromHex(0x000000, 0.4),
     },
   }),
-  ...button('5:31', '5:3', 0, 220, 'Close', clickAction('CLOSE')),
+  ...createButton('5:31', '5:3', 0, 220, 'Close', clickAction('CLOSE')),
   ...SHOP_SCREENS,
 ])

@@ -1,10 +1,10 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
 } from './node-builders.ts'
 
@@ -227,7 +227,7 @@ const LAYERS: (Omit<LayerDescription, 'position'> & { parent: string })[] = [
   { type: RECT, name: 'Handle', parent: 'Mobile', x: 110, y: 312, w: 40, h: 4, fill: 0x8c8c8c, radius: 2 },
 ]
 
-function buildSample(): EngineMessage {
+function createSampleDocument(): EngineMessage {
   const ids = new Map<string, string>([['', '0:1']])
   const counts = new Map<string, number>()
   const layers = LAYERS.map((each, i) => {
@@ -238,8 +238,13 @@ function buildSample(): EngineMessage {
     counts.set(parent, place + 1)
     return createLayer(guid, { ...each, parent, position: String.fromCharCode(33 + place) })
   })
-  return documentMessage([createRoot(), createPage('0:1', 'Page 1', 0), createInternalPage(), ...layers])
+  return createDocumentMessage([
+    createRoot(),
+    createPage('0:1', 'Page 1', 0),
+    createInternalPage(),
+    ...layers,
+  ])
 }
 
 /** The sample file. It has what renderers most often get wrong: clipping, corners, strokes, rotation and groups. */
-export const SAMPLE_DOCUMENT: EngineMessage = buildSample()
+export const SAMPLE_DOCUMENT: EngineMessage = createSampleDocument()

@@ -1,10 +1,10 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -22,21 +22,21 @@ const listLine = (lineType: LineType, level = lineType === 'PLAIN' ? 0 : 1) => (
 })
 
 /** Returns a style id for each of `n` characters: the ids of the given ranges, and 0 for all other characters. */
-function styleIdsFor(
-  n: number,
+function characterStyleIds(
+  length: number,
   spans: readonly (readonly [from: number, to: number, id: number])[],
 ): number[] {
-  const ids = new Array<number>(n).fill(0)
+  const ids = new Array<number>(length).fill(0)
   for (const [from, to, id] of spans) ids.fill(id, from, to)
   return ids
 }
 
 const interFont = (style: string) => ({ family: 'Inter', style, postscript: '' })
 
-function specimenText(
+function createSpecimenText(
   guid: string,
-  parent: string,
-  place: number,
+  parentId: string,
+  childIndex: number,
   x: number,
   y: number,
   characters: string,
@@ -46,7 +46,7 @@ function specimenText(
     guid,
     type: 'TEXT',
     name: characters.split('\n')[0].slice(0, 40),
-    parentIndex: { guid: parent, position: sortKeyAt(place) },
+    parentIndex: { guid: parentId, position: sortKeyAt(childIndex) },
     size: { x: 360, y: 20 },
     transform: translateTo(x, y),
     fillPaints: solidFill(INK),
@@ -63,7 +63,7 @@ const HELP = 'Read our help pages for all that type can do, in every weight.'
 const FRAME = '4:1'
 
 /** A document with an example of each text feature that the engine supports. */
-export const TEXT_DOCUMENT: EngineMessage = documentMessage([
+export const TEXT_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Text', 0),
   createInternalPage(),
@@ -76,16 +76,16 @@ export const TEXT_DOCUMENT: EngineMessage = documentMessage([
     transform: translateTo(0, 0),
     fillPaints: solidFill(0xffffff),
   }),
-  specimenText('4:2', FRAME, 0, 40, 32, 'Typography', {
+  createSpecimenText('4:2', FRAME, 0, 40, 32, 'Typography', {
     fontName: interFont('Bold'),
     fontSize: 32,
     textAutoResize: 'WIDTH_AND_HEIGHT',
     size: { x: 190, y: 39 },
   }),
-  specimenText('4:3', FRAME, 1, 40, 88, HELP, {
+  createSpecimenText('4:3', FRAME, 1, 40, 88, HELP, {
     size: { x: 360, y: 38 },
     textData: {
-      characterStyleIDs: styleIdsFor(62, [
+      characterStyleIDs: characterStyleIds(62, [
         [9, 19, 1],
         [55, 61, 2],
       ]),
@@ -100,29 +100,37 @@ export const TEXT_DOCUMENT: EngineMessage = documentMessage([
       ],
     },
   }),
-  specimenText('4:4', FRAME, 2, 40, 150, 'Bulleted lists\nkeep their items apart\nand nest them', {
+  createSpecimenText('4:4', FRAME, 2, 40, 150, 'Bulleted lists\nkeep their items apart\nand nest them', {
     size: { x: 360, y: 60 },
     textData: {
       lines: [listLine('UNORDERED_LIST'), listLine('UNORDERED_LIST'), listLine('UNORDERED_LIST', 2)],
     },
   }),
-  specimenText('4:5', FRAME, 3, 40, 230, 'Numbered lists\ncount on\nwith letters inside\nand come back', {
-    size: { x: 360, y: 80 },
-    listSpacing: 4,
-    textData: {
-      lines: [
-        listLine('ORDERED_LIST'),
-        listLine('ORDERED_LIST'),
-        listLine('ORDERED_LIST', 2),
-        listLine('ORDERED_LIST'),
-      ],
+  createSpecimenText(
+    '4:5',
+    FRAME,
+    3,
+    40,
+    230,
+    'Numbered lists\ncount on\nwith letters inside\nand come back',
+    {
+      size: { x: 360, y: 80 },
+      listSpacing: 4,
+      textData: {
+        lines: [
+          listLine('ORDERED_LIST'),
+          listLine('ORDERED_LIST'),
+          listLine('ORDERED_LIST', 2),
+          listLine('ORDERED_LIST'),
+        ],
+      },
     },
-  }),
-  specimenText('4:6', FRAME, 4, 40, 340, 'Dotted and wavy underlines', {
+  ),
+  createSpecimenText('4:6', FRAME, 4, 40, 340, 'Dotted and wavy underlines', {
     textDecoration: 'UNDERLINE',
     textDecorationStyle: 'DOTTED',
     textData: {
-      characterStyleIDs: styleIdsFor(26, [[11, 15, 1]]),
+      characterStyleIDs: characterStyleIds(26, [[11, 15, 1]]),
       styleOverrideTable: [
         {
           styleID: 1,
@@ -133,16 +141,16 @@ export const TEXT_DOCUMENT: EngineMessage = documentMessage([
       ],
     },
   }),
-  specimenText('4:7', FRAME, 5, 40, 384, 'Variable weight 850', {
+  createSpecimenText('4:7', FRAME, 5, 40, 384, 'Variable weight 850', {
     fontSize: 20,
     fontVariations: [{ axisTag: 0x77676874, axisName: 'Weight', value: 850 }],
   }),
-  specimenText('4:8', FRAME, 6, 40, 424, '0123 1/2 tabular, slashed zero', {
+  createSpecimenText('4:8', FRAME, 6, 40, 424, '0123 1/2 tabular, slashed zero', {
     fontVariantNumericSpacing: 'TABULAR',
     fontVariantSlashedZero: true,
     toggledOnOTFeatures: ['SS01'],
   }),
-  specimenText('4:9', FRAME, 7, 40, 464, 'A sentence that is far too long for the box it was given', {
+  createSpecimenText('4:9', FRAME, 7, 40, 464, 'A sentence that is far too long for the box it was given', {
     size: { x: 240, y: 20 },
     textTruncation: 'ENDING',
     maxLines: 1,
@@ -156,13 +164,13 @@ export const TEXT_DOCUMENT: EngineMessage = documentMessage([
     transform: translateTo(40, 520),
     fillPaints: solidFill(0xe5f4ff),
   }),
-  specimenText('4:11', FRAME, 9, 40, 520, 'Cap height to baseline', {
+  createSpecimenText('4:11', FRAME, 9, 40, 520, 'Cap height to baseline', {
     fontSize: 32,
     leadingTrim: 'CAP_HEIGHT',
     textAutoResize: 'WIDTH_AND_HEIGHT',
     size: { x: 350, y: 24 },
   }),
-  specimenText(
+  createSpecimenText(
     '4:12',
     FRAME,
     10,
@@ -174,5 +182,5 @@ export const TEXT_DOCUMENT: EngineMessage = documentMessage([
       textWrapStyle: 'BALANCE',
     },
   ),
-  specimenText('4:13', FRAME, 11, 40, 636, 'Hebrew שלום עולם (2024) means hello'),
+  createSpecimenText('4:13', FRAME, 11, 40, 636, 'Hebrew שלום עולם (2024) means hello'),
 ])

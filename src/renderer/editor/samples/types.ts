@@ -1,10 +1,10 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -14,25 +14,25 @@ const createLayer = (
   guid: string,
   type: string,
   name: string,
-  parent: string,
-  i: number,
+  parentGuid: string,
+  index: number,
   [x, y, w, h]: [number, number, number, number],
-  fill: number,
-  more: object = {},
+  fillHex: number,
+  overrides: object = {},
 ): EngineNodeChange =>
   createNode({
     guid,
     type,
     name,
-    parentIndex: { guid: parent, position: sortKeyAt(i) },
+    parentIndex: { guid: parentGuid, position: sortKeyAt(index) },
     transform: translateTo(x, y),
     size: { x: w, y: h },
-    fillPaints: solidFill(fill),
-    ...more,
+    fillPaints: solidFill(fillHex),
+    ...overrides,
   })
 
 /** A document with one layer of each kind, an auto layout frame and layers with constraints. */
-export const TYPES_DOCUMENT: EngineMessage = documentMessage([
+export const TYPES_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0, 0x1e1e1e),
   createInternalPage(),

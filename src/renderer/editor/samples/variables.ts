@@ -1,11 +1,11 @@
 import type { EngineMessage, EngineNodeChange } from '../../../shared/schema/index.ts'
 import {
   colorFromHex,
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   solidFill,
   sortKeyAt,
   translateTo,
@@ -17,10 +17,10 @@ const VALUE = '5:100'
 const LIGHT = '5:200'
 const DARK = '5:201'
 
-type Kind = 'COLOR' | 'FLOAT' | 'STRING' | 'BOOLEAN'
-type Value = number | string | boolean | { alias: number }
+type VariableType = 'COLOR' | 'FLOAT' | 'STRING' | 'BOOLEAN'
+type VariableValue = number | string | boolean | { alias: number }
 
-function variableData(type: Kind, value: Value) {
+function createVariableData(type: VariableType, value: VariableValue) {
   if (typeof value === 'object')
     return { dataType: 'ALIAS', resolvedDataType: type, value: { alias: { guid: `5:${value.alias}` } } }
   const member = {
@@ -32,7 +32,7 @@ function variableData(type: Kind, value: Value) {
   return { dataType: type, resolvedDataType: type, value: member }
 }
 
-const aliasOf = (local: number, type: Kind) => variableData(type, { alias: local })
+const aliasOf = (local: number, type: VariableType) => createVariableData(type, { alias: local })
 
 const createCollection = (guid: string, name: string, place: string, modes: [id: string, name: string][]) =>
   createNode({
@@ -45,42 +45,42 @@ const createCollection = (guid: string, name: string, place: string, modes: [id:
   })
 
 const createVariable = (
-  local: number,
+  localId: number,
   name: string,
-  set: string,
-  type: Kind,
-  values: [mode: string, value: Value][],
+  collectionGuid: string,
+  type: VariableType,
+  values: [mode: string, value: VariableValue][],
   place: string,
-  extra: object = {},
+  overrides: object = {},
 ): EngineNodeChange =>
   createNode({
-    guid: `5:${local}`,
+    guid: `5:${localId}`,
     type: 'VARIABLE',
     name,
     parentIndex: { guid: '0:2', position: `v${place}` },
-    variableSetID: { guid: set },
+    variableSetID: { guid: collectionGuid },
     variableResolvedType: type,
     variableDataValues: {
-      entries: values.map(([modeID, value]) => ({ modeID, variableData: variableData(type, value) })),
+      entries: values.map(([modeID, value]) => ({ modeID, variableData: createVariableData(type, value) })),
     },
     sortPosition: place,
-    ...extra,
+    ...overrides,
   })
 
 const createPrimitive = (
   local: number,
   name: string,
-  type: Kind,
-  value: Value,
+  type: VariableType,
+  value: VariableValue,
   place: string,
   extra?: object,
 ) => createVariable(local, name, PRIMITIVES, type, [[VALUE, value]], place, extra)
 const createThemed = (
   local: number,
   name: string,
-  type: Kind,
-  light: Value,
-  dark: Value,
+  type: VariableType,
+  light: VariableValue,
+  dark: VariableValue,
   place: string,
   extra?: object,
 ) =>
@@ -97,9 +97,9 @@ const createThemed = (
     extra,
   )
 
-const createStyle = (local: number, kind: string, name: string, place: string, fields: object) =>
+const createStyle = (localId: number, kind: string, name: string, place: string, fields: object) =>
   createNode({
-    guid: `6:${local}`,
+    guid: `6:${localId}`,
     type: kind === 'TEXT' ? 'TEXT' : 'ROUNDED_RECTANGLE',
     name,
     parentIndex: { guid: '0:2', position: `s${place}` },
@@ -134,8 +134,14 @@ const fillWithVariable = (rgb: number, local: number) => [
   { ...solidFill(rgb)[0], colorVar: aliasOf(local, 'COLOR') },
 ]
 
-function createCard(id: number, name: string, x: number, dark: boolean, place: string): EngineNodeChange[] {
-  const radius = dark ? 16 : 8
+function createCardLayers(
+  id: number,
+  name: string,
+  x: number,
+  isDark: boolean,
+  place: string,
+): EngineNodeChange[] {
+  const radius = isDark ? 16 : 8
   const frame = `2:${id}`
   return [
     createNode({
@@ -145,7 +151,7 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
       parentIndex: { guid: '0:1', position: place },
       transform: translateTo(x, 0),
       size: { x: 280, y: 180 },
-      fillPaints: fillWithVariable(dark ? 0x1e1e1e : 0xf5f5f5, 20),
+      fillPaints: fillWithVariable(isDark ? 0x1e1e1e : 0xf5f5f5, 20),
       cornerRadius: radius,
       rectangleTopLeftCornerRadius: radius,
       rectangleTopRightCornerRadius: radius,
@@ -164,7 +170,7 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
           { variableField: 'STACK_SPACING', variableData: aliasOf(12, 'FLOAT') },
         ],
       },
-      ...(dark && {
+      ...(isDark && {
         variableModeBySetMap: { entries: [{ variableSetID: { guid: THEME }, variableModeID: DARK }] },
       }),
     }),
@@ -179,7 +185,7 @@ function createCard(id: number, name: string, x: number, dark: boolean, place: s
       textAutoResize: 'HEIGHT',
       ...H2,
       styleIdForText: { guid: '6:2' },
-      fillPaints: fillWithVariable(dark ? 0xffffff : 0x1e1e1e, 22),
+      fillPaints: fillWithVariable(isDark ? 0xffffff : 0x1e1e1e, 22),
     }),
     createNode({
       guid: `2:${id + 2}`,
@@ -204,7 +210,7 @@ const RADIUS = { variableScopes: ['CORNER_RADIUS'] }
  * A document with collections of variables and their modes, variables that refer to others, styles of every kind, and
  * two cards that use all of them.
  */
-export const VARIABLES_DOCUMENT: EngineMessage = documentMessage([
+export const VARIABLES_DOCUMENT: EngineMessage = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Page 1', 0, 0x2c2c2c),
   createInternalPage(),
@@ -253,6 +259,6 @@ export const VARIABLES_DOCUMENT: EngineMessage = documentMessage([
   createStyle(30, 'GRID', 'Grid/8pt', 'a', {
     layoutGrids: [{ pattern: 'GRID', sectionSize: 8, visible: true, color: colorFromHex(0xff0000, 0.1) }],
   }),
-  ...createCard(1, 'Card', 0, false, '!'),
-  ...createCard(10, 'Card (Dark)', 320, true, '"'),
+  ...createCardLayers(1, 'Card', 0, false, '!'),
+  ...createCardLayers(10, 'Card (Dark)', 320, true, '"'),
 ])

@@ -16,39 +16,39 @@ export const unsavedChangesText = (reason: string): string =>
  * Returns what to tell a user who runs the Save command, although changes are saved automatically. Returns undefined if
  * everything is saved and the user was told so within the last ten minutes.
  */
-export function saveReminderText(
+export function saveStatusMessage(
   state: { offline: boolean; unsaved: boolean; refused?: string | null },
-  lastShown: number | null,
+  lastShownAt: number | null,
   now: number,
-  pick: () => number = Math.random,
+  random: () => number = Math.random,
 ): string | undefined {
   if (state.refused) return unsavedChangesText(state.refused)
   if (state.offline)
     return t("You're offline. Your changes are saved on this computer and sent when you're back online.")
   if (state.unsaved) return t('Your latest changes are still being saved.')
-  if (lastShown !== null && now - lastShown < SAVE_STATUS.reminderEveryMs) return undefined
-  const at = Math.min(Math.floor(pick() * REMINDER_PREFIXES.length), REMINDER_PREFIXES.length - 1)
+  if (lastShownAt !== null && now - lastShownAt < SAVE_STATUS.reminderEveryMs) return undefined
+  const at = Math.min(Math.floor(random() * REMINDER_PREFIXES.length), REMINDER_PREFIXES.length - 1)
   return `${t(REMINDER_PREFIXES[at] as string)}  ${t("You don't need to save. Your changes are saved as you go.")}`
 }
 
-function lastReminder(): number | null {
+function readLastReminderTime(): number | null {
   const stored = readDeviceValue(REMINDER_KEY)
   const time = stored ? Number(stored) : Number.NaN
   return Number.isFinite(time) ? time : null
 }
 
 /** Shows the user whether their changes are saved. */
-function showSaveReminder(ed: EditorController): void {
+function showSaveStatusToast(ed: EditorController): void {
   const tracker = saveStatusOf(ed)
   // the tracker is only up to date while it has a listener
   const off = tracker.subscribe(() => {})
   // even with a listener, its last check may have been before the changes were saved
-  tracker.checkSource()
+  tracker.refreshFromSource()
   const { icon, unsaved, refused } = tracker.state
   off()
   const offline = icon === 'offline'
   const now = Date.now()
-  const message = saveReminderText({ offline, unsaved, refused }, lastReminder(), now)
+  const message = saveStatusMessage({ offline, unsaved, refused }, readLastReminderTime(), now)
   if (!message) return
   if (!offline && !unsaved) writeDeviceValue(REMINDER_KEY, String(now))
   showToast({ message })
@@ -62,5 +62,5 @@ export async function runSaveCommand(ed: EditorController): Promise<void> {
   const patience = new Promise((resolve) => setTimeout(resolve, SAVE_TIMEOUT_MS))
   // ignore errors here, because they are part of the status that is shown next
   await Promise.race([ed.flush('save').catch(() => {}), patience])
-  if (!ed.engine.destroyed) showSaveReminder(ed)
+  if (!ed.engine.destroyed) showSaveStatusToast(ed)
 }

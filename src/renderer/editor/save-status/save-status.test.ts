@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { EditorController } from '../controller/controller.ts'
-import { saveReminderText } from './reminder.ts'
-import { SAVE_STATUS, type SaveInputs, SaveStatusTracker, saveIcon } from './tracker.ts'
+import { saveStatusMessage } from './reminder.ts'
+import { chooseSaveIcon, SAVE_STATUS, type SaveInputs, SaveStatusTracker } from './tracker.ts'
 
 const NOW = 1_000_000
 const LONG = SAVE_STATUS.lateMs + 1
@@ -32,18 +32,18 @@ test.each<[string, Partial<SaveInputs>, [unknown, unknown]]>([
   ],
   ['the server is slow', { ...live, server: { since: NOW - LONG, last: 0 } }, ['unsaved', 'server']],
 ])('when %s', (_when, patch, [icon, reason]) => {
-  expect(saveIcon(inputs(patch))).toEqual({ icon, reason })
+  expect(chooseSaveIcon(inputs(patch))).toEqual({ icon, reason })
 })
 
 test('reminds only now and then that saving isn’t needed, but warns every time', () => {
   const fine = { offline: false, unsaved: false }
-  expect(saveReminderText(fine, null, NOW, () => 1)).toContain("You don't need to save.")
-  expect(saveReminderText(fine, NOW - 1000, NOW)).toBeUndefined()
-  expect(saveReminderText({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
-  expect(saveReminderText({ ...fine, refused: 'The disk is full' }, NOW - 1000, NOW)).toContain(
+  expect(saveStatusMessage(fine, null, NOW, () => 1)).toContain("You don't need to save.")
+  expect(saveStatusMessage(fine, NOW - 1000, NOW)).toBeUndefined()
+  expect(saveStatusMessage({ ...fine, unsaved: true }, NOW - 1000, NOW)).toContain('still being saved')
+  expect(saveStatusMessage({ ...fine, refused: 'The disk is full' }, NOW - 1000, NOW)).toContain(
     'The disk is full',
   )
-  expect(saveReminderText({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
+  expect(saveStatusMessage({ offline: true, unsaved: true }, NOW - 1000, NOW)).toContain("You're offline")
 })
 
 test('polls only while there are unsaved changes', () => {

@@ -70,7 +70,7 @@ const hasUnsaved = (inputs: SaveInputs): boolean =>
   inputs.server?.since != null ||
   (isDisconnected(inputs) && inputs.editedWhileDown)
 
-export function saveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'> {
+export function chooseSaveIcon(inputs: SaveInputs): Pick<SaveStatus, 'icon' | 'reason'> {
   const { now, downSince, local, server } = inputs
   const down = isDisconnected(inputs)
   if (down && downSince !== null && now - downSince > SAVE_STATUS.disconnectedMs)
@@ -106,7 +106,7 @@ export class SaveStatusTracker {
   /** The current status. It stays the same object until something in it changes. */
   get state(): SaveStatus {
     const next = {
-      ...saveIcon(this.#inputs),
+      ...chooseSaveIcon(this.#inputs),
       unsaved: hasUnsaved(this.#inputs),
       online: !isDisconnected(this.#inputs),
       refused: this.#inputs.refused ?? null,
@@ -152,13 +152,13 @@ export class SaveStatusTracker {
         this.#pollLater()
       }),
     )
-    this.checkSource()
+    this.refreshFromSource()
   }
 
   #pollLater() {
     this.#timer ??= setTimeout(() => {
       this.#timer = undefined
-      this.checkSource()
+      this.refreshFromSource()
     }, SAVE_STATUS.pollMs)
   }
 
@@ -180,10 +180,10 @@ export class SaveStatusTracker {
       editedWhileDown: down && editedWhileDown,
       server: unacked ? { since: unacked.since, last: unacked.lastAckAt } : null,
     })
-    this.checkSource()
+    this.refreshFromSource()
   }
 
-  checkSource(): void {
+  refreshFromSource(): void {
     const saved = this.ed.source.saveState?.()
     this.#set({
       now: Date.now(),

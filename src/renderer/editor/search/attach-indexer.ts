@@ -6,7 +6,7 @@ import { whenIdle } from '../session/scheduling.ts'
 import { getEmbedder } from './embedder.ts'
 import { SearchIndexer } from './indexer.ts'
 import { SEARCH_MODELS } from './search-models.ts'
-import { editorSearchSource } from './search-source.ts'
+import { createEditorSearchSource } from './search-source.ts'
 
 /** How long the mouse and keyboard must be unused before the next design is read or drawn, in ms. */
 const INACTIVE_MS = 1000
@@ -43,7 +43,7 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     window.addEventListener(type, note, { capture: true, passive: true, signal: end.signal })
 
   const indexer = new SearchIndexer({
-    source: editorSearchSource(ed, fileKey),
+    source: createEditorSearchSource(ed, fileKey),
     repo: search,
     embedder: getEmbedder,
     enabled: async () => (await api.settings()).indexForSearch && !(await workspace.getFile(fileKey)).branch,
@@ -58,12 +58,12 @@ export function attachSearchIndexer(ed: EditorController): (() => void) | undefi
     log: (message, error) => console.warn(message, error),
   })
   const offs = [
-    engine.on('NODES_CHANGED', ({ refs }) => indexer.noteChangedLayers(refs)),
-    engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.noteChangedLayers(refs)),
-    engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.noteChangedLayers(parents)),
+    engine.on('NODES_CHANGED', ({ refs }) => indexer.queueChangedLayers(refs)),
+    engine.on('COMPONENTS_CHANGED', ({ refs }) => indexer.queueChangedLayers(refs)),
+    engine.on('STRUCTURE_CHANGED', ({ parents }) => indexer.queueChangedLayers(parents)),
     // when the models are ready, designs that were indexed without them have to be indexed again
     api.onModelState(
-      ({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.noteChangedLayers([]),
+      ({ id, state }) => state === 'ready' && SEARCH_MODELS.includes(id) && indexer.queueChangedLayers([]),
     ),
   ]
   current = indexer

@@ -3,7 +3,7 @@ export class ContentHash {
   #first = 0x811c9dc5
   #second = 0xcbf29ce4
 
-  add(text: string): this {
+  update(text: string): this {
     let [first, second] = [this.#first, this.#second]
     for (let i = 0; i < text.length; i++) {
       const code = text.charCodeAt(i)
@@ -24,12 +24,12 @@ export class ContentHash {
  * Converts a value to a text for hashing. The text is the same before and after the file is reopened, although until
  * then new numbers have 64 bits instead of 32 and fields are in the order in which they were set.
  */
-export function canonicalText(value: unknown): string {
+export function stableStringify(value: unknown): string {
   if (typeof value === 'number') return String(Math.fround(value))
   if (typeof value !== 'object' || value === null) return JSON.stringify(value) ?? ''
-  if (Array.isArray(value)) return `[${value.map(canonicalText).join()}]`
+  if (Array.isArray(value)) return `[${value.map(stableStringify).join()}]`
   if (ArrayBuffer.isView(value)) return `[${String(value)}]`
   const fields = value as Record<string, unknown>
   const names = Object.keys(fields).sort()
-  return `{${names.flatMap((name) => (fields[name] === undefined ? [] : `"${name}":${canonicalText(fields[name])}`)).join()}}`
+  return `{${names.flatMap((name) => (fields[name] === undefined ? [] : `"${name}":${stableStringify(fields[name])}`)).join()}}`
 }

@@ -4,7 +4,7 @@ import type { SearchEntry } from '../../../shared/store/index.ts'
 import { ContentHash } from './content-hash.ts'
 import type { Embedder } from './embedder.ts'
 import { SearchIndexer } from './indexer.ts'
-import { centreOnWhiteSquare, limitSize } from './search-images.ts'
+import { padToWhiteSquare, scaleDownToFit } from './search-images.ts'
 import type { SearchSource } from './search-source.ts'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -46,7 +46,7 @@ function world(designs: Record<string, string>) {
       })),
     contentHash: async (nodeId) => {
       if (nodeId === state.broken) throw new Error('unreadable')
-      return new ContentHash().add(designs[nodeId]!).hexDigits()
+      return new ContentHash().update(designs[nodeId]!).hexDigits()
     },
     text: async (nodeId) => designs[nodeId]!,
     async pixels(nodeId, _size, allowPending) {
@@ -97,9 +97,9 @@ test('draws only changed designs again, after 30 s without changes', async () =>
 
   designs.a = 'Log in'
   delete designs.c
-  indexer.noteChangedLayers(['a/text'])
+  indexer.queueChangedLayers(['a/text'])
   await vi.advanceTimersByTimeAsync(20_000)
-  indexer.noteChangedLayers(['a/text'])
+  indexer.queueChangedLayers(['a/text'])
   await vi.advanceTimersByTimeAsync(29_000)
   expect(takeDrawn()).toEqual([])
   await vi.advanceTimersByTimeAsync(1000)
@@ -126,7 +126,7 @@ test('considers changes and models that arrive during a pass in the next one', a
   state.resting = new Promise<void>((done) => (go = done))
   const pass = indexer.runPass()
   await vi.advanceTimersByTimeAsync(1000)
-  indexer.noteChangedLayers(['a'])
+  indexer.queueChangedLayers(['a'])
   await vi.advanceTimersByTimeAsync(31_000)
   // the models arrive while the first pass still waits for the user to be idle
   state.models = models
@@ -140,7 +140,7 @@ test('considers changes and models that arrive during a pass in the next one', a
     ['Cart', 16],
   ])
   designs.b = 'Basket'
-  indexer.noteChangedLayers(null)
+  indexer.queueChangedLayers(null)
   await vi.advanceTimersByTimeAsync(31_000)
   expect(stored.get('b')!.doc.text).toBe('Basket')
 })
@@ -181,7 +181,7 @@ test('indexes again what the store lost in a crash', async () => {
   await indexer.runPass()
   const old = stored.get('a')!
   designs.a = 'Log in'
-  indexer.noteChangedLayers(['a'])
+  indexer.queueChangedLayers(['a'])
   await vi.advanceTimersByTimeAsync(31_000)
   stored.set('a', old)
   stored.delete('b')
@@ -202,12 +202,12 @@ test('indexes a design without vectors if the models fail, and stops trying afte
 
 test('computes the same hash of 16 digits for a text in one or several pieces', () => {
   expect(new ContentHash().hexDigits()).toBe('811c9dc5cbf29ce4')
-  expect(new ContentHash().add('abc').hexDigits()).toBe('1a47e90b05669f13')
-  expect(new ContentHash().add('a').add('bc').hexDigits()).toBe('1a47e90b05669f13')
+  expect(new ContentHash().update('abc').hexDigits()).toBe('1a47e90b05669f13')
+  expect(new ContentHash().update('a').update('bc').hexDigits()).toBe('1a47e90b05669f13')
 })
 
 test('centres an image on a white square and removes its transparency', () => {
-  const { width, height, pixels } = centreOnWhiteSquare(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
+  const { width, height, pixels } = padToWhiteSquare(pixel(0, 0, 0, 255, 0, 0, 0, 0, 0, 0, 0, 128))
   expect([width, height]).toEqual([3, 3])
   const row = (y: number) => [0, 1, 2].map((x) => pixels[(y * 3 + x) * 4])
   expect([row(0), row(1), row(2)]).toEqual([
@@ -215,6 +215,6 @@ test('centres an image on a white square and removes its transparency', () => {
     [0, 255, 127],
     [255, 255, 255],
   ])
-  expect(limitSize(4000, 1000, 448)).toEqual({ width: 448, height: 112 })
-  expect(limitSize(20, 10, 448)).toEqual({ width: 20, height: 10 })
+  expect(scaleDownToFit(4000, 1000, 448)).toEqual({ width: 448, height: 112 })
+  expect(scaleDownToFit(20, 10, 448)).toEqual({ width: 20, height: 10 })
 })

@@ -2,7 +2,7 @@
 import type { EnginePixels } from '../../../../engine/index.ts'
 import { CLIP_DIM, type SearchEntry, type SearchRepository, TEXT_DIM } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { centreOnWhiteSquare } from './search-images.ts'
+import { padToWhiteSquare } from './search-images.ts'
 import { DRAWING_SIZE, type SearchSource, type SearchTarget } from './search-source.ts'
 
 /** How long the file must be unchanged before indexing starts, in ms. */
@@ -76,9 +76,9 @@ export class SearchIndexer {
   }
 
   /** Notes which layers have changed, and schedules a pass. Null means that any layer may have changed. */
-  noteChangedLayers(refs: readonly string[] | null): void {
-    if (!refs || this.#changedLayers.size + refs.length > MAX_CHANGED_LAYERS) this.#checksAll = true
-    else for (const ref of refs) this.#changedLayers.add(ref)
+  queueChangedLayers(layerIds: readonly string[] | null): void {
+    if (!layerIds || this.#changedLayers.size + layerIds.length > MAX_CHANGED_LAYERS) this.#checksAll = true
+    else for (const ref of layerIds) this.#changedLayers.add(ref)
     this.#failedPasses = 0
     this.#schedule(QUIET_MS)
   }
@@ -271,7 +271,7 @@ export class SearchIndexer {
   /** Computes the vectors of a design. Returns null if that fails; the design can then only be found by its text. */
   async #computeVectors(models: Embedder, nodeId: string, drawing: EnginePixels, text: string) {
     try {
-      const [clip, words] = await Promise.all([models.image(centreOnWhiteSquare(drawing)), models.text(text)])
+      const [clip, words] = await Promise.all([models.image(padToWhiteSquare(drawing)), models.text(text)])
       return { clip, text: words }
     } catch (error) {
       this.#failed(nodeId, error)

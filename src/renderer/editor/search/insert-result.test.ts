@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { encodeMessage, type NodeChange } from '../../../shared/schema/index.ts'
 import type { SearchHit, SearchKind, StoreRepositories } from '../../../shared/store/index.ts'
 import { StoreInPage } from '../../../store/page/store.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import { insertSearchResult } from './insert-result.ts'
 
@@ -39,7 +39,7 @@ test('inserts the latest state of another file’s design, unless its owner forb
   const message = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges, blobs: [] })
   await files.append(fileKey, { sessionID, batchSeq: 1, kind: 'edit', message })
 
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   const hit = (nodeId: string, kind: SearchKind = 'frame') =>
     ({ doc: { fileKey, nodeId, pageId: '0:1', kind, name: 'Login' } }) as SearchHit
   const placed = await insertSearchResult(ed, hit(`${sessionID}:1`))

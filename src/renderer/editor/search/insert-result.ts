@@ -3,7 +3,7 @@ import { t } from '../../../shared/i18n/index.ts'
 import { canExportFile } from '../../../shared/store/export-access.ts'
 import type { SearchHit } from '../../../shared/store/index.ts'
 import { getStoreClient } from '../../../store/page/index.ts'
-import { pasteEncoded } from '../clipboard/paste.ts'
+import { pasteEncodedLayers } from '../clipboard/paste.ts'
 import { componentIndexOf, insertInstance } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { insertLibraryComponent } from '../libraries/import-assets.ts'
@@ -11,7 +11,7 @@ import { librariesOf } from '../libraries/library-index.ts'
 import { openFile } from '../links/open-file.ts'
 import { readNodeTable, toEngineMessage } from '../load/engine-document.ts'
 import { viewDocument } from '../sides/document-view.ts'
-import { engineFileNames } from '../source/libraries.ts'
+import { fileKeysForEngine } from '../source/libraries.ts'
 
 /**
  * Inserts a search result: an instance of a component, or a copy of a frame. Returns the id of the new layer, or null
@@ -36,8 +36,8 @@ export async function insertSearchResult(
   }
   const bytes = isHere
     ? ed.engine.encodeSelectionKiwi({ refs: [nodeId] })
-    : await copyLayerFromFile(fileKey, pageId, nodeId)
-  if (!bytes?.length || !(await ed.whenFree()) || pasteEncoded(ed, bytes, null) === 0) return null
+    : await encodeLayerFromFile(fileKey, pageId, nodeId)
+  if (!bytes?.length || !(await ed.whenFree()) || pasteEncodedLayers(ed, bytes, null) === 0) return null
   return ed.selection[0] ?? null
 }
 
@@ -45,7 +45,7 @@ export async function insertSearchResult(
  * Copies a layer of another file, including changes that were made a moment ago. Returns it encoded, or null if it
  * doesn't exist any more.
  */
-async function copyLayerFromFile(
+async function encodeLayerFromFile(
   fileKey: string,
   pageId: string,
   nodeId: string,
@@ -63,7 +63,7 @@ async function copyLayerFromFile(
   )
   try {
     const { engine } = side
-    const { key, ...names } = engineFileNames(meta, main ?? undefined)
+    const { key, ...names } = fileKeysForEngine(meta, main ?? undefined)
     engine.setFileKey(key, names)
     engine.setCurrentPage(pageId)
     return engine.readNode(nodeId, { fields: [] }) ? engine.encodeSelectionKiwi({ refs: [nodeId] }) : null

@@ -2,7 +2,7 @@ import type { EnginePixels } from '../../../../engine/index.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import type { SearchHit, SearchKind, SearchQuery, SearchRepository } from '../../../shared/store/index.ts'
 import type { Embedder } from './embedder.ts'
-import { centreOnWhiteSquare } from './search-images.ts'
+import { padToWhiteSquare } from './search-images.ts'
 
 /** What the user searches for, and how the results are filtered and sorted. */
 export interface SearchInput {
@@ -45,7 +45,7 @@ async function createQuery(
   }
   if (image) {
     if (!embedder) throw new NoModelsError()
-    return { query: { ...base, clip: await embedder.image(centreOnWhiteSquare(image)) }, semantic: true }
+    return { query: { ...base, clip: await embedder.image(padToWhiteSquare(image)) }, semantic: true }
   }
   const text = typed?.trim()
   if (!text) return { query: base, semantic: false }

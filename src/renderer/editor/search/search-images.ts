@@ -4,7 +4,7 @@ import type { EnginePixels } from '../../../../engine/index.ts'
  * Centres an image on a white square, which is the form that the models expect. Transparent pixels would otherwise
  * count as black.
  */
-export function centreOnWhiteSquare({ width, height, pixels }: EnginePixels): EnginePixels {
+export function padToWhiteSquare({ width, height, pixels }: EnginePixels): EnginePixels {
   const side = Math.max(width, height, 1)
   const out = new Uint8ClampedArray(side * side * 4).fill(255)
   const left = Math.floor((side - width) / 2)
@@ -21,7 +21,11 @@ export function centreOnWhiteSquare({ width, height, pixels }: EnginePixels): En
 }
 
 /** Returns the size of an image after scaling it down so that its longer side has at most `maxSide` pixels. */
-export function limitSize(width: number, height: number, maxSide: number): { width: number; height: number } {
+export function scaleDownToFit(
+  width: number,
+  height: number,
+  maxSide: number,
+): { width: number; height: number } {
   const scale = Math.min(1, maxSide / Math.max(width, height))
   return {
     width: Math.max(1, Math.round(width * scale)),
@@ -33,7 +37,7 @@ export function limitSize(width: number, height: number, maxSide: number): { wid
 export async function decodeSearchImage(file: Blob, maxSide = 448): Promise<EnginePixels> {
   const bitmap = await createImageBitmap(file)
   try {
-    const { width, height } = limitSize(bitmap.width, bitmap.height, maxSide)
+    const { width, height } = scaleDownToFit(bitmap.width, bitmap.height, maxSide)
     const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
     if (!context) throw new Error('No 2D canvas')
     context.imageSmoothingQuality = 'high'

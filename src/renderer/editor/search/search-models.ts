@@ -36,15 +36,19 @@ export function combineModelStates(states: readonly AiModelState[]): SearchModel
 }
 
 /** Returns the state of both models, or null if the catalogue lacks one of them. */
-function searchModelStates(
-  info: readonly AiModelInfo[],
-  known: readonly AiModelState[],
+function selectSearchModelStates(
+  models: readonly AiModelInfo[],
+  knownStates: readonly AiModelState[],
 ): AiModelState[] | null {
   const states = SEARCH_MODELS.flatMap((id) => {
-    const model = info.find((each) => each.id === id)
+    const model = models.find((each) => each.id === id)
     if (!model) return []
     return (
-      known.find((each) => each.id === id) ?? { id, state: 'absent' as const, bytes: totalModelBytes(model) }
+      knownStates.find((each) => each.id === id) ?? {
+        id,
+        state: 'absent' as const,
+        bytes: totalModelBytes(model),
+      }
     )
   })
   return states.length === SEARCH_MODELS.length ? states : null
@@ -52,7 +56,7 @@ function searchModelStates(
 
 async function loadModelStates(api: ModelCalls | null): Promise<AiModelState[] | null> {
   const models = await api?.models().catch(() => null)
-  return models ? searchModelStates(models.info, models.state) : null
+  return models ? selectSearchModelStates(models.info, models.state) : null
 }
 
 /** Returns the combined state of both models. They are unavailable outside the desktop application. */

@@ -1,17 +1,17 @@
 import { expect, test } from 'vitest'
 import { createTestCards } from '../../../../engine/components/fixture.ts'
 import { newDocumentMessage } from '../../../shared/document/index.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 import {
+  createDocumentMessage,
   createInternalPage,
   createNode,
   createPage,
   createRoot,
-  documentMessage,
   sortKeyAt,
 } from '../samples/node-builders.ts'
-import { editorSearchSource } from './search-source.ts'
+import { createEditorSearchSource } from './search-source.ts'
 
 const layer = (guid: string, parent: string, type: string, name: string, more: object = {}) =>
   createNode({
@@ -23,7 +23,7 @@ const layer = (guid: string, parent: string, type: string, name: string, more: o
     ...more,
   } as Parameters<typeof createNode>[0])
 
-const DOCUMENT = documentMessage([
+const DOCUMENT = createDocumentMessage([
   createRoot(),
   createPage('0:1', 'Screens', 0),
   createPage('0:2', 'Parts', 1),
@@ -41,8 +41,8 @@ const DOCUMENT = documentMessage([
 ])
 
 test('lists each design and component once, with a text and version that reflect its content', async () => {
-  const ed = await testEditor(DOCUMENT)
-  const source = editorSearchSource(ed, 'file')
+  const ed = await createTestEditor(DOCUMENT)
+  const source = createEditorSearchSource(ed, 'file')
   expect((await source.listTargets()).map(({ name, kind, pageName }) => [name, kind, pageName])).toEqual(
     expect.arrayContaining([
       ['Login', 'frame', 'Screens'],
@@ -73,8 +73,8 @@ test('lists each design and component once, with a text and version that reflect
 })
 
 test('lists the cover of a new file only after something was drawn on it', async () => {
-  const ed = await testEditor(newDocumentMessage({ thumbnail: 0 }) as never)
-  const names = async () => (await editorSearchSource(ed, 'file').listTargets()).map(({ name }) => name)
+  const ed = await createTestEditor(newDocumentMessage({ thumbnail: 0 }) as never)
+  const names = async () => (await createEditorSearchSource(ed, 'file').listTargets()).map(({ name }) => name)
   expect(await names()).toEqual([])
   const nodeChanges = [{ ...layer('1:1', '0:4', 'TEXT', 'Title'), phase: 'CREATED' }]
   expect(ed.engine.applyChanges({ nodeChanges } as never, 'remote')).toBe(0)
@@ -82,12 +82,14 @@ test('lists the cover of a new file only after something was drawn on it', async
 })
 
 test('a design has the same version after the file was reopened', async () => {
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   const { card, cards, set } = createTestCards(ed.engine)
-  const again = await testEditor(EMPTY_DOCUMENT)
+  const again = await createTestEditor(EMPTY_DOCUMENT)
   again.engine.loadKiwi(ed.engine.encodeDocumentKiwi())
   for (const design of [card, cards[0]!, set]) {
-    const [before, after] = [ed, again].map((each) => editorSearchSource(each, 'file').contentHash(design))
+    const [before, after] = [ed, again].map((each) =>
+      createEditorSearchSource(each, 'file').contentHash(design),
+    )
     expect(await after).toBe(await before)
   }
 })

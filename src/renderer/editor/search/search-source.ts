@@ -4,9 +4,9 @@ import { isComponent, isComponentSet, isPlainFrame } from '../../../shared/docum
 import type { SearchKind } from '../../../shared/store/index.ts'
 import { componentIndexOf } from '../components/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { nextTask, pauseEvery } from '../session/scheduling.ts'
+import { createYielder, nextTask } from '../session/scheduling.ts'
 import { isEmptyCover } from '../session/thumbnail.ts'
-import { ContentHash, canonicalText } from './content-hash.ts'
+import { ContentHash, stableStringify } from './content-hash.ts'
 
 /** A design or component that the search can find. */
 export interface SearchTarget {
@@ -67,7 +67,7 @@ const searchKindOf = (node: NodeRecord): SearchKind | null => {
   return isPlainFrame(node) ? 'frame' : null
 }
 
-export function editorSearchSource(
+export function createEditorSearchSource(
   ed: Pick<EditorController, 'engine' | 'store' | 'source'>,
   fileKey: string,
 ): SearchSource {
@@ -105,7 +105,7 @@ export function editorSearchSource(
     const ids = engine
       .readNodes([nodeId], { fields: [], subtree: true, glance: true })
       .map(({ guid }) => guid)
-    const rest = pauseEvery()
+    const rest = createYielder()
     for (let at = 0; at < ids.length; at += LAYERS_PER_STEP) {
       await rest()
       if (engine.destroyed) return
@@ -125,7 +125,7 @@ export function editorSearchSource(
     async listTargets() {
       if (engine.destroyed) return []
       const found: SearchTarget[] = []
-      const rest = pauseEvery()
+      const rest = createYielder()
       for (const page of engine.pages()) for await (const design of designsOn(page, rest)) found.push(design)
       const known = new Set(found.map(({ nodeId }) => nodeId))
       const inside = (await componentIndexOf(ed).loadAssets()).filter(({ id }) => !known.has(id))
@@ -150,10 +150,10 @@ export function editorSearchSource(
       const hash = new ContentHash()
       let between = '['
       for await (const node of layersIn(nodeId)) {
-        hash.add(between + canonicalText(node))
+        hash.update(between + stableStringify(node))
         between = ','
       }
-      return between === '[' ? '' : hash.add(']').hexDigits()
+      return between === '[' ? '' : hash.update(']').hexDigits()
     },
 
     async text(nodeId) {

@@ -22,12 +22,12 @@ const keyOf = ({ libraryKey, nodeId }: ListedAsset) => `${libraryKey}/${nodeId}`
 export async function findSimilarComponents(
   repo: Pick<SearchRepository, 'query'>,
   text: string,
-  listed: readonly ListedAsset[],
+  alreadyListed: readonly ListedAsset[],
   libraryKey: string | null,
   embedder: Embedder | null,
 ): Promise<SearchHit[]> {
   if (!embedder) return []
-  const known = new Set(listed.map(keyOf))
+  const known = new Set(alreadyListed.map(keyOf))
   const { hits } = await runSearch(
     repo,
     {
@@ -50,13 +50,13 @@ const NONE: SearchHit[] = []
  */
 export function useSimilarComponents(
   query: string,
-  listed: readonly ListedAsset[],
+  alreadyListed: readonly ListedAsset[],
   libraryKey: string | null,
 ): SearchHit[] {
   const text = query.trim()
   const key = useMemo(
-    () => [text, libraryKey ?? '', ...listed.map(keyOf)].join('\n'),
-    [text, libraryKey, listed],
+    () => [text, libraryKey ?? '', ...alreadyListed.map(keyOf)].join('\n'),
+    [text, libraryKey, alreadyListed],
   )
   const [found, setFound] = useState<{ key: string; hits: SearchHit[] } | null>(null)
   // `key` is the only dependency, because it contains everything that affects the search
@@ -66,7 +66,7 @@ export function useSimilarComponents(
     const timer = setTimeout(() => {
       getEmbedder()
         .then((embedder) =>
-          findSimilarComponents(getStoreClient().search, text, listed, libraryKey, embedder),
+          findSimilarComponents(getStoreClient().search, text, alreadyListed, libraryKey, embedder),
         )
         .catch(() => NONE)
         .then((hits) => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { random, type TestEngine } from '../../../../engine/fixture.ts'
-import { designSystemDocument } from '../samples/design-system.ts'
-import { openInEditors, type SendingEditor } from './fixture.ts'
+import { createDesignSystemDocument } from '../samples/design-system.ts'
+import { createTestEditors, type SendingEditor } from './fixture.ts'
 
 const [ICON, LABEL] = ['I3:1;8:2', 'I3:1;8:3']
 const gray = (r: number) => [
@@ -12,7 +12,7 @@ let close: () => void
 afterEach(() => close())
 
 async function atButtons(count: number) {
-  const room = await openInEditors(count, designSystemDocument())
+  const room = await createTestEditors(count, createDesignSystemDocument())
   close = room.close
   return room
 }

@@ -10,7 +10,7 @@ import { FileStore } from '../../../store/files/file-store.ts'
 import { LocalStore } from '../../../store/root.ts'
 import { StoreServer } from '../../../store/server.ts'
 import { readNodeTable } from '../load/engine-document.ts'
-import { findTreeFaults, openSlowEditor, randomTreeEdits, savedNodesOf } from './fixture.ts'
+import { createRandomTreeEdit, createSlowTestEditor, findTreeFaults, savedNodesOf } from './fixture.ts'
 
 let folder = ''
 afterEach(() => {
@@ -118,7 +118,7 @@ test.each(SEEDS)(
     const openPage = async () => {
       const client = mortal.client()
       const opened = await vi.waitFor(() => client.files.open(fileKey, { mode: 'edit' }), { timeout: 3000 })
-      return { ...openSlowEditor(client, opened, opened.sessionID), client }
+      return { ...createSlowTestEditor(client, opened, opened.sessionID), client }
     }
     /** Changes of another person that wait to be sent through the room, one after the other. */
     const outbox: Sent[] = []
@@ -141,13 +141,13 @@ test.each(SEEDS)(
         outbox.shift()!.done(answer)
       }
     }
-    const colleague = openSlowEditor(mortal.client(), await main.files.open(fileKey), 20, {
+    const colleague = createSlowTestEditor(mortal.client(), await main.files.open(fileKey), 20, {
       watchHeld: () => () => {},
       sendHeld: () => {},
       append: (_, { message }) => new Promise((done) => outbox.push({ message, done })),
     })
     let page = await openPage()
-    const act = randomTreeEdits(next)
+    const act = createRandomTreeEdit(next)
     let folded = false
     for (let turn = 0; turn < 150; turn++) {
       const editor = next() < 0.5 ? page : colleague

@@ -3,11 +3,11 @@ import { documentOf, layer, page, random, type TestEngine } from '../../../../en
 import type { GuidText } from '../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../shared/text/edit-text.ts'
 import {
+  createRandomTreeEdit,
+  createTestEditors,
   deleteLayer,
   drawLayer,
   findTreeFaults,
-  openInEditors,
-  randomTreeEdits,
   type SendingEditor,
   savedNodesOf,
 } from './fixture.ts'
@@ -19,7 +19,7 @@ const frame = (guid: string, parent: string, more: object = {}) =>
   layer(guid, parent, String.fromCharCode(40 + Number(guid.split(':')[1])), { type: 'FRAME', ...more })
 
 async function room(count: number, ...layers: ReturnType<typeof layer>[]) {
-  const made = await openInEditors(count, documentOf(page('0:5', 'Page 2', '"'), ...layers))
+  const made = await createTestEditors(count, documentOf(page('0:5', 'Page 2', '"'), ...layers))
   close = made.close
   return made
 }
@@ -253,7 +253,7 @@ test.each(SEEDS)(
       frame(`1:${i + 1}`, i < 4 ? '0:1' : `1:${1 + below(i)}`),
     )
     const { sessions, settled, stored } = await room(2 + (seed % 2), ...start)
-    const act = randomTreeEdits(next)
+    const act = createRandomTreeEdit(next)
     for (let turn = 0; turn < 150; turn++) {
       const session = sessions[below(sessions.length)]!
       const luck = next()

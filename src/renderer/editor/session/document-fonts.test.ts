@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { planFonts, requestFonts } from './document-fonts.ts'
+import { planFontLoading, requestFonts } from './document-fonts.ts'
 
 const font = (family: string, style = 'Regular') => ({ family, style })
 const names = (list: { family: string }[]) => list.map((each) => each.family).join(' ')
@@ -18,15 +18,15 @@ test.each([
   ['9', 'A B Loose', 'C D'],
   [null, 'A B Loose', 'C D'],
 ])('page %s shows %s first', (page, first, later) => {
-  const plan = planFonts(facts, page)
+  const plan = planFontLoading(facts, page)
   expect([names(plan.first), names(plan.later)]).toEqual([first, later])
 })
 
 test('loads the fallback family last and only once', () => {
   const needed = { ...facts, fontsByPage: new Map(), needsFallbackFont: true }
-  expect(names(planFonts(needed, null).first)).toBe('A B Loose Noto Sans')
+  expect(names(planFontLoading(needed, null).first)).toBe('A B Loose Noto Sans')
   const used = { ...needed, fonts: [font('Noto Sans')] }
-  expect(names(planFonts(used, null).first)).toBe('Noto Sans')
+  expect(names(planFontLoading(used, null).first)).toBe('Noto Sans')
 })
 
 test('loads other pages’ fonts one family at a time, and none after the editor is closed', () => {

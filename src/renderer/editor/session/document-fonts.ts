@@ -23,15 +23,15 @@ const keyOf = ({ family, style }: FontName) => `${family}\n${style}`
  */
 export function applyFontScope(
   source: Pick<DocumentSource, 'fileSpace' | 'orgName'>,
-  fonts: Pick<FontManager, 'setScope'> = pageFonts,
+  fontManager: Pick<FontManager, 'setScope'> = pageFonts,
 ): () => void {
   const space = source.fileSpace?.() ?? null
-  fonts.setScope(space && { ...space, orgName: null })
+  fontManager.setScope(space && { ...space, orgName: null })
   let wanted = true
   if (space && source.orgName) {
     source.orgName(space.orgId).then(
       (orgName) => {
-        if (wanted && orgName) fonts.setScope({ ...space, orgName })
+        if (wanted && orgName) fontManager.setScope({ ...space, orgName })
       },
       () => {},
     )
@@ -49,18 +49,18 @@ export interface FontPlan {
 }
 
 /** Divides a document's fonts into those to load at once and those of other pages. */
-export function planFonts(
+export function planFontLoading(
   {
     fonts,
     fontsByPage,
     needsFallbackFont,
   }: Pick<DocumentFacts, 'fonts' | 'fontsByPage' | 'needsFallbackFont'>,
-  page: string | null | undefined,
+  shownPageId: string | null | undefined,
 ): FontPlan {
   const taken = new Set<string>()
   const fresh = (list: readonly FontName[]) =>
     list.filter((font) => !taken.has(keyOf(font)) && taken.add(keyOf(font)))
-  const shown = page && fontsByPage.has(page) ? page : [...fontsByPage.keys()][0]
+  const shown = shownPageId && fontsByPage.has(shownPageId) ? shownPageId : [...fontsByPage.keys()][0]
   const first = fresh((shown && fontsByPage.get(shown)) || [])
   const later = [...fontsByPage].flatMap(([id, list]) => (id === shown ? [] : fresh(list)))
   // for example fonts of text styles

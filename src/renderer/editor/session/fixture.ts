@@ -33,16 +33,16 @@ export interface SendingEditor extends SlowEditor {
 }
 
 /** Opens a file in an editor, set up as in a page. `files` replaces some methods of the store client. */
-export function openSlowEditor(
+export function createSlowTestEditor(
   client: StoreClient,
-  opened: OpenedFile,
+  openedFile: OpenedFile,
   sessionID: number,
-  files: Partial<StoreClient['files']> = {},
+  fileOverrides: Partial<StoreClient['files']> = {},
 ): SlowEditor {
   const inbox: (() => void)[] = []
   let own = 0
   const slow: Partial<StoreClient['files']> = {
-    ...files,
+    ...fileOverrides,
     subscribe: (key, from, listener, onGap) =>
       client.files.subscribe(
         key,
@@ -57,11 +57,11 @@ export function openSlowEditor(
       ),
   }
   const source = new StoreSource({ ...client, files: { ...client.files, ...slow } } as StoreClient, {
-    ...opened,
+    ...openedFile,
     sessionID,
   })
   const engine = testEngine(undefined, sessionID)
-  engine.loadKiwi(encodeMessage(readNodeTable(opened).toMessage()))
+  engine.loadKiwi(encodeMessage(readNodeTable(openedFile).toMessage()))
   const fail = (error: unknown) => {
     throw error
   }
@@ -88,7 +88,7 @@ export function openSlowEditor(
 }
 
 /** Opens a document in several editors. The store puts their changes into one order. */
-export async function openInEditors(count: number, document: EngineMessage) {
+export async function createTestEditors(count: number, document: EngineMessage) {
   const store = createInPageStore({ storage: 'memory', seed: false })
   const { client } = store
   const { files } = await store.ready
@@ -102,7 +102,7 @@ export async function openInEditors(count: number, document: EngineMessage) {
   const sessions = Array.from({ length: count }, (_, i): SendingEditor => {
     const outbox: (typeof outboxes)[number] = []
     outboxes.push(outbox)
-    const editor = openSlowEditor(client, opened, 20 + i, {
+    const editor = createSlowTestEditor(client, opened, 20 + i, {
       watchHeld: () => () => {},
       sendHeld: () => {},
       append: (_, { message }) =>
@@ -166,8 +166,8 @@ const COMMANDS = [
 const HOLDERS = new Set(['FRAME', 'CANVAS', 'SYMBOL', 'SECTION'])
 
 /** Returns a function that makes a random change to an editor's layer tree. */
-export function randomTreeEdits(next: () => number) {
-  const below = (count: number) => Math.floor(next() * count)
+export function createRandomTreeEdit(random: () => number) {
+  const below = (count: number) => Math.floor(random() * count)
   const pick = (engine: TestEngine, fits: (type: string) => boolean): GuidText | undefined => {
     const refs = [...engine.it.doc.all()].flatMap(({ page, type, key }) =>
       page && !page.rec.internalOnly && fits(type) ? [key] : [],
@@ -176,15 +176,15 @@ export function randomTreeEdits(next: () => number) {
   }
   return (engine: TestEngine): unknown => {
     const [ref, home] = [pick(engine, (type) => type !== 'CANVAS'), pick(engine, (type) => HOLDERS.has(type))]
-    const luck = next()
+    const luck = random()
     if (luck < 0.1) return engine.undo()
     if (luck < 0.2) return engine.redo()
-    if (luck < 0.23) return engine.runCommand(next() < 0.5 ? 'CREATE_PAGE' : 'DELETE_PAGE')
+    if (luck < 0.23) return engine.runCommand(random() < 0.5 ? 'CREATE_PAGE' : 'DELETE_PAGE')
     if (!ref || !home) return
     if (luck < 0.45) return engine.moveNodes([ref], home, below(3))
-    if (luck < 0.6) return drawLayer(home, { type: next() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
+    if (luck < 0.6) return drawLayer(home, { type: random() < 0.5 ? 'FRAME' : 'ELLIPSE' })(engine)
     if (luck < 0.68) return deleteLayer(ref)(engine)
-    if (luck < 0.75) return engine.setProps([ref], { opacity: next() })
+    if (luck < 0.75) return engine.setProps([ref], { opacity: random() })
     const main = luck < 0.82 && pick(engine, (type) => type === 'SYMBOL')
     if (main) {
       const { guid } = engine.it.doc.node(main)!

@@ -30,7 +30,7 @@ export class FrameQueue {
   readonly runAllNow = (): void => this.#work(Number.POSITIVE_INFINITY)
 
   /** Resolves when all jobs are done. */
-  async done(): Promise<void> {
+  async whenDone(): Promise<void> {
     // React adds its updates in a microtask after the change
     await null
     await this.#running

@@ -33,18 +33,18 @@ export class HeldBackChanges {
   }
 
   /** Returns another person's change without the parts that have to wait, which are kept here. */
-  holdBackInvalid(tree: Tree, bytes: Uint8Array, seq: number): Uint8Array {
-    const message = decodeMessage(bytes)
+  holdBackInvalid(tree: Tree, encodedChange: Uint8Array, seq: number): Uint8Array {
+    const message = decodeMessage(encodedChange)
     const { nodeChanges = [] } = message
     const placed = nodeChanges.filter(({ phase, parentIndex }) => phase || parentIndex)
-    if (placed.length === 0) return bytes
+    if (placed.length === 0) return encodedChange
     for (const { guid, phase } of placed) {
       const key = guid && guidKey(guid)
       // a removed layer can't be moved, so only creating it again replaces a removal that is held back
       if (key && (phase || !this.#held.get(key)?.change.phase)) this.#held.delete(key)
     }
-    const { sound, unsound } = separateInvalid(tree, nodeChanges)
-    if (sound === nodeChanges) return bytes
+    const { sound, unsound } = partitionInvalidChanges(tree, nodeChanges)
+    if (sound === nodeChanges) return encodedChange
     for (const change of unsound) {
       const key = guidKey(change.guid!)
       if (!this.#held.has(key)) this.#held.set(key, { change, seq })
@@ -56,12 +56,15 @@ export class HeldBackChanges {
    * Returns the parts that no longer break the tree, encoded as one change, or null if there are none. Parts that later
    * changes have overwritten are dropped: `stillApplies` returns false for them.
    */
-  takeValid(tree: Tree, stillApplies: (bytes: Uint8Array, seq: number) => boolean): Uint8Array | null {
+  releaseValidChanges(
+    tree: Tree,
+    stillApplies: (bytes: Uint8Array, seq: number) => boolean,
+  ): Uint8Array | null {
     for (const [key, { change, seq }] of this.#held)
       if (!stillApplies(encodeChanges([change]), seq)) this.#held.delete(key)
     if (this.isEmpty) return null
     const waiting = [...this.#held.values()].map(({ change }) => change)
-    const { sound } = separateInvalid(tree, waiting)
+    const { sound } = partitionInvalidChanges(tree, waiting)
     for (const { guid } of sound) this.#held.delete(guidKey(guid!))
     return sound.length > 0 ? encodeChanges(sound) : null
   }
@@ -73,8 +76,8 @@ const encodeChanges = (nodeChanges: NodeChange[]) => encodeMessage({ type: 'NODE
  * Divides changes into those that keep the tree valid, and the moves and removals that would break it. If all are
  * valid, `sound` is the same array as `changes`.
  */
-function separateInvalid(tree: Tree, changes: NodeChange[]) {
-  const stays = removedWithChildren(tree, changes)
+function partitionInvalidChanges(tree: Tree, changes: NodeChange[]) {
+  const stays = findNonEmptyRemovedLayers(tree, changes)
   /**
    * The parent and position of each layer after the valid changes. Null for the root, undefined for a layer that
    * doesn't exist.
@@ -137,7 +140,7 @@ function separateInvalid(tree: Tree, changes: NodeChange[]) {
 }
 
 /** Returns the removed layers that still have children, which the change neither removes nor moves elsewhere. */
-function removedWithChildren(tree: Tree, changes: NodeChange[]): Set<GuidText> {
+function findNonEmptyRemovedLayers(tree: Tree, changes: NodeChange[]): Set<GuidText> {
   const gone = new Set<GuidText>()
   const moved = new Map<GuidText, GuidText>()
   for (const { guid, phase, parentIndex } of changes) {

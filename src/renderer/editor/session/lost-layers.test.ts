@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer, page } from '../../../../engine/fixture.ts'
-import { openInEditors } from './fixture.ts'
+import { createTestEditors } from './fixture.ts'
 import { moveLostLayersToPage } from './lost-layers.ts'
 
 test('moves layers outside all pages to the first page, once, even if two editors do it', async () => {
@@ -11,7 +11,7 @@ test('moves layers outside all pages to the first page, once, even if two editor
     layer('1:2', '0:0', 'b', { type: 'FRAME' }),
     layer('1:3', '1:2', 'a'),
   )
-  const { sessions, settled, close } = await openInEditors(2, document)
+  const { sessions, settled, close } = await createTestEditors(2, document)
   for (const session of sessions) session.does(moveLostLayersToPage)
   for (const engine of await settled()) {
     expect(engine.readNode('0:1', { childIds: true })!.childIds).toEqual(['1:1', '1:2'])

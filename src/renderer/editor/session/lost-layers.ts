@@ -39,7 +39,7 @@ export function moveLostLayersToPage(
  * Repairs the file with `moveLostLayersToPage` when its document is up to date with the room. Earlier, the repair could
  * undo another person's later move.
  */
-export function repairLostLayers(ed: EditorController): () => void {
+export function repairLostLayersWhenSynced(ed: EditorController): () => void {
   const { fileKey } = ed.source
   if (!fileKey) return () => {}
   const { multiplayer } = getStoreClient()

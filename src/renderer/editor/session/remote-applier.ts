@@ -88,7 +88,9 @@ export class RemoteChangeApplier {
   /** Applies held-back parts that have become valid. Reports changes as applied when nothing is held back any more. */
   #reportApplied(...applied: number[]) {
     this.#unreported.push(...applied)
-    const released = this.#heldBack.takeValid(this.engine, (bytes, seq) => this.#stillApplies(bytes, seq))
+    const released = this.#heldBack.releaseValidChanges(this.engine, (bytes, seq) =>
+      this.#stillApplies(bytes, seq),
+    )
     if (released) this.engine.applyChangesKiwi(released, 'peer')
     if (this.#heldBack.isEmpty) for (const seq of this.#unreported.splice(0)) this.local.noteApplied?.(seq)
   }

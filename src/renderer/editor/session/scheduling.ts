@@ -54,10 +54,10 @@ export function nextTask(): Promise<void> {
  * Keeps the page responsive during long work. Returns a function that is to be awaited between the parts of the work:
  * whenever `ms` have passed, it lets other tasks run.
  */
-export function pauseEvery(ms = 8): () => Promise<void> | undefined {
+export function createYielder(intervalMs = 8): () => Promise<void> | undefined {
   let start = performance.now()
   return () => {
-    if (performance.now() - start < ms) return undefined
+    if (performance.now() - start < intervalMs) return undefined
     return nextTask().then(() => {
       start = performance.now()
     })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { EditorController } from '../controller/controller.ts'
 import type { SaveState } from '../source/document-source.ts'
-import { saveSnapshots } from './snapshot.ts'
+import { autosaveSnapshots } from './snapshot.ts'
 
 const engine = {
   stats: () => ({ nodes: 1, outlinedTexts: 0 }),
@@ -25,7 +25,11 @@ test('closing waits until the snapshot was sent, not until the store has process
     change = listener
     return () => {}
   }
-  const end = saveSnapshots({ engine: { ...engine, on }, source, beforeFlush } as unknown as EditorController)
+  const end = autosaveSnapshots({
+    engine: { ...engine, on },
+    source,
+    beforeFlush,
+  } as unknown as EditorController)
   change()
   const flushed = vi.fn()
   const flushing = [...beforeFlush][0]!().then(flushed)
@@ -55,7 +59,7 @@ test('sends a snapshot for a refused change only when the store accepts changes 
       return () => {}
     },
   }
-  const end = saveSnapshots({
+  const end = autosaveSnapshots({
     engine: { ...engine, on: () => () => {} },
     source,
     beforeFlush: new Set(),

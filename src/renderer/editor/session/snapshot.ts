@@ -37,7 +37,7 @@ export function encodeSnapshot({ engine }: EditorController): Uint8Array | null 
  * long journal, changes that the store refused are saved after all, and texts keep their appearance on devices without
  * their fonts.
  */
-export function saveSnapshots(ed: EditorController): () => void {
+export function autosaveSnapshots(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveSnapshot) return () => {}
   let stale = false

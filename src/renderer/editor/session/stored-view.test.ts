@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { testEditor } from '../controller/fixture.ts'
-import { fitArrivingLayers, restoreUiState } from './stored-view.ts'
+import { createTestEditor } from '../controller/fixture.ts'
+import { restoreUiState, zoomToArrivingLayers } from './stored-view.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -25,9 +25,9 @@ test.each([
 })
 
 test('fits other people’s new layers into the view of an empty page, until the user moves the view', async () => {
-  const ed = await testEditor(documentOf())
+  const ed = await createTestEditor(documentOf())
   ed.engine.setViewport(1000, 800, 1, 1000, 800)
-  const end = fitArrivingLayers(ed)
+  const end = zoomToArrivingLayers(ed)
   const arrive = async (guid: string, size: number) => {
     const nodeChanges = [layer(guid, '0:1', guid, { size: { x: size, y: size } })]
     ed.engine.applyChanges({ type: 'NODE_CHANGES', sessionID: 9, nodeChanges }, 'peer')

@@ -1,7 +1,7 @@
 import type { Camera } from '../../../../engine/index.ts'
 import type { PageUi } from '../../../shared/store/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { callOnceDeferred } from '../controller/hooks.ts'
+import { debounceToMicrotask } from '../controller/hooks.ts'
 import { whenIdle } from './scheduling.ts'
 
 const WIDTHS_MS = 400
@@ -47,7 +47,7 @@ export function restoreUiState(ed: EditorController): boolean {
 }
 
 /** Stores the current page, the selection, the camera and the widths of panels with the file, whenever they change. */
-export function trackUiState(ed: EditorController): () => void {
+export function autosaveUiState(ed: EditorController): () => void {
   const { engine, source, store } = ed
   if (!source.setUiState) return () => {}
   const pages = { ...source.uiState?.pages }
@@ -106,7 +106,10 @@ const ARRIVING_MS = 4000
  * Fits the view to layers that arrive from other people, if the page was empty when the file was opened. Stops when the
  * user moves the view or edits something.
  */
-export function fitArrivingLayers({ engine, store }: Pick<EditorController, 'engine' | 'store'>): () => void {
+export function zoomToArrivingLayers({
+  engine,
+  store,
+}: Pick<EditorController, 'engine' | 'store'>): () => void {
   const { page } = store
   if (engine.readNode(page, { fields: [], childIds: true })?.childIds?.length) return () => {}
   let shown = { ...engine.getCamera() }
@@ -114,7 +117,7 @@ export function fitArrivingLayers({ engine, store }: Pick<EditorController, 'eng
     clearTimeout(timer)
     for (const off of offs.splice(0)) off()
   }
-  const fit = callOnceDeferred(() => {
+  const fit = debounceToMicrotask(() => {
     if (!offs.length || engine.destroyed) return
     if (store.page !== page || !isSameCamera(engine.getCamera(), shown)) return end()
     engine.command('ZOOM_TO_FIT')
@@ -143,7 +146,7 @@ const UNDO_SLICE_MS = 4
  * Stores the undo history with the file, so that undo still works after the file is reopened or the application has
  * crashed.
  */
-export function trackUndoHistory(ed: EditorController): () => void {
+export function persistUndoHistory(ed: EditorController): () => void {
   const { engine, source } = ed
   const kept = source.undoHistory
   if (kept?.length && !engine.importUndoHistory(kept)) {
@@ -209,7 +212,7 @@ const ORIGIN: Camera = { x: 0, y: 0, zoom: 1 }
  * Restores a page's last camera when the user returns to it. On a page without one, all layers are fitted into the
  * view.
  */
-export function restorePageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
+export function rememberPageCameras(ed: Pick<EditorController, 'engine' | 'store' | 'source'>): () => void {
   const { engine, store } = ed
   const isEmpty = (id: string) => !engine.readNode(id, { fields: [], childIds: true })?.childIds?.length
   const cameras = new Map<string, Camera>()

@@ -36,7 +36,7 @@ export const isEmptyCover = ({ guid, childIds }: Pick<NodeRecord, 'guid' | 'chil
  * Returns the frame that the file's thumbnail shows: the one that the user has chosen, or the first visible frame of
  * the first page.
  */
-function thumbnailFrame(ed: EditorController): string | null {
+function findThumbnailFrame(ed: EditorController): string | null {
   const { engine } = ed
   const first = ed.store.pages[0]
   if (engine.destroyed || !first) return null
@@ -70,20 +70,20 @@ export function pageContaining(ed: EditorController, ref: string): PageRow | und
 }
 
 /** Returns a page's background as a CSS colour. */
-function pageColor(page: PageRow | undefined): string {
+function pageBackgroundCss(page: PageRow | undefined): string {
   const { r, g, b } = page?.backgroundColor ?? { r: 0.96, g: 0.96, b: 0.96 }
   const alpha = page?.backgroundEnabled === false ? 0 : (page?.backgroundOpacity ?? 1)
   return `rgb(${[r, g, b].map((v) => Math.round(v * 255)).join(' ')} / ${alpha})`
 }
 
-function renderThumbnail(ed: EditorController, frame: string | null): EnginePixels | null {
+function renderThumbnail(ed: EditorController, frameId: string | null): EnginePixels | null {
   const { engine, store } = ed
-  if (frame) {
-    const size = engine.readNode(frame, { fields: ['size'] })?.size
+  if (frameId) {
+    const size = engine.readNode(frameId, { fields: ['size'] })?.size
     const [width, height] = [Math.max(1, size?.x ?? 1), Math.max(1, size?.y ?? 1)]
     const scale = Math.max(THUMB_SIZE.width / width, THUMB_SIZE.height / height)
     const maxSize = Math.min(THUMB_MAX_RENDER, Math.ceil(Math.max(width, height) * scale))
-    return engine.renderNodeThumbnailPixels({ node: frame, maxSize })
+    return engine.renderNodeThumbnailPixels({ node: frameId, maxSize })
   }
   const { width: maxSize, height: maxHeight } = THUMB_CONTENT
   return engine.renderThumbnailPixels({ page: store.pages[0]?.guid, maxSize, maxHeight })
@@ -106,7 +106,7 @@ async function whenPaintedAndIdle(engine: Engine): Promise<void> {
 async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<HTMLCanvasElement | null> {
   const { engine, images, store } = ed
   if (engine.destroyed || store.pages.length === 0) return null
-  const frame = thumbnailFrame(ed)
+  const frame = findThumbnailFrame(ed)
   const page = (frame && pageContaining(ed, frame)) || store.pages[0]
   if (!isUrgent) await whenPaintedAndIdle(engine)
   if (engine.destroyed) return null
@@ -127,7 +127,7 @@ async function drawThumbnail(ed: EditorController, isUrgent: boolean): Promise<H
   if (!context) return null
   context.fillStyle = '#fff'
   context.fillRect(0, 0, THUMB_SIZE.width, THUMB_SIZE.height)
-  context.fillStyle = pageColor(page)
+  context.fillStyle = pageBackgroundCss(page)
   context.fillRect(0, 0, THUMB_SIZE.width, THUMB_SIZE.height)
   const { width, height, pixels } = picture
   const bitmap = await createImageBitmap(new ImageData(pixels, width, height))
@@ -152,7 +152,7 @@ async function encodePng(canvas: HTMLCanvasElement, isUrgent: boolean): Promise<
 }
 
 /** Saves the file's thumbnail after changes, when the user is inactive and before the file closes. */
-export function saveThumbnails(ed: EditorController): () => void {
+export function autosaveThumbnails(ed: EditorController): () => void {
   const { source, engine } = ed
   if (!source.saveThumbnail) return () => {}
   const openedAt = performance.now()

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { translation } from '../../../shared/geometry/matrix.ts'
-import { testEditor } from '../controller/fixture.ts'
-import { trackUnfinishedPaths } from './unfinished-paths.ts'
+import { createTestEditor } from '../controller/fixture.ts'
+import { persistUnfinishedPaths } from './unfinished-paths.ts'
 
 test('after a crash, adds the path that was being drawn to its auto layout', async () => {
   const row = {
@@ -12,7 +12,7 @@ test('after a crash, adds the path that was being drawn to its auto layout', asy
     size: { x: 400, y: 200 },
   }
   const above = { type: 'VECTOR', stackPositioning: 'ABSOLUTE', transform: translation(250, 20) }
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', row),
       layer('1:2', '1:1', '!'),
@@ -26,7 +26,7 @@ test('after a crash, adds the path that was being drawn to its auto layout', asy
     setUiState: (patch: object) => kept.push(patch),
   })
   const on = vi.spyOn(ed.engine, 'on')
-  trackUnfinishedPaths(ed)
+  persistUnfinishedPaths(ed)
   // the other path stays in place, because the user positioned it freely
   expect(['1:3', '1:4'].map((ref) => ed.engine.pageBox([ref])?.x)).toEqual([100, 250])
 

@@ -5,7 +5,7 @@ import type { EditorController } from '../controller/controller.ts'
  * finished. This function stores the ids of unfinished paths with the file. If the application crashes, they join the
  * layout when the file is opened again.
  */
-export function trackUnfinishedPaths({ engine, source }: EditorController): () => void {
+export function persistUnfinishedPaths({ engine, source }: EditorController): () => void {
   const left = source.uiState?.pathsInHand
   if (Array.isArray(left)) engine.letFlow(left.filter((id) => typeof id === 'string'))
   let kept = Array.isArray(left) ? left.join() : ''

@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../engine/fixture.ts'
 import { hooks } from '../../../../engine/parts.ts'
 import { startTextInNode } from '../../../../engine/text/fixture.ts'
-import { openInEditors, type SendingEditor } from './fixture.ts'
+import { createTestEditors, type SendingEditor } from './fixture.ts'
 
 beforeAll(startTextInNode)
 let close: () => void
@@ -11,7 +11,7 @@ afterEach(() => close())
 /** Opens a text for editing by two people. For each, either all of it is selected or the caret is at its end. */
 async function writing(characters: string, ...places: ('all' | 'end')[]) {
   const text = { type: 'TEXT', fontSize: 16, textAutoResize: 'WIDTH_AND_HEIGHT', textData: { characters } }
-  const room = await openInEditors(2, documentOf(layer('1:2', '0:1', '!', text)))
+  const room = await createTestEditors(2, documentOf(layer('1:2', '0:1', '!', text)))
   close = room.close
   const [ada, ben] = room.sessions as [SendingEditor, SendingEditor]
   for (const [i, { engine }] of room.sessions.entries()) {

@@ -15,11 +15,11 @@ import {
 import { EditorContext, type EditorController } from '../controller/controller.ts'
 import '../features/all.ts'
 import { replayEarlyInput } from '../input/early-input.ts'
-import { OpenLoader } from '../route/OpenLoader.tsx'
+import { DelayedProgressBar } from '../route/OpenLoader.tsx'
 import type { DocumentSource } from '../source/document-source.ts'
 import './editor.css'
 import { type InitialView, openEditor } from './open-editor.ts'
-import { CanvasLayers, CanvasViewContents, LeftSide, Overlays, PageContents, RightSide } from './Slots.tsx'
+import { CanvasLayers, CanvasViewContents, LeftSidebar, Overlays, PageSlots, RightSidebar } from './Slots.tsx'
 import { UnsavedNotice } from './UnsavedNotice.tsx'
 
 export interface EditorAppProps {
@@ -162,22 +162,22 @@ export function EditorApp({
                       title={t('The file could not be opened: {error}', { error: current.error })}
                     />
                   ) : (
-                    <OpenLoader />
+                    <DelayedProgressBar />
                   )}
                 </div>
               )}
             </div>
             <div className="editor-chrome" data-chrome="">
-              {ed ? <LeftSide /> : <div className="editor-placeholder" data-side="left" />}
+              {ed ? <LeftSidebar /> : <div className="editor-placeholder" data-side="left" />}
               <div className="editor-view" data-canvas-view="" ref={view}>
                 {ed && <CanvasViewContents />}
               </div>
-              {ed ? <RightSide /> : <div className="editor-placeholder" data-side="right" />}
+              {ed ? <RightSidebar /> : <div className="editor-placeholder" data-side="right" />}
             </div>
             {ed && <Overlays />}
             {ed && <UnsavedNotice />}
           </div>
-          <PageContents />
+          <PageSlots />
           <TooltipManager />
           <ToastHost />
         </ReturnFocusProvider>

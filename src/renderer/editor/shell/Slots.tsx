@@ -2,7 +2,7 @@ import { type ComponentType, type ReactNode, useMemo } from 'react'
 import { Rail, RailSpacer, ResizeHandle, size } from '../../design/index.ts'
 import { useEditor, useUi } from '../controller/hooks.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
-import { componentOfSlot } from '../registry.ts'
+import { componentForSlot } from '../registry.ts'
 import {
   CANVAS_LAYERS,
   CANVAS_VIEW,
@@ -22,9 +22,9 @@ import { SlotErrorBoundary } from './SlotErrorBoundary.tsx'
 type Slots = readonly (Slot & { name: SlotName })[]
 
 /** Renders the component in a slot. If it fails, only this slot becomes empty. */
-export const slotContent = (name: SlotName, Part: ComponentType): ReactNode => (
+export const renderSlot = (name: SlotName, Component: ComponentType): ReactNode => (
   <SlotErrorBoundary key={name} name={name}>
-    <Part />
+    <Component />
   </SlotErrorBoundary>
 )
 
@@ -41,7 +41,7 @@ export function useFilledSlots(slots: Slots): [SlotName, ComponentType][] {
   return useMemo(
     () =>
       (names.split(' ').filter(Boolean) as SlotName[]).flatMap((name): [SlotName, ComponentType][] => {
-        const found = componentOfSlot(name)
+        const found = componentForSlot(name)
         return found ? [[name, found]] : []
       }),
     [names],
@@ -49,12 +49,12 @@ export function useFilledSlots(slots: Slots): [SlotName, ComponentType][] {
 }
 
 function SlotContents({ slots }: { slots: Slots }) {
-  return useFilledSlots(slots).map(([name, Part]) => slotContent(name, Part))
+  return useFilledSlots(slots).map(([name, Part]) => renderSlot(name, Part))
 }
 
 const arePanelsDocked = (ui: EditorUiState) => !ui.uiHidden && !ui.uiMinimized
 
-function rightWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
+function rightPanelWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
   if (mode === 'dev') return 'devRightWidth'
   if (mode !== 'social') return 'rightWidth'
   // the preview of a phone is as wide as the panel's height allows, so its panel has a width of its own
@@ -68,14 +68,14 @@ function rightWidthKey({ mode, socialSideTab, versionDialog }: EditorUiState) {
 function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
   const ed = useEditor()
   // each kind of panel remembers its own width, because code needs more space than fields do
-  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightWidthKey(ui)))
+  const key = useUi((ui) => (side === 'left' ? 'leftWidth' : rightPanelWidthKey(ui)))
   const usual = key === 'devRightWidth' ? size['dev-panel'] : size.panel
   const width = useUi((ui) => ui[key]) ?? usual
   const [shown] = useFilledSlots(slots)
   if (!shown) return null
   return (
     <div className="editor-panel" data-side={side} style={{ width }}>
-      {slotContent(...shown)}
+      {renderSlot(...shown)}
       {key !== 'socialPreviewWidth' && (
         <ResizeHandle
           side={side === 'left' ? 'right' : 'left'}
@@ -91,10 +91,10 @@ function SidePanel({ side, slots }: { side: 'left' | 'right'; slots: Slots }) {
 /** The content of the right panel. Used when the panels are minimised, and the content floats over the canvas. */
 export function RightPanelContent() {
   const [shown] = useFilledSlots(RIGHT_PANELS)
-  return shown ? slotContent(...shown) : null
+  return shown ? renderSlot(...shown) : null
 }
 
-export function LeftSide() {
+export function LeftSidebar() {
   const shown = useUi(arePanelsDocked)
   const minimized = useUi((ui) => ui.navMinimized === true)
   if (!shown) return null
@@ -112,7 +112,7 @@ export function LeftSide() {
   )
 }
 
-export function RightSide() {
+export function RightSidebar() {
   return useUi(arePanelsDocked) ? <SidePanel side="right" slots={RIGHT_PANELS} /> : null
 }
 
@@ -121,8 +121,8 @@ export const CanvasViewContents = () => <SlotContents slots={CANVAS_VIEW} />
 export const Overlays = () => <SlotContents slots={OVERLAYS} />
 
 /** The components that are shown even if no file is open. */
-export const PageContents = () =>
+export const PageSlots = () =>
   PAGE.map(({ name }) => {
-    const found = componentOfSlot(name)
-    return found ? slotContent(name, found) : null
+    const found = componentForSlot(name)
+    return found ? renderSlot(name, found) : null
   })

@@ -3,7 +3,7 @@ import { explainSystemError, type MultiplayerEvent } from '../../../shared/store
 import { getStoreClient } from '../../../store/page/index.ts'
 import { Banner, useT } from '../../design/index.ts'
 import { useEditor } from '../controller/hooks.ts'
-import { watchFile } from '../presence/service.ts'
+import { watchFileEvents } from '../presence/service.ts'
 import { unsavedError } from '../save-status/tracker.ts'
 
 /**
@@ -29,7 +29,7 @@ export function UnsavedNotice() {
     const take = (state: MultiplayerEvent['state']) => {
       sendsImages = state.sendsImages === true
     }
-    const unwatch = fileKey && watchFile(fileKey, ({ state }) => take(state))
+    const unwatch = fileKey && watchFileEvents(fileKey, ({ state }) => take(state))
     if (fileKey)
       getStoreClient()
         .multiplayer.fileState(fileKey)

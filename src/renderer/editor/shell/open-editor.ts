@@ -3,34 +3,34 @@ import { size } from '../../../shared/design/tokens.ts'
 import { t } from '../../../shared/i18n/index.ts'
 import { releaseMemoryReserve } from '../../../shared/memory-reserve.ts'
 import type { EngineMessage, Message } from '../../../shared/schema/index.ts'
-import { attachKeyboard, runCommandWhileTyping } from '../commands/keyboard.ts'
-import { trackPanelInsets } from '../controller/canvas-facades.ts'
+import { attachKeyboardHandlers, runCommandWhileTyping } from '../commands/keyboard.ts'
+import { syncViewportInsets } from '../controller/canvas-facades.ts'
 import { EditorController } from '../controller/controller.ts'
 import { EngineStore } from '../controller/engine-store.ts'
 import { applyModeToEngine } from '../controller/modes.ts'
 import { followPreferencesOfOtherTabs, syncPreferencesWithAccount } from '../controller/preferences.ts'
 import type { EditorUiState } from '../controller/ui-state.ts'
 import { syncViewOptions } from '../controller/view-options.ts'
-import { addMissingPlaceholders } from '../images/placeholders.ts'
+import { addMissingPlaceholdersWhenIdle } from '../images/placeholders.ts'
 import { attachCanvasInput } from '../input/index.ts'
 import type { PreparedDocument } from '../load/document.ts'
-import { canReplayJournal } from '../load/engine-document.ts'
+import { isJournalShort } from '../load/engine-document.ts'
 import { attachFeatures, type EditorParts } from '../registry.ts'
 import { runCleanups } from '../run-cleanups.ts'
-import { applyFontScope, planFonts, requestFonts } from '../session/document-fonts.ts'
-import { repairLostLayers } from '../session/lost-layers.ts'
+import { applyFontScope, planFontLoading, requestFonts } from '../session/document-fonts.ts'
+import { repairLostLayersWhenSynced } from '../session/lost-layers.ts'
 import { RemoteChangeApplier } from '../session/remote-applier.ts'
 import { nextFrame, nextTask, whenIdle } from '../session/scheduling.ts'
-import { saveSnapshots } from '../session/snapshot.ts'
+import { autosaveSnapshots } from '../session/snapshot.ts'
 import {
-  fitArrivingLayers,
-  restorePageCameras,
+  autosaveUiState,
+  persistUndoHistory,
+  rememberPageCameras,
   restoreUiState,
-  trackUiState,
-  trackUndoHistory,
+  zoomToArrivingLayers,
 } from '../session/stored-view.ts'
-import { saveThumbnails } from '../session/thumbnail.ts'
-import { trackUnfinishedPaths } from '../session/unfinished-paths.ts'
+import { autosaveThumbnails } from '../session/thumbnail.ts'
+import { persistUnfinishedPaths } from '../session/unfinished-paths.ts'
 import type { DocumentSource } from '../source/document-source.ts'
 import { takePreparedCanvas } from './prepared-canvas.ts'
 
@@ -74,7 +74,7 @@ class CleanupList {
  */
 export async function openEditor(
   source: DocumentSource,
-  places: Omit<EditorParts, 'canvas'>,
+  containers: Omit<EditorParts, 'canvas'>,
   options: SetUpOptions,
   signal: AbortSignal,
 ): Promise<OpenEditor | null> {
@@ -98,19 +98,19 @@ export async function openEditor(
     engine.setSessionID(source.sessionID)
     engine.setTheme(options.theme)
     // listen before loading, because repairs that the engine makes while it loads must be saved, too
-    started.add(forwardChanges(engine, source))
+    started.add(forwardChangesToSource(engine, source))
 
     const shownPage = source.uiState?.currentPageId
     const askForFonts = () =>
       void prepared?.facts.then((facts) => {
-        if (!signal.aborted) started.add(requestFonts(planFonts(facts, shownPage), { prefetch: true }))
+        if (!signal.aborted) started.add(requestFonts(planFontLoading(facts, shownPage), { prefetch: true }))
       })
     // the engine requests the fonts that it draws; listing all fonts means reading the document again, which can wait
     // until the editor is visible
     const replayed = prepared && isReplayed(prepared)
     if (prepared) {
       if (!replayed) askForFonts()
-      await loadPrepared(engine, prepared, shownPage, signal)
+      await loadPreparedDocument(engine, prepared, shownPage, signal)
     } else {
       const document = await source.load()
       if (!signal.aborted) requireOk(engine.load(document))
@@ -119,26 +119,26 @@ export async function openEditor(
     if (prepared) await nextTask()
     if (signal.aborted) return endStarted(started)
 
-    const parts = { ...places, canvas }
+    const parts = { ...containers, canvas }
     canvas.tabIndex = 0
     canvas.setAttribute('aria-label', t('Canvas'))
-    places.area.prepend(canvas)
+    containers.area.prepend(canvas)
     const store = new EngineStore(engine)
     started.add(() => store.dispose())
     const ed = new EditorController(engine, store, source, options.ui)
     started.add(() => ed.dispose())
     // the size of the canvas and the areas under panels come first, because they determine how large the view is
     started.add(attachCanvasInput(ed, parts.canvas, (event) => runCommandWhileTyping(ed, event)))
-    started.add(trackPanelInsets(engine, parts.canvas, parts.view))
+    started.add(syncViewportInsets(engine, parts.canvas, parts.view))
     // the expected height of the toolbar, which reports its real height later
     engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
     started.add(syncViewOptions(ed))
     // the first frame requests images, so the image service must be ready
     started.add(ed.images.attach())
-    started.add(addMissingPlaceholders(ed))
+    started.add(addMissingPlaceholdersWhenIdle(ed))
     if (!restoreUiState(ed)) {
       setInitialView(engine, options.initialView, parts.view)
-      if (options.initialView === 'fit') started.add(fitArrivingLayers(ed))
+      if (options.initialView === 'fit') started.add(zoomToArrivingLayers(ed))
     }
     engine.frameNow()
     if (!signal.aborted) options.onPicture?.()
@@ -148,7 +148,7 @@ export async function openEditor(
     if (signal.aborted) return endStarted(started)
     options.onFirstFrame?.()
     attachServices(ed, parts, started)
-    if (replayed) started.add(whenPainted(engine, askForFonts))
+    if (replayed) started.add(whenPaintedAndIdle(engine, askForFonts))
     return { ed, close: () => started.end() }
   } catch (error) {
     started.end()
@@ -158,7 +158,7 @@ export async function openEditor(
 }
 
 /** Runs a function in an idle moment after all of the view has been painted. Returns a function that cancels it. */
-function whenPainted(engine: Engine, run: () => void): () => void {
+function whenPaintedAndIdle(engine: Engine, run: () => void): () => void {
   let cancelIdle = () => {}
   const timer = setInterval(() => {
     if (engine.stats().unfinished) return
@@ -180,19 +180,19 @@ function requireOk(status: number) {
   if (status !== OK) throw new Error(`The document couldn't be read (${status})`)
 }
 
-async function loadPrepared(
+async function loadPreparedDocument(
   engine: Engine,
   prepared: PreparedDocument,
-  page: string | null | undefined,
+  pageId: string | null | undefined,
   signal: AbortSignal,
 ) {
   // replaying a short journal here is faster than waiting for the worker
   const bytes = isReplayed(prepared) ? null : (await prepared.document).bytes
-  if (!signal.aborted) loadIntoEngine(engine, prepared, bytes, page ? { page } : {})
+  if (!signal.aborted) loadIntoEngine(engine, prepared, bytes, pageId ? { page: pageId } : {})
 }
 
 const isReplayed = ({ raw }: PreparedDocument) =>
-  !!raw && canReplayJournal(raw.frames.map((message) => ({ message })))
+  !!raw && isJournalShort(raw.frames.map((message) => ({ message })))
 
 function loadIntoEngine(
   engine: Engine,
@@ -215,7 +215,7 @@ function loadIntoEngine(
 }
 
 /** Passes every committed change to the document source, which saves it. */
-function forwardChanges(engine: Engine, source: DocumentSource): () => void {
+function forwardChangesToSource(engine: Engine, source: DocumentSource): () => void {
   return engine.on('DOCUMENT_CHANGED', (event) => {
     const { kind, label, bytes, plain } = event
     const message = {
@@ -238,16 +238,16 @@ function setInitialView(engine: Engine, view: InitialView, element: HTMLElement)
   engine.setCamera(camera)
 }
 
-function attachServices(ed: EditorController, parts: EditorParts, started: CleanupList) {
+function attachServices(ed: EditorController, parts: EditorParts, cleanups: CleanupList) {
   const { engine, source } = ed
-  started.add(applyRemoteChanges(ed))
-  started.add(repairLostLayers(ed))
-  started.add(trackUndoHistory(ed))
-  started.add(trackUnfinishedPaths(ed))
-  started.add(trackUiState(ed))
-  started.add(restorePageCameras(ed))
-  started.add(saveThumbnails(ed))
-  started.add(saveSnapshots(ed))
+  cleanups.add(subscribeToRemoteChanges(ed))
+  cleanups.add(repairLostLayersWhenSynced(ed))
+  cleanups.add(persistUndoHistory(ed))
+  cleanups.add(persistUnfinishedPaths(ed))
+  cleanups.add(autosaveUiState(ed))
+  cleanups.add(rememberPageCameras(ed))
+  cleanups.add(autosaveThumbnails(ed))
+  cleanups.add(autosaveSnapshots(ed))
 
   applyModeToEngine(ed)
   // if the graphics context fails, the engine continues with a new canvas
@@ -256,22 +256,22 @@ function attachServices(ed: EditorController, parts: EditorParts, started: Clean
     untrack()
     untrack = ed.attachGestureTracking(canvas)
   })
-  started.add(() => {
+  cleanups.add(() => {
     off()
     untrack()
   })
-  started.add(followPreferencesOfOtherTabs(ed))
+  cleanups.add(followPreferencesOfOtherTabs(ed))
   void syncPreferencesWithAccount(ed)
-  started.add(attachFeatures(ed, parts))
+  cleanups.add(attachFeatures(ed, parts))
   // last, so that features receive keys before the keyboard shortcuts do
-  started.add(attachKeyboard(ed))
+  cleanups.add(attachKeyboardHandlers(ed))
   const { libraries } = source
   const nameFile = () => {
     const { key, ...names } = libraries?.names() ?? { key: source.fileKey ?? '', isLibrary: false }
     engine.setFileKey(key, names)
   }
   nameFile()
-  if (libraries) started.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
+  if (libraries) cleanups.add(libraries.onChange(({ type }) => type === 'key' && nameFile()))
 }
 
 /** Delay before the document is reloaded again after a failure, in ms. */
@@ -280,7 +280,7 @@ const RELOAD_DELAY_MS = 3000
 const USER_PAUSE_MS = 300
 
 /** Applies other people's changes to the document. If that fails, the document is reloaded from the store. */
-function applyRemoteChanges(ed: EditorController): () => void {
+function subscribeToRemoteChanges(ed: EditorController): () => void {
   const { engine, source } = ed
   if (!source.onExternalChanges) return () => {}
   let reading = false

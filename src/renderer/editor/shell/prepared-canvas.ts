@@ -13,7 +13,7 @@ export interface PreparedCanvas {
 let preparedCanvas: Promise<PreparedCanvas> | null = null
 
 /** Creates the canvas and engine for the next document, unless they are already prepared. */
-export function prepareCanvas(): Promise<PreparedCanvas> {
+export function prepareEngineCanvas(): Promise<PreparedCanvas> {
   if (preparedCanvas) return preparedCanvas
   const canvas = document.createElement('canvas')
   const making = createEngine(canvas, { wire: 'kiwi', fonts }).then((engine) => {
@@ -39,7 +39,7 @@ export function prepareCanvas(): Promise<PreparedCanvas> {
  * releasing their graphics memory.
  */
 export function takePreparedCanvas(): Promise<PreparedCanvas> {
-  const making = prepareCanvas()
+  const making = prepareEngineCanvas()
   preparedCanvas = null
   return making
 }

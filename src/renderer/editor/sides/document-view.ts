@@ -3,20 +3,20 @@ import type { LayerRecord } from '../../../shared/dev/changes/compare-design.ts'
 import type { Setting } from '../../../shared/export/settings.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { fonts } from '../fonts/index.ts'
-import { ViewerDoc } from '../inspect/viewer-doc.ts'
+import { InspectedDocument } from '../inspect/viewer-doc.ts'
 
 /** A document from which layers can be read and drawn, such as one of two versions that are compared. */
 export interface DocumentView {
   engine: Engine
-  doc: ViewerDoc
+  doc: InspectedDocument
   image: (hash: string) => Promise<Uint8Array | null>
   end(): void
 }
 
 /** Returns the open document in its present state. */
-export const viewOpenDocument = (ed: EditorController): DocumentView => ({
+export const createOpenDocumentView = (ed: EditorController): DocumentView => ({
   engine: ed.engine,
-  doc: new ViewerDoc(ed.engine),
+  doc: new InspectedDocument(ed.engine),
   image: (hash) => ed.images.bytes(hash),
   end() {},
 })
@@ -33,7 +33,7 @@ export async function viewDocument(
   try {
     engine.setImageSource(image)
     if (load(engine) !== 0) throw new Error('the document could not be read')
-    return { engine, doc: new ViewerDoc(engine), image, end: () => engine.destroy() }
+    return { engine, doc: new InspectedDocument(engine), image, end: () => engine.destroy() }
   } catch (error) {
     engine.destroy()
     throw error
@@ -41,10 +41,10 @@ export async function viewDocument(
 }
 
 /** Opens a saved version of the open file. */
-export async function viewVersion(ed: EditorController, version: string): Promise<DocumentView> {
+export async function openVersionView(ed: EditorController, versionId: string): Promise<DocumentView> {
   const { source } = ed
   if (!source.openVersion) throw new Error('this file keeps no versions')
-  const document = await source.openVersion(version)
+  const document = await source.openVersion(versionId)
   return viewDocument(
     (hash) => ed.images.bytes(hash),
     (engine) => engine.load(document),

@@ -22,7 +22,7 @@ export const arrangesPosts = (ed: EditorController): boolean => modeOf(ed) === '
  * Returns the changes that put each post of a board into its cell, and number the slides of carousels in the order of
  * the board.
  */
-export function arrangementChanges(ed: EditorController, board: SocialBoard): EachWrite[] {
+export function planBoardArrangement(ed: EditorController, board: SocialBoard): EachWrite[] {
   const numbers = slideCorrections(board)
   const posts = board.posts.map((post) => {
     const group = numbers.get(post.id)
@@ -44,9 +44,9 @@ export function arrangementChanges(ed: EditorController, board: SocialBoard): Ea
 }
 
 /** Arranges the posts as part of the open undo step. Returns true if anything has changed. */
-export function arrangePostsInStep(ed: EditorController): boolean {
+export function arrangePosts(ed: EditorController): boolean {
   if (!arrangesPosts(ed) || !canWritePosts(ed)) return false
-  const writes = arrangementChanges(ed, socialOf(ed).now())
+  const writes = planBoardArrangement(ed, socialOf(ed).now())
   return writes.length > 0 && ed.engine.setEach(writes) === OK
 }
 
@@ -56,7 +56,7 @@ export function arrangePostsInStep(ed: EditorController): boolean {
  */
 export function arrangePostsWithoutUndo(ed: EditorController): Status {
   if (!arrangesPosts(ed) || ed.engine.destroyed) return OK
-  const writes = arrangementChanges(ed, socialOf(ed).now())
+  const writes = planBoardArrangement(ed, socialOf(ed).now())
   if (!writes.length) return OK
   const nodeChanges = writes.map(({ refs, fields }) => ({ guid: refs[0]!, ...fields }))
   return ed.engine.applyChanges(

@@ -1,9 +1,9 @@
 import { type BoardGrid, type BoxNumbers, type DocumentChange, E_BUSY, OK } from '../../../../engine/index.ts'
 import { BOARD, findFormat } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { callOnceDeferred } from '../controller/hooks.ts'
+import { debounceToMicrotask } from '../controller/hooks.ts'
 import { runCleanups } from '../run-cleanups.ts'
-import { arrangementChanges, arrangePostsInStep, arrangePostsWithoutUndo, arrangesPosts } from './arrange.ts'
+import { arrangePosts, arrangePostsWithoutUndo, arrangesPosts, planBoardArrangement } from './arrange.ts'
 import {
   canWritePosts,
   isBoardShown,
@@ -12,7 +12,7 @@ import {
   selectedPosts,
   socialOf,
 } from './board.ts'
-import { openStepWriter } from './post-data.ts'
+import { openStepRunner } from './post-data.ts'
 import { changePostFormat } from './posts.ts'
 
 const LABEL = 'Arrange posts'
@@ -25,7 +25,7 @@ const ARRANGE_DELAY_MS = 1000
  * Returns the cells of all grids. The engine needs them while the user drags posts. `draggedCount` is the number of
  * selected posts.
  */
-function boardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
+function computeBoardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
   const posts = new Map(board.posts.map((post) => [post.id, post]))
   const { sections, places } = layoutOfBoard(board)
   const { columns, gap } = BOARD
@@ -55,7 +55,7 @@ function boardGrids(board: SocialBoard, draggedCount = 0): BoardGrid[] {
  * Gives posts that were dropped into the grid of another format that format, as part of the open undo step. Returns
  * false if there are none.
  */
-function changeFormatOfDropped(
+function changeFormatOfDroppedPosts(
   ed: EditorController,
   { grid, ids }: { grid: string; ids: string[] },
 ): boolean {
@@ -66,7 +66,7 @@ function changeFormatOfDropped(
   if (!format || !others.length) return false
   changePostFormat(
     ed,
-    openStepWriter,
+    openStepRunner,
     others.map(({ id }) => id),
     grid,
     { format, isPlaced: true },
@@ -83,14 +83,14 @@ export function keepPostsArranged(ed: EditorController): () => void {
   const index = socialOf(ed)
 
   // the engine has already committed a drag, deletion or paste, so add the arrangement to that undo step
-  const amend = callOnceDeferred(() => {
+  const amend = debounceToMicrotask(() => {
     if (engine.destroyed || !arrangesPosts(ed) || !canWritePosts(ed)) return
     const drop = engine.takeBoardDrop()
-    const writes = arrangementChanges(ed, index.get())
+    const writes = planBoardArrangement(ed, index.get())
     if (!drop && !writes.length) return
     if (engine.txnBeginAmend(LABEL) !== OK) return
     try {
-      if (drop && changeFormatOfDropped(ed, drop)) arrangePostsInStep(ed)
+      if (drop && changeFormatOfDroppedPosts(ed, drop)) arrangePosts(ed)
       else if (writes.length) engine.setEach(writes)
     } finally {
       engine.txnCommit()
@@ -122,7 +122,7 @@ export function keepPostsArranged(ed: EditorController): () => void {
     if (board === seen && selected === carried) return
     seen = board
     carried = selected
-    const grids = board ? boardGrids(board, carried) : []
+    const grids = board ? computeBoardGrids(board, carried) : []
     const text = JSON.stringify(grids)
     if (text === sent) return
     sent = text
@@ -141,7 +141,7 @@ export function keepPostsArranged(ed: EditorController): () => void {
     if (kind === 'USER' && !actor && label !== LABEL && shown) amend()
   }
   const offs = [
-    ed.onBeforeCommit(() => void arrangePostsInStep(ed)),
+    ed.onBeforeCommit(() => void arrangePosts(ed)),
     engine.on('DOCUMENT_CHANGED', followChange),
     engine.on('PEER_CHANGED', () => shown && tidyLater()),
     store.subscribe('page', () => shown && tidyLater()),

@@ -3,7 +3,7 @@ import { brandList, findLoadedBrand, useBrands } from '../../brands/brands-repos
 import type { EditorController } from '../controller/controller.ts'
 import { useUi } from '../controller/hooks.ts'
 import { canWritePosts, socialOf, useSocialBoard } from './board.ts'
-import { newStepWriter, writePageBrand } from './post-data.ts'
+import { newStepRunner, writePageBrand } from './post-data.ts'
 
 declare module '../controller/ui-state.ts' {
   interface EditorUiState {
@@ -40,12 +40,12 @@ export function useBoardBrand(): Brand | null {
 
 export function setBoardBrand(ed: EditorController, brandId: string | null): void {
   const { page } = ed.store
-  if (page && canWritePosts(ed)) newStepWriter(ed)('Brand', () => writePageBrand(ed, page, brandId))
+  if (page && canWritePosts(ed)) newStepRunner(ed)('Brand', () => writePageBrand(ed, page, brandId))
   ed.ui.set({ socialBrandId: brandId })
 }
 
 /** Stores the chosen brand with the file, and restores it when the file is opened again. */
-export function storeChosenBrand({ ui, source }: EditorController): () => void {
+export function persistChosenBrand({ ui, source }: EditorController): () => void {
   const kept = source.uiState?.socialBrandId
   if (ui.get().socialBrandId === undefined && (kept === null || typeof kept === 'string'))
     ui.set({ socialBrandId: kept })

@@ -9,8 +9,8 @@ import {
   type BoardPost,
   isBoardShown,
   layoutOfBoard,
+  postContainingSelection,
   postsInOrder,
-  postWithSelection,
   socialOf,
 } from './board.ts'
 
@@ -48,16 +48,16 @@ export const canvasSize = (): { width: number; height: number } =>
  * Returns the post that is shown on its own: the one that contains the selection, or else the last one or the first of
  * the board. Null while the whole board is shown.
  */
-export function postShownAlone(ed: EditorController): string | null {
+export function getFocusedPostId(ed: EditorController): string | null {
   const { socialView, socialAsset } = ed.ui.get()
   if (!isBoardShown(ed) || socialView !== 'asset') return null
   const index = socialOf(ed)
-  const focused = postWithSelection(ed)
+  const focused = postContainingSelection(ed)
   if (focused) return focused.id
   return socialAsset && index.post(socialAsset) ? socialAsset : (postsInOrder(index.get())[0] ?? null)
 }
 
-export function usePostShownAlone(): string | null {
+export function useFocusedPostId(): string | null {
   const ed = useEditor()
   const subscribe = useRef((listener: () => void) => {
     const offs = [
@@ -67,17 +67,17 @@ export function usePostShownAlone(): string | null {
     ]
     return () => offs.forEach((off) => void off())
   })
-  return useSyncExternalStore(subscribe.current, () => postShownAlone(ed))
+  return useSyncExternalStore(subscribe.current, () => getFocusedPostId(ed))
 }
 
-export function showPostAlone(ed: EditorController, id: string): void {
+export function focusPost(ed: EditorController, id: string): void {
   const { engine } = ed
-  const again = postShownAlone(ed) === id && socialOf(ed).post(id)
+  const again = getFocusedPostId(ed) === id && socialOf(ed).post(id)
   engine.setSelection([id])
   ed.ui.set({ socialView: 'asset', socialAsset: id })
   // the camera only follows a change to another post, so if the user has moved away from this one, go back to it
   const view = { ...engine.viewCenter(), zoom: engine.getCamera().zoom }
-  if (again && !isPostInView(view, again)) moveCameraTo(ed, viewOfPost(again))
+  if (again && !isPostCenterInView(view, again)) animateCameraTo(ed, viewFittingPost(again))
 }
 
 export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): void {
@@ -90,10 +90,14 @@ export function setSocialView(ed: EditorController, view: 'asset' | 'grid'): voi
 const easeOut = (p: number) => 1 - (1 - p) ** 3
 
 /** Moves the camera smoothly to a view. Returns a function that stops the movement. */
-export function moveCameraTo({ engine }: EditorController, to: View, milliseconds = GLIDE_MS): () => void {
-  const duration = motionDuration(milliseconds)
+export function animateCameraTo(
+  { engine }: EditorController,
+  target: View,
+  durationMs = GLIDE_MS,
+): () => void {
+  const duration = motionDuration(durationMs)
   const arrive = () => {
-    if (!engine.destroyed) engine.centerOn(to.x, to.y, to.zoom)
+    if (!engine.destroyed) engine.centerOn(target.x, target.y, target.zoom)
   }
   if (duration <= 0 || engine.destroyed) {
     arrive()
@@ -106,8 +110,8 @@ export function moveCameraTo({ engine }: EditorController, to: View, millisecond
   const step = () => {
     if (engine.destroyed) return
     const k = easeOut(Math.min(1, (performance.now() - start) / duration))
-    const at = Math.exp(Math.log(zoom) + (Math.log(to.zoom) - Math.log(zoom)) * k)
-    engine.centerOn(from.x + (to.x - from.x) * k, from.y + (to.y - from.y) * k, at)
+    const at = Math.exp(Math.log(zoom) + (Math.log(target.zoom) - Math.log(zoom)) * k)
+    engine.centerOn(from.x + (target.x - from.x) * k, from.y + (target.y - from.y) * k, at)
     if (k < 1) frame = requestAnimationFrame(step)
     else clearTimeout(timer)
   }
@@ -123,7 +127,7 @@ export function moveCameraTo({ engine }: EditorController, to: View, millisecond
 }
 
 /** Returns a view of a post in the space next to the list of posts. */
-export function viewOfPost(post: Box): View {
+export function viewFittingPost(post: Box): View {
   const { width, height } = canvasSize()
   const zoom = Math.min(
     Math.max(200, width - POST_LIST_WIDTH - 120) / Math.max(1, post.width),
@@ -138,14 +142,14 @@ export function viewOfPost(post: Box): View {
 }
 
 /** Returns a view of all grids with the heading of the first section, or null if the board has no posts. */
-export function boardView(ed: EditorController): View | null {
+export function viewFittingBoard(ed: EditorController): View | null {
   const grids = layoutOfBoard(socialOf(ed).get()).sections.flatMap((section) => section.grids)
   const box = grids.reduce<Box | null>((all, { frame }) => extendBox(all, frame), null)
-  return box && viewWithHeading(box)
+  return box && viewFittingSection(box)
 }
 
 /** Returns a view of a part of the board and the heading above it. */
-export function viewWithHeading(box: Box): View {
+export function viewFittingSection(box: Box): View {
   const { width, height } = canvasSize()
   const [top, high] = [box.y - BOARD.sectionHead, box.height + BOARD.sectionHead]
   const zoom = Math.min(
@@ -157,7 +161,10 @@ export function viewWithHeading(box: Box): View {
 }
 
 /** Whether the centre of a post is visible in a view. */
-export function isPostInView(view: View, post: Pick<BoardPost, 'x' | 'y' | 'width' | 'height'>): boolean {
+export function isPostCenterInView(
+  view: View,
+  post: Pick<BoardPost, 'x' | 'y' | 'width' | 'height'>,
+): boolean {
   const { width, height } = canvasSize()
   return (
     Math.abs(post.x + post.width / 2 - view.x) <= width / 2 / view.zoom &&
@@ -166,7 +173,7 @@ export function isPostInView(view: View, post: Pick<BoardPost, 'x' | 'y' | 'widt
 }
 
 /** Moves the camera to the post that is shown on its own, and afterwards back to the previous view. */
-export function useCameraForPost(focus: string | null): void {
+export function useCameraForPost(focusedPostId: string | null): void {
   const ed = useEditor()
   const state = useRef<{ focus: string | null; board: View | null; stop: () => void }>({
     focus: null,
@@ -185,33 +192,33 @@ export function useCameraForPost(focus: string | null): void {
     const camera = state.current
     const { engine } = ed
     if (engine.destroyed || !isBoardShown(ed)) return
-    if (focus && ed.ui.get().socialAsset !== focus) ed.ui.set({ socialAsset: focus })
-    if (focus === camera.focus) return
+    if (focusedPostId && ed.ui.get().socialAsset !== focusedPostId) ed.ui.set({ socialAsset: focusedPostId })
+    if (focusedPostId === camera.focus) return
     camera.stop()
-    engine.setFocus(focus)
-    if (focus) {
-      const post = socialOf(ed).post(focus)
+    engine.setFocus(focusedPostId)
+    if (focusedPostId) {
+      const post = socialOf(ed).post(focusedPostId)
       if (!post) return
       const { zoom }: Camera = engine.getCamera()
       const view = { ...engine.viewCenter(), zoom }
-      if (!camera.focus) camera.board = isPostInView(view, post) ? view : null
-      camera.stop = moveCameraTo(ed, viewOfPost(post), FOCUS_MS)
+      if (!camera.focus) camera.board = isPostCenterInView(view, post) ? view : null
+      camera.stop = animateCameraTo(ed, viewFittingPost(post), FOCUS_MS)
     } else {
-      const back = camera.board ?? boardView(ed)
-      if (back) camera.stop = moveCameraTo(ed, back)
+      const back = camera.board ?? viewFittingBoard(ed)
+      if (back) camera.stop = animateCameraTo(ed, back)
       camera.board = null
     }
-    camera.focus = focus
-  }, [ed, focus])
+    camera.focus = focusedPostId
+  }, [ed, focusedPostId])
   // the timeline of an animated post reduces the space for the post
   const timeline = useUi((ui) => ui.socialTimeline === true)
   useEffect(() => {
     const camera = state.current
-    const post = focus && camera.focus === focus && socialOf(ed).post(focus)
+    const post = focusedPostId && camera.focus === focusedPostId && socialOf(ed).post(focusedPostId)
     if (!post) return
     const frame = requestAnimationFrame(() => {
       camera.stop()
-      camera.stop = moveCameraTo(ed, viewOfPost(post))
+      camera.stop = animateCameraTo(ed, viewFittingPost(post))
     })
     return () => cancelAnimationFrame(frame)
   }, [ed, timeline])

@@ -24,7 +24,7 @@ import {
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { layerAndAncestors } from '../controller/geometry.ts'
-import { callOnceDeferred, useEditor } from '../controller/hooks.ts'
+import { debounceToMicrotask, useEditor } from '../controller/hooks.ts'
 import { isSocialFile, isViewOnly, modeOf } from '../controller/modes.ts'
 import { perFileService } from '../file-services.ts'
 
@@ -132,18 +132,18 @@ const isSameRecord = (a: NodeRecord, b: NodeRecord): boolean =>
  */
 export function readBoard(
   ed: HasEngine,
-  page: string,
-  known: Map<string, CachedPost> = new Map(),
+  pageId: string,
+  cachedPosts: Map<string, CachedPost> = new Map(),
 ): SocialBoard {
   const { engine } = ed
   if (engine.destroyed) return EMPTY_BOARD
-  const node = engine.readNode(page, { fields: ['pluginData'], childIds: true })
-  if (!node) return { ...EMPTY_BOARD, page }
+  const node = engine.readNode(pageId, { fields: ['pluginData'], childIds: true })
+  if (!node) return { ...EMPTY_BOARD, page: pageId }
   const campaigns = readSocialCampaigns(node.pluginData)
   const posts: BoardPost[] = []
   const firsts = new Map<string, string>()
-  const before = new Map(known)
-  known.clear()
+  const before = new Map(cachedPosts)
+  cachedPosts.clear()
   let others: Box | null = null
   for (const child of engine.readNodes(node.childIds ?? [], { fields: FIELDS, glance: true })) {
     const old = before.get(child.guid)
@@ -159,12 +159,12 @@ export function readBoard(
     const duplicateOf = isBlank(post.data) ? null : (firsts.get(text) ?? null)
     if (!firsts.has(text)) firsts.set(text, id)
     if (post.duplicateOf !== duplicateOf) post = { ...withAnimatedGetter(ed, post), duplicateOf }
-    known.set(id, post === read.post ? read : { ...read, post })
+    cachedPosts.set(id, post === read.post ? read : { ...read, post })
     posts.push(post)
   }
   const brands = [...posts.map(({ data }) => data.brandId), ...campaigns.map(({ brandId }) => brandId)]
   return {
-    page,
+    page: pageId,
     campaigns,
     groups: groupByCampaign(posts, campaigns),
     posts,
@@ -283,7 +283,7 @@ class SocialIndex {
   readonly #known = new Map<string, CachedPost>()
   readonly #listeners = new Set<() => void>()
   #offs: (() => void)[] | null = null
-  readonly #tell = callOnceDeferred(() => {
+  readonly #tell = debounceToMicrotask(() => {
     for (const listener of [...this.#listeners]) listener()
   })
 
@@ -371,8 +371,8 @@ export const isBoardShown = (ed: EditorController): boolean => isSocialFile(ed) 
  * Returns the post that a layer is, or that contains it. Reads the board only if there is one, so this is fast in files
  * without posts.
  */
-export function postContaining(ed: EditorController, id: string): BoardPost | null {
-  for (const node of layerAndAncestors(ed, id)) {
+export function postContaining(ed: EditorController, layerId: string): BoardPost | null {
+  for (const node of layerAndAncestors(ed, layerId)) {
     const post = postDataText(node) && socialOf(ed).post(node.guid)
     if (post) return post
   }
@@ -380,10 +380,10 @@ export function postContaining(ed: EditorController, id: string): BoardPost | nu
 }
 
 /** Returns the ids of the posts that contain the given layers, on any page. */
-export function postsContaining(ed: EditorController, refs: readonly string[]): string[] {
+export function postIdsContaining(ed: EditorController, layerIds: readonly string[]): string[] {
   const posts = new Set<string>()
   const seen = new Set<string>()
-  for (const ref of refs)
+  for (const ref of layerIds)
     for (const node of layerAndAncestors(ed, ref)) {
       if (seen.has(node.guid)) break
       seen.add(node.guid)
@@ -398,7 +398,7 @@ export function selectedPosts(ed: EditorController): string[] {
 }
 
 /** Returns the post that contains everything that is selected, or null if there is no such post. */
-export function postWithSelection(ed: EditorController): BoardPost | null {
+export function postContainingSelection(ed: EditorController): BoardPost | null {
   let found: BoardPost | null = null
   for (const id of ed.selection) {
     const post = postContaining(ed, id)

@@ -18,7 +18,7 @@ export const isLaterSlide = ({ formatId, group }: Pick<PostData, 'formatId' | 'g
  * Returns the carousel data of a new post: the slide after `previousSlide`, or the first slide of a new carousel. Null
  * if the format has no slides.
  */
-export function newSlideGroup(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
+export function createSlideGroup(formatId: string, previousSlide?: PostData['group']): PostData['group'] {
   if (!hasSlides(formatId)) return null
   return previousSlide
     ? { id: previousSlide.id, index: previousSlide.index + 1 }
@@ -33,7 +33,7 @@ export const postDataInFormat = (post: PostData, formatId: string): PostData => 
   ...post,
   ignored: formatId === post.formatId ? post.ignored : [],
   formatId,
-  group: (hasSlides(formatId) && post.group) || newSlideGroup(formatId),
+  group: (hasSlides(formatId) && post.group) || createSlideGroup(formatId),
 })
 
 interface Slide extends Pick<BoardPost, 'id'> {
@@ -70,7 +70,8 @@ function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide[
     for (const { ids } of grids) {
       const own = ids.flatMap((id) => slides.get(id) ?? [])
       for (const [id, all] of groupBy(own, ({ group }) => group.id))
-        for (const [copy, each] of separateCopies(all).entries()) number(copy ? newSocialId() : id, each)
+        for (const [copy, each] of splitCopiedCarousels(all).entries())
+          number(copy ? newSocialId() : id, each)
     }
   return wrong
 }
@@ -79,7 +80,7 @@ function computeSlideCorrections(board: SocialBoard): ReadonlyMap<string, Slide[
  * Separates the copies of a carousel. If every slide number occurs several times, the whole carousel was copied, and
  * the copies are in front of the originals.
  */
-function separateCopies(slides: readonly Slide[]): Slide[][] {
+function splitCopiedCarousels(slides: readonly Slide[]): Slide[][] {
   const byNumber = [...groupBy(slides, ({ group }) => String(group.index)).values()]
   const count = byNumber.length > 1 ? Math.min(...byNumber.map(({ length }) => length)) : 1
   if (count === 1) return [[...slides]]

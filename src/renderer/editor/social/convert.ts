@@ -21,9 +21,9 @@ import { isSocialFile, setMode } from '../controller/modes.ts'
 import { perFileService } from '../file-services.ts'
 import type { FileOperations } from '../source/document-source.ts'
 import { canWritePosts, layerBounds } from './board.ts'
-import { boardView } from './board-camera.ts'
-import { runOrThrow } from './brand-library/run-or-throw.ts'
-import { newStepWriter, readPost, type Writer, writePost } from './post-data.ts'
+import { viewFittingBoard } from './board-camera.ts'
+import { runCommandOrThrow } from './brand-library/run-or-throw.ts'
+import { newStepRunner, readPost, type UndoStepRunner, writePost } from './post-data.ts'
 
 /**
  * Converts a design file to a Social file, whose pages are boards. Frames with the size of a post become posts. This
@@ -34,7 +34,7 @@ const LABEL = 'Convert to Social file'
 const FIELDS = ['name', 'size', 'transform']
 const CONTAINER_TYPES = ['FRAME', 'SECTION']
 
-function readConvertNodes(
+function readNodesForConversion(
   { engine }: EditorController,
   parent: string,
   withChildren: boolean,
@@ -48,12 +48,12 @@ function readConvertNodes(
     ...layerBounds(node),
     ...(withChildren &&
       CONTAINER_TYPES.includes(type) &&
-      childIds?.length && { children: readConvertNodes({ engine } as EditorController, id, false) }),
+      childIds?.length && { children: readNodesForConversion({ engine } as EditorController, id, false) }),
   }))
 }
 
 /** Returns the page that contains the file's thumbnail, or null. New files have a separate page for it. */
-export function pageWithThumbnail(ed: EditorController): string | null {
+export function findThumbnailPage(ed: EditorController): string | null {
   const node = ed.engine.readNode('0:0', { fields: ['thumbnailInfo'] })?.thumbnailInfo?.nodeID
   if (!node) return null
   for (const up of layerAndAncestors(ed, node)) if (up.type === 'CANVAS') return up.guid
@@ -61,8 +61,10 @@ export function pageWithThumbnail(ed: EditorController): string | null {
 }
 
 const readConvertInput = (ed: EditorController, brands: readonly Brand[]): ConvertInput => ({
-  pages: ed.engine.pages().map(({ guid: id, name }) => ({ id, name, nodes: readConvertNodes(ed, id, true) })),
-  thumbnailPageId: pageWithThumbnail(ed),
+  pages: ed.engine
+    .pages()
+    .map(({ guid: id, name }) => ({ id, name, nodes: readNodesForConversion(ed, id, true) })),
+  thumbnailPageId: findThumbnailPage(ed),
   brands,
 })
 export const findInEditor = (ed: EditorController, brands: readonly Brand[]): ConvertCandidates =>
@@ -97,15 +99,15 @@ function moveChildrenOut(
  * Applies a plan as one undo step, and returns the number of posts. Missing layers are skipped and existing posts are
  * kept, so running it twice does no harm.
  */
-function applyConversion(ed: EditorController, writer: Writer, plan: ConversionPlan): number {
+function applyConversion(ed: EditorController, runStep: UndoStepRunner, plan: ConversionPlan): number {
   const { engine, store } = ed
   const isPage = (id: string) => engine.readNode(id, { fields: [] })?.type === 'CANVAS'
-  return writer(LABEL, () => {
+  return runStep(LABEL, () => {
     const pages = plan.pages.filter(({ pageId }) => isPage(pageId))
     let count = 0
     for (const { pageId, brandId, unwrap: containers, posts } of pages) {
       const empty = containers.filter((container) => moveChildrenOut(ed, container)).map(({ id }) => id)
-      if (empty.length) runOrThrow(ed, 'DELETE', { refs: empty })
+      if (empty.length) runCommandOrThrow(ed, 'DELETE', { refs: empty })
       let x = 0
       for (const { id, formatId } of posts) {
         const node = engine.readNode(id, { fields: ['parentIndex', 'transform', 'size'] })
@@ -125,7 +127,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
     if (gone.length && staying.length) {
       const shown = pages.find(({ pageId }) => !gone.includes(pageId))?.pageId ?? staying[0]!.guid
       if (gone.includes(store.page)) engine.setCurrentPage(shown)
-      for (const page of gone) runOrThrow(ed, 'DELETE_PAGE', { page })
+      for (const page of gone) runCommandOrThrow(ed, 'DELETE_PAGE', { page })
     }
     return count
   })
@@ -133,7 +135,7 @@ function applyConversion(ed: EditorController, writer: Writer, plan: ConversionP
 
 /** Fits the whole board into the view, with its headings. */
 function showBoard(ed: EditorController): void {
-  const view = boardView(ed)
+  const view = viewFittingBoard(ed)
   if (view) ed.engine.centerOn(view.x, view.y, view.zoom)
 }
 
@@ -149,7 +151,7 @@ export async function applyPendingConversion(ed: EditorController): Promise<numb
   if (!plan || once.done || !isSocialFile(ed) || !canWritePosts(ed)) return 0
   once.done = true
   if (!(await ed.whenFree())) return 0
-  const count = applyConversion(ed, newStepWriter(ed), plan)
+  const count = applyConversion(ed, newStepRunner(ed), plan)
   const first = plan.pages.find(({ pageId }) => ed.engine.readNode(pageId, { fields: [] }))?.pageId
   if (first && first !== ed.store.page) ed.engine.setCurrentPage(first)
   showBoard(ed)
@@ -188,7 +190,7 @@ async function convertInPlace(
     }
     // switch to the board first, so that it arranges the posts in the same undo step
     setMode(ed, 'social')
-    applyConversion(ed, newStepWriter(ed), plan)
+    applyConversion(ed, newStepRunner(ed), plan)
   } catch (error) {
     await back().catch(() => {})
     throw error
@@ -204,7 +206,7 @@ async function convertInPlace(
  */
 export async function convertToSocialFile(
   ed: EditorController,
-  found: ConvertCandidates,
+  candidates: ConvertCandidates,
   choices: ConvertChoices,
   mode: 'copy' | 'convert',
 ): Promise<string | null> {
@@ -212,10 +214,10 @@ export async function convertToSocialFile(
   const { fileOps } = source
   if (!fileOps || !canConvertToSocial(ed)) return null
   if (mode === 'convert') {
-    const converted = await convertInPlace(ed, fileOps, planConversion(found, choices))
+    const converted = await convertInPlace(ed, fileOps, planConversion(candidates, choices))
     return converted ? fileOps.fileKey : null
   }
-  const plan = planConversion(found, choices, { allPages: engine.pages().map(({ guid }) => guid) })
+  const plan = planConversion(candidates, choices, { allPages: engine.pages().map(({ guid }) => guid) })
   const [first] = plan.pages
   if (!first) return null
   await source.flush()

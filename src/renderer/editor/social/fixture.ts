@@ -1,7 +1,7 @@
 import type { Engine } from '../../../../engine/index.ts'
 import type { EngineNodeChange } from '../../../shared/schema/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { testEditor } from '../controller/fixture.ts'
+import { createTestEditor } from '../controller/fixture.ts'
 import { disposeServices } from '../file-services.ts'
 import { EMPTY_DOCUMENT } from '../samples/empty.ts'
 
@@ -9,7 +9,7 @@ export type TestBoard = EditorController & { engine: Engine }
 
 /** Creates an editor that shows an empty board. */
 export async function createTestBoard(): Promise<TestBoard> {
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   Object.assign(ed.source, { editorType: 'buzz' })
   ed.ui.set({ mode: 'social' })
   return ed

@@ -11,21 +11,21 @@ import {
 } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { runKeepingSelection } from '../controller/select.ts'
-import { arrangePostsInStep } from './arrange.ts'
+import { arrangePosts } from './arrange.ts'
 import { isBoardShown, readBoard } from './board.ts'
 import { positionForNewPost } from './new-post-position.ts'
-import { newSocialId, readCampaigns, type Writer, writeCampaigns } from './post-data.ts'
+import { newSocialId, readCampaigns, type UndoStepRunner, writeCampaigns } from './post-data.ts'
 import { nameFromHeadline } from './post-names.ts'
 import { updatePostData } from './posts.ts'
 import {
-  applyBrandInStep,
-  copyBrandFromOtherPostsInStep,
-  fillSlotsInStep,
+  applyBrandToPosts,
+  copyBrandFromOtherPosts,
+  fillPostSlots,
   type SlotValues,
 } from './templates/fill-posts.ts'
-import { createTemplatePostInStep } from './templates/posts-from-templates.ts'
+import { createTemplatePost } from './templates/posts-from-templates.ts'
 import { importProductPhotos, showPhotoProblems } from './templates/product-photos.ts'
-import { ensureTemplate } from './templates/template-list.ts'
+import { ensureTemplateInFile } from './templates/template-list.ts'
 
 /** Creates many posts from a CSV file, and changes many at once with cells pasted into a table. */
 
@@ -46,11 +46,11 @@ export interface ImportOptions {
 /** Creates a post for each row and format, in a new campaign and as one undo step. Returns their ids, row by row. */
 export async function importCsvPosts(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   rows: readonly CsvPost[],
   { key, brands, brandId, name, formats }: ImportOptions,
 ): Promise<string[]> {
-  const { node, data } = await ensureTemplate(ed, key)
+  const { node, data } = await ensureTemplateInFile(ed, key)
   const matched = rows.map((row) => ({ row, ...findBrandAndProduct(row, brands, brandId) }))
   const shown = matched.flatMap(({ brand, product }) =>
     brand && product ? [{ brandId: brand.id, productId: product.id }] : [],
@@ -92,20 +92,20 @@ export async function importCsvPosts(
           // give each post its own name, because exported files are named after their posts
           const name = nameFromHeadline(row.values.headline || product?.name) || format?.name
           const options = { key, node, data, formatId, at: { x, y: start.y }, record, name }
-          const id = createTemplatePostInStep(ed, page, options)
-          fillSlotsInStep(ed, id, row.values, picture)
+          const id = createTemplatePost(ed, page, options)
+          fillPostSlots(ed, id, row.values, picture)
           x += (format?.width ?? first.width) + POST_GAP
           made.push(id)
           wearing.set(brand, [...(wearing.get(brand) ?? []), id])
         }
       }
       for (const [brand, ids] of wearing)
-        if (brand) applyBrandInStep(ed, ids, brand)
-        else if (brandId) copyBrandFromOtherPostsInStep(ed, ids, brandId)
-      arrangePostsInStep(ed)
+        if (brand) applyBrandToPosts(ed, ids, brand)
+        else if (brandId) copyBrandFromOtherPosts(ed, ids, brandId)
+      arrangePosts(ed)
       return made
     })
-  const posts = writer('Import CSV', () => ed.engine.together(make))
+  const posts = runStep('Import CSV', () => ed.engine.together(make))
   showPhotoProblems(found)
   return posts
 }
@@ -122,13 +122,17 @@ export interface PastedCell {
  * Writes pasted cells into posts, as one undo step. Returns the roles of texts that weren't changed because their
  * template locks them.
  */
-export function pasteCells(ed: EditorController, writer: Writer, cells: readonly PastedCell[]): SlotRole[] {
+export function pasteCellsIntoPosts(
+  ed: EditorController,
+  runStep: UndoStepRunner,
+  cells: readonly PastedCell[],
+): SlotRole[] {
   if (!cells.length) return []
   const posts = new Map<string, Map<CellColumn, string>>()
   for (const { id, column, value } of cells)
     posts.set(id, (posts.get(id) ?? new Map<CellColumn, string>()).set(column, value))
   const locked = new Set<SlotRole>()
-  writer('Paste cells', () => {
+  runStep('Paste cells', () => {
     for (const [id, own] of posts) {
       const values: SlotValues = {}
       const patch: Partial<PostData> = {}
@@ -137,8 +141,8 @@ export function pasteCells(ed: EditorController, writer: Writer, cells: readonly
         else if (column === 'hashtags') patch.hashtags = value.split(/[\s,]+/)
         else patch[column === 'alt' ? 'altText' : column] = value
       }
-      for (const role of fillSlotsInStep(ed, id, values).locked) locked.add(role)
-      if (Object.keys(patch).length) updatePostData(ed, writer, [id], patch)
+      for (const role of fillPostSlots(ed, id, values).locked) locked.add(role)
+      if (Object.keys(patch).length) updatePostData(ed, runStep, [id], patch)
     }
   })
   return [...locked]

@@ -7,7 +7,7 @@ import { type BoardPost, isBoardShown, type SocialBoard } from './board.ts'
  * Returns a position after the last post of a format, or below all posts if there is none. The board then moves the
  * post into its exact cell.
  */
-function positionAfterLast(posts: readonly BoardPost[], formatId: string): Point {
+function positionAfterLastOfFormat(posts: readonly BoardPost[], formatId: string): Point {
   const last = sortInReadingOrder(posts.filter(({ data }) => data.formatId === formatId)).at(-1)
   if (last) return { x: last.x + last.width + BOARD.gap, y: last.y }
   return { x: 0, y: Math.max(0, ...posts.map(({ y, height }) => y + height + BOARD.gap)) }
@@ -26,7 +26,7 @@ export function positionForNewPost(
   { posts, others }: Pick<SocialBoard, 'posts' | 'others'>,
   { campaignId, formatId, width, height }: NewPostSpace,
 ): Point {
-  if (isBoardShown(ed)) return positionAfterLast(posts, formatId)
+  if (isBoardShown(ed)) return positionAfterLastOfFormat(posts, formatId)
   const spot = findNewPostPosition(posts, campaignId)
   const isFree =
     !others ||

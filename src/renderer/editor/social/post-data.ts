@@ -11,13 +11,13 @@ import {
 import type { EditorController } from '../controller/controller.ts'
 
 /** Runs a function that changes the document, as a new undo step with this label or as part of the open one. */
-export type Writer = <Result>(label: string, change: () => Result) => Result
+export type UndoStepRunner = <Result>(label: string, change: () => Result) => Result
 
-export const newStepWriter =
-  (ed: EditorController): Writer =>
+export const newStepRunner =
+  (ed: EditorController): UndoStepRunner =>
   (label, change) =>
     ed.batch(label, change)
-export const openStepWriter: Writer = (_, change) => change()
+export const openStepRunner: UndoStepRunner = (_, change) => change()
 
 type HasEngine = Pick<EditorController, 'engine'>
 type Entries = NodeRecord['pluginData']

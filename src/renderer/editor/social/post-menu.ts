@@ -5,9 +5,9 @@ import type { EditorController } from '../controller/controller.ts'
 import { modeOf } from '../controller/modes.ts'
 import { isExportAllowed } from '../controller/permissions.ts'
 import { selectOnTheirPage } from '../controller/select.ts'
-import { componentOfSlot } from '../registry.ts'
+import { componentForSlot } from '../registry.ts'
 import { canWritePosts, selectedPosts, socialOf } from './board.ts'
-import { newSocialId, newStepWriter, readCampaigns, writeCampaigns } from './post-data.ts'
+import { newSocialId, newStepRunner, readCampaigns, writeCampaigns } from './post-data.ts'
 import { changePostFormat, updatePostData } from './posts.ts'
 
 declare module '../controller/ui-state.ts' {
@@ -33,27 +33,27 @@ export const openExportDialog = (ed: EditorController, ids: readonly string[]): 
   ed.ui.set({ socialExport: ids })
 
 /** Returns menu entries for all formats, grouped by platform. */
-export const formatMenuItems = (prefix: string): MenuEntry[] =>
+export const formatMenuItems = (idPrefix: string): MenuEntry[] =>
   PLATFORMS.map((platform) => ({
-    id: `platform:${prefix}${platform}`,
+    id: `platform:${idPrefix}${platform}`,
     label: PLATFORM_NAMES[platform],
     minWidth: 232,
     items: formatsOfPlatform(platform).map(({ id, name, width, height }) => ({
-      id: `${prefix}${id}`,
+      id: `${idPrefix}${id}`,
       label: t(name),
       hint: `${width} × ${height}`,
     })),
   }))
 
 /** Whether the editor has a panel for agents. */
-export const hasAgentsPanel = (): boolean => componentOfSlot('tab.agents') !== undefined
+export const hasAgentsPanel = (): boolean => componentForSlot('tab.agents') !== undefined
 
 /** Starts a message in the agents' panel. The user completes and sends it. */
 export const startAgentMessage = (ed: EditorController, text: string): void =>
   ed.ui.set({ railTab: 'agents', socialDraft: text })
 
 /** Selects posts, and starts a message about them in the agents' panel. */
-export function startMessageAboutPosts(
+export function startAgentMessageAboutPosts(
   ed: EditorController,
   ids: readonly string[] = selectedPosts(ed),
 ): void {
@@ -107,7 +107,7 @@ function postMenuEntries(
 
 /** Moves posts into a new campaign, and returns the campaign's id. */
 export function moveToNewCampaign(ed: EditorController, ids: readonly string[], page: string): string {
-  const writer = newStepWriter(ed)
+  const writer = newStepRunner(ed)
   const campaign: Campaign = {
     id: newSocialId(),
     name: t('New campaign'),
@@ -128,7 +128,7 @@ export function runPostMenuEntry(
   ids: readonly string[],
   page: string,
 ): string | null {
-  const writer = newStepWriter(ed)
+  const writer = newStepRunner(ed)
   try {
     if (entryId.startsWith(RESIZE)) changePostFormat(ed, writer, ids, entryId.slice(RESIZE.length))
     else if (entryId.startsWith(DUPLICATE)) {
@@ -137,7 +137,7 @@ export function runPostMenuEntry(
     } else if (entryId === NEW_CAMPAIGN) return moveToNewCampaign(ed, ids, page)
     else if (entryId.startsWith(MOVE))
       updatePostData(ed, writer, ids, { campaignId: entryId.slice(MOVE.length) || null })
-    else if (entryId === 'ask') startMessageAboutPosts(ed, ids)
+    else if (entryId === 'ask') startAgentMessageAboutPosts(ed, ids)
     else if (entryId === 'template') ed.ui.set({ socialSaveTemplate: ids[0] ?? null })
     else if (entryId === 'export') openExportDialog(ed, ids)
     else if (entryId === 'delete') {

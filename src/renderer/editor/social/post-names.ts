@@ -2,7 +2,7 @@ import { E_BUSY, OK } from '../../../../engine/index.ts'
 import { toOneLine } from '../../../shared/agents/one-line.ts'
 import { SOCIAL_FORMATS } from '../../../shared/social/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { callOnceDeferred } from '../controller/hooks.ts'
+import { debounceToMicrotask } from '../controller/hooks.ts'
 import { runCleanups } from '../run-cleanups.ts'
 import { canWritePosts, postContaining } from './board.ts'
 import { slotsOf } from './templates/slots.ts'
@@ -26,10 +26,14 @@ function isNameGenerated({ engine }: EditorController, post: string, headline: s
 }
 
 /** Runs a function that writes texts of posts. Afterwards, posts whose headline has changed are renamed. */
-export function writeAndRename(ed: EditorController, posts: readonly string[], write: () => void): void {
-  const before = posts.map((post) => nameFromPostHeadline(ed, post))
+export function writeAndRenamePosts(
+  ed: EditorController,
+  postIds: readonly string[],
+  write: () => void,
+): void {
+  const before = postIds.map((post) => nameFromPostHeadline(ed, post))
   write()
-  for (const [at, post] of posts.entries()) {
+  for (const [at, post] of postIds.entries()) {
     const name = nameFromPostHeadline(ed, post)
     const old = before[at]
     if (old && name && name !== old && isNameGenerated(ed, post, old)) ed.engine.setProps([post], { name })
@@ -40,7 +44,7 @@ export function writeAndRename(ed: EditorController, posts: readonly string[], w
  * Renames a post when the user edits its headline on the canvas or in a panel. The new name becomes part of the same
  * undo step.
  */
-export function renamePostsWithHeadlines(ed: EditorController): () => void {
+export function syncPostNamesWithHeadlines(ed: EditorController): () => void {
   const { engine, store } = ed
   /** The names that the headlines of the selected posts gave when they were last read, by post id. */
   const headlines = new Map<string, string>()
@@ -52,7 +56,7 @@ export function renamePostsWithHeadlines(ed: EditorController): () => void {
       if (post && !headlines.has(post)) headlines.set(post, nameFromPostHeadline(ed, post))
     }
   }
-  const amend = callOnceDeferred(() => {
+  const amend = debounceToMicrotask(() => {
     isDue = false
     if (engine.destroyed || !headlines.size || !canWritePosts(ed)) return
     const renamed = [...headlines].flatMap(([post, before]) => {

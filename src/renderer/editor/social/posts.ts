@@ -20,14 +20,14 @@ import {
 import { findLoadedBrand } from '../../brands/brands-repository.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createNode } from '../controller/create-layers.ts'
-import { arrangePostsInStep } from './arrange.ts'
+import { arrangePosts } from './arrange.ts'
 import { isBoardShown, layerBounds, postsInOrder, readBoard } from './board.ts'
-import { newSlideGroup, postDataInFormat } from './carousels.ts'
+import { createSlideGroup, postDataInFormat } from './carousels.ts'
 import { positionForNewPost } from './new-post-position.ts'
-import { readCampaigns, readPost, type Writer, writeCampaigns, writePost } from './post-data.ts'
-import { switchToFormat } from './templates/change-format.ts'
-import { placeTemplatePostInStep } from './templates/posts-from-templates.ts'
-import { importedProductPhoto } from './templates/product-photos.ts'
+import { readCampaigns, readPost, type UndoStepRunner, writeCampaigns, writePost } from './post-data.ts'
+import { switchTemplateFormat } from './templates/change-format.ts'
+import { placeTemplatePost } from './templates/posts-from-templates.ts'
+import { findImportedProductPhoto } from './templates/product-photos.ts'
 import { hasImageFill } from './templates/slots.ts'
 import { templateByKey } from './templates/template-list.ts'
 
@@ -67,21 +67,29 @@ export interface NewPostOptions {
   at?: Point
 }
 
-function createPostFromTemplate(ed: EditorController, writer: Writer, options: NewPostOptions): string {
+function createPostFromTemplate(
+  ed: EditorController,
+  runStep: UndoStepRunner,
+  options: NewPostOptions,
+): string {
   const { template, brandId, productId } = options
   const entry = templateByKey(ed, template!.key)
   if (!entry?.node) throw new Error(`The template ${template!.key} isn't in this file yet`)
   const { key, node, data } = entry
   const brand = options.brand ?? findLoadedBrand(brandId)
-  const picture = importedProductPhoto(ed, productId)
-  return writer('New post', () =>
-    placeTemplatePostInStep(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),
+  const picture = findImportedProductPhoto(ed, productId)
+  return runStep('New post', () =>
+    placeTemplatePost(ed, { ...options, key, node, data, variant: template!.variant, brand, picture }),
   )
 }
 
 /** Creates a post on the shown page, blank or from a template. Returns its id. */
-export function newPost(ed: EditorController, writer: Writer, options: NewPostOptions): string {
-  if (options.template) return createPostFromTemplate(ed, writer, options)
+export function addPostToPage(
+  ed: EditorController,
+  runStep: UndoStepRunner,
+  options: NewPostOptions,
+): string {
+  if (options.template) return createPostFromTemplate(ed, runStep, options)
   const { store } = ed
   const { formatId, brandId = null, campaignId = null, productId } = options
   const format = requireFormat(formatId, options.format)
@@ -89,9 +97,9 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
   const at = options.at ?? positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId, ...format })
   const record = {
     ...createPostData(formatId, { brandId, campaignId, productIds: productId ? [productId] : [] }),
-    group: newSlideGroup(formatId, options.behind),
+    group: createSlideGroup(formatId, options.behind),
   }
-  return writer('New post', () => {
+  return runStep('New post', () => {
     const guid = createNode(ed, page, {
       ...NEW_LAYER_DEFAULTS.FRAME,
       name: options.name ?? format.name,
@@ -99,7 +107,7 @@ export function newPost(ed: EditorController, writer: Writer, options: NewPostOp
       transform: { ...IDENTITY_MATRIX, m02: Math.round(at.x), m12: Math.round(at.y) },
       pluginData: withPostData([], record),
     })
-    arrangePostsInStep(ed)
+    arrangePosts(ed)
     return guid
   })
 }
@@ -113,7 +121,7 @@ const postsWithData = (ed: EditorController, ids: readonly string[]) =>
 /** Changes the data of posts. Ids of other layers are ignored. */
 export function updatePostData(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   ids: readonly string[],
   patch: Partial<PostData>,
 ): void {
@@ -126,22 +134,22 @@ export function updatePostData(
       writePost(ed, id, { ...data, ...fields, ...(isExported && { exportedAt: Date.now() }) })
     }
   }
-  writer('Edit post', () => ed.engine.together(write))
+  runStep('Edit post', () => ed.engine.together(write))
 }
 
 /** Marks problems of a post as ignored by the user. */
 export function ignoreProblems(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   id: string,
-  problems: readonly string[],
+  problemIds: readonly string[],
 ): void {
   const data = readPost(ed, id)
   if (!data) return
-  const isLeft = (problem: PostProblem) => problems.includes(problem.id)
+  const isLeft = (problem: PostProblem) => problemIds.includes(problem.id)
   const gone = data.problems.filter(isLeft)
   if (!gone.length) return
-  updatePostData(ed, writer, [id], {
+  updatePostData(ed, runStep, [id], {
     problems: data.problems.filter((problem) => !isLeft(problem)),
     // otherwise the next check would report them again
     ignored: [...data.ignored, ...gone.filter(isFromAutomaticCheck).map(problemKey)],
@@ -149,10 +157,10 @@ export function ignoreProblems(
 }
 
 /** Changes the size of a post and rearranges its layers. Returns false if the layers can't be rearranged. */
-export function resizeWithLayers(
+export function resizePostWithLayers(
   { engine }: Pick<EditorController, 'engine'>,
   id: string,
-  to: { width: number; height: number; formatId: string },
+  target: { width: number; height: number; formatId: string },
   fromFormatId: string,
 ): boolean {
   const post = engine.readNode(id, { fields: ['size'], childIds: true })
@@ -169,11 +177,11 @@ export function resizeWithLayers(
   const steps = adaptLayersToFormat(
     layers,
     { w, h },
-    { w: to.width, h: to.height },
+    { w: target.width, h: target.height },
     safeAreaOf(fromFormatId, w, h).insets,
-    safeAreaOf(to.formatId, to.width, to.height).insets,
+    safeAreaOf(target.formatId, target.width, target.height).insets,
   )
-  return engine.adaptFrame(id, { x: to.width, y: to.height }, steps) === OK
+  return engine.adaptFrame(id, { x: target.width, y: target.height }, steps) === OK
 }
 
 /** Duplicates a post on the same page without changing the selection. Returns the id of the copy. */
@@ -199,7 +207,7 @@ interface ResizeOptions {
  */
 export function changePostFormat(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   ids: readonly string[],
   formatId: string,
   { duplicate = false, format: given, isPlaced = false }: ResizeOptions = {},
@@ -215,12 +223,12 @@ export function changePostFormat(
    * Changes the size of a post. Returns the post's id, which is a new one if it had to be detached from its template.
    */
   const adapt = (id: string, data: PostData): Pick<PostData, 'template'> & { id: string } => {
-    const own = switchToFormat(ed, id, data.template, formatId)
-    if (!own.isDone && !resizeWithLayers(ed, own.id, { width, height, formatId }, data.formatId))
+    const own = switchTemplateFormat(ed, id, data.template, formatId)
+    if (!own.isDone && !resizePostWithLayers(ed, own.id, { width, height, formatId }, data.formatId))
       engine.setProps([own.id], { size: { x: width, y: height } })
     return own
   }
-  return writer(duplicate ? 'Duplicate post' : 'Resize post', () => {
+  return runStep(duplicate ? 'Duplicate post' : 'Resize post', () => {
     const done = posts.flatMap(({ id, data }) => {
       const problems = data.problems.slice(0, 0)
       if (!duplicate) {
@@ -253,8 +261,8 @@ export function changePostFormat(
       })
       return [copy]
     })
-    if (isBoardShown(ed) && !duplicate && !isPlaced) moveNextToFirst(ed, done)
-    arrangePostsInStep(ed)
+    if (isBoardShown(ed) && !duplicate && !isPlaced) gatherAtFirstPost(ed, done)
+    arrangePosts(ed)
     return done
   })
 }
@@ -263,7 +271,7 @@ export function changePostFormat(
  * Moves posts to the first of them, each slightly further right, so that the grid of the new format takes them in this
  * order. In their old positions, several rows of low posts would count as one row when the posts become taller.
  */
-function moveNextToFirst({ engine }: EditorController, ids: readonly string[]): void {
+function gatherAtFirstPost({ engine }: EditorController, ids: readonly string[]): void {
   const nodes = engine.readNodes(ids, { fields: ['transform', 'size'] })
   const [first] = nodes
   if (!first) return
@@ -273,16 +281,16 @@ function moveNextToFirst({ engine }: EditorController, ids: readonly string[]): 
 }
 
 /** Adds, replaces or removes a campaign. The posts of a removed campaign stay on the board. */
-export function setCampaign(
+export function saveOrRemoveCampaign(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   page: string,
   campaign: Campaign | { id: string; remove: true },
 ): void {
   const list = readCampaigns(ed, page)
   const { id } = campaign
   if ('remove' in campaign) {
-    return writer('Remove campaign', () => {
+    return runStep('Remove campaign', () => {
       writeCampaigns(
         ed,
         page,
@@ -294,5 +302,5 @@ export function setCampaign(
   }
   const isKnown = list.some((each) => each.id === id)
   const next = isKnown ? list.map((each) => (each.id === id ? campaign : each)) : [...list, campaign]
-  writer('Edit campaign', () => writeCampaigns(ed, page, next))
+  runStep('Edit campaign', () => writeCampaigns(ed, page, next))
 }

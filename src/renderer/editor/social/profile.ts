@@ -15,7 +15,7 @@ import { useDocumentVersion, useEditor } from '../controller/hooks.ts'
 import { type BoardPost, canWritePosts, type SocialBoard, socialOf, useSocialBoard } from './board.ts'
 import { useBoardBrand } from './board-brand.ts'
 import { isLaterSlide } from './carousels.ts'
-import { newStepWriter, writePageBrand } from './post-data.ts'
+import { newStepRunner, writePageBrand } from './post-data.ts'
 import { updatePostData } from './posts.ts'
 
 /** Shows a board as the profile of its brand on a platform, with a preview of the published posts. */
@@ -35,7 +35,7 @@ export interface BrandProfile {
 export const handleOf = (name: string): string =>
   normalizeForSearch(name).replace(/[^\p{L}\p{N}_.]/gu, '') || 'yourbrand'
 
-function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
+function brandAvatar(brand: Brand | null): BrandProfile['avatar'] {
   if (!brand) return null
   const chosen = brand.logos.find(({ id, role }) => id === brand.avatar && role === 'logo') ?? findLogo(brand)
   return chosen && { brandId: brand.id, imageId: chosen.id }
@@ -44,8 +44,8 @@ function avatarOf(brand: Brand | null): BrandProfile['avatar'] {
 const brandElsewhereText = () =>
   t('This board’s brand isn’t on this computer, so its profile can’t be edited here.')
 
-function createBrandProfile(brand: Brand | null, pageName: string, isElsewhere = false): BrandProfile {
-  const name = brand?.name ?? (isElsewhere ? t('Unknown brand') : t('Your brand'))
+function createBrandProfile(brand: Brand | null, pageName: string, isOnOtherDevice = false): BrandProfile {
+  const name = brand?.name ?? (isOnOtherDevice ? t('Unknown brand') : t('Your brand'))
   const [first] = splitGraphemes(name.trim())
   return {
     brand,
@@ -54,8 +54,8 @@ function createBrandProfile(brand: Brand | null, pageName: string, isElsewhere =
     handle: handleOf(name),
     initial: first?.segment.toLocaleUpperCase('tr') ?? 'B',
     description: brand?.description ?? '',
-    avatar: avatarOf(brand),
-    refusal: isElsewhere ? brandElsewhereText() : null,
+    avatar: brandAvatar(brand),
+    refusal: isOnOtherDevice ? brandElsewhereText() : null,
   }
 }
 
@@ -105,7 +105,7 @@ export async function saveBrandProfile(
     const saved = await repo.saveBrand({ ...(brand && { id: brand.id }), name, ...patch })
     if (!brand && (await ed.whenFree())) {
       const { page, posts } = socialOf(ed).get()
-      const writer = newStepWriter(ed)
+      const writer = newStepRunner(ed)
       writer('Brand', () => {
         writePageBrand(ed, page, saved.id)
         const without = posts.filter(({ data }) => !data.brandId).map(({ id }) => id)
@@ -119,7 +119,7 @@ export async function saveBrandProfile(
   }
 }
 
-export async function pickBrandAvatar(ed: EditorController, profile: BrandProfile): Promise<void> {
+export async function pickAndSaveBrandAvatar(ed: EditorController, profile: BrandProfile): Promise<void> {
   if (!canWritePosts(ed)) return
   if (profile.refusal) return void showToast({ message: profile.refusal })
   const [picked] = await pickFiles('image/png,image/jpeg,image/webp,image/svg+xml', false)
@@ -156,7 +156,7 @@ export interface PreviewProfile {
 const isStory = ({ data, width, height }: BoardPost): boolean =>
   findPlatformFormat(data.formatId, width, height)?.kind === 'story'
 
-export function previewProfile({ groups, posts }: SocialBoard): PreviewProfile {
+export function createPreviewProfile({ groups, posts }: SocialBoard): PreviewProfile {
   const feed: BoardPost[] = []
   const rings: StoryRing[] = []
   for (const { campaign, posts: own } of groups) {

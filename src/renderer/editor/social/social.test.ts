@@ -3,17 +3,17 @@ import { keepPostsArranged } from './arranger.ts'
 import { postContaining, socialOf } from './board.ts'
 import { boardBrandId, setBoardBrand } from './board-brand.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from './fixture.ts'
-import { newStepWriter, readPost, type Writer } from './post-data.ts'
-import { changePostFormat, newPost, setCampaign, updatePostData } from './posts.ts'
-import { previewProfile } from './profile.ts'
+import { newStepRunner, readPost, type UndoStepRunner } from './post-data.ts'
+import { addPostToPage, changePostFormat, saveOrRemoveCampaign, updatePostData } from './posts.ts'
+import { createPreviewProfile } from './profile.ts'
 
 let ed: TestBoard
-let write: Writer
+let write: UndoStepRunner
 let detach = () => {}
 
 beforeEach(async () => {
   ed = await createTestBoard()
-  write = newStepWriter(ed)
+  write = newStepRunner(ed)
   detach = keepPostsArranged(ed)
 })
 afterEach(() => {
@@ -37,8 +37,8 @@ const inOrder = (ids: readonly string[]) => {
 }
 
 test('puts new posts into their grids, and each undo removes one', async () => {
-  const posts = [1, 2, 3, 4].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
-  const story = newPost(ed, write, { formatId: 'instagram.story' })
+  const posts = [1, 2, 3, 4].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
+  const story = addPostToPage(ed, write, { formatId: 'instagram.story' })
   await settled()
   expect(inOrder(posts)).toEqual(posts)
   const now = places()
@@ -46,11 +46,11 @@ test('puts new posts into their grids, and each undo removes one', async () => {
   expect(now[story]![0]).toBeGreaterThan(now[posts[2]!]![0]! + 1080)
   ed.engine.undo()
   expect(Object.keys(places())).toHaveLength(4)
-  expect(() => newPost(ed, write, { formatId: 'nowhere.post' })).toThrow()
+  expect(() => addPostToPage(ed, write, { formatId: 'nowhere.post' })).toThrow()
 })
 
 test('returns the same board until a post or a campaign changes', async () => {
-  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  const post = addPostToPage(ed, write, { formatId: 'instagram.post' })
   const text = addTestLayer(ed, post, [10, 10, 400, 80], { type: 'TEXT', textData: { characters: 'Yaz' } })
   await settled()
   const before = socialOf(ed).get()
@@ -59,7 +59,7 @@ test('returns the same board until a post or a campaign changes', async () => {
   updatePostData(ed, write, [post], { caption: 'Kış' })
   const after = socialOf(ed).get()
   expect(after.posts).toMatchObject([{ data: { caption: 'Kış' } }])
-  setCampaign(ed, write, ed.store.page, { id: 'c', name: 'Kış', brandId: null, created: 1 })
+  saveOrRemoveCampaign(ed, write, ed.store.page, { id: 'c', name: 'Kış', brandId: null, created: 1 })
   expect(socialOf(ed).get()).not.toBe(after)
 })
 
@@ -70,13 +70,13 @@ test('finds the post that contains a layer, and doesn’t read the page if there
   expect(postContaining(ed, inFrame)).toBeNull()
   expect(read.mock.calls.filter(([refs]) => refs.length > 1)).toEqual([])
   expect(read.mock.calls.filter(([, options]) => options?.glance)).toEqual([])
-  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  const post = addPostToPage(ed, write, { formatId: 'instagram.post' })
   const inPost = addTestLayer(ed, post, [10, 10, 40, 40], {})
   expect([post, inPost].map((id) => postContaining(ed, id)?.id)).toEqual([post, post])
 })
 
 test('sorts a moved post in where the user dropped it, in one undo step', async () => {
-  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  const posts = [1, 2, 3].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
   await settled()
   const before = places()
   ed.engine.setProps([posts[2]!], { transform: { m00: 1, m01: 0, m02: -400, m10: 0, m11: 1, m12: 180 } })
@@ -90,7 +90,7 @@ test('sorts a moved post in where the user dropped it, in one undo step', async 
 })
 
 test('pastes a post next to the selected one, not into it', async () => {
-  const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  const posts = [1, 2].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
   await settled()
   ed.engine.setSelection([posts[0]!])
   const copied = ed.engine.encodeSelectionKiwi()!
@@ -103,7 +103,7 @@ test('pastes a post next to the selected one, not into it', async () => {
 })
 
 test('copies for another format are drafts, and the original posts don’t change', async () => {
-  const posts = [1, 2].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  const posts = [1, 2].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
   updatePostData(ed, write, posts, { caption: 'Yaz', hashtags: ['#Deniz deniz'], status: 'exported' })
   await settled()
   const before = places()
@@ -129,24 +129,24 @@ test('copies for another format are drafts, and the original posts don’t chang
 test('removing a campaign keeps its posts', () => {
   const { page } = ed.store
   const campaign = { id: 'c', name: 'Yaz', brandId: null, created: 1 }
-  setCampaign(ed, write, page, campaign)
-  const post = newPost(ed, write, { formatId: 'x.post', campaignId: 'c' })
-  setCampaign(ed, write, page, { ...campaign, name: 'Kış' })
+  saveOrRemoveCampaign(ed, write, page, campaign)
+  const post = addPostToPage(ed, write, { formatId: 'x.post', campaignId: 'c' })
+  saveOrRemoveCampaign(ed, write, page, { ...campaign, name: 'Kış' })
   expect(socialOf(ed).get().groups).toMatchObject([{ campaign: { name: 'Kış' }, posts: [{ id: post }] }])
-  setCampaign(ed, write, page, { id: 'c', remove: true })
+  saveOrRemoveCampaign(ed, write, page, { id: 'c', remove: true })
   expect(socialOf(ed).get().groups).toMatchObject([{ campaign: null, posts: [{ id: post }] }])
 })
 
 test('the profile shows a post whose format has no slides, despite its old carousel data', () => {
   const formats = ['instagram.post', 'instagram.post', 'instagram.carousel', 'instagram.carousel']
-  const posts = formats.map((formatId) => newPost(ed, write, { formatId }))
+  const posts = formats.map((formatId) => addPostToPage(ed, write, { formatId }))
   for (const [at, id] of posts.entries())
     updatePostData(ed, write, [id], { group: { id: 'g', index: at % 2 } })
-  expect(previewProfile(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
+  expect(createPreviewProfile(socialOf(ed).get()).feed.map(({ id }) => id)).toEqual(posts.slice(0, 3))
 })
 
 test('numbers the slides of a carousel in the order of the board', async () => {
-  const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
+  const posts = [1, 2, 3].map(() => addPostToPage(ed, write, { formatId: 'instagram.carousel' }))
   for (const [index, id] of posts.entries()) updatePostData(ed, write, [id], { group: { id: 'g', index } })
   ed.engine.setProps([posts[0]!], { transform: { m00: 1, m01: 0, m02: 9000, m10: 0, m11: 1, m12: 224 } })
   await settled()
@@ -163,10 +163,10 @@ const slideOf = (id: string) => readPost(ed, id)!.group!
 
 test('slides added one after another form a carousel, and a copy of all forms a second one', async () => {
   const formatId = 'instagram.carousel'
-  const slides = [newPost(ed, write, { formatId })]
+  const slides = [addPostToPage(ed, write, { formatId })]
   for (let count = 1; count < 3; count++)
-    slides.push(newPost(ed, write, { formatId, behind: slideOf(slides.at(-1)!) }))
-  const other = newPost(ed, write, { formatId })
+    slides.push(addPostToPage(ed, write, { formatId, behind: slideOf(slides.at(-1)!) }))
+  const other = addPostToPage(ed, write, { formatId })
   const carousel = slideOf(slides[0]!).id
   expect(slides.map(slideOf)).toEqual([0, 1, 2].map((index) => ({ id: carousel, index })))
   expect(slideOf(other).id).not.toBe(carousel)
@@ -197,7 +197,7 @@ test.each<[string, [number, number, number, number], number]>([
 ])(
   'a post that is %s keeps its place in the order, and covers no other post',
   async (_, [m00, m01, m10, m11], width) => {
-    const posts = [1, 2, 3].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+    const posts = [1, 2, 3].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
     await settled()
     const [x, y] = places()[posts[1]!]!
     const middle = { x: x! + 540, y: y! + 675 }
@@ -214,7 +214,7 @@ test.each<[string, [number, number, number, number], number]>([
 )
 
 test('copies for another format are in the order of the board, not in stacking order', async () => {
-  const posts = [1, 2, 3, 4, 5].map(() => newPost(ed, write, { formatId: 'instagram.post' }))
+  const posts = [1, 2, 3, 4, 5].map(() => addPostToPage(ed, write, { formatId: 'instagram.post' }))
   for (const [at, id] of posts.entries()) updatePostData(ed, write, [id], { caption: String(at) })
   const [first] = posts
   ed.engine.moveNodes([first!], ed.store.page, 5)
@@ -234,7 +234,7 @@ test('in a design file posts stay where they are, and a copied carousel becomes 
   const slides: string[] = []
   for (const _ of [1, 2]) {
     const behind = slides.length ? readPost(ed, slides.at(-1)!)?.group : undefined
-    slides.push(newPost(ed, write, { formatId, behind }))
+    slides.push(addPostToPage(ed, write, { formatId, behind }))
   }
   const before = places()
   ed.engine.setSelection(slides)
@@ -249,7 +249,7 @@ test('in a design file posts stay where they are, and a copied carousel becomes 
 })
 
 test('a board can have no brand although its posts have one', () => {
-  newPost(ed, write, { formatId: 'x.post', brandId: 'a' })
+  addPostToPage(ed, write, { formatId: 'x.post', brandId: 'a' })
   expect(boardBrandId(ed)).toBe('a')
   setBoardBrand(ed, null)
   expect(boardBrandId(ed)).toBeNull()

@@ -35,7 +35,7 @@ export class AppliedChanges {
   /**
    * Starts tracking for a snapshot of the present document. It contains the changes of this session up to `lastBatch`.
    */
-  startSnapshot(lastBatch: number): SnapshotClaim {
+  trackSnapshot(lastBatch: number): SnapshotTracker {
     const claim: OpenClaim = { from: this.#upTo, held: new Set(this.#beyond), lastBatch }
     this.#claims.add(claim)
     return {
@@ -55,7 +55,7 @@ export class AppliedChanges {
   }
 }
 
-export interface SnapshotClaim {
+export interface SnapshotTracker {
   /** Returns the number up to which the snapshot contains every change. */
   end(): number
 }

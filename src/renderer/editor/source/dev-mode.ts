@@ -3,8 +3,8 @@ import type { StoreClient } from '../../../shared/store/index.ts'
 import type { DevModeAccess } from './document-source.ts'
 
 /** Returns access to the store's information for developers, for one open file. */
-export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({
-  ...cachedLinks(devMode),
+export const createDevModeAccess = ({ devMode }: StoreClient, fileKey: string): DevModeAccess => ({
+  ...createLinkCache(devMode),
   addLink: (nodeId, link) => devMode.addDevResource(fileKey, { nodeId, ...link }),
   editLink: (id, patch) => devMode.editDevResource(fileKey, id, patch),
   removeLink: (id) => devMode.removeDevResource(fileKey, id),
@@ -16,7 +16,7 @@ export const devModeAccess = ({ devMode }: StoreClient, fileKey: string): DevMod
 })
 
 /** Caches all links of a file, because every selected layer needs its own. The cache is cleared when links change. */
-function cachedLinks(devMode: StoreClient['devMode']): Pick<DevModeAccess, 'links' | 'onChange'> {
+function createLinkCache(devMode: StoreClient['devMode']): Pick<DevModeAccess, 'links' | 'onChange'> {
   const files = new Map<string, Promise<DevResourceRecord[]>>()
   const listeners = new Set<Parameters<DevModeAccess['onChange']>[0]>()
   let watching = false

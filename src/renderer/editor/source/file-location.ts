@@ -6,7 +6,7 @@ import {
   type StoreClient,
   type WorkspaceEvent,
 } from '../../../shared/store/index.ts'
-import { devModeAccess } from './dev-mode.ts'
+import { createDevModeAccess } from './dev-mode.ts'
 import type {
   DevModeAccess,
   FileNameAndLocation,
@@ -14,7 +14,7 @@ import type {
   LibraryAccess,
   PreviewOperations,
 } from './document-source.ts'
-import { libraryAccess } from './libraries.ts'
+import { createLibraryAccess } from './libraries.ts'
 import { Listeners } from './listeners.ts'
 
 type NamedItem = { id: string; name: string }
@@ -59,8 +59,8 @@ export class FileLocation {
     this.#folderNames = new Map(folders.map(({ id, name }) => [id, name]))
     this.fileOps = this.#createOperations()
     this.previews = this.#createPreviewOperations()
-    this.libraries = libraryAccess(store, this)
-    this.devMode = devModeAccess(store, this.fileKey)
+    this.libraries = createLibraryAccess(store, this)
+    this.devMode = createDevModeAccess(store, this.fileKey)
     this.plugins = store.plugins
     this.#endWatch = store.workspace.watch((event) => this.#follow(event))
     void this.#readOrgFolder()

@@ -32,7 +32,7 @@ const isLibraryFile = ({ space, library }: FileMeta) => !!space || (library?.lat
  * Returns the names by which the engine recognises a file. `origin` is the file from which it has its layers and
  * assets: for a branch, its main file.
  */
-export const engineFileNames = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
+export const fileKeysForEngine = (meta: FileMeta, origin: FileMeta = meta): FileKeys => ({
   key: libraryKeyOfFile(origin),
   address: libraryKeyOfFile(meta),
   others: [meta.fileKey, origin.fileKey],
@@ -40,7 +40,7 @@ export const engineFileNames = (meta: FileMeta, origin: FileMeta = meta): FileKe
 })
 
 /** Returns access to the store's libraries, for one open file. */
-export function libraryAccess(
+export function createLibraryAccess(
   { libraries, workspace, blobs, analytics, orgLibraries, orgs, projects, multiplayer }: StoreClient,
   file: OpenFileMeta,
 ): LibraryAccess {
@@ -53,7 +53,7 @@ export function libraryAccess(
     get libraryKey() {
       return libraryKeyOfFile(file.meta)
     },
-    names: () => engineFileNames(file.meta, file.origin),
+    names: () => fileKeysForEngine(file.meta, file.origin),
     inDrafts: () => inDrafts(file.meta),
     enabled: () => file.meta.enabledLibraries,
     async setEnabled(library, on) {

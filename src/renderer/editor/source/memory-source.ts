@@ -31,7 +31,7 @@ export function createMemorySource(
   const blobs = [...(document.blobs ?? [])]
   const changes: EngineMessage[] = []
   let fileName = options.fileName ?? 'Untitled'
-  applyMessage(
+  applyNodeChanges(
     nodes,
     document.nodeChanges.map((node) => ({ ...node, phase: 'CREATED' as const })),
   )
@@ -56,20 +56,20 @@ export function createMemorySource(
     load: async () => snapshot(),
     onChanges(message) {
       changes.push(message)
-      applyMessage(nodes, moveBlobs(message, blobs), fieldName)
+      applyNodeChanges(nodes, mergeBlobs(message, blobs), fieldName)
     },
     flush: async () => {},
     rename(name: string) {
       fileName = name
     },
     snapshot,
-    ...(options.versions ? createVersionHistory(snapshot) : {}),
+    ...(options.versions ? createMemoryVersionHistory(snapshot) : {}),
   }
 }
 
 const fieldName = (id: number) => MODEL.definition('NodeChange').byId.get(id)?.name
 
-function createVersionHistory(snapshot: () => EngineMessage) {
+function createMemoryVersionHistory(takeSnapshot: () => EngineMessage) {
   const saved: { info: VersionInfo; message: EngineMessage }[] = []
   const version = (id: string) => {
     const found = saved.find(({ info }) => info.id === id)
@@ -86,7 +86,7 @@ function createVersionHistory(snapshot: () => EngineMessage) {
         description: description ?? null,
         createdAt: Date.now(),
       }
-      saved.unshift({ info, message: structuredClone(snapshot()) })
+      saved.unshift({ info, message: structuredClone(takeSnapshot()) })
       return { ...info }
     },
     async updateVersion(id: string, patch: VersionInput) {
@@ -100,10 +100,10 @@ function createVersionHistory(snapshot: () => EngineMessage) {
 }
 
 /** Applies changes to a map of nodes. A new value replaces the old value of the field as a whole. */
-export function applyMessage(
+export function applyNodeChanges(
   nodes: Map<string, EngineNodeChange>,
   changes: readonly EngineNodeChange[],
-  nameOf?: (id: number) => string | undefined,
+  fieldNameOf?: (id: number) => string | undefined,
 ): void {
   for (const change of changes) {
     const { guid, phase, clearedFields, ...fields } = change
@@ -115,7 +115,7 @@ export function applyMessage(
       if (!known) continue
       const record: Record<string, unknown> = { ...known, ...fields }
       for (const id of clearedFields ?? []) {
-        const name = nameOf?.(id)
+        const name = fieldNameOf?.(id)
         if (name) delete record[name]
       }
       nodes.set(guid, record as EngineNodeChange)
@@ -127,7 +127,7 @@ export function applyMessage(
  * Adds the blobs of a message to `allBlobs`, without duplicates. Returns the message's node changes with the new blob
  * numbers.
  */
-function moveBlobs(
+function mergeBlobs(
   message: Pick<EngineMessage, 'nodeChanges' | 'blobs'>,
   allBlobs: string[],
 ): EngineNodeChange[] {

@@ -35,10 +35,10 @@ import type {
   VersionRecord,
 } from '../../../shared/store/index.ts'
 import type { FileOpenedAhead } from '../../workers/opening-ahead.ts'
-import { createClosedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
+import { createRejectedDocument, type PreparedDocument, type WireFormat } from '../load/document.ts'
 import { readNodeTable, toEngineMessage } from '../load/engine-document.ts'
 import { prepareDocument, WIRE_FORMAT } from '../load/prepare-document.ts'
-import { AppliedChanges, type SnapshotClaim } from './applied-changes.ts'
+import { AppliedChanges, type SnapshotTracker } from './applied-changes.ts'
 import type {
   ChangeInfo,
   DocumentSource,
@@ -171,7 +171,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
 
   #uiPatch: Partial<FileUi> | null = null
   #uiTimer: ReturnType<typeof setTimeout> | undefined
-  #undoKept: { bytes: Uint8Array | null; claim: SnapshotClaim } | undefined
+  #undoKept: { bytes: Uint8Array | null; claim: SnapshotTracker } | undefined
   #lastHistory: { headSeq: number; bytes: Uint8Array | null } | undefined
 
   #loading: Promise<EngineMessage> | undefined
@@ -217,7 +217,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   }
 
   prepare(format: WireFormat = WIRE_FORMAT): PreparedDocument {
-    if (!this.#opened) return createClosedDocument(CLOSED)
+    if (!this.#opened) return createRejectedDocument(CLOSED)
     const kept = this.#prepared
     if (kept?.format === format) return kept.document
     const document = prepareDocument(this.#opened, format)
@@ -477,10 +477,10 @@ export class StoreSource extends FileLocation implements DocumentSource {
     if (kept.length === 0) this.#texts.clear()
   }
 
-  withoutLocal(bytes: Uint8Array, seq: number): Uint8Array | undefined {
+  withoutLocal(encodedChange: Uint8Array, seq: number): Uint8Array | undefined {
     // this session's changes with lower numbers are older, so they don't overwrite this one
     this.#forgetChangesUpTo(seq)
-    if (this.#localChanges.length === 0) return bytes
+    if (this.#localChanges.length === 0) return encodedChange
     const touched: ChangedFieldsByLayer = new Map()
     const phases: NodeChange[] = []
     for (const batch of this.#localChanges) {
@@ -497,14 +497,14 @@ export class StoreSource extends FileLocation implements DocumentSource {
     // other people's changes to a layer that was deleted here aren't visible, but undo has to restore the layer with
     // them
     const { removed } = collectPlacedAndRemoved([{ nodeChanges: phases }])
-    const theirs = removed.size > 0 ? (decodeMessage(bytes).nodeChanges ?? []) : []
+    const theirs = removed.size > 0 ? (decodeMessage(encodedChange).nodeChanges ?? []) : []
     for (const { guid, phase } of theirs) if (phase && guid) removed.delete(guidKey(guid))
     for (const key of removed) touched.delete(key)
     const waiting = () => this.#localChanges.map(({ encoded }) => encoded)
     const firsts = () =>
       waiting().reduce((all, each) => addFirstValues(all, decodeMessage(each)), new Map() as FirstValues)
-    const left = addOverwrittenValues(removePendingFields(bytes, touched), bytes, firsts)
-    const together = this.#mergeTyping(bytes, seq, left, removed)
+    const left = addOverwrittenValues(removePendingFields(encodedChange, touched), encodedChange, firsts)
+    const together = this.#mergeTyping(encodedChange, seq, left, removed)
     return together && reapplyPendingToRecreated(together, touched, waiting)
   }
 
@@ -555,7 +555,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   ): Promise<boolean | 'refused'> {
     if (this.#closed || !(message instanceof Uint8Array) || message.length === 0) return false
     const lastBatch = this.#batchSeq
-    const claim = this.#ledger.startSnapshot(lastBatch)
+    const claim = this.#ledger.trackSnapshot(lastBatch)
     try {
       await this.#saveAllOrThrow()
       await this.store.files.flush(this.fileKey)
@@ -676,7 +676,7 @@ export class StoreSource extends FileLocation implements DocumentSource {
   keepUndoHistory(bytes: Uint8Array | null): void {
     if (this.#closed) return
     this.#undoKept?.claim.end()
-    this.#undoKept = { bytes, claim: this.#ledger.startSnapshot(this.#batchSeq) }
+    this.#undoKept = { bytes, claim: this.#ledger.trackSnapshot(this.#batchSeq) }
     void this.#writeUndoHistory()
   }
 

@@ -52,25 +52,25 @@ interface NewPreset {
 /** Adds an animation to layers, at the playhead unless `startUs` is set. Returns the ids of the new animations. */
 export function addAnimation(
   ed: EditorController,
-  key: string,
-  nodes: readonly string[],
+  presetKey: string,
+  nodeIds: readonly string[],
   settings: NewPreset = {},
 ) {
-  const definition = findPreset(key)
-  if (!definition || !nodes.length) return []
+  const definition = findPreset(presetKey)
+  if (!definition || !nodeIds.length) return []
   const host = motionHostOf(ed)
   const { easing = DEFAULT_PRESET_EASING } = settings
   const durationUs = Math.max(1, Math.round(settings.durationUs ?? defaultPresetDurationUs(definition)))
-  const props = presetProps(key, settings.props)
-  return host.create('MOTION_ADD_ANIMATION', {
-    nodes,
-    preset: key,
+  const props = presetProps(presetKey, settings.props)
+  return host.runCreateCommand('MOTION_ADD_ANIMATION', {
+    nodes: nodeIds,
+    preset: presetKey,
     name: definition.name,
     props: presetPropsToAssignments(props),
     startUs: Math.max(0, Math.round(settings.startUs ?? host.playhead.get().timeUs)),
     durationUs,
     easing,
-    output: generatePresetTracks(key, props, durationUs, easing),
+    output: generatePresetTracks(presetKey, props, durationUs, easing),
   })
 }
 
@@ -85,7 +85,7 @@ export interface PresetPatch {
 }
 
 /** Returns the arguments for the engine's command that edits an animation. */
-export function editAnimationArguments(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
+export function createEditAnimationArgs(clip: AnimationClip, patch: PresetPatch): Record<string, unknown> {
   const { preset = clip.preset, durationUs, startUs, easing, disabled, variables } = patch
   const isOther = preset !== clip.preset
   const props = isOther
@@ -108,7 +108,7 @@ export function editAnimationArguments(clip: AnimationClip, patch: PresetPatch):
 }
 
 export const editAnimation = (ed: EditorController, clip: AnimationClip, patch: PresetPatch): boolean =>
-  motionHostOf(ed).run('MOTION_SET_ANIMATION', editAnimationArguments(clip, patch))
+  motionHostOf(ed).run('MOTION_SET_ANIMATION', createEditAnimationArgs(clip, patch))
 
 export const removeAnimations = (ed: EditorController, ids: readonly string[]): boolean =>
   motionHostOf(ed).run('MOTION_REMOVE_ANIMATIONS', { ids })
@@ -117,7 +117,7 @@ export const removeAnimations = (ed: EditorController, ids: readonly string[]): 
 
 const INTERNAL_PAGE = '0:2'
 
-export function customStyles(ed: HasEngine): CustomAnimationStyle[] {
+export function listCustomStyles(ed: HasEngine): CustomAnimationStyle[] {
   const { engine } = ed
   if (engine.destroyed) return []
   const canvas = engine.readNode(INTERNAL_PAGE, { fields: ['name'], childIds: true })
@@ -132,7 +132,7 @@ export function customStyles(ed: HasEngine): CustomAnimationStyle[] {
 
 function templatesOf(ed: EditorController, key: string): readonly StylePreset[] {
   const own = ANIMATION_STYLES.find((style) => style.key === key)
-  return own ? builtinStylePresets(own) : (customStyles(ed).find(({ id }) => id === key)?.templates ?? [])
+  return own ? builtinStylePresets(own) : (listCustomStyles(ed).find(({ id }) => id === key)?.templates ?? [])
 }
 
 /** Returns the time from the start of a style to the end of its last animation. */
@@ -141,30 +141,30 @@ const styleSpanUs = (ed: EditorController, key: string): number => styleDuration
 /** Applies an animation style to layers. `key` is the key of a built-in style, or the id of one of the file's own. */
 export function applyAnimationStyle(
   ed: EditorController,
-  key: string,
-  nodes: readonly string[],
+  styleKey: string,
+  nodeIds: readonly string[],
   targets: readonly PresetTarget[],
   startUs?: number,
 ): boolean {
-  const templates = templatesOf(ed, key).filter(({ preset }) => {
+  const templates = templatesOf(ed, styleKey).filter(({ preset }) => {
     const definition = findPreset(preset)
     return !definition || isPresetAllowed(definition, targets)
   })
-  if (!templates.length || !nodes.length) return false
+  if (!templates.length || !nodeIds.length) return false
   const host = motionHostOf(ed)
   return host.run('MOTION_APPLY_STYLE', {
-    nodes,
-    style: key,
+    nodes: nodeIds,
+    style: styleKey,
     startUs: Math.max(0, Math.round(startUs ?? host.playhead.get().timeUs)),
     presets: compileStylePresets(templates),
   })
 }
 
 /** Detaches a style from a layer. Its animations stay, as if they had been added one by one. */
-export function detachStyle(ed: EditorController, binding: string): boolean {
+export function detachStyle(ed: EditorController, bindingId: string): boolean {
   const host = motionHostOf(ed)
   const clips = (host.getModel()?.layers ?? []).flatMap((layer) =>
-    layer.clips.filter(({ style }) => style?.id === binding),
+    layer.clips.filter(({ style }) => style?.id === bindingId),
   )
   if (!clips.length) return false
   ed.batch('Detach animation style', () => {
@@ -179,9 +179,9 @@ const applyNodeChanges = (ed: EditorController, nodeChanges: unknown[]) =>
 type HasEngine = Pick<EditorController, 'engine'>
 
 /** Creates the node for one animation of a custom style. */
-export const createStyleEntry = (
+export const createStyleAnimationNode = (
   { engine }: HasEngine,
-  style: string,
+  styleId: string,
   position: string,
   { preset, name, props, offsetUs, durationUs, easing }: StylePreset,
 ) => ({
@@ -189,7 +189,7 @@ export const createStyleEntry = (
   phase: 'CREATED',
   type: 'ANIMATION_PRESET_INSTANCE',
   name,
-  parentIndex: { guid: style, position },
+  parentIndex: { guid: styleId, position },
   backingAnimationPresetId: { assetRef: { key: preset } },
   componentPropAssignments: presetPropsToAssignments(props),
   timelineOffset: offsetUs,
@@ -198,20 +198,28 @@ export const createStyleEntry = (
 })
 
 /** Creates the nodes for the animations of a custom style. Their times are relative to the earliest one. */
-function createStyleEntries(ed: EditorController, style: string, clips: readonly AnimationClip[]): unknown[] {
+function createStyleAnimationNodes(
+  ed: EditorController,
+  styleId: string,
+  clips: readonly AnimationClip[],
+): unknown[] {
   const first = clips.reduce((least, { startUs }) => Math.min(least, startUs), Number.POSITIVE_INFINITY)
   const positions = keysBetween('', null, clips.length)
   return clips.map((clip, i) => {
     const easing = isEasing(clip.easing) ? clip.easing : DEFAULT_PRESET_EASING
-    return createStyleEntry(ed, style, positions[i]!, { ...clip, offsetUs: clip.startUs - first, easing })
+    return createStyleAnimationNode(ed, styleId, positions[i]!, {
+      ...clip,
+      offsetUs: clip.startUs - first,
+      easing,
+    })
   })
 }
 
 const USUAL_NAME = 'Animation style'
 
 /** Creates the node for an empty style, with a name that no other style has. */
-export function createEmptyStyle(ed: HasEngine) {
-  const names = new Set(customStyles(ed).map(({ name }) => name))
+export function createEmptyStyleNode(ed: HasEngine) {
+  const names = new Set(listCustomStyles(ed).map(({ name }) => name))
   let name = USUAL_NAME
   for (let i = 2; names.has(name); i++) name = `${USUAL_NAME} ${i}`
   const { engine } = ed
@@ -232,30 +240,30 @@ export function createEmptyStyle(ed: HasEngine) {
 
 /** Creates a style from the animations of a layer. Returns its id. */
 export function createCustomStyle(ed: EditorController, clips: readonly AnimationClip[]): string {
-  const style = createEmptyStyle(ed)
+  const style = createEmptyStyleNode(ed)
   const { guid } = style
   ed.batch(
     'Create animation style',
-    () => void applyNodeChanges(ed, [style, ...createStyleEntries(ed, guid, clips)]),
+    () => void applyNodeChanges(ed, [style, ...createStyleAnimationNodes(ed, guid, clips)]),
   )
   return guid
 }
 
 export function updateCustomStyle(ed: EditorController, id: string, clips: readonly AnimationClip[]) {
-  const old = customStyles(ed).find((style) => style.id === id)
+  const old = listCustomStyles(ed).find((style) => style.id === id)
   if (!old) return
   const gone = old.templates.map((entry) => ({ guid: entry.id, phase: 'REMOVED' }))
   ed.batch(
     'Update animation style',
-    () => void applyNodeChanges(ed, [...gone, ...createStyleEntries(ed, id, clips)]),
+    () => void applyNodeChanges(ed, [...gone, ...createStyleAnimationNodes(ed, id, clips)]),
   )
 }
 
 /** Replaces the animations of a custom style. Their times are used as they are. */
-export function replaceStyleEntries(ed: EditorController, id: string, templates: readonly StylePreset[]) {
-  const gone = customStyles(ed).find((style) => style.id === id)?.templates ?? []
-  const positions = keysBetween('', null, templates.length)
-  const entries = templates.map((template, i) => createStyleEntry(ed, id, positions[i]!, template))
+export function replaceStyleAnimations(ed: EditorController, id: string, presets: readonly StylePreset[]) {
+  const gone = listCustomStyles(ed).find((style) => style.id === id)?.templates ?? []
+  const positions = keysBetween('', null, presets.length)
+  const entries = presets.map((template, i) => createStyleAnimationNode(ed, id, positions[i]!, template))
   ed.batch(
     'Update animation style',
     () =>
@@ -280,16 +288,16 @@ class StylePreview {
 
   constructor(readonly ed: EditorController) {}
 
-  start(key: string, nodes: readonly string[], targets: readonly PresetTarget[]): boolean {
+  start(styleKey: string, nodeIds: readonly string[], targets: readonly PresetTarget[]): boolean {
     this.stop()
     const { ed } = this
     const host = motionHostOf(ed)
-    if (!nodes.length || ed.engine.destroyed || host.ui.playing) return false
+    if (!nodeIds.length || ed.engine.destroyed || host.ui.playing) return false
     ed.finishEdit()
-    const span = styleSpanUs(ed, key)
+    const span = styleSpanUs(ed, styleKey)
     const { timeUs } = host.playhead.get()
     if (ed.engine.txnBegin('Preview animation style') !== 0) return false
-    if (!applyAnimationStyle(ed, key, nodes, targets, timeUs)) {
+    if (!applyAnimationStyle(ed, styleKey, nodeIds, targets, timeUs)) {
       ed.engine.txnCancel()
       return false
     }

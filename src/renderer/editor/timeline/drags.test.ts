@@ -3,8 +3,8 @@ import { copyKeyframes, dragAudioClip, dragClip, dragKeyframes, dragLayerBar } f
 import {
   formatTime,
   gridRateFromMs,
-  offeredGridRates,
-  parseTime,
+  gridRateOptions,
+  parseTimeUs,
   rulerTicks,
   snapTime,
   snapToFrame,
@@ -24,14 +24,14 @@ test('parses, formats and snaps times', () => {
     ['1e3', 'ms', 60, null],
     ['soon', 'ms', 60, null],
   ] as const)
-    expect(parseTime(text, unit, rate), text).toBe(time)
+    expect(parseTimeUs(text, unit, rate), text).toBe(time)
   expect([formatTime(500_000, 'frames', 24), formatTime(500_000, 'ms', 24)]).toEqual(['12f', '500ms'])
   expect([snapTime(140_000, 10, [155_000, 133_000], 20_000), snapTime(140_000, 10, [], 20_000)]).toEqual([
     133_000, 100_000,
   ])
-  expect(offeredGridRates('frames', 25)).toHaveLength(7)
+  expect(gridRateOptions('frames', 25)).toHaveLength(7)
   expect([
-    offeredGridRates('ms', 1000).at(-1),
+    gridRateOptions('ms', 1000).at(-1),
     gridRateFromMs(50),
     gridRateFromMs(0),
     gridRateFromMs(-1),

@@ -19,11 +19,11 @@ export interface TimeRange {
 /** Moves keyframes together. The earliest one snaps to the grid, and none is moved before 0. */
 export function dragKeyframes(
   items: readonly { id: string; timeUs: number }[],
-  draggedUs: number,
+  deltaUs: number,
   snap: Snap,
 ): { id: string; timeUs: number }[] {
   const first = items.reduce((least, { timeUs }) => Math.min(least, timeUs), Number.POSITIVE_INFINITY)
-  const offset = Math.max(-first, snap(first + draggedUs) - first)
+  const offset = Math.max(-first, snap(first + deltaUs) - first)
   return items.map(({ id, timeUs }) => ({ id, timeUs: Math.max(0, Math.round(timeUs + offset)) }))
 }
 
@@ -31,25 +31,25 @@ export function dragKeyframes(
 export function dragLayerBar(
   { startUs, endUs }: TimeRange,
   part: BarPart,
-  delta: number,
+  deltaUs: number,
   snap: Snap,
-  minimum: number,
+  minDurationUs: number,
 ): TimeRange {
-  if (part === 'end') return { startUs, endUs: Math.max(startUs + minimum, snap(endUs + delta)) }
-  const start = Math.max(0, snap(startUs + delta))
+  if (part === 'end') return { startUs, endUs: Math.max(startUs + minDurationUs, snap(endUs + deltaUs)) }
+  const start = Math.max(0, snap(startUs + deltaUs))
   if (part === 'move') return { startUs: start, endUs: start + endUs - startUs }
-  return { startUs: Math.min(endUs - minimum, start), endUs }
+  return { startUs: Math.min(endUs - minDurationUs, start), endUs }
 }
 
 /** Returns the changed start and length of an animation after a drag. */
 export function dragClip(
   { startUs, durationUs }: Pick<AnimationClip, 'startUs' | 'durationUs'>,
   part: BarPart,
-  delta: number,
+  deltaUs: number,
   snap: Snap,
-  minimum: number,
+  minDurationUs: number,
 ): Partial<Pick<AnimationClip, 'startUs' | 'durationUs'>> {
-  const next = dragLayerBar({ startUs, endUs: startUs + durationUs }, part, delta, snap, minimum)
+  const next = dragLayerBar({ startUs, endUs: startUs + durationUs }, part, deltaUs, snap, minDurationUs)
   const start = Math.max(0, Math.round(next.startUs))
   if (part === 'move') return { startUs: start }
   const length = { durationUs: Math.max(1, Math.round(next.endUs - start)) }
@@ -63,18 +63,18 @@ export function dragClip(
 export function dragAudioClip(
   { offsetUs, startUs, durationUs }: Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>,
   part: BarPart,
-  time: number,
-  length: number | null,
-  minimum: number,
+  edgeTimeUs: number,
+  soundDurationUs: number | null,
+  minDurationUs: number,
 ): Partial<Pick<AudioClip, 'offsetUs' | 'startUs' | 'durationUs'>> {
-  if (part === 'move') return { offsetUs: Math.max(0, Math.round(time)) }
+  if (part === 'move') return { offsetUs: Math.max(0, Math.round(edgeTimeUs)) }
   if (part === 'end') {
-    const room = length === null ? Number.POSITIVE_INFINITY : length - startUs
-    return { durationUs: Math.round(Math.max(minimum, Math.min(room, time - offsetUs))) }
+    const room = soundDurationUs === null ? Number.POSITIVE_INFINITY : soundDurationUs - startUs
+    return { durationUs: Math.round(Math.max(minDurationUs, Math.min(room, edgeTimeUs - offsetUs))) }
   }
   const end = offsetUs + durationUs
   // the clip can't begin before the start of its sound
-  const offset = Math.round(Math.min(end - minimum, Math.max(0, offsetUs - startUs, time)))
+  const offset = Math.round(Math.min(end - minDurationUs, Math.max(0, offsetUs - startUs, edgeTimeUs)))
   return { offsetUs: offset, startUs: startUs + offset - offsetUs, durationUs: end - offset }
 }
 
@@ -89,12 +89,15 @@ export interface CopiedLayer {
 /** Copies keyframes. Their times become relative to the earliest one. */
 export function copyKeyframes(
   layers: readonly Pick<TimelineLayer, 'node' | 'tracks'>[],
-  ids: ReadonlySet<string>,
+  keyframeIds: ReadonlySet<string>,
 ): CopiedLayer[] {
   const chosen = layers.map(({ node, tracks }) => ({
     node,
     tracks: tracks
-      .map(({ field, keyframes }) => ({ field, keyframes: keyframes.filter(({ id }) => ids.has(id)) }))
+      .map(({ field, keyframes }) => ({
+        field,
+        keyframes: keyframes.filter(({ id }) => keyframeIds.has(id)),
+      }))
       .filter(({ keyframes }) => keyframes.length),
   }))
   const times = chosen.flatMap(({ tracks }) =>

@@ -38,25 +38,21 @@ export const variableFinder =
     return found ? { name: found.name, type: String(found.type) } : null
   }
 
-export const timelineLayerOf = (it: MotionReader, id: string) =>
-  timelineOf(it, id)?.layers.find(({ node }) => node === id)
+export const timelineLayerOf = (context: MotionReader, id: string) =>
+  timelineOf(context, id)?.layers.find(({ node }) => node === id)
 
 const KIND = ['resizeToFit', 'isStateGroup', 'parentIndex']
-export const readLayerOrRefuse = (
-  { ed }: MotionReader,
-  id: string,
-  fields: readonly string[] = [],
-): NodeRecord =>
+export const requireLayer = ({ ed }: MotionReader, id: string, fields: readonly string[] = []): NodeRecord =>
   ed.engine.readNode(id, { fields: [...KIND, ...fields] }) ??
   throwMotionInputError(`No layer ${id} in this file`)
 
 /** Returns a layer with its tracks. Throws an error if the layer can't be animated. */
-export function animatableLayer(it: MotionReader, id: string): AnimatedLayer {
+export function requireAnimatableLayer(context: MotionReader, id: string): AnimatedLayer {
   requireTimelineFrameId((each) => {
-    const node = it.ed.engine.readNode(each, { fields: KIND })
+    const node = context.ed.engine.readNode(each, { fields: KIND })
     return node && { ...node, parent: node.parentIndex?.guid ?? null }
   }, id)
-  return { node: id, kind: readLayerOrRefuse(it, id), tracks: timelineLayerOf(it, id)?.tracks ?? [] }
+  return { node: id, kind: requireLayer(context, id), tracks: timelineLayerOf(context, id)?.tracks ?? [] }
 }
 
 export function runMotionCommand(
@@ -73,41 +69,51 @@ export function runMotionCommand(
  * Runs commands. All of them were created before, so an invalid one has already caused an error, and nothing has
  * changed.
  */
-function runMotionCommands(it: MotionWriter, commands: readonly MotionCommand[]) {
-  if (commands.length > 0) it.write()
-  for (const { name, args } of commands) runMotionCommand(it, name as CommandName, args)
+function runMotionCommands(context: MotionWriter, commands: readonly MotionCommand[]) {
+  if (commands.length > 0) context.write()
+  for (const { name, args } of commands) runMotionCommand(context, name as CommandName, args)
 }
 
 /** Replaces all tracks of a layer. */
-export const setTracks = (it: MotionWriter, id: string, value: unknown) =>
+export const replaceTracks = (context: MotionWriter, id: string, tracks: unknown) =>
   runMotionCommands(
-    it,
-    createReplaceTracksCommands(animatableLayer(it, id), parseTracks(variableFinder(it), value)),
+    context,
+    createReplaceTracksCommands(
+      requireAnimatableLayer(context, id),
+      parseTracks(variableFinder(context), tracks),
+    ),
   )
 
 /** Sets the keyframes of a track. With `merge`, the track keeps its other keyframes. */
 export function setTrackKeyframes(
-  it: MotionWriter,
+  context: MotionWriter,
   id: string,
   field: unknown,
   keyframes: unknown,
   merge = false,
 ) {
-  const layer = animatableLayer(it, id)
+  const layer = requireAnimatableLayer(context, id)
   const of = parseKeyframeField(field)
   runMotionCommands(
-    it,
-    createTrackCommands(layer, of, parseKeyframes(variableFinder(it), of, keyframes, 'track'), merge),
+    context,
+    createTrackCommands(layer, of, parseKeyframes(variableFinder(context), of, keyframes, 'track'), merge),
   )
 }
 
-export const removeTrack = (it: MotionWriter, id: string, field: unknown) =>
-  runMotionCommands(it, createTrackCommands(animatableLayer(it, id), parseKeyframeField(field), []))
+export const removeTrack = (context: MotionWriter, id: string, field: unknown) =>
+  runMotionCommands(
+    context,
+    createTrackCommands(requireAnimatableLayer(context, id), parseKeyframeField(field), []),
+  )
 
 /** Changes the settings of a timeline. `id` is the design or a layer in it, and `duration` is in seconds. */
-export function setTimeline(it: MotionWriter, id: string, change: Parameters<typeof parseTimelineChange>[0]) {
-  const { root } = timelineOf(it, id) ?? throwMotionInputError(`${id} has no timeline`)
+export function updateTimelineSettings(
+  context: MotionWriter,
+  id: string,
+  change: Parameters<typeof parseTimelineChange>[0],
+) {
+  const { root } = timelineOf(context, id) ?? throwMotionInputError(`${id} has no timeline`)
   const args = parseTimelineChange(change)
-  it.write()
-  runMotionCommand(it, 'MOTION_SET_TIMELINE', { root, ...args })
+  context.write()
+  runMotionCommand(context, 'MOTION_SET_TIMELINE', { root, ...args })
 }

@@ -12,7 +12,7 @@ const ROTATION: KeyframeField = { type: 'PROPERTY', name: 'ROTATION' }
  * Returns the rotation that keyframes give a layer at the playhead, in degrees and including full turns. Null if no
  * keyframes rotate the layer.
  */
-function keyframeRotation(ed: EditorController, node: string): number | null {
+function rotationFromKeyframes(ed: EditorController, node: string): number | null {
   const host = motionHostOf(ed)
   const layer = host.getModel()?.layers.find((one) => one.node === node)
   const track = layer?.tracks.find(({ field }) => keyframeFieldKey(field) === 'ROTATION')
@@ -23,7 +23,7 @@ function keyframeRotation(ed: EditorController, node: string): number | null {
 /** Returns the rotation of a layer on the canvas, in degrees and including the full turns from its keyframes. */
 export function rotationWithTurns(ed: EditorController, node: NodeRecord): number {
   const shown = rotationOf(ed, node)
-  const keyed = keyframeRotation(ed, node.guid)
+  const keyed = rotationFromKeyframes(ed, node.guid)
   return keyed === null ? shown : normalizeDegrees(shown - keyed) + keyed
 }
 
@@ -35,15 +35,15 @@ export function rotateLayers(
   ed: EditorController,
   refs: readonly string[],
   info: Pick<ChangeInfo, 'final'>,
-  newRotation: (old: number) => number,
+  computeRotation: (old: number) => number,
 ) {
   ed.edit('Rotation', info, () => {
     const host = motionHostOf(ed)
     for (const node of ed.store.readNodes(refs)) {
       if (!node) continue
-      const keyed = keyframeRotation(ed, node.guid)
+      const keyed = rotationFromKeyframes(ed, node.guid)
       const now = rotationWithTurns(ed, node)
-      const wanted = newRotation(now)
+      const wanted = computeRotation(now)
       const { timeUs, autoKeyframe } = host.ui
       const key = (at: number, value: number) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node.guid], field: ROTATION, timeUs: at, value })

@@ -45,12 +45,12 @@ export function scaleInProportion(from: Scale, axis: 'x' | 'y', newScale: number
 }
 
 /** Sets the scale of layers with keyframes at the playhead. `locked` keeps the proportions. */
-export function setLayerScale(
+export function setScaleKeyframes(
   ed: EditorController,
-  nodes: readonly string[],
+  nodeIds: readonly string[],
   axis: 'x' | 'y',
   percent: number,
-  locked: boolean,
+  keepsProportions: boolean,
   info: Pick<ChangeInfo, 'final'>,
 ): void {
   const host = motionHostOf(ed)
@@ -60,12 +60,12 @@ export function setLayerScale(
   if (info.final) scalesAtDragStart.delete(ed)
   else scalesAtDragStart.set(ed, pressed)
   ed.edit('Scale', info, () => {
-    for (const node of nodes) {
+    for (const node of nodeIds) {
       const model = host.getModel()
       const now = scaleAt(model, node, timeUs)
       const from = pressed.get(node) ?? now
       pressed.set(node, from)
-      const next = locked ? scaleInProportion(from, axis, wanted) : { ...now, [axis]: wanted }
+      const next = keepsProportions ? scaleInProportion(from, axis, wanted) : { ...now, [axis]: wanted }
       const add = (name: string, value: unknown) =>
         host.run('MOTION_ADD_KEYFRAME', { nodes: [node], field: property(name), timeUs, value })
       if (hasSeparateAxes(timelineLayer(model, node))) {

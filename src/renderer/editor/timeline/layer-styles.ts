@@ -22,11 +22,11 @@ import {
   presetPropsToAssignments,
 } from '../../../shared/motion/presets.ts'
 import type { AnimationClip } from '../../../shared/motion/timeline-model.ts'
-import { customStyles, editAnimationArguments, presetTargetOf } from './animation-styles.ts'
+import { createEditAnimationArgs, listCustomStyles, presetTargetOf } from './animation-styles.ts'
 import {
-  animatableLayer,
   type MotionWriter,
-  readLayerOrRefuse,
+  requireAnimatableLayer,
+  requireLayer,
   runMotionCommand,
   timelineLayerOf,
   variableFinder,
@@ -43,43 +43,48 @@ export interface LayerStyleConfig extends StyleConfig {
   styleId?: unknown
 }
 
-export const animationsOf = (it: MotionWriter, id: string): readonly AnimationClip[] =>
-  timelineLayerOf(it, id)?.clips ?? []
+export const animationsOf = (context: MotionWriter, id: string): readonly AnimationClip[] =>
+  timelineLayerOf(context, id)?.clips ?? []
 
 /** Returns a layer's animation styles, in the form that plugins and agents read. */
-export const listLayerStyles = (it: MotionWriter, id: string) =>
-  listLayerAnimations(animationsOf(it, id), customStyles(it.ed))
+export const listLayerStyles = (context: MotionWriter, id: string) =>
+  listLayerAnimations(animationsOf(context, id), listCustomStyles(context.ed))
 
 const styleIdOf = ({ key }: PresetDefinition) => STYLE_IDS_BY_PRESET[key] ?? key
 
-function requireFittingStyle(it: MotionWriter, id: string, definition: PresetDefinition) {
-  if (isPresetAllowed(definition, [presetTargetOf(readLayerOrRefuse(it, id, ['strokePaints']))])) return
+function assertStyleFitsLayer(context: MotionWriter, id: string, definition: PresetDefinition) {
+  if (isPresetAllowed(definition, [presetTargetOf(requireLayer(context, id, ['strokePaints']))])) return
   const what = definition.needs === 'text' ? 'animates text layers only' : 'needs a layer with strokes'
   throwMotionInputError(`${styleIdOf(definition)} ${what}`)
 }
 
 /** Adds an animation style to a layer. Returns the id by which the layer lists it. */
-export function addStyle(it: MotionWriter, id: string, styleId: unknown, config: LayerStyleConfig): string {
-  if (config.type === 'CUSTOM') return addCustomStyle(it, id, styleId, config)
+export function addAnimationStyle(
+  context: MotionWriter,
+  id: string,
+  styleId: unknown,
+  config: LayerStyleConfig,
+): string {
+  if (config.type === 'CUSTOM') return addCustomAnimationStyle(context, id, styleId, config)
   if (config.type !== undefined && config.type !== 'VUZIR') throwMotionInputError('type: "VUZIR" or "CUSTOM"')
-  if (customStyles(it.ed).some((style) => style.id === styleId))
+  if (listCustomStyles(context.ed).some((style) => style.id === styleId))
     throwMotionInputError(
       `${String(styleId)} is a custom animation style: apply it with {type: "CUSTOM", timelineOffset}`,
     )
   const definition = findPresetByStyleId(styleId)
-  animatableLayer(it, id)
-  requireFittingStyle(it, id, definition)
+  requireAnimatableLayer(context, id)
+  assertStyleFitsLayer(context, id, definition)
   const props = presetProps(definition.key, parsePresetProps(definition, config.props))
-  const when = parseStyleTiming(variableFinder(it), config)
+  const when = parseStyleTiming(variableFinder(context), config)
   const {
     startUs = 0,
     durationUs = defaultPresetDurationUs(definition),
     easing = DEFAULT_PRESET_EASING,
   } = when
-  it.write()
+  context.write()
   const literal = 'variable' in easing ? DEFAULT_PRESET_EASING : easing
   const output = generatePresetTracks(definition.key, props, durationUs, literal)
-  const [made] = runMotionCommand(it, 'MOTION_ADD_ANIMATION', {
+  const [made] = runMotionCommand(context, 'MOTION_ADD_ANIMATION', {
     nodes: [id],
     preset: definition.key,
     name: definition.name,
@@ -89,49 +94,55 @@ export function addStyle(it: MotionWriter, id: string, styleId: unknown, config:
     easing,
     output,
   })
-  if (config.visible === false) runMotionCommand(it, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
+  if (config.visible === false)
+    runMotionCommand(context, 'MOTION_SET_ANIMATION', { id: made, disabled: true })
   return made!
 }
 
 /** Adds a custom style to a layer. `binding` is the id of a style on the layer that the new one replaces. */
-export function addCustomStyle(
-  it: MotionWriter,
+export function addCustomAnimationStyle(
+  context: MotionWriter,
   id: string,
   styleId: unknown,
   config: LayerStyleConfig,
-  binding?: string,
+  bindingId?: string,
 ): string {
   if (config.duration !== undefined || config.props !== undefined)
     throwMotionInputError(
       '{type: "CUSTOM"} takes only timelineOffset: a custom style carries its own timing and props',
     )
-  const style = findCustomStyleOrThrow(customStyles(it.ed), String(styleId))
-  animatableLayer(it, id)
-  const { startUs = 0 } = parseStyleTiming(variableFinder(it), { timelineOffset: config.timelineOffset })
-  assertStyleAllowed(style, presetTargetOf(readLayerOrRefuse(it, id, ['strokePaints'])))
-  it.write()
-  const [first] = runMotionCommand(it, 'MOTION_APPLY_STYLE', {
+  const style = findCustomStyleOrThrow(listCustomStyles(context.ed), String(styleId))
+  requireAnimatableLayer(context, id)
+  const { startUs = 0 } = parseStyleTiming(variableFinder(context), { timelineOffset: config.timelineOffset })
+  assertStyleAllowed(style, presetTargetOf(requireLayer(context, id, ['strokePaints'])))
+  context.write()
+  const [first] = runMotionCommand(context, 'MOTION_APPLY_STYLE', {
     nodes: [id],
     style: style.id,
     startUs,
     presets: compileStylePresets(style.templates),
-    ...(binding && { binding }),
+    ...(bindingId && { binding: bindingId }),
   })
-  return animationsOf(it, id).find((each) => each.id === first)?.style?.id ?? first!
+  return animationsOf(context, id).find((each) => each.id === first)?.style?.id ?? first!
 }
 
-export function editStyle(it: MotionWriter, id: string, entry: unknown, change: LayerStyleConfig) {
-  const clip = animationsOf(it, id).find((each) => each.id === entry)
+export function editAnimationStyle(
+  context: MotionWriter,
+  id: string,
+  entryId: unknown,
+  change: LayerStyleConfig,
+) {
+  const clip = animationsOf(context, id).find((each) => each.id === entryId)
   if (!clip)
     return throwMotionInputError(
-      `${id} has no animation style ${String(entry)} (node.animationStyles lists them)`,
+      `${id} has no animation style ${String(entryId)} (node.animationStyles lists them)`,
     )
   const definition = findPresetByStyleId(change.styleId ?? clip.preset)
-  if (definition.key !== clip.preset) requireFittingStyle(it, id, definition)
+  if (definition.key !== clip.preset) assertStyleFitsLayer(context, id, definition)
   const props = change.props === undefined ? {} : parsePresetProps(definition, change.props)
-  const { startUs, durationUs, easing } = parseStyleTiming(variableFinder(it), change)
+  const { startUs, durationUs, easing } = parseStyleTiming(variableFinder(context), change)
   const bound = easing && 'variable' in easing ? easing.variable : null
-  const args = editAnimationArguments(clip, {
+  const args = createEditAnimationArgs(clip, {
     preset: definition.key,
     ...(Object.keys(props).length > 0 && { props }),
     ...(startUs !== undefined && { startUs }),
@@ -141,22 +152,24 @@ export function editStyle(it: MotionWriter, id: string, entry: unknown, change: 
     ...(easing && (bound || clip.variables?.easing) && { variables: { easing: bound } }),
   })
   if (Object.keys(args).length > 1) {
-    it.write()
-    runMotionCommand(it, 'MOTION_SET_ANIMATION', args)
+    context.write()
+    runMotionCommand(context, 'MOTION_SET_ANIMATION', args)
   }
-  return listLayerAnimations(animationsOf(it, id), customStyles(it.ed)).find((each) => each.id === entry)
+  return listLayerAnimations(animationsOf(context, id), listCustomStyles(context.ed)).find(
+    (each) => each.id === entryId,
+  )
 }
 
-export function removeStyles(it: MotionWriter, id: string, entries: readonly unknown[]) {
+export function removeAnimationStyles(context: MotionWriter, id: string, entryIds: readonly unknown[]) {
   const belongs = ({ id: clip, style }: AnimationClip) =>
-    entries.includes(clip) || entries.includes(style?.id)
-  const ids = animationsOf(it, id)
+    entryIds.includes(clip) || entryIds.includes(style?.id)
+  const ids = animationsOf(context, id)
     .filter(belongs)
     .map((clip) => clip.id)
   if (ids.length === 0)
     throwMotionInputError(
-      `${id} has no animation style ${entries.join(', ')} (node.animationStyles lists them)`,
+      `${id} has no animation style ${entryIds.join(', ')} (node.animationStyles lists them)`,
     )
-  it.write()
-  runMotionCommand(it, 'MOTION_REMOVE_ANIMATIONS', { ids })
+  context.write()
+  runMotionCommand(context, 'MOTION_REMOVE_ANIMATIONS', { ids })
 }

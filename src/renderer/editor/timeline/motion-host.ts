@@ -118,7 +118,7 @@ export class MotionHost {
     if (!updatesPanels) return
     this.#read = performance.now()
     this.set({ timeUs })
-    ed.store.refreshNodes()
+    ed.store.invalidateAllNodes()
   }
 
   seek = (timeUs: number): void => {
@@ -164,9 +164,9 @@ export class MotionHost {
     !this.ed.engine.destroyed && this.ed.engine.runMotionCommand(name, args) === OK
 
   /** Runs a command, and returns the ids of what it created. */
-  create(name: CommandName, args: Record<string, unknown>): string[] {
+  runCreateCommand(command: CommandName, args: Record<string, unknown>): string[] {
     if (this.ed.engine.destroyed) return []
-    const { status, created } = this.ed.engine.runMotionCommandCreating(name, args)
+    const { status, created } = this.ed.engine.runMotionCommandCreating(command, args)
     return status === OK ? created : []
   }
 

@@ -3,7 +3,12 @@ import type { KeyframeValue } from '../../../shared/motion/keyframe-fields.ts'
 import { parseKeyframeField } from '../../../shared/motion/parse-input.ts'
 import type { TimelineLayer, TimelineModel } from '../../../shared/motion/timeline-model.ts'
 import type { TimelineTrack } from '../../../shared/motion/timeline-records.ts'
-import { formatTrackValue, keyframeAtPlayhead, nextKeyframeTime, timelineRows } from './timeline-rows.ts'
+import {
+  createTimelineRows,
+  formatTrackValue,
+  keyframeAtPlayhead,
+  nextKeyframeTime,
+} from './timeline-rows.ts'
 
 const track = (...times: number[]): TimelineTrack => ({
   id: 't',
@@ -47,7 +52,8 @@ test('hides the tracks of a collapsed layer', () => {
     audio: [{ id: 's', trackId: 'x' }],
     audioTracks: [{ id: 'x' }],
   } as unknown as TimelineModel
-  const kinds = (...collapsed: string[]) => timelineRows(model, new Set(collapsed)).map(({ kind }) => kind)
+  const kinds = (...collapsed: string[]) =>
+    createTimelineRows(model, new Set(collapsed)).map(({ kind }) => kind)
   expect(kinds()).toEqual(['layer', 'clip', 'track', 'layer', 'clip', 'audio'])
   expect(kinds('a', 'b')).toEqual(['layer', 'layer', 'clip', 'audio'])
 })

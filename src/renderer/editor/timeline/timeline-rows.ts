@@ -18,10 +18,13 @@ export type TimelineRow =
 
 export const isExpandable = ({ tracks, instance }: TimelineLayer): boolean => tracks.length > 0 && !instance
 
-export function timelineRows(model: TimelineModel, collapsed: ReadonlySet<string>): TimelineRow[] {
+export function createTimelineRows(
+  model: TimelineModel,
+  collapsedLayerIds: ReadonlySet<string>,
+): TimelineRow[] {
   return [
     ...model.layers.flatMap((layer): TimelineRow[] => {
-      const open = !(isExpandable(layer) && collapsed.has(layer.node))
+      const open = !(isExpandable(layer) && collapsedLayerIds.has(layer.node))
       return [
         { kind: 'layer', layer },
         ...(open ? layer.clips.map((clip): TimelineRow => ({ kind: 'clip', layer, clip })) : []),
@@ -42,9 +45,9 @@ export function timelineRows(model: TimelineModel, collapsed: ReadonlySet<string
 export const keyframeAtPlayhead = (
   { keyframes }: TimelineTrack,
   timeUs: number,
-  rate: number,
+  frameRate: number,
 ): TimelineKeyframe | undefined =>
-  keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameDurationUs(rate) / 2)
+  keyframes.find((one) => Math.abs(one.timeUs - timeUs) <= frameDurationUs(frameRate) / 2)
 
 /** Returns the time of the next keyframe in a direction, or null if there is none. */
 export function nextKeyframeTime(
@@ -63,7 +66,7 @@ const hex = (channel: number) =>
     .toString(16)
     .padStart(2, '0')
 
-function isPercent({ field }: Pick<TimelineTrack, 'field'>): boolean {
+function isPercentTrack({ field }: Pick<TimelineTrack, 'field'>): boolean {
   if (field.type !== 'PROPERTY') return field.opacity === true
   const shares = ['OPACITY', 'PATH_TRIM_START', 'PATH_TRIM_END']
   return shares.includes(field.name) || field.name.startsWith('SCALE')
@@ -72,7 +75,7 @@ function isPercent({ field }: Pick<TimelineTrack, 'field'>): boolean {
 export function formatTrackValue(track: Pick<TimelineTrack, 'field'>, value: KeyframeValue | null): string {
   if (!value) return ''
   if (value.type === 'COLOR') return [value.value.r, value.value.g, value.value.b].map(hex).join('')
-  const write = isPercent(track) ? percent : tenths
+  const write = isPercentTrack(track) ? percent : tenths
   if (value.type === 'VECTOR') return `${write(value.value.x)}, ${write(value.value.y)}`
   return `${write(value.value)}${keyframeFieldSpecOf(track.field)?.stored === 'radians' ? '°' : ''}`
 }

@@ -9,13 +9,19 @@ export const snapToFrame = (time: number, rate: number): number =>
   Math.round(Math.round(time / frameDurationUs(rate)) * frameDurationUs(rate))
 
 /** Snaps a time to the nearest target within the tolerance, or else to the frame grid. */
-export function snapTime(time: number, rate: number, targets: Iterable<number>, tolerance: number): number {
+export function snapTime(
+  timeUs: number,
+  frameRate: number,
+  targets: Iterable<number>,
+  toleranceUs: number,
+): number {
   let nearest: number | null = null
   for (const target of targets) {
-    const distance = Math.abs(target - time)
-    if (distance <= tolerance && (nearest === null || distance < Math.abs(nearest - time))) nearest = target
+    const distance = Math.abs(target - timeUs)
+    if (distance <= toleranceUs && (nearest === null || distance < Math.abs(nearest - timeUs)))
+      nearest = target
   }
-  return nearest ?? snapToFrame(time, rate)
+  return nearest ?? snapToFrame(timeUs, frameRate)
 }
 
 export function formatTime(time: number, unit: TimeUnit, rate: number): string {
@@ -23,11 +29,11 @@ export function formatTime(time: number, unit: TimeUnit, rate: number): string {
 }
 
 /** Parses a time that the user has typed. Returns null if it isn't valid. */
-export function parseTime(text: string, unit: TimeUnit, rate: number): number | null {
+export function parseTimeUs(text: string, defaultUnit: TimeUnit, frameRate: number): number | null {
   const match = /^(\d+(?:[.,]\d+)?)\s*(ms|s|f)?$/.exec(text.trim().toLowerCase())
   if (!match) return null
-  const scale = { s: 1_000_000, ms: 1000, f: frameDurationUs(rate) }
-  const suffix = (match[2] ?? (unit === 'frames' ? 'f' : 'ms')) as keyof typeof scale
+  const scale = { s: 1_000_000, ms: 1000, f: frameDurationUs(frameRate) }
+  const suffix = (match[2] ?? (defaultUnit === 'frames' ? 'f' : 'ms')) as keyof typeof scale
   const time = Math.round(Number(match[1]!.replace(',', '.')) * scale[suffix])
   return Number.isFinite(time) ? time : null
 }
@@ -53,16 +59,17 @@ export function rulerTicks(
   durationUs: number,
   pxPerUs: number,
   unit: TimeUnit,
-  rate: number,
-  spacing = 80,
+  frameRate: number,
+  minLabelSpacingPx = 80,
 ): Tick[] {
   const [steps, unitUs] =
-    unit === 'frames' ? [LABEL_STEPS_FRAMES, frameDurationUs(rate)] : [LABEL_STEPS_MS, 1000]
-  const step = unitUs * (steps.find((units) => units * unitUs * pxPerUs >= spacing) ?? steps.at(-1)!)
+    unit === 'frames' ? [LABEL_STEPS_FRAMES, frameDurationUs(frameRate)] : [LABEL_STEPS_MS, 1000]
+  const step =
+    unitUs * (steps.find((units) => units * unitUs * pxPerUs >= minLabelSpacingPx) ?? steps.at(-1)!)
   const ticks: Tick[] = []
   for (let i = 0; (i * step) / MINOR_TICKS <= durationUs + 1; i++) {
     const timeUs = Math.round((i * step) / MINOR_TICKS)
-    const label = i % MINOR_TICKS === 0 ? rulerLabel(timeUs, unit, rate) : null
+    const label = i % MINOR_TICKS === 0 ? rulerLabel(timeUs, unit, frameRate) : null
     ticks.push({ timeUs, x: timeUs * pxPerUs, label })
   }
   return ticks
@@ -80,12 +87,12 @@ export const GRID_OFF_FPS = 1000
 const sameRate = (a: number, b: number) => a.toFixed(3) === b.toFixed(3)
 
 /** Returns the rates that the user can choose from. The present rate comes first if it isn't one of the usual ones. */
-export function offeredGridRates(unit: TimeUnit, rate: number): number[] {
+export function gridRateOptions(unit: TimeUnit, currentRate: number): number[] {
   const rates = SNAPPING_FRAME_RATES.filter((one) => one.unit === unit).map(
     (one) => one.rate[0] / one.rate[1],
   )
   if (unit === 'ms') rates.push(GRID_OFF_FPS)
-  return rates.some((one) => sameRate(one, rate)) ? rates : [rate, ...rates]
+  return rates.some((one) => sameRate(one, currentRate)) ? rates : [currentRate, ...rates]
 }
 
 /** Returns a rate, or null if timelines don't support it. */

@@ -21,11 +21,11 @@ export function bindVariable(
   ed: EditorController,
   refs: readonly string[],
   fields: string | readonly string[],
-  variable: string | null,
+  variableId: string | null,
 ): void {
-  ed.batch(undoLabelFor(variable), () => {
+  ed.batch(undoLabelFor(variableId), () => {
     for (const field of typeof fields === 'string' ? [fields] : fields)
-      bindOrDetach(ed, refs, field, variable)
+      bindOrDetach(ed, refs, field, variableId)
   })
 }
 
@@ -35,44 +35,44 @@ const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity
  * Binds the colour of a paint to a variable, or detaches it if `variable` is null. With `replace`, the layer keeps no
  * other paint. An index after the last paint adds one.
  */
-export function bindPaint(
+export function bindPaintColor(
   ed: EditorController,
   refs: readonly string[],
   field: 'fillPaints' | 'strokePaints',
-  index: number,
-  variable: string | null,
-  replace = false,
+  paintIndex: number,
+  variableId: string | null,
+  replacesAllPaints = false,
 ): void {
-  if (variable && localAssets(ed).lookup.variable(variable)?.type !== 'COLOR') return
-  ed.batch(undoLabelFor(variable), () => {
-    if (variable && replace) ed.engine.setProps(refs, { [field]: [WHITE] })
+  if (variableId && localAssets(ed).lookup.variable(variableId)?.type !== 'COLOR') return
+  ed.batch(undoLabelFor(variableId), () => {
+    if (variableId && replacesAllPaints) ed.engine.setProps(refs, { [field]: [WHITE] })
     for (const ref of refs) {
       const count = ed.engine.readNode(ref, { fields: [field] })?.[field]?.length ?? 0
-      const at = replace ? 0 : Math.min(index, count)
-      if (variable || at < count) bindOrDetach(ed, [ref], `${field}[${at}].color`, variable)
+      const at = replacesAllPaints ? 0 : Math.min(paintIndex, count)
+      if (variableId || at < count) bindOrDetach(ed, [ref], `${field}[${at}].color`, variableId)
     }
   })
 }
 
 /** Binds a property of an effect to a variable. `member` is "color" or "radius", for example. */
-export const bindEffect = (
+export const bindEffectVariable = (
   ed: EditorController,
   refs: readonly string[],
-  index: number,
-  member: string,
-  variable: string | null,
-): boolean => bindOrDetach(ed, refs, `effects[${index}].${member}`, variable)
+  effectIndex: number,
+  property: string,
+  variableId: string | null,
+): boolean => bindOrDetach(ed, refs, `effects[${effectIndex}].${property}`, variableId)
 
 /**
  * Binds a component property of an instance to a variable. If `variable` is null, the property gets its own value
  * again.
  */
-export const bindPropertyVariable = (
+export const bindComponentProperty = (
   ed: EditorController,
-  instance: string,
+  instanceId: string,
   property: string,
-  variable: string | null,
-): boolean => bindOrDetach(ed, [instance], `componentProperties.${property}`, variable)
+  variableId: string | null,
+): boolean => bindOrDetach(ed, [instanceId], `componentProperties.${property}`, variableId)
 
 /** Sets the variable mode of layers. If `mode` is null, they inherit it from their parents again. */
 export const setVariableMode = (
@@ -96,7 +96,7 @@ export const hasExplicitModes = (ed: EditorController, refs: readonly string[]):
   refs.slice(0, MAX_CHECKED_LAYERS).some((ref) => explicitModes(ed, [ref]).size > 0)
 
 /** Makes layers inherit all variable modes from their parents again, as one undo step. */
-export function resetModes(ed: EditorController, refs: readonly string[]): void {
+export function resetVariableModes(ed: EditorController, refs: readonly string[]): void {
   ed.batch('Reset variable modes', () => {
     for (const collection of explicitModes(ed, refs)) setVariableMode(ed, refs, collection, null)
   })

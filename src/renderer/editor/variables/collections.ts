@@ -1,8 +1,8 @@
 import { intlLocale, t } from '../../../shared/i18n/index.ts'
 import { MAX_EXTENSIONS, VARIABLE_LIMITS } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { runEngineCommand, tell, tryEngineCommand } from './engine-commands.ts'
-import { type EditorCollection, freshLocalAssets, localAssets } from './variable-index.ts'
+import { runEngineCommand, showErrorIfRefused, tryEngineCommand } from './engine-commands.ts'
+import { type EditorCollection, localAssets, reloadLocalAssets } from './variable-index.ts'
 
 /**
  * Changes collections of variables and their modes. Functions that create something return its id, or null if that has
@@ -23,9 +23,9 @@ export const moveCollection = (ed: EditorController, collection: string, index: 
   tryEngineCommand(ed, 'MOVE_VARIABLE_COLLECTION', { collection, index })
 
 /** Sorts the file's own collections by name. */
-export function sortCollections(ed: EditorController): void {
+export function sortCollectionsByName(ed: EditorController): void {
   const { compare } = new Intl.Collator(intlLocale(), { numeric: true })
-  const sorted = [...freshLocalAssets(ed).collections].sort((a, b) => compare(a.name, b.name))
+  const sorted = [...reloadLocalAssets(ed).collections].sort((a, b) => compare(a.name, b.name))
   ed.batch('Reorder collections', () => {
     for (const [index, { id }] of sorted.entries()) moveCollection(ed, id, index)
   })
@@ -44,7 +44,7 @@ export function addMode(
   const ran = copyFrom
     ? runEngineCommand(ed, 'DUPLICATE_VARIABLE_MODE', { collection, mode: copyFrom, name })
     : runEngineCommand(ed, 'ADD_VARIABLE_MODE', { collection, name })
-  tell(ran, { limit: () => t('Limited to {n} modes only', { n: VARIABLE_LIMITS.modes }) })
+  showErrorIfRefused(ran, { limit: () => t('Limited to {n} modes only', { n: VARIABLE_LIMITS.modes }) })
   return ran.created[0] ?? null
 }
 
@@ -61,10 +61,10 @@ export const setDefaultMode = (ed: EditorController, collection: string, mode: s
  * Moves a mode to the right by a number of positions, or to the left if `step` is negative. Returns false if there is
  * no such position.
  */
-export function moveMode(ed: EditorController, collection: string, mode: string, step: number): boolean {
-  const modes = freshLocalAssets(ed).lookup.collection(collection)?.modes ?? []
+export function moveMode(ed: EditorController, collection: string, mode: string, offset: number): boolean {
+  const modes = reloadLocalAssets(ed).lookup.collection(collection)?.modes ?? []
   const from = modes.findIndex(({ id }) => id === mode)
-  const index = from + step
+  const index = from + offset
   if (from < 0 || index < 0 || index >= modes.length) return false
   return tryEngineCommand(ed, 'MOVE_VARIABLE_MODE', { collection, mode, index })
 }
@@ -87,7 +87,7 @@ export function canExtend(collection: EditorCollection): boolean {
 
 export function extendCollection(ed: EditorController, collection: string): string | null {
   const ran = runEngineCommand(ed, 'EXTEND_VARIABLE_COLLECTION', { collection })
-  return tell(ran, { limit: () => t("Can't extend further") }).created[0] ?? null
+  return showErrorIfRefused(ran, { limit: () => t("Can't extend further") }).created[0] ?? null
 }
 
 /** Returns the collections that have more than one mode. */

@@ -10,8 +10,8 @@ import {
   valueInMode,
 } from '../../../shared/variables/values.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { runEngineCommand, tell } from './engine-commands.ts'
-import { freshLocalAssets } from './variable-index.ts'
+import { runEngineCommand, showErrorIfRefused } from './engine-commands.ts'
+import { reloadLocalAssets } from './variable-index.ts'
 import { collectionFullText, toEngineValue } from './variables.ts'
 
 /** Copies variables to the clipboard as text, so that they can be pasted into other files. */
@@ -33,7 +33,7 @@ const CLIPBOARD_MARK = 'com.vuzir.copiedVariables'
 
 /** Converts variables to a text for the clipboard. */
 export function variablesToClipboardText(ed: EditorController, ids: readonly string[]): string {
-  const { lookup } = freshLocalAssets(ed)
+  const { lookup } = reloadLocalAssets(ed)
   const copied = new Set(ids)
   const variables = ids.flatMap((id): ClipboardVariable[] => {
     const variable = lookup.variable(id)
@@ -81,7 +81,7 @@ export function pasteClipboardVariables(
   collection: string,
   group = '',
 ): string[] {
-  const { lookup, variables } = freshLocalAssets(ed)
+  const { lookup, variables } = reloadLocalAssets(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent || target.node.sourceLibraryKey) return []
   const names = new Set(variables.filter((each) => each.collection === collection).map(({ name }) => name))
@@ -91,7 +91,7 @@ export function pasteClipboardVariables(
     for (const entry of entries) {
       const name = nextFreeName(joinGroupName(group, splitName(entry.name).leaf), names)
       const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: entry.type, name })
-      const [id] = tell(ran, { limit: collectionFullText }).created
+      const [id] = showErrorIfRefused(ran, { limit: collectionFullText }).created
       if (ran.refusal?.code === 'limit') break
       if (!id) continue
       names.add(name)

@@ -35,7 +35,7 @@ export const tryEngineCommand = (
 /**
  * Runs a command of the engine, and returns whether it was successful. If the command is refused, the user is told why.
  */
-export function tryCommandOrTellUser(
+export function runCommandOrShowError(
   ed: EditorController,
   name: CommandName,
   args: Record<string, unknown>,
@@ -49,8 +49,11 @@ export function tryCommandOrTellUser(
  * Shows an error message if a command was refused for one of the reasons in `messages`, which has the messages by
  * error code. Other refusals aren't shown.
  */
-export function tell(result: CommandResult, messages: Readonly<Record<string, () => string>>): CommandResult {
-  const sentence = result.refusal && messages[result.refusal.code]
+export function showErrorIfRefused(
+  result: CommandResult,
+  messagesByCode: Readonly<Record<string, () => string>>,
+): CommandResult {
+  const sentence = result.refusal && messagesByCode[result.refusal.code]
   if (sentence) showToast({ kind: 'error', message: sentence() })
   return result
 }

@@ -3,7 +3,7 @@ import { STYLE_KIND_SINGULAR, type StyleKind, type StyleSlot } from '../../../sh
 import { cleanVariableName, nextFreeName } from '../../../shared/variables/names.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { runEngineCommand, tryEngineCommand } from './engine-commands.ts'
-import { freshLocalAssets } from './variable-index.ts'
+import { reloadLocalAssets } from './variable-index.ts'
 
 const slotTarget = (slot: StyleSlot | undefined) =>
   slot === 'stroke' ? { target: 'STROKE' } : slot === 'fill' ? { target: 'FILL' } : {}
@@ -16,19 +16,19 @@ export function createStyle(
   ed: EditorController,
   kind: StyleKind,
   name: string,
-  from: string | null = null,
+  sourceLayerId: string | null = null,
   slot?: StyleSlot,
-  applyTo: readonly string[] = [],
+  targetLayerIds: readonly string[] = [],
 ): string | null {
   const create = () => {
     const args = {
       type: kind,
       name,
-      ...(from && { from, apply: applyTo.includes(from) }),
+      ...(sourceLayerId && { from: sourceLayerId, apply: targetLayerIds.includes(sourceLayerId) }),
       ...slotTarget(slot),
     }
     const [style] = runEngineCommand(ed, 'CREATE_STYLE', args).created
-    const others = applyTo.filter((ref) => ref !== from)
+    const others = targetLayerIds.filter((ref) => ref !== sourceLayerId)
     if (style && slot && others.length) applyStyle(ed, others, slot, style)
     return style ?? null
   }
@@ -51,7 +51,7 @@ export const deleteStyle = (ed: EditorController, style: string): boolean =>
 
 /** Duplicates a style. The copy comes right after the original. */
 export function duplicateStyle(ed: EditorController, id: string): string | null {
-  const { styles, style: find } = freshLocalAssets(ed)
+  const { styles, style: find } = reloadLocalAssets(ed)
   const source = find(id)
   if (!source) return null
   const name = nextFreeName(

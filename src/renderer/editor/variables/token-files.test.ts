@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { takeShownMessages, testEditor } from '../controller/fixture.ts'
+import { createTestEditor, takeToastMessages } from '../controller/fixture.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import {
   createCollection,
   createTokenFiles,
   createVariable,
   deleteVariables,
-  importIntoMode,
-  importModes,
+  importTokenFiles,
+  importTokensIntoMode,
   localAssets,
   parseCopiedVariables,
   pasteClipboardVariables,
@@ -17,7 +17,7 @@ import {
 } from './index.ts'
 
 test('imports an exported mode with its aliases, and reports how many values were set', async () => {
-  const ed = await testEditor(VARIABLES_DOCUMENT)
+  const ed = await createTestEditor(VARIABLES_DOCUMENT)
   const [home, other] = [createCollection(ed), createCollection(ed)] as [string, string]
   const target = createVariable(ed, other, 'FLOAT')!
   const near = createVariable(ed, home, 'FLOAT', 'a')!
@@ -32,15 +32,15 @@ test('imports an exported mode with its aliases, and reports how many values wer
   // with the aliases reversed, the old alias must be removed before the file's values can be set
   setVariableValue(ed, far, mode, { kind: 'literal', value: 1 })
   setVariableValue(ed, near, mode, { kind: 'alias', id: far })
-  expect(importIntoMode(ed, home, mode, file!)).toBe(2)
+  expect(importTokensIntoMode(ed, home, mode, file!)).toBe(2)
   expect([valueOf(near), valueOf(far)]).toEqual([
     { kind: 'literal', value: 7 },
     { kind: 'alias', id: target },
   ])
   ed.engine.undo()
   expect(valueOf(near)).toEqual({ kind: 'alias', id: far })
-  expect(importIntoMode(ed, home, mode, { name: 'x.json', text: '[]' })).toBe(0)
-  expect(takeShownMessages()).toEqual([
+  expect(importTokensIntoMode(ed, home, mode, { name: 'x.json', text: '[]' })).toBe(0)
+  expect(takeToastMessages()).toEqual([
     'Imported 2 of 2 variables',
     "Couldn't import “x.json”: it isn't a design tokens JSON file",
   ])
@@ -59,11 +59,11 @@ test('imports an exported mode with its aliases, and reports how many values wer
   setVariableValue(ed, chain[0], mode, { kind: 'alias', id: near })
   setVariableValue(ed, chain[1], mode, { kind: 'alias', id: chain[0] })
   setVariableValue(ed, chain[2], mode, { kind: 'alias', id: chain[1] })
-  importIntoMode(ed, home, mode, row!)
+  importTokensIntoMode(ed, home, mode, row!)
   expect(chain.map((id) => valueOf(id))).toEqual(
     [chain[1], chain[2], near].map((id) => ({ kind: 'alias', id })),
   )
-  expect(takeShownMessages()).toEqual(['Imported 5 of 5 variables'])
+  expect(takeToastMessages()).toEqual(['Imported 5 of 5 variables'])
   for (const id of chain) deleteVariables(ed, [id])
 
   // tokens whose names variables can't have create nothing
@@ -72,16 +72,16 @@ test('imports an exported mode with its aliases, and reports how many values wer
     c: { $type: 'number', $value: 2 },
     gap: { $type: 'dimension', $value: '1rem' },
   })
-  expect(importModes(ed, other, [{ name: 'New.json', text }])).toBe(1)
-  expect(takeShownMessages()).toEqual([
+  expect(importTokenFiles(ed, other, [{ name: 'New.json', text }])).toBe(1)
+  expect(takeToastMessages()).toEqual([
     'Imported 1 variable in 1 mode. The value of 1 token isn’t understood and was left out: gap. 1 token was left out, since not all files have it with the same type or no variable can have its name: a.b',
   ])
   const dark = JSON.stringify({ c: { $type: 'number', $value: 3 }, glow: { $type: 'number', $value: 4 } })
-  importModes(ed, other, [
+  importTokenFiles(ed, other, [
     { name: 'Light.json', text },
     { name: 'Dark.json', text: dark },
   ])
-  expect(takeShownMessages()).toEqual([
+  expect(takeToastMessages()).toEqual([
     expect.stringMatching(/^Imported 1 variable in 2 modes.*: a\.b, glow$/),
   ])
 

@@ -20,14 +20,14 @@ import { downloadBytes, safeFileName } from '../../boot/download.ts'
 import { pickFiles } from '../../boot/pick-files.ts'
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { checkExportAllowed } from '../export/permission.ts'
+import { warnUnlessExportAllowed } from '../export/permission.ts'
 import { addMode, renameMode } from './collections.ts'
 import { runEngineCommand } from './engine-commands.ts'
 import {
   type EditorCollection,
   type EditorVariable,
-  freshLocalAssets,
   type LocalAssets,
+  reloadLocalAssets,
 } from './variable-index.ts'
 import { collectionFullText, setVariableValue, writeVariableValue } from './variables.ts'
 
@@ -60,11 +60,11 @@ export function variablesOfCollection(
 /** Returns a token file for each of the given modes, or for all modes of the collection. */
 export function createTokenFiles(
   ed: EditorController,
-  id: string,
+  collectionId: string,
   modes?: readonly string[],
 ): (TokenText & TokenFile)[] {
-  const assets = freshLocalAssets(ed)
-  const collection = assets.lookup.collection(id)
+  const assets = reloadLocalAssets(ed)
+  const collection = assets.lookup.collection(collectionId)
   if (!collection) return []
   const variables = variablesOfCollection(assets, collection)
   const taken: string[] = []
@@ -80,8 +80,12 @@ export function createTokenFiles(
   })
 }
 
-export function exportModes(ed: EditorController, collection: string, modes?: readonly string[]): void {
-  if (!checkExportAllowed(ed)) return
+export function downloadTokenFiles(
+  ed: EditorController,
+  collection: string,
+  modes?: readonly string[],
+): void {
+  if (!warnUnlessExportAllowed(ed)) return
   const files = createTokenFiles(ed, collection, modes)
   for (const { name, text } of files) downloadBytes(new TextEncoder().encode(text), name, 'application/json')
   // all files have the same variables, so the first file shows which ones were left out
@@ -129,11 +133,13 @@ function parseTokenFiles(files: readonly TokenText[]): { name: string; file: Par
 function showImportResult(
   message: string,
   files: readonly { file: ParsedTokenFile }[],
-  taken?: ReadonlySet<string>,
+  importedNames?: ReadonlySet<string>,
 ): void {
   const unread = [...new Set(files.flatMap(({ file }) => file.unread))]
   const names = new Set(files.flatMap(({ file }) => file.tokens.map(({ name }) => name)))
-  const left = [...names].filter((name) => taken && !taken.has(name) && !unread.includes(name))
+  const left = [...names].filter(
+    (name) => importedNames && !importedNames.has(name) && !unread.includes(name),
+  )
   const lost = [
     unread.length > 0 &&
       tp(
@@ -174,7 +180,7 @@ function findAliasTarget(
   return found ? found.id : null
 }
 
-function tokenValue(
+function resolveTokenValue(
   { value }: ParsedToken,
   byName: ReadonlyMap<string, EditorVariable>,
   assets: LocalAssets,
@@ -195,11 +201,11 @@ function setValuesFromTokens(
   mode: string,
   tokens: readonly ParsedToken[],
 ): number {
-  const assets = freshLocalAssets(ed)
+  const assets = reloadLocalAssets(ed)
   const byName = new Map(variablesOfCollection(assets, collection).map((each) => [each.name, each]))
   const values = tokens.flatMap((token) => {
     const variable = byName.get(token.name)
-    const value = variable?.type === token.type ? tokenValue(token, byName, assets) : null
+    const value = variable?.type === token.type ? resolveTokenValue(token, byName, assets) : null
     return variable && value ? [{ id: variable.id, value }] : []
   })
   // set plain values first, because they may replace an old alias that would form a loop with a new one
@@ -219,14 +225,14 @@ function setValuesFromTokens(
  * Sets the values of a mode from a token file, without creating or renaming anything. Returns the number of values that
  * were set.
  */
-export function importIntoMode(
+export function importTokensIntoMode(
   ed: EditorController,
   collection: string,
   mode: string,
   file: TokenText,
 ): number {
   const parsed = parseTokenFiles([file])
-  const target = freshLocalAssets(ed).lookup.collection(collection)
+  const target = reloadLocalAssets(ed).lookup.collection(collection)
   if (!parsed || !target) return 0
   const { tokens } = parsed[0]!.file
   const updated = ed.batch('Import mode', () => setValuesFromTokens(ed, target, mode, tokens))
@@ -254,24 +260,28 @@ function tokensInAllFiles([first, ...others]: readonly { file: ParsedTokenFile }
  * Adds each file as a mode to a collection, and creates the variables that the collection lacks. Returns the number of
  * new variables.
  */
-export function importModes(ed: EditorController, id: string, files: readonly TokenText[]): number {
+export function importTokenFiles(
+  ed: EditorController,
+  collectionId: string,
+  files: readonly TokenText[],
+): number {
   const parsed = parseTokenFiles(files)
-  const collection = freshLocalAssets(ed).lookup.collection(id)
+  const collection = reloadLocalAssets(ed).lookup.collection(collectionId)
   if (!parsed?.length || !collection || collection.parent) return 0
   const wanted = tokensInAllFiles(parsed)
   const [created, taken, modes] = ed.batch('Import variables', () => {
-    const before = variablesOfCollection(freshLocalAssets(ed), collection)
+    const before = variablesOfCollection(reloadLocalAssets(ed), collection)
     const places = parsed.flatMap(({ name, file }, at) => {
       const label = file.modeName || baseName(name)
       const takesFirst = before.length === 0 && at === 0
-      if (takesFirst) renameMode(ed, id, collection.defaultMode, label)
-      const mode = takesFirst ? collection.defaultMode : addMode(ed, id, undefined, label)
+      if (takesFirst) renameMode(ed, collectionId, collection.defaultMode, label)
+      const mode = takesFirst ? collection.defaultMode : addMode(ed, collectionId, undefined, label)
       return mode ? [{ mode, tokens: file.tokens }] : []
     })
     if (places.length === 0) return [0, new Set<string>(), 0]
-    const made = createMissingVariables(ed, id, before, wanted)
+    const made = createMissingVariables(ed, collectionId, before, wanted)
     const types = new Map(
-      variablesOfCollection(freshLocalAssets(ed), collection).map(({ name, type }) => [name, type]),
+      variablesOfCollection(reloadLocalAssets(ed), collection).map(({ name, type }) => [name, type]),
     )
     const names = new Set(wanted.filter((each) => types.get(each.name) === each.type).map(({ name }) => name))
     for (const { mode, tokens } of places)

@@ -10,7 +10,7 @@ import {
 } from '../../../shared/variables/records.ts'
 import { compareSortKeys } from '../../../shared/variables/sort-keys.ts'
 import type { EditorController } from '../controller/controller.ts'
-import { callOnceDeferred } from '../controller/hooks.ts'
+import { debounceToMicrotask } from '../controller/hooks.ts'
 import { perFileService } from '../file-services.ts'
 
 export type EditorCollection = CollectionRecord<NodeRecord>
@@ -87,7 +87,7 @@ class VariableIndex {
   readonly #listeners = new Set<() => void>()
 
   constructor(private readonly ed: HasEngine) {
-    const tell = callOnceDeferred(() => {
+    const tell = debounceToMicrotask(() => {
       for (const listener of [...this.#listeners]) listener()
     })
     const bump = () => {
@@ -144,7 +144,7 @@ function readAssets(ed: HasEngine): LocalAssets {
   const collections = nodes.filter(({ type }) => type === 'VARIABLE_SET').map(toCollectionRecord)
   collections.sort(compareSortKeys)
   const byId = new Map(collections.map((each) => [each.id, each]))
-  linkExtensions(engine, collections, byId)
+  linkExtendedCollections(engine, collections, byId)
   const inCollection = new Map(collections.map(({ id }) => [id, [] as EditorVariable[]]))
   for (const node of nodes) {
     const variable = node.type === 'VARIABLE' && readCachedVariable(node)
@@ -171,7 +171,7 @@ function readAssets(ed: HasEngine): LocalAssets {
   }
 }
 
-function linkExtensions(
+function linkExtendedCollections(
   engine: Engine,
   collections: readonly EditorCollection[],
   byId: ReadonlyMap<string, EditorCollection>,
@@ -199,7 +199,7 @@ export const localAssets = (ed: HasEngine): LocalAssets => variableIndexOf(ed).g
 /**
  * Reads the variables and styles again. Needed during an undo step, because the events about its changes arrive later.
  */
-export function freshLocalAssets(ed: HasEngine): LocalAssets {
+export function reloadLocalAssets(ed: HasEngine): LocalAssets {
   const variables = variableIndexOf(ed)
   variables.invalidate()
   return variables.get()

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import { takeShownMessages, testEditor } from '../controller/fixture.ts'
+import { createTestEditor, takeToastMessages } from '../controller/fixture.ts'
 import { VARIABLES_DOCUMENT } from '../samples/variables.ts'
 import {
   addMode,
-  copyVariablesTo,
+  copyVariablesToCollection,
   createCollection,
   createVariable,
   groupVariables,
@@ -15,7 +15,7 @@ import {
 } from './index.ts'
 
 test('keeps names unique when variables are grouped, moved or copied, and reports refusals', async () => {
-  const ed = await testEditor(VARIABLES_DOCUMENT)
+  const ed = await createTestEditor(VARIABLES_DOCUMENT)
   const collection = createCollection(ed) as string
   const names = () =>
     localAssets(ed)
@@ -27,28 +27,28 @@ test('keeps names unique when variables are grouped, moved or copied, and report
     string,
   ]
   expect(names()).toEqual(['gap/Number', 'gap/Number 2', 'Number'])
-  expect([renameVariable(ed, a, 'a.b'), renameVariable(ed, a, 'gap/Number'), takeShownMessages()]).toEqual([
+  expect([renameVariable(ed, a, 'a.b'), renameVariable(ed, a, 'gap/Number'), takeToastMessages()]).toEqual([
     false,
     true,
     [],
   ])
   expect(renameVariable(ed, a, ' gap / Number 2')).toBe(false)
-  expect(takeShownMessages()).toEqual(['A variable named “gap/Number 2” already exists'])
+  expect(takeToastMessages()).toEqual(['A variable named “gap/Number 2” already exists'])
 
   expect(groupVariables(ed, [c])).toBe('Group')
   expect(groupVariables(ed, [b])).toBe('gap/Group')
   expect(moveGroup(ed, collection, 'Group', 'gap', 'into')).toBe(false)
   expect(renameGroup(ed, collection, 'Group', 'gap')).toBe(false)
-  expect(takeShownMessages()).toEqual([
+  expect(takeToastMessages()).toEqual([
     'A group named “gap” already exists there',
     'A group named “Group” already exists there',
   ])
   expect(moveGroup(ed, collection, 'gap/Group', 'Group', 'before')).toBe(false)
   expect(moveGroup(ed, collection, 'Group', 'gap', 'before')).toBe(true)
   expect(names()).toEqual(['Group/Number', 'gap/Number', 'gap/Group/Number 2'])
-  takeShownMessages()
+  takeToastMessages()
 
-  copyVariablesTo(ed, [a, a], collection, 'Group')
+  copyVariablesToCollection(ed, [a, a], collection, 'Group')
   expect(names().slice(3)).toEqual(['Group/Number 2', 'Group/Number 3'])
   ed.engine.undo()
   expect(names()).toHaveLength(3)
@@ -56,12 +56,12 @@ test('keeps names unique when variables are grouped, moved or copied, and report
   const mode = localAssets(ed).lookup.collection(collection)?.defaultMode as string
   expect(setVariableValue(ed, a, mode, { kind: 'alias', id: b })).toBe(true)
   expect(setVariableValue(ed, b, mode, { kind: 'alias', id: a })).toBe(false)
-  expect(takeShownMessages()).toEqual(['This would create a circular reference'])
+  expect(takeToastMessages()).toEqual(['This would create a circular reference'])
   for (const value of [1, 2, 3])
     setVariableValue(ed, b, mode, { kind: 'literal', value }, { final: value === 3 })
   ed.engine.undo()
   expect(localAssets(ed).lookup.variable(b)?.values.get(mode)).toEqual({ kind: 'literal', value: 0 })
 
   while (addMode(ed, collection));
-  expect(takeShownMessages()).toEqual(['Limited to 50 modes only'])
+  expect(takeToastMessages()).toEqual(['Limited to 50 modes only'])
 })

@@ -17,8 +17,13 @@ import {
 import { showToast } from '../../design/index.ts'
 import type { EditorController } from '../controller/controller.ts'
 import { createCollection } from './collections.ts'
-import { type CommandResult, runEngineCommand, tell, tryEngineCommand } from './engine-commands.ts'
-import { type EditorVariable, freshLocalAssets, variableIndexOf } from './variable-index.ts'
+import {
+  type CommandResult,
+  runEngineCommand,
+  showErrorIfRefused,
+  tryEngineCommand,
+} from './engine-commands.ts'
+import { type EditorVariable, reloadLocalAssets, variableIndexOf } from './variable-index.ts'
 
 /** Converts a value to the form that the engine's commands take. */
 export const toEngineValue = (value: VariableValue): unknown =>
@@ -34,7 +39,7 @@ export const collectionFullText = () =>
 
 /** Returns the present variables of a collection, even during an open undo step. */
 const variablesInCollection = (ed: EditorController, collection: string): EditorVariable[] => {
-  const { variables, library } = freshLocalAssets(ed)
+  const { variables, library } = reloadLocalAssets(ed)
   return [...variables, ...library.variables].filter((each) => each.collection === collection)
 }
 
@@ -56,16 +61,16 @@ export function createVariable(
     name,
     ...(value && { value: toEngineValue(value) }),
   })
-  return tell(ran, { limit: collectionFullText }).created[0] ?? null
+  return showErrorIfRefused(ran, { limit: collectionFullText }).created[0] ?? null
 }
 
 /** Creates a variable in the file's first collection. If the file has no collection, one is created. */
-export function createFirstVariable(
+export function createInFirstCollection(
   ed: EditorController,
   type: VarType,
   value: VariableValue,
 ): string | null {
-  const collection = freshLocalAssets(ed).collections[0]?.id ?? createCollection(ed)
+  const collection = reloadLocalAssets(ed).collections[0]?.id ?? createCollection(ed)
   const id = collection && createVariable(ed, collection, type, '', value)
   if (id) variableIndexOf(ed).invalidate()
   return id
@@ -74,7 +79,7 @@ export function createFirstVariable(
 /** Renames a variable. Returns whether it has the new name afterwards. */
 export function renameVariable(ed: EditorController, variable: string, name: string): boolean {
   const ran = runEngineCommand(ed, 'RENAME_VARIABLE', { variable, name })
-  return tell(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? name) }).ok
+  return showErrorIfRefused(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? name) }).ok
 }
 
 /** Sets the value of a variable in a mode. The user isn't told if that is refused. */
@@ -104,7 +109,7 @@ export function setVariableValue(
   else write()
   const circle = () => t('This would create a circular reference')
   const alias = value.kind === 'alias' && { 'wrong-type': circle, 'not-found': circle }
-  return tell(ran, { circular: circle, ...alias }).ok
+  return showErrorIfRefused(ran, { circular: circle, ...alias }).ok
 }
 
 export interface VariablePatch {
@@ -120,7 +125,7 @@ export function updateVariable(
   patch: VariablePatch,
   label = 'Edit variable',
 ): void {
-  const known = freshLocalAssets(ed).lookup.variable(id)
+  const known = reloadLocalAssets(ed).lookup.variable(id)
   if (!known) return
   ed.batch(label, () => {
     if (patch.description !== undefined)
@@ -160,7 +165,9 @@ export const resetOverride = (ed: EditorController, collection: string, variable
 
 export const duplicateVariables = (ed: EditorController, variables: readonly string[]): string[] =>
   variables.length
-    ? tell(runEngineCommand(ed, 'DUPLICATE_VARIABLES', { variables }), { limit: collectionFullText }).created
+    ? showErrorIfRefused(runEngineCommand(ed, 'DUPLICATE_VARIABLES', { variables }), {
+        limit: collectionFullText,
+      }).created
     : []
 
 /** Deletes variables. Those that are still in use are only hidden, and keep their effect. */
@@ -174,24 +181,24 @@ export const deleteVariables = (ed: EditorController, variables: readonly string
 export function moveVariables(
   ed: EditorController,
   variables: readonly string[],
-  before: string | null,
+  beforeId: string | null,
   group?: string,
 ): boolean {
-  const first = freshLocalAssets(ed).lookup.variable(variables[0] ?? '')
+  const first = reloadLocalAssets(ed).lookup.variable(variables[0] ?? '')
   if (!first) return false
   const others = variablesInCollection(ed, first.collection).filter(({ id }) => !variables.includes(id))
-  const at = others.findIndex(({ id }) => id === before)
+  const at = others.findIndex(({ id }) => id === beforeId)
   const ran = runEngineCommand(ed, 'MOVE_VARIABLES', {
     variables,
     index: at < 0 ? others.length : at,
     ...(group !== undefined && { group }),
   })
-  return tell(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? '') }).ok
+  return showErrorIfRefused(ran, { 'name-taken': nameTakenText(ran.refusal?.name ?? '') }).ok
 }
 
 /** Moves variables into a new group, and returns the group's path. */
 export function groupVariables(ed: EditorController, ids: readonly string[]): string | null {
-  const first = freshLocalAssets(ed).lookup.variable(ids[0] ?? '')
+  const first = reloadLocalAssets(ed).lookup.variable(ids[0] ?? '')
   if (!first) return null
   const parent = splitName(first.name).group
   const groups = variablesInCollection(ed, first.collection).map(({ name }) => splitName(name).group)
@@ -205,17 +212,22 @@ export function groupVariables(ed: EditorController, ids: readonly string[]): st
 }
 
 /** Renames a group, or moves it to another one. `from` and `to` are complete paths. */
-export function renameGroup(ed: EditorController, collection: string, from: string, to: string): boolean {
-  const path = cleanVariableName(to)
-  if (!path || path === from) return false
+export function renameGroup(
+  ed: EditorController,
+  collection: string,
+  oldPath: string,
+  newPath: string,
+): boolean {
+  const path = cleanVariableName(newPath)
+  if (!path || path === oldPath) return false
   const all = variablesInCollection(ed, collection)
-  if (refuseTakenPath(all, path)) return false
+  if (showErrorIfPathTaken(all, path)) return false
   const { group, leaf } = splitName(path)
-  if (group === splitName(from).group)
-    return tryEngineCommand(ed, 'RENAME_VARIABLE_GROUP', { collection, group: from, name: leaf })
+  if (group === splitName(oldPath).group)
+    return tryEngineCommand(ed, 'RENAME_VARIABLE_GROUP', { collection, group: oldPath, name: leaf })
   ed.batch('Rename group', () => {
     for (const { id, name } of all) {
-      const renamed = nameAfterGroupRename(name, from, path)
+      const renamed = nameAfterGroupRename(name, oldPath, path)
       if (renamed) runEngineCommand(ed, 'RENAME_VARIABLE', { variable: id, name: renamed })
     }
   })
@@ -228,7 +240,7 @@ export const ungroupVariables = (ed: EditorController, collection: string, group
 
 export const duplicateGroup = (ed: EditorController, collection: string, group: string): string[] => {
   const ran = runEngineCommand(ed, 'DUPLICATE_VARIABLE_GROUP', { collection, group })
-  return tell(ran, { limit: collectionFullText }).created
+  return showErrorIfRefused(ran, { limit: collectionFullText }).created
 }
 
 export const deleteGroup = (ed: EditorController, collection: string, group: string): boolean =>
@@ -237,7 +249,7 @@ export const deleteGroup = (ed: EditorController, collection: string, group: str
 const isInGroup = (name: string, path: string) => name.startsWith(`${path}/`)
 
 /** Whether a variable or a group already has this path. If so, the user is told. */
-function refuseTakenPath(variables: readonly EditorVariable[], path: string): boolean {
+function showErrorIfPathTaken(variables: readonly EditorVariable[], path: string): boolean {
   if (!variables.some(({ name }) => name === path || isInGroup(name, path))) return false
   const message = t('A group named “{name}” already exists there', { name: splitName(path).leaf })
   showToast({ kind: 'error', message })
@@ -247,36 +259,41 @@ function refuseTakenPath(variables: readonly EditorVariable[], path: string): bo
 export function moveGroup(
   ed: EditorController,
   collection: string,
-  from: string,
-  target: string,
-  where: 'before' | 'after' | 'into',
+  groupPath: string,
+  targetPath: string,
+  position: 'before' | 'after' | 'into',
 ): boolean {
-  const { group: home, leaf } = splitName(from)
-  const parent = where === 'into' ? target : splitName(target).group
+  const { group: home, leaf } = splitName(groupPath)
+  const parent = position === 'into' ? targetPath : splitName(targetPath).group
   const to = joinGroupName(parent, leaf)
-  if (target === from || isInGroup(target, from) || (where === 'into' && parent === home)) return false
+  if (
+    targetPath === groupPath ||
+    isInGroup(targetPath, groupPath) ||
+    (position === 'into' && parent === home)
+  )
+    return false
   const all = variablesInCollection(ed, collection)
-  if (to !== from && refuseTakenPath(all, to)) return false
-  const moving = all.filter(({ name }) => isInGroup(name, from))
+  if (to !== groupPath && showErrorIfPathTaken(all, to)) return false
+  const moving = all.filter(({ name }) => isInGroup(name, groupPath))
   const others = all.filter((each) => !moving.includes(each))
-  const own = (each: EditorVariable) => isInGroup(each.name, target)
+  const own = (each: EditorVariable) => isInGroup(each.name, targetPath)
   ed.batch('Move group', () => {
-    renameGroup(ed, collection, from, to)
-    if (where === 'into' || !moving.length || !others.some(own)) return
-    const index = where === 'before' ? others.findIndex(own) : others.findLastIndex(own) + 1
+    renameGroup(ed, collection, groupPath, to)
+    if (position === 'into' || !moving.length || !others.some(own)) return
+    const index = position === 'before' ? others.findIndex(own) : others.findLastIndex(own) + 1
     runEngineCommand(ed, 'MOVE_VARIABLES', { variables: moving.map(({ id }) => id), index })
   })
   return true
 }
 
 /** Copies variables into another collection. Each mode gets the values of the mode with the same name. */
-export function copyVariablesTo(
+export function copyVariablesToCollection(
   ed: EditorController,
   ids: readonly string[],
   collection: string,
   group = '',
 ): string[] {
-  const { lookup } = freshLocalAssets(ed)
+  const { lookup } = reloadLocalAssets(ed)
   const target = lookup.collection(collection)
   if (!target || target.parent) return []
   const names = new Set(variablesInCollection(ed, collection).map(({ name }) => name))
@@ -287,7 +304,7 @@ export function copyVariablesTo(
       if (!source || !from) return []
       const name = nextFreeName(joinGroupName(group, splitName(source.name).leaf), names)
       const ran = runEngineCommand(ed, 'CREATE_VARIABLE', { collection, type: source.type, name })
-      const [made] = tell(ran, { limit: collectionFullText }).created
+      const [made] = showErrorIfRefused(ran, { limit: collectionFullText }).created
       if (!made) return []
       names.add(name)
       for (const mode of target.modes) {

@@ -43,7 +43,7 @@ const agents: ChatAgents = {
     canManage: true,
     isCardOpen: (id) => id.startsWith('open'),
     answerCard: nothing,
-    pickSuggestion: nothing,
+    sendSuggestion: nothing,
     stopTask: nothing,
     restartTask: async () => 'This task can’t run again.',
     thumbnail: async () => null,

@@ -15,7 +15,7 @@ const GEOMETRY_ARGS: ReadonlySet<string> = new Set(['x', 'y', 'width', 'height']
  * Checks the arguments of a tool call against the editor's limits, such as the length of texts. Returns a message about
  * the first value that exceeds one, or null.
  */
-export function findExcessiveArgument(argument: unknown, key = '', path = ''): string | null {
+export function findArgumentLimitError(argument: unknown, key = '', path = ''): string | null {
   if (typeof argument === 'string') {
     const wrong = findLengthProblem(argument, NAME_ARGS.has(key))
     return wrong && `${path}: ${wrong}`
@@ -28,7 +28,7 @@ export function findExcessiveArgument(argument: unknown, key = '', path = ''): s
   for (const [name, value] of Object.entries(argument)) {
     const isItem = Array.isArray(argument)
     if (UNCHECKED_ARGS.has(name)) continue
-    const wrong = findExcessiveArgument(
+    const wrong = findArgumentLimitError(
       value,
       isItem ? key : name,
       isItem ? `${path}[${name}]` : path ? `${path}.${name}` : name,

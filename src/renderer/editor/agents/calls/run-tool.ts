@@ -7,8 +7,8 @@ import { createCollectionTool, editCollectionTool } from '../tools/assets/collec
 import { applyStyleTool, createStyleTool, type StyleTool } from '../tools/assets/styles.ts'
 import { createVariableTool, editVariableTool, setVariableValueTool } from '../tools/assets/variables.ts'
 import { listCommands, pathfinderTool, runCommandTool } from '../tools/commands.ts'
-import { createInView, createNodes } from '../tools/create-nodes.ts'
-import { describeTool } from '../tools/describe.ts'
+import { createAndRevealFirstLayers, createNodes } from '../tools/create-nodes.ts'
+import { describeSchemaTool } from '../tools/describe.ts'
 import {
   deleteNodes,
   duplicateNodes,
@@ -16,20 +16,20 @@ import {
   setAutoLayout,
   updateNodes,
 } from '../tools/edit-nodes.ts'
-import { prepareFonts, readFontOf } from '../tools/fonts.ts'
+import { loadFontsForSpecs, readFontOf } from '../tools/fonts.ts'
 import { importSpecImages } from '../tools/import-images.ts'
-import { setPageTool, setSelectionTool } from '../tools/pages.ts'
+import { setAgentPageTool, setSelectionTool } from '../tools/pages.ts'
 import { placeImageTool } from '../tools/place-image.ts'
 import { getCodeConnectMap } from '../tools/reading/connect.ts'
-import { getDesignContext } from '../tools/reading/design.ts'
-import { getMetadata } from '../tools/reading/metadata.ts'
+import { getLayerDetails } from '../tools/reading/design.ts'
+import { getLayerOutline } from '../tools/reading/metadata.ts'
 import { getScreenshot } from '../tools/reading/screenshot.ts'
 import { getSelection } from '../tools/reading/selection.ts'
 import { getVariableDefs } from '../tools/reading/variables.ts'
 import { createResponsiveVariantTool } from '../tools/responsive/index.ts'
 import { setPropertiesTool } from '../tools/set-properties.ts'
 import { EngineBusy } from '../turns/turns.ts'
-import { findExcessiveArgument } from './argument-limits.ts'
+import { findArgumentLimitError } from './argument-limits.ts'
 import { type AgentToolFunctions, normalizeLayerId, type ToolEnv } from './tool-env.ts'
 
 type Args = Record<string, unknown>
@@ -43,8 +43,8 @@ const createStyleToolEntry = (name: StyleTool): [string, Tool] => [
 /** The functions that run the built-in tools, by the tools' names. */
 const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   ['get_selection', getSelection],
-  ['get_metadata', getMetadata],
-  ['get_design_context', getDesignContext],
+  ['get_metadata', getLayerOutline],
+  ['get_design_context', getLayerDetails],
   ['get_code_connect_map', getCodeConnectMap],
   ['get_screenshot', getScreenshot],
   ['get_variable_defs', getVariableDefs],
@@ -52,8 +52,8 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'create_nodes',
     async (env, args) => {
       const nodes = await importSpecImages(env, args.nodes, true, 'nodes')
-      const missingFonts = await prepareFonts(nodes)
-      return createInView(env, nodes, () => createNodes(env, { ...args, nodes, missingFonts }))
+      const missingFonts = await loadFontsForSpecs(nodes)
+      return createAndRevealFirstLayers(env, nodes, () => createNodes(env, { ...args, nodes, missingFonts }))
     },
   ],
   ['place_image', placeImageTool],
@@ -61,7 +61,7 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
     'update_nodes',
     async (env, args) => {
       const updates = await importSpecImages(env, args.updates, false, 'updates')
-      const missingFonts = await prepareFonts(updates, (update) =>
+      const missingFonts = await loadFontsForSpecs(updates, (update) =>
         readFontOf(env, update.nodeId ?? update.id),
       )
       return updateNodes(env, { ...args, updates, missingFonts })
@@ -89,23 +89,28 @@ const TOOL_FUNCTIONS: ReadonlyMap<string, Tool> = new Map<string, Tool>([
   createStyleToolEntry('create_effect_style'),
   createStyleToolEntry('create_grid_style'),
   ['apply_style', applyStyleTool],
-  ['set_current_page', setPageTool],
+  ['set_current_page', setAgentPageTool],
   ['set_selection', setSelectionTool],
-  ['describe_schema', (_env, args) => describeTool(args)],
+  ['describe_schema', (_env, args) => describeSchemaTool(args)],
 ])
 
 /**
  * Runs a tool and returns its result, which can be an error. Throws only if the user is in the middle of an edit; the
  * call can be tried again then.
  */
-export async function runTool(env: ToolEnv, name: string, args: Args, box?: Box): Promise<ToolResult> {
+export async function runTool(
+  env: ToolEnv,
+  name: string,
+  args: Args,
+  placeholderBox?: Box,
+): Promise<ToolResult> {
   const run = TOOL_BY_NAME.has(name) ? (TOOL_FUNCTIONS.get(name) ?? (await findFeatureTool(name))) : undefined
   if (!run) return createErrorResult(`Unknown tool ${name}`)
   if (env.ed.engine.destroyed) return createErrorResult('The file is closing.')
-  const excess = findExcessiveArgument(args)
+  const excess = findArgumentLimitError(args)
   if (excess) return createErrorResult(excess)
   try {
-    return await run(env, args, box)
+    return await run(env, args, placeholderBox)
   } catch (error) {
     if (error instanceof EngineBusy) throw error
     return createErrorResult(error)
@@ -120,13 +125,13 @@ const MAX_TRIES = 2000
 /** Runs a tool as soon as the user isn't in the middle of an edit. Never throws. */
 export async function runToolWhenIdle(
   env: ToolEnv,
-  whenIdle: () => Promise<void>,
+  waitUntilIdle: () => Promise<void>,
   name: string,
   args: Args,
   { box, signal }: { box?: Box; signal?: AbortSignal } = {},
 ): Promise<ToolResult> {
   for (let tries = 0; ; tries++) {
-    await whenIdle()
+    await waitUntilIdle()
     if (signal?.aborted) return createErrorResult('The call was given up.')
     try {
       return await runTool(env, name, args, box)
@@ -137,9 +142,13 @@ export async function runToolWhenIdle(
 }
 
 /** Returns the layers that a tool call was about, which are then outlined for a moment. */
-export function layersOfCall(name: string, args: Args, { isError, touched = [] }: ToolResult): string[] {
+export function layerIdsOfCall(
+  toolName: string,
+  args: Args,
+  { isError, touched = [] }: ToolResult,
+): string[] {
   if (isError) return []
-  const written = TOOL_BY_NAME.get(name)?.write ? touched : []
+  const written = TOOL_BY_NAME.get(toolName)?.write ? touched : []
   if (written.length > 0) return [...new Set(written)]
   const { nodeId, nodeIds, parentId } = args
   const named = [nodeId, ...(Array.isArray(nodeIds) ? (nodeIds as unknown[]) : [])]

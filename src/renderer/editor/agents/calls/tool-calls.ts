@@ -80,7 +80,7 @@ export class ToolCalls {
     const place = turnId && name === 'place_image' ? this.host.reservePlaceholder(turnId, call.args) : null
     const { args = call.args, box } = place ?? {}
     let result: ToolResult = createErrorResult('The call was given up.')
-    const { runToolWhenIdle, layersOfCall } = (this.#tools ??= await import('./run-tool.ts'))
+    const { runToolWhenIdle, layerIdsOfCall } = (this.#tools ??= await import('./run-tool.ts'))
     // A busy page receives a call and its cancellation at once. Let the cancellation in first: the agent may have
     // repeated the call already.
     if (Date.now() - (call.at ?? 0) > BUSY_PAGE_MS) await nextTask()
@@ -91,7 +91,7 @@ export class ToolCalls {
     }
     if (turnId) for (const id of result.touched ?? []) this.#touchedLayersOf(turnId).add(id)
     if (!this.ed.engine.destroyed)
-      this.host.activity(this.host.actorOf(call), layersOfCall(name, args, result))
+      this.host.activity(this.host.actorOf(call), layerIdsOfCall(name, args, result))
     return result
   }
 
@@ -127,7 +127,7 @@ export class ToolCalls {
       write: (_label, fn, refs) => turns.write(turnId, client, fn, { refs, page: page(), signal }),
       page,
       setPage: (chosen) => {
-        if (turnId) turns.start(turnId, client).page = chosen
+        if (turnId) turns.getOrStartTurn(turnId, client).page = chosen
         else this.#outsidePages.set(client, chosen)
       },
       ...(turnId && {

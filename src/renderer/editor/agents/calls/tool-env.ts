@@ -63,19 +63,19 @@ export const normalizeLayerId = (value: unknown): string =>
     .trim()
     .replace(/^(\d+)-(\d+)$/, '$1:$2')
 
-const rejectUnknownIds = (ids: readonly string[], findingTool: string) =>
-  rejectCall(`No layer ${ids.join(', ')} in this file. Use ${findingTool} to find ids.`)
+const rejectUnknownIds = (ids: readonly string[], suggestedTool: string) =>
+  rejectCall(`No layer ${ids.join(', ')} in this file. Use ${suggestedTool} to find ids.`)
 
 /** Returns the records of the layers in the given order. Throws if a layer doesn't exist. */
 export function requireLayers(
   { ed }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
   fields?: string[],
-  findingTool = 'get_metadata',
+  suggestedTool = 'get_metadata',
 ): NodeRecord[] {
   const read = new Map(ed.engine.readNodes(ids, fields && { fields }).map((node) => [node.guid, node]))
   const missing = ids.filter((id) => !read.has(id))
-  if (missing.length > 0) rejectUnknownIds(missing, findingTool)
+  if (missing.length > 0) rejectUnknownIds(missing, suggestedTool)
   return ids.map((id) => read.get(id)!)
 }
 
@@ -92,20 +92,20 @@ const normalizeIds = (values: readonly unknown[]) => values.map(normalizeLayerId
  * Returns the ids of the layers that a tool should change. They must be named, because the user's selection is never
  * changed.
  */
-export function layersToWrite(
+export function requireNamedLayerIds(
   env: Pick<ToolEnv, 'ed'>,
   args: Record<string, unknown>,
-  tool: string,
-  finder?: string,
+  toolName: string,
+  suggestedTool?: string,
 ): string[] {
   const { nodeIds, nodeId } = args
   const listed = Array.isArray(nodeIds) ? normalizeIds(nodeIds) : []
   const ids = listed.length > 0 ? listed : normalizeIds([nodeId])
   if (ids.length === 0)
     rejectCall(
-      `${tool}: no nodes given — ${Array.isArray(nodeIds) ? 'nodeIds is empty' : 'pass nodeIds (or nodeId)'}. Writes never use the selection: name the layers by id (get_selection / get_metadata list them).`,
+      `${toolName}: no nodes given — ${Array.isArray(nodeIds) ? 'nodeIds is empty' : 'pass nodeIds (or nodeId)'}. Writes never use the selection: name the layers by id (get_selection / get_metadata list them).`,
     )
-  requireLayers(env, [...new Set(ids)], [], finder)
+  requireLayers(env, [...new Set(ids)], [], suggestedTool)
   return ids
 }
 
@@ -113,7 +113,11 @@ export function layersToWrite(
  * Returns the ids of the layers that a tool should read: the named ones, or else the selected ones. If nothing is
  * selected, it throws, or returns an empty list for tools that can read the whole page.
  */
-export function layersToRead(env: ToolEnv, args: Record<string, unknown>, { orPage = false } = {}): string[] {
+export function namedOrSelectedLayerIds(
+  env: ToolEnv,
+  args: Record<string, unknown>,
+  { orPage = false } = {},
+): string[] {
   const ids = normalizeIds(Array.isArray(args.nodeIds) ? args.nodeIds : [args.nodeId])
   if (ids.length > 0) {
     requireLayers(env, [...new Set(ids)], [])

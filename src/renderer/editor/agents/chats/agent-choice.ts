@@ -35,10 +35,10 @@ export const usableProviders = ({ providers }: Pick<AgentsState, 'providers'>): 
 export function activeProvider(
   state: Known,
   chat: AgentChat | undefined,
-  choice: AgentChoice | null,
+  fileChoice: AgentChoice | null,
 ): ProviderInfo | undefined {
   const can = usableProviders(state)
-  const wanted = [chat?.providerId, choice?.providerId, state.settings.providerId]
+  const wanted = [chat?.providerId, fileChoice?.providerId, state.settings.providerId]
   for (const id of wanted) {
     const found = id && can.find((each) => each.id === id)
     if (found) return found
@@ -50,12 +50,12 @@ export function chosenModel(
   { settings }: Pick<AgentsState, 'settings'>,
   provider: ProviderInfo,
   chat: AgentChat | undefined,
-  choice: AgentChoice | null,
+  fileChoice: AgentChoice | null,
 ): string | undefined {
   const { id } = provider
   return selectModel(provider, [
     chat?.providerId === id ? chat.model : undefined,
-    choice?.providerId === id ? choice.model : undefined,
+    fileChoice?.providerId === id ? fileChoice.model : undefined,
     Object.hasOwn(settings.models, id) ? settings.models[id] : undefined,
   ])
 }
@@ -63,22 +63,22 @@ export function chosenModel(
 export function chosenEffort(
   { id, efforts }: ProviderInfo,
   chat: AgentChat | undefined,
-  choice: AgentChoice | null,
+  fileChoice: AgentChoice | null,
 ): string | undefined {
   const wanted = [
     chat?.providerId === id ? chat.effort : undefined,
-    choice?.providerId === id ? choice.effort : undefined,
+    fileChoice?.providerId === id ? fileChoice.effort : undefined,
   ]
   return wanted.find((effort) => effort !== undefined && (efforts?.includes(effort) ?? true))
 }
 
 /** Merges new usage limits into the known ones. Limits that the new data doesn't contain stay as they were. */
-export function mergeUsage(old: UsageInfo | null | undefined, now: UsageInfo): UsageInfo {
+export function mergeUsageLimits(previous: UsageInfo | null | undefined, latest: UsageInfo): UsageInfo {
   const key = ({ label, group = '' }: UsageInfo['windows'][number]) => `${group}\n${label}`
-  const told = new Set(now.windows.map(key))
+  const told = new Set(latest.windows.map(key))
   return {
-    ...now,
-    windows: [...(old?.windows ?? []).filter((window) => !told.has(key(window))), ...now.windows],
+    ...latest,
+    windows: [...(previous?.windows ?? []).filter((window) => !told.has(key(window))), ...latest.windows],
   }
 }
 
@@ -90,5 +90,5 @@ export function storeUsageLimits(
 ): void {
   const { usage } = state.get()
   const now = { providerId, windows: limits, at: Date.now() }
-  state.set({ usage: { ...usage, [providerId]: mergeUsage(usage[providerId], now) } })
+  state.set({ usage: { ...usage, [providerId]: mergeUsageLimits(usage[providerId], now) } })
 }

@@ -1,7 +1,7 @@
 import type { AgentChat, StudioTask, WorkerLog } from '../../../../shared/agents/chats.ts'
 import type { ChatsRepository } from '../../../../shared/store/index.ts'
 import { hasEnded } from '../tasks/queue.ts'
-import { finishParts, removeCancelledImages, statusLineOf } from './responses.ts'
+import { answerPreviewLine, finishParts, removeCancelledImages } from './responses.ts'
 
 /** How often a chat is saved while a response is growing, in ms. */
 const SAVE_EVERY_MS = 1000
@@ -12,7 +12,7 @@ const RETRY_AFTER_MS = 20_000
  * Returns a stored task as it is after its file was closed: no agent works on it anymore, and its changes can't be
  * undone.
  */
-function asStoppedTask(task: StudioTask): StudioTask {
+function restoreStoredTask(task: StudioTask): StudioTask {
   const { changes: _, ...log } = task.worker ?? {}
   const known = task.worker && (log as WorkerLog)
   if (hasEnded(task)) return { ...task, ...(known && { worker: known }) }
@@ -24,7 +24,7 @@ function asStoppedTask(task: StudioTask): StudioTask {
  * Returns a stored chat as it is after its file was closed: running responses have stopped, and their changes can't be
  * undone.
  */
-export function asReopenedChat(chat: AgentChat): AgentChat {
+export function restoreStoredChat(chat: AgentChat): AgentChat {
   const messages = chat.messages.map((message) => {
     if (message.role !== 'assistant') return message
     const { changes: _, ...answer } = message
@@ -35,10 +35,13 @@ export function asReopenedChat(chat: AgentChat): AgentChat {
       parts: removeCancelledImages(finishParts(answer.parts, true)),
     }
   })
-  const tasks = chat.tasks?.map(asStoppedTask)
+  const tasks = chat.tasks?.map(restoreStoredTask)
   const [was, last] = [chat.messages.at(-1), messages.at(-1)]
   const status =
-    was?.role === 'assistant' && was.state === 'running' && last?.role === 'assistant' && statusLineOf(last)
+    was?.role === 'assistant' &&
+    was.state === 'running' &&
+    last?.role === 'assistant' &&
+    answerPreviewLine(last)
   return { ...chat, messages, ...(tasks && { tasks }), ...(status && { status }) }
 }
 
@@ -57,13 +60,13 @@ export class ChatStore {
 
   async load(): Promise<AgentChat[]> {
     if (!this.store) return []
-    return (await this.store.list(this.fileKey)).map(asReopenedChat)
+    return (await this.store.list(this.fileKey)).map(restoreStoredChat)
   }
 
   /** Saves a chat: immediately, or within a second while a response is still growing. */
-  save(chat: AgentChat, isRunning = false): void {
+  save(chat: AgentChat, isResponseRunning = false): void {
     const known = this.#pending.get(chat.id)
-    if (isRunning) {
+    if (isResponseRunning) {
       if (known) known.chat = chat
       else this.#pending.set(chat.id, { chat, timer: setTimeout(() => this.#flush(chat.id), SAVE_EVERY_MS) })
       return

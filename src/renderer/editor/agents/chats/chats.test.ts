@@ -5,11 +5,11 @@ import type { AgentEvent } from '../../../../shared/agents/turns.ts'
 import { createPostData } from '../../../../shared/social/index.ts'
 import { nextTask } from '../../session/scheduling.ts'
 import { writePost } from '../../social/post-data.ts'
-import { asReopenedChat } from './chat-store.ts'
+import { restoreStoredChat } from './chat-store.ts'
 import { type AgentScript, createFrameByCall, createScriptedAgents } from './fixture.ts'
 import { asksForImage, createChatTitle, requestedAspectRatio } from './message-analysis.ts'
 import { applyAgentEvent, markImagePlaced } from './responses.ts'
-import { settingsParentOf, settingsSectionOf } from './state.ts'
+import { parentSettingsItemOf, settingsSectionOf } from './state.ts'
 
 test.each([
   ['draw a red arrow', false],
@@ -40,8 +40,8 @@ test('names a chat after its first sentence', () => {
 test('finds the section of each settings item', () => {
   expect(settingsSectionOf('provider:codex')).toBe('agents')
   expect(settingsSectionOf('section:nothing')).toBeNull()
-  expect(settingsParentOf('skill:x')).toBe('section:skills')
-  expect(settingsParentOf('manager')).toBeNull()
+  expect(parentSettingsItemOf('skill:x')).toBe('section:skills')
+  expect(parentSettingsItemOf('manager')).toBeNull()
 })
 
 const EMPTY: AnswerMessage = {
@@ -113,10 +113,10 @@ test('marks what was running when the file was closed as stopped, without undo',
       { ...EMPTY, state: 'done', changes },
     ],
   }
-  const { messages } = asReopenedChat(chat)
+  const { messages } = restoreStoredChat(chat)
   expect(messages[0]).toMatchObject({ state: 'stopped', parts: [{ text: 'Half' }, { state: 'error' }] })
   expect(messages[1]).not.toHaveProperty('changes')
-  expect(asReopenedChat({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe(
+  expect(restoreStoredChat({ ...chat, status: 'Before', messages: chat.messages.slice(0, 1) }).status).toBe(
     'Half',
   )
 })

@@ -15,7 +15,7 @@ import { truncateText } from '../../../../shared/text/truncate.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Store } from '../../controller/store.ts'
 import type { ToolCalls } from '../calls/tool-calls.ts'
-import { createPlaceReader } from '../placeholders/editor-reader.ts'
+import { createPlacementContext } from '../placeholders/editor-reader.ts'
 import type { ImagePlaceholders } from '../placeholders/placeholders.ts'
 import { changeTargetAspect, findPlaceholderTarget, targetAspect } from '../placeholders/position.ts'
 import type { PendingTurns } from '../turns/pending-turns.ts'
@@ -25,13 +25,13 @@ import type { AgentsApi, ProviderInfo } from './api.ts'
 import type { ChatStore } from './chat-store.ts'
 import { asksForImage, createChatTitle, requestedAspectRatio } from './message-analysis.ts'
 import {
+  answerPreviewLine,
   applyAgentEvent,
   finishParts,
   markImagePlaced,
   messageText,
   readPlacedImage,
   removeCancelledImages,
-  statusLineOf,
 } from './responses.ts'
 import { type AgentsState, removeQuestionsOfTurn } from './state.ts'
 import { type AiUsageStore, addTokens, recordResponseUsage, resolveSkills } from './usage-and-skills.ts'
@@ -65,7 +65,7 @@ const STILL_RUNNING = -1
  * Returns the id of the agent's own conversation, with which the agent remembers what was said. Undefined if another
  * agent has responded in the chat since.
  */
-export function currentSessionId(chat: AgentChat, sessionKey: string): string | undefined {
+export function resumableSessionId(chat: AgentChat, sessionKey: string): string | undefined {
   const session =
     chat.sessions && Object.hasOwn(chat.sessions, sessionKey) ? chat.sessions[sessionKey] : undefined
   return session?.upTo === chat.messages.length ? session.id : undefined
@@ -104,11 +104,11 @@ export interface OutgoingMessage {
   /** Shown in the chat instead of a long prompt. */
   label?: string
   /** The manager or a team member, if one of them responds and only uses this agent. */
-  as?: Speaker
+  as?: Responder
 }
 
 /** The manager or a team member. Each has a conversation of its own with an agent. */
-export interface Speaker {
+export interface Responder {
   sessionKey: string
   /** Name to show, if it isn't the agent's. */
   name?: string
@@ -160,10 +160,10 @@ export class Conversations {
 
   // ---------------------------------------------------------------- sending messages
 
-  async send(sending: OutgoingMessage): Promise<void> {
+  async sendMessage(outgoing: OutgoingMessage): Promise<void> {
     const { ed, api, state, placeholders } = this.parts
-    const { chat, provider, model, effort, text, context, attachments, label, as } = sending
-    const resume = currentSessionId(chat, as?.sessionKey ?? provider.id)
+    const { chat, provider, model, effort, text, context, attachments, label, as } = outgoing
+    const resume = resumableSessionId(chat, as?.sessionKey ?? provider.id)
     const isManager = as?.request.role === 'manager'
     const history = chat.messages
       .map((message) => ({ role: message.role, text: messageText(message) }))
@@ -250,8 +250,8 @@ export class Conversations {
   /** Shows a placeholder for an image before the agent has started. */
   #addExpectedImage(turnId: string): ImageCard | false {
     const { ed, placeholders } = this.parts
-    const target = findPlaceholderTarget(this.#createPlaceReader(), 1)
-    if (!target || !placeholders.start(turnId, target) || ed.engine.destroyed) return false
+    const target = findPlaceholderTarget(this.#createPlacementContext(), 1)
+    if (!target || !placeholders.addPlaceholder(turnId, target) || ed.engine.destroyed) return false
     return {
       kind: 'image',
       id: createId(),
@@ -262,12 +262,12 @@ export class Conversations {
     }
   }
 
-  #createPlaceReader() {
+  #createPlacementContext() {
     const { ed, placeholders } = this.parts
     const taken = placeholders
       .list()
       .flatMap(({ target }) => (target.page === ed.store.page ? [target.world] : []))
-    return { ...createPlaceReader(ed), taken }
+    return { ...createPlacementContext(ed), taken }
   }
 
   // ---------------------------------------------------------------- receiving responses
@@ -309,9 +309,9 @@ export class Conversations {
     if (state === 'error') return placeholders.removeFailed(turnId, id)
     if (placeholders.findByTool(turnId, id)) return
     const aspect = requestedAspectRatio(args)
-    const reader = this.#createPlaceReader()
+    const reader = this.#createPlacementContext()
     if (!placeholders.assignTool(turnId, id, (target) => changeTargetAspect(target, aspect, reader.read)))
-      placeholders.start(turnId, findPlaceholderTarget(reader, aspect), id)
+      placeholders.addPlaceholder(turnId, findPlaceholderTarget(reader, aspect), id)
   }
 
   /** Remembers which model the agent actually uses for a short name such as "sonnet". */
@@ -325,7 +325,7 @@ export class Conversations {
   }
 
   /** Shows an image in the chat that a tool has placed on the canvas. */
-  imagePlaced(turnId: string, result: ToolResult): void {
+  showPlacedImage(turnId: string, result: ToolResult): void {
     const target = this.#targets.get(turnId)
     const info = target && readPlacedImage(result)
     if (info) this.patchAnswer(target, ({ parts }) => ({ parts: markImagePlaced(parts, info) }))
@@ -361,7 +361,7 @@ export class Conversations {
           sessions[key] && {
             sessions: { ...sessions, [key]: { ...sessions[key], upTo: messages.length } },
           }),
-        status: (answer?.role === 'assistant' && statusLineOf(answer)) || status,
+        status: (answer?.role === 'assistant' && answerPreviewLine(answer)) || status,
         title: renamed ? title : (first && createChatTitle(messageText(first))) || title,
       }
     })
@@ -394,7 +394,7 @@ export class Conversations {
   }
 
   /** Updates a response when its changes were undone, redone, or overwritten by others. */
-  onTurnChange(record: TurnRecord): void {
+  updateAnswerChanges(record: TurnRecord): void {
     const of = ({ turnId }: { turnId?: string }) => turnId === record.id
     for (const chat of this.parts.state.get().chats) {
       const answer = chat.messages.find((each) => each.role === 'assistant' && each.changes && of(each))

@@ -2,7 +2,7 @@ import type { AnswerMessage } from '../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../shared/agents/questions.ts'
 import type { AgentEvent, AgentTurnRequest, TurnEvent } from '../../../../shared/agents/turns.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { AgentsService } from '../service.ts'
 import type { ManagerAbilities } from '../studio/abilities.ts'
 import type { AgentsApi } from './api.ts'
@@ -30,7 +30,7 @@ export async function createScriptedAgents({
   plays?: Record<string, AgentScript>
   abilities?: Partial<ManagerAbilities>
 } = {}) {
-  const ed = await testEditor(DOCUMENT as never)
+  const ed = await createTestEditor(DOCUMENT as never)
   const asked: AgentTurnRequest[] = []
   let listener: (event: TurnEvent) => void = () => {}
   let question: (request: ConsentRequest) => void = () => {}

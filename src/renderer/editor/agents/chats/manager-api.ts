@@ -11,7 +11,7 @@ export interface ManagerPanelApi {
   isCardOpen(cardId: string): boolean
   answerCard(cardId: string, answer: CardAnswer): void
   /** Sends the chosen suggestion as the user's next message. */
-  pickSuggestion(cardId: string, optionId: string): void
+  sendSuggestion(cardId: string, optionId: string): void
   stopTask(taskId: string): void
   /** Starts a task again. Resolves with the reason if it can't start, or else with null. */
   restartTask(taskId: string, prompt: string): Promise<string | null>

@@ -78,8 +78,8 @@ const isPositive = (value: unknown): value is number =>
  * Returns the aspect ratio (width divided by height) of the image that a tool call requests, limited to between 1:4 and
  * 4:1.
  */
-export function requestedAspectRatio(args: unknown): number {
-  const given = (args ?? {}) as Record<string, unknown>
+export function requestedAspectRatio(toolArgs: unknown): number {
+  const given = (toolArgs ?? {}) as Record<string, unknown>
   const ratio = given.aspect_ratio ?? given.aspectRatio ?? given.AspectRatio
   const within = (aspect: number) => Math.min(4, Math.max(0.25, aspect))
   if (typeof ratio === 'string') {

@@ -15,9 +15,9 @@ const removeStatusParts = (parts: readonly MessagePart[]) => parts.filter(({ kin
 const replacePart = (parts: readonly MessagePart[], old: MessagePart, part: MessagePart) =>
   parts.map((each) => (each === old ? part : each))
 
-function addToolEvent(all: readonly MessagePart[], event: ToolEvent): MessagePart[] {
+function applyToolEvent(allParts: readonly MessagePart[], event: ToolEvent): MessagePart[] {
   const { id, name, state, summary, args } = event
-  const parts = removeStatusParts(all)
+  const parts = removeStatusParts(allParts)
   const known = parts.find((part) => part.kind === 'tool' && part.id === id)
   const told = summary ?? (known?.kind === 'tool' ? known.summary : undefined)
   const tool: MessagePart = { kind: 'tool', id, name, state, ...(told !== undefined && { summary: told }) }
@@ -66,7 +66,7 @@ export function applyAgentEvent(
       return { parts: [...rest.slice(0, -1), { kind: 'text', text: last.text + event.delta }] }
     }
     case 'tool':
-      return { parts: addToolEvent(parts, event) }
+      return { parts: applyToolEvent(parts, event) }
     case 'error':
       return { state: 'error', error: error ? `${error}\n${event.message}` : event.message }
     default:
@@ -75,10 +75,10 @@ export function applyAgentEvent(
 }
 
 /** Returns the parts of a response after its end. Tools and images that are still in progress get a final state. */
-export const finishParts = (parts: readonly MessagePart[], stopped: boolean): MessagePart[] =>
+export const finishParts = (parts: readonly MessagePart[], wasStopped: boolean): MessagePart[] =>
   removeStatusParts(parts).map((part): MessagePart => {
     if (part.kind === 'tool' && part.state === 'running')
-      return { ...part, state: stopped ? 'error' : 'done' }
+      return { ...part, state: wasStopped ? 'error' : 'done' }
     if (part.kind === 'image' && (part.state === 'generating' || part.state === 'ready'))
       return { ...part, state: part.asked && !part.tool ? 'cancelled' : 'failed' }
     return part
@@ -109,14 +109,18 @@ export function readPlacedImage({ content }: ToolResult): PlacedImage | null {
   return null
 }
 
-export function markImagePlaced(parts: readonly MessagePart[], info: PlacedImage): MessagePart[] {
-  const placed = { ...info, state: 'placed' as const, aspect: info.width / Math.max(1, info.height) }
+export function markImagePlaced(parts: readonly MessagePart[], placedImage: PlacedImage): MessagePart[] {
+  const placed = {
+    ...placedImage,
+    state: 'placed' as const,
+    aspect: placedImage.width / Math.max(1, placedImage.height),
+  }
   const card = parts.find(
     (part): part is ImageCard =>
       part.kind === 'image' && (part.state === 'generating' || part.state === 'ready'),
   )
   if (card) return replacePart(parts, card, { ...card, ...placed })
-  return [...parts, { kind: 'image', id: `image:${info.hash}:${parts.length}`, ...placed }]
+  return [...parts, { kind: 'image', id: `image:${placedImage.hash}:${parts.length}`, ...placed }]
 }
 
 export const textOfParts = (parts: readonly MessagePart[]): string =>
@@ -129,7 +133,7 @@ export const messageText = (message: ChatMessage): string =>
 const STATUS_CHARS = 120
 
 /** Returns the beginning of a response as one line, for the list of chats. */
-export function statusLineOf(answer: AnswerMessage): string {
+export function answerPreviewLine(answer: AnswerMessage): string {
   const plain = messageText(answer)
     .replace(/[#*_`>]+/g, '')
     .replace(/\s+/g, ' ')

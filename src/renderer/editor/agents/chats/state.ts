@@ -101,7 +101,7 @@ export function settingsSectionOf(settingsItem: string | null | undefined): stri
 }
 
 /** Returns the settings page that "Back" opens from an item. */
-export function settingsParentOf(item: string | null | undefined): string | null {
+export function parentSettingsItemOf(item: string | null | undefined): string | null {
   if (!item || item === 'manager' || item.startsWith('section:')) return null
   const section = settingsSectionOf(item)
   return section && `section:${section}`

@@ -15,25 +15,27 @@ export const addTokens = (sum: TokenUsage | undefined, more: TokenUsage): TokenU
 
 /** Records how many tokens a response used. This runs in the background, and errors are ignored. */
 export function recordResponseUsage(
-  ai: AiUsageStore,
+  usageStore: AiUsageStore,
   { providerId, model }: { providerId: string; model?: string },
   usage: TokenUsage | undefined,
   { fileKey, provider, ok }: { fileKey: string | null; provider?: ProviderInfo; ok: boolean },
 ): void {
-  if (!ai || !usage || usage.input + usage.output === 0) return
+  if (!usageStore || !usage || usage.input + usage.output === 0) return
   const local = provider?.kind === 'openai-compatible' && /localhost|127\.0\.0\.1/.test(provider.detail ?? '')
-  ai.record({
-    action: 'agent',
-    providerId,
-    ...(model && { model }),
-    ...usage,
-    images: 0,
-    credits: creditsFor('agent', usage),
-    fileKey,
-    orgId: null,
-    local,
-    ok,
-  }).catch(() => {})
+  usageStore
+    .record({
+      action: 'agent',
+      providerId,
+      ...(model && { model }),
+      ...usage,
+      images: 0,
+      credits: creditsFor('agent', usage),
+      fileKey,
+      orgId: null,
+      local,
+      ok,
+    })
+    .catch(() => {})
 }
 
 /**
@@ -41,12 +43,12 @@ export function recordResponseUsage(
  * itself.
  */
 export async function resolveSkills(
-  ai: AiUsageStore,
+  skillStore: AiUsageStore,
   message: string,
 ): Promise<Pick<AgentTurnRequest, 'prompt' | 'skills' | 'skill'>> {
-  if (!ai) return { prompt: message, skills: [] }
+  if (!skillStore) return { prompt: message, skills: [] }
   const { DEFAULT_SKILLS } = await import('../../../../shared/agents/skills/index.ts')
-  const known: SkillRecord[] = await Promise.all([ai.skills(), ai.defaultSkillsOff()]).then(
+  const known: SkillRecord[] = await Promise.all([skillStore.skills(), skillStore.defaultSkillsOff()]).then(
     ([own, off]) => addDefaultSkills(own, off, DEFAULT_SKILLS),
     () => addDefaultSkills([], [], DEFAULT_SKILLS),
   )

@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { CORNER_FIELDS, effectiveCornerRadius } from '../../../../shared/document/default-values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { visibleCanvasRect } from '../presence/host.ts'
-import type { PlaceReader } from './position.ts'
+import type { PlacementContext } from './position.ts'
 
 const FIELDS = [
   'size',
@@ -23,7 +23,7 @@ export function cornerRadiiOf(layer: Partial<NodeRecord>): number[] | undefined 
 /**
  * Returns the current page, selection and view of the editor, from which the positions of placeholders are calculated.
  */
-export function createPlaceReader(ed: EditorController): PlaceReader {
+export function createPlacementContext(ed: EditorController): PlacementContext {
   const { engine, store, canvas } = ed
   const view = visibleCanvasRect()
   const around = canvas?.getBoundingClientRect()

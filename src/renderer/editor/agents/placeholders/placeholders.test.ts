@@ -5,19 +5,19 @@ import {
   changeTargetAspect,
   findPlaceholderTarget,
   fitImageInBox,
-  type PlaceLayer,
-  type PlaceReader,
+  type PlacementContext,
+  type PlacementLayer,
   placeholderSize,
 } from './position.ts'
 
 const at = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
-const LAYERS: Record<string, PlaceLayer> = {
+const LAYERS: Record<string, PlacementLayer> = {
   page: { type: 'CANVAS', size: { x: 0, y: 0 }, parent: null },
   round: { type: 'ELLIPSE', size: { x: 200, y: 100 }, transform: at(50, 60), parent: 'page' },
   section: { type: 'SECTION', size: { x: 1000, y: 400 }, transform: at(2000, 0), parent: 'page' },
   words: { type: 'TEXT', size: { x: 100, y: 20 }, parent: 'page' },
 }
-const reader = (selection: string[], more: Partial<PlaceReader> = {}): PlaceReader => ({
+const reader = (selection: string[], more: Partial<PlacementContext> = {}): PlacementContext => ({
   page: 'page',
   selection,
   read: (id) => LAYERS[id] ?? null,
@@ -86,14 +86,14 @@ afterEach(() => void vi.useRealTimers())
 test('releases the placeholder of a failed call, unless the response has ended', () => {
   const places = new ImagePlaceholders()
   const states = () => places.list().map(({ state }) => state)
-  for (const tool of ['a', 'b', 'c']) places.start('turn', place([]), tool)
-  const [first, second] = [places.reserve('turn')!, places.reserve('turn')!]
+  for (const tool of ['a', 'b', 'c']) places.addPlaceholder('turn', place([]), tool)
+  const [first, second] = [places.reserveOldest('turn')!, places.reserveOldest('turn')!]
   expect(second.id).not.toBe(first.id)
   places.release(first.id)
   places.placed(second.id)
   places.removeFailed('turn', 'c')
   expect(states()).toEqual(['active', 'revealing', 'leaving'])
-  places.reserve('turn')
+  places.reserveOldest('turn')
   places.end('turn')
   places.release(first.id)
   expect(states()).toEqual(['leaving', 'revealing', 'leaving'])

@@ -42,14 +42,18 @@ export class ImagePlaceholders {
   #waiting = (turnId: string) =>
     this.#list.filter((each) => each.turnId === turnId && each.state === 'active')
 
-  start(turnId: string, target: PlaceholderTarget | null, tool?: string): ImagePlaceholder | null {
+  addPlaceholder(
+    turnId: string,
+    target: PlaceholderTarget | null,
+    toolCallId?: string,
+  ): ImagePlaceholder | null {
     if (!target) return null
     const placeholder = {
       id: `ph${++createdCount}`,
       turnId,
       state: 'active' as const,
       target,
-      ...(tool && { tool }),
+      ...(toolCallId && { tool: toolCallId }),
     }
     this.#set([...this.#list, placeholder])
     return placeholder
@@ -76,7 +80,7 @@ export class ImagePlaceholders {
   }
 
   /** Reserves the oldest waiting placeholder for an image. No other image can use it unless `release` returns it. */
-  reserve(turnId: string): ImagePlaceholder | undefined {
+  reserveOldest(turnId: string): ImagePlaceholder | undefined {
     const [next] = this.#waiting(turnId)
     if (next) this.#patch(next.id, { state: 'placing' })
     return next

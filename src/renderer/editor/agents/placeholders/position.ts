@@ -41,7 +41,7 @@ export interface PlaceholderTarget {
   shape: Size & { m: Matrix; ellipse?: true; radius?: readonly number[] }
 }
 
-export interface PlaceLayer {
+export interface PlacementLayer {
   type: string
   size: { x: number; y: number }
   transform?: Matrix
@@ -51,10 +51,10 @@ export interface PlaceLayer {
 }
 
 /** What this module needs to know about the editor. */
-export interface PlaceReader {
+export interface PlacementContext {
   page: string | null
   selection: readonly string[]
-  read(id: string): PlaceLayer | null
+  read(id: string): PlacementLayer | null
   /** A page position × `zoom` + (`x`, `y`) is the position on the canvas in px. */
   camera: { x: number; y: number; zoom: number }
   viewport: Size
@@ -66,11 +66,11 @@ export interface PlaceReader {
 
 const MAX_DEPTH = 256
 
-function pageTransform(read: PlaceReader['read'], id: string): Matrix {
+function transformToPage(readLayer: PlacementContext['read'], id: string): Matrix {
   let m = IDENTITY_MATRIX
   let up: string | null = id
   for (let level = 0; up && level < MAX_DEPTH; level++) {
-    const layer: PlaceLayer | null = read(up)
+    const layer: PlacementLayer | null = readLayer(up)
     if (!layer || layer.type === 'CANVAS' || layer.type === 'DOCUMENT') break
     m = multiply(layer.transform ?? IDENTITY_MATRIX, m)
     up = layer.parent
@@ -108,16 +108,19 @@ const targetInParent = (page: string, parentId: string, m: Matrix, box: Box): Pl
 const MAX_MOVES = 100
 
 /** Positions a placeholder in `box`, or further to the right if others are there already. */
-function targetBesideOthers(
+function findFreeTarget(
   page: string,
   parentId: string,
-  m: Matrix,
+  parentToPage: Matrix,
   box: Box,
   takenBoxes: readonly Box[],
 ): PlaceholderTarget {
-  let target = targetInParent(page, parentId, m, box)
+  let target = targetInParent(page, parentId, parentToPage, box)
   for (let i = 0; i < MAX_MOVES && takenBoxes.some((each) => boxesOverlap(each, target.world)); i++)
-    target = targetInParent(page, parentId, m, { ...target.box, x: target.box.x + box.width + GAP })
+    target = targetInParent(page, parentId, parentToPage, {
+      ...target.box,
+      x: target.box.x + box.width + GAP,
+    })
   return target
 }
 
@@ -125,13 +128,13 @@ function targetBesideOthers(
  * Returns where a new image goes: into the selected layer if that is possible, or else into the centre of the visible
  * canvas. Null if no page is open.
  */
-export function findPlaceholderTarget(reader: PlaceReader, aspect = 1): PlaceholderTarget | null {
-  const { page, selection, read, camera, viewport, taken = [] } = reader
+export function findPlaceholderTarget(context: PlacementContext, aspect = 1): PlaceholderTarget | null {
+  const { page, selection, read, camera, viewport, taken = [] } = context
   if (!page) return null
   const [id] = selection
   const layer = selection.length === 1 && id ? read(id) : null
   if (id && layer && layer.size.x > 0 && layer.size.y > 0) {
-    const m = pageTransform(read, id)
+    const m = transformToPage(read, id)
     const own: Box = { x: 0, y: 0, width: layer.size.x, height: layer.size.y }
     if (FILLABLE.has(layer.type)) {
       const world = boundingBoxOnPage(m, own)
@@ -142,16 +145,10 @@ export function findPlaceholderTarget(reader: PlaceReader, aspect = 1): Placehol
       if (!taken.some((each) => boxesOverlap(each, world)))
         return { page, nodeId: id, box: own, world, shape: { m, width, height, ...corners } }
     } else if (CONTAINERS.has(layer.type))
-      return targetBesideOthers(
-        page,
-        id,
-        m,
-        centerIn(placeholderSize(aspect, own.width, own.height), own),
-        taken,
-      )
+      return findFreeTarget(page, id, m, centerIn(placeholderSize(aspect, own.width, own.height), own), taken)
   }
   const zoom = camera.zoom > 0 ? camera.zoom : 1
-  const view = reader.view ?? { x: 0, y: 0, ...viewport }
+  const view = context.view ?? { x: 0, y: 0, ...viewport }
   const visible: Box = {
     x: (view.x - camera.x) / zoom,
     y: (view.y - camera.y) / zoom,
@@ -159,7 +156,7 @@ export function findPlaceholderTarget(reader: PlaceReader, aspect = 1): Placehol
     height: Math.max(1, view.height) / zoom,
   }
   const size = placeholderSize(aspect, MAX_VIEW_SHARE * visible.width, MAX_VIEW_SHARE * visible.height)
-  return targetBesideOthers(page, page, IDENTITY_MATRIX, centerIn(size, visible), taken)
+  return findFreeTarget(page, page, IDENTITY_MATRIX, centerIn(size, visible), taken)
 }
 
 /**
@@ -168,14 +165,14 @@ export function findPlaceholderTarget(reader: PlaceReader, aspect = 1): Placehol
 export function changeTargetAspect(
   target: PlaceholderTarget,
   aspect: number,
-  readLayer: PlaceReader['read'],
+  readLayer: PlacementContext['read'],
 ): PlaceholderTarget {
   const { page, parentId, box } = target
   if (target.nodeId || !parentId) return target
   const side = Math.max(box.width, box.height)
   const size = placeholderSize(aspect, side, side)
   if (size.width === box.width && size.height === box.height) return target
-  const m = parentId === page ? IDENTITY_MATRIX : pageTransform(readLayer, parentId)
+  const m = parentId === page ? IDENTITY_MATRIX : transformToPage(readLayer, parentId)
   return targetInParent(page, parentId, m, centerIn(size, box))
 }
 

@@ -32,7 +32,7 @@ function scene() {
     page: () => page,
     setPage: (to) => {
       page = to
-      presence.onPageChanged()
+      presence.stopFollowingIfPageChanged()
     },
     pageOf: (id) => ({ a: 'A', b: 'B' })[id[0]!] ?? null,
     pageName: (id) => `Page ${id}`,
@@ -41,7 +41,7 @@ function scene() {
     centerOn(x, y, zoom) {
       view = { x, y, zoom }
       moves.push(view)
-      presence.onViewChanged()
+      presence.stopFollowingIfViewMoved()
     },
     viewport: () => ({ w: 1000, h: 1000 }),
     draw: (peers) => {
@@ -60,7 +60,7 @@ function scene() {
     pending: () => timers.length,
     hand(next: View) {
       view = next
-      presence.onViewChanged()
+      presence.stopFollowingIfViewMoved()
     },
     pass(ms: number) {
       const end = now + ms

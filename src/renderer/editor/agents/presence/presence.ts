@@ -92,13 +92,13 @@ function viewOfLayers({ x, y, width, height }: Box, { w, h }: { w: number; h: nu
 }
 
 /** Returns a view between `a` and `b`. The movement is slow at both ends; `p` goes from 0 to 1. */
-function interpolateView(a: View, b: View, p: number): View {
-  const e = p < 0.5 ? 4 * p ** 3 : 1 - (2 - 2 * p) ** 3 / 2
+function easeBetweenViews(startView: View, endView: View, progress: number): View {
+  const e = progress < 0.5 ? 4 * progress ** 3 : 1 - (2 - 2 * progress) ** 3 / 2
   const between = (from: number, to: number) => from + (to - from) * e
   return {
-    x: between(a.x, b.x),
-    y: between(a.y, b.y),
-    zoom: Math.exp(between(Math.log(a.zoom), Math.log(b.zoom))),
+    x: between(startView.x, endView.x),
+    y: between(startView.y, endView.y),
+    zoom: Math.exp(between(Math.log(startView.zoom), Math.log(endView.zoom))),
   }
 }
 
@@ -198,12 +198,12 @@ export class AgentPresence {
   }
 
   /** Removes an agent. With `delay` in ms, its last outline stays visible for a moment. */
-  leave(key: string, delay = 0): void {
+  leave(key: string, delayMs = 0): void {
     const own = this.#drawingStates.get(key)
     if (!own || !this.#find(key)) return
     this.clock.clearTimeout(own.leave)
-    if (delay > 0) {
-      own.leave = this.clock.setTimeout(() => this.leave(key), delay)
+    if (delayMs > 0) {
+      own.leave = this.clock.setTimeout(() => this.leave(key), delayMs)
       return
     }
     this.clock.clearTimeout(own.idle)
@@ -229,11 +229,11 @@ export class AgentPresence {
    * Called when a tool call has ended. `touched` contains the layers that it was about, and is empty if the call
    * failed.
    */
-  activity(actor: AgentActor, touched: readonly string[]): void {
+  activity(actor: AgentActor, touchedLayerIds: readonly string[]): void {
     const peer = this.join(actor)
     const { key } = actor
     const lastAt = this.clock.now()
-    const places = touched.slice(0, MAX_OUTLINED).map((id) => ({ id, page: this.host.pageOf(id) }))
+    const places = touchedLayerIds.slice(0, MAX_OUTLINED).map((id) => ({ id, page: this.host.pageOf(id) }))
     const page = places.find((place) => place.page)?.page
     if (!page) {
       // The call changed nothing visible. Agents read a lot, and updating the state each time would render the page
@@ -338,13 +338,13 @@ export class AgentPresence {
   }
 
   /** Called when the view has changed. Stops following an agent if the user has moved the view. */
-  onViewChanged(): void {
+  stopFollowingIfViewMoved(): void {
     if (this.#state.following === null || this.#isMoving) return
     if (this.#expected && isSameView(this.host.view(), this.#expected)) return
     this.stopFollowing()
   }
 
-  onPageChanged(): void {
+  stopFollowingIfPageChanged(): void {
     if (this.#state.following === null || this.#isMoving || this.host.page() === this.#ownPage) return
     this.stopFollowing()
   }
@@ -406,7 +406,7 @@ export class AgentPresence {
     const glide = this.#viewAnimation
     if (!glide) return false
     const p = Math.min(1, Math.max(0, (now - glide.start) / MOVE_MS))
-    const { x, y, zoom } = interpolateView(glide.from, glide.to, p)
+    const { x, y, zoom } = easeBetweenViews(glide.from, glide.to, p)
     this.#move(() => this.host.centerOn(x, y, zoom))
     if (p === 1) this.#viewAnimation = null
     return p < 1

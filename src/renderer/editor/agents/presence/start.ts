@@ -30,9 +30,9 @@ export function startAgentPresence(ed: EditorController): () => void {
     early,
   )
   const offs = [
-    ed.store.subscribe('camera', () => presence.onViewChanged()),
+    ed.store.subscribe('camera', () => presence.stopFollowingIfViewMoved()),
     ed.store.subscribe('page', () => {
-      presence.onPageChanged()
+      presence.stopFollowingIfPageChanged()
       presence.redraw()
     }),
     ed.ui.subscribe(() => presence.redraw()),

@@ -11,7 +11,7 @@ type Args = Record<string, unknown>
 /** The abilities of the manager agent. Each is a module that is loaded when it is first needed. */
 export interface ManagerAbilities {
   /** Write the manager's instructions: all of them, or a reminder if the conversation already contains the rest. */
-  prompts(): Promise<{
+  loadPrompts(): Promise<{
     managerPrompt(context: ManagerContext): string
     managerReminder(context: ManagerContext): string
   }>
@@ -31,7 +31,7 @@ export interface ManagerAbilities {
       signal: AbortSignal,
     ): Promise<StudioImage>
   }>
-  fixes(): Promise<{
+  loadFixes(): Promise<{
     relayoutTask(
       env: ManagerEnv,
       nodeId: string,
@@ -46,9 +46,9 @@ export interface ManagerAbilities {
  * The abilities that exist. A missing one isn't offered to the user; without `prompts` and `tools` there is no manager.
  */
 export const MANAGER_ABILITIES: Partial<ManagerAbilities> = {
-  prompts: () => import('./prompts.ts'),
+  loadPrompts: () => import('./prompts.ts'),
   library: () => import('./library.ts'),
   tools: () => import('./tools/index.ts'),
   pictures: () => import('./pictures/generate.ts'),
-  fixes: () => import('./review/fixes.ts'),
+  loadFixes: () => import('./review/fixes.ts'),
 }

@@ -20,7 +20,11 @@ type Post = Pick<BoardPost, 'id' | 'name' | 'data'>
 const openAgentsPanel = (ed: EditorController) => ed.ui.set({ railTab: 'agents', uiHidden: false })
 
 /** Fixes a problem of a post. If that can't be done directly, an agent does it. */
-export async function fixPostProblem(ed: EditorController, post: Post, problem: Problem): Promise<void> {
+export async function fixProblemOrAskAgent(
+  ed: EditorController,
+  post: Post,
+  problem: Problem,
+): Promise<void> {
   if (canWritePosts(ed) && fixProblem(ed, post.id, problem.id)) return
   const agents = agentsOf(ed)
   const label = t('Fix on {name}: {detail}', { name: post.name, detail: problemText(problem) })
@@ -75,13 +79,13 @@ async function startRelayout(
   problem: Problem,
 ): Promise<StartedRelayout | null> {
   const { state } = manager.parts
-  const { fixes } = manager.abilities
+  const { loadFixes } = manager.abilities
   const { provider } = manager
   const isBusy = () => state.get().running[state.get().current ?? ''] !== undefined
-  if (!fixes || !provider || isBusy()) return null
+  if (!loadFixes || !provider || isBusy()) return null
   const { brandId } = post.data
   const [{ relayoutTask }, brand] = await Promise.all([
-    fixes(),
+    loadFixes(),
     brandId ? loadBrand(brandId).catch(() => null) : null,
   ])
   if (isBusy()) return null
@@ -117,7 +121,7 @@ async function startRelayout(
 const STARTER_BRIEF = `Make starter templates for this board, in its brand: one Instagram post, one Instagram story and one LinkedIn landscape post. Look at the board and its brand first. Give each a picture, a headline, one short line and the logo, inside the safe area, with the brand's colours and fonts. Look at each with get_screenshot, then save it with save_as_template and remove the post that it was made from.`
 
 /** Asks the manager to create the first templates for a board. */
-export async function makeStarterTemplates(ed: EditorController): Promise<void> {
+export async function requestStarterTemplates(ed: EditorController): Promise<void> {
   const agents = agentsOf(ed)
   openAgentsPanel(ed)
   if (agents.get().available) {

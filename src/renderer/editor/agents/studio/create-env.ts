@@ -7,15 +7,15 @@ import type { ProblemBox } from '../../../../shared/social/index.ts'
 import { brandsRepository } from '../../../brands/brands-repository.ts'
 import { createLibraryFileCalls, openOrCreateBrandsLibrary } from '../../../brands/library-file.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { topmostImageOf } from '../../image-tools/image-target.ts'
+import { topmostImageFillOf } from '../../image-tools/image-target.ts'
 import { blurAreas } from '../../image-tools/tools/areas.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { layerBounds } from '../../social/board.ts'
-import { moveCameraTo, viewWithHeading } from '../../social/board-camera.ts'
+import { animateCameraTo, viewFittingSection } from '../../social/board-camera.ts'
 import { isBrandsLibrary } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/update-library.ts'
-import { openStepWriter, readPost, type Writer } from '../../social/post-data.ts'
+import { openStepRunner, readPost, type UndoStepRunner } from '../../social/post-data.ts'
 import { updatePostData } from '../../social/posts.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import { runTool, runToolWhenIdle } from '../calls/run-tool.ts'
@@ -44,9 +44,9 @@ export function readLayerBox({ engine }: Pick<EditorController, 'engine'>, id: s
 }
 
 const imageTargetIn = ({ engine }: EditorController, id: string) =>
-  engine.destroyed ? null : topmostImageOf(engine.readNode(id))
+  engine.destroyed ? null : topmostImageFillOf(engine.readNode(id))
 
-async function readLayerImage(ed: EditorController, id: string): Promise<string | null> {
+async function readLayerImageBase64(ed: EditorController, id: string): Promise<string | null> {
   const target = imageTargetIn(ed, id)
   const bytes = target && (await ed.images.bytes(target.hash))
   return bytes ? bytesToBase64(bytes) : null
@@ -101,27 +101,31 @@ const throwUnavailable = (what: string): never => {
  * Returns what the manager's tools can use during one tool call. Tasks keep using it after the manager's response has
  * ended. Only `signal` ends with the response: it cancels what waits for the user.
  */
-export function createManagerEnv(manager: Manager, key: string, message: ManagerMessageRef): ManagerEnv {
+export function createManagerEnv(
+  manager: Manager,
+  abortKey: string,
+  messageRef: ManagerMessageRef,
+): ManagerEnv {
   const { parts, talk, queue, abilities } = manager
   const { ed, api, state, turns } = parts
-  const { signal } = manager.abortControllerOf(key)
+  const { signal } = manager.getAbortController(abortKey)
   /** Changes become steps in the user's own undo history, because they can't be undone from a chat. */
   const write: ToolEnv['write'] = (label, fn, refs) => turns.writeAction(`Studio: ${label}`, fn, refs)
-  const writer: Writer = (label, fn) => write(label, fn)
+  const writer: UndoStepRunner = (label, fn) => write(label, fn)
   return {
-    chatId: message.chat,
-    messageId: message.message,
+    chatId: messageRef.chat,
+    messageId: messageRef.message,
     signal,
     queue,
     settings: manager.settings,
     team: manager.team,
     social: manager.isSocial,
     providers: () => state.get().providers,
-    data: () => talk.chat(message.chat) ?? DELETED_CHAT,
-    setData: (change) => talk.patchChat(message.chat, change),
+    data: () => talk.chat(messageRef.chat) ?? DELETED_CHAT,
+    setData: (change) => talk.patchChat(messageRef.chat, change),
 
-    ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(message, key, card)),
-    suggest: (card) => manager.addCard(message, card),
+    ask: async (card) => (signal.aborted ? { cancelled: true } : manager.ask(messageRef, abortKey, card)),
+    suggest: (card) => manager.addCard(messageRef, card),
 
     noteTask: (taskId, extra) => queue.addDetails(taskId, extra),
     runWorker: (task, prompt, stopped, attachments, member) =>
@@ -168,7 +172,7 @@ export function createManagerEnv(manager: Manager, key: string, message: Manager
     imageRoutes: async () => (await imageToolsOf(ed).env.hooks.api?.imageRoutes()) ?? [],
     blur: (id, boxes) => blurImageAreas(ed, id, boxes),
     async attach(files) {
-      const answer = await api?.attach({ chatId: message.chat, files: [...files] })
+      const answer = await api?.attach({ chatId: messageRef.chat, files: [...files] })
       return answer?.attachments.map(({ path, name, mime }) => ({ path, name, mime })) ?? []
     },
 
@@ -176,9 +180,9 @@ export function createManagerEnv(manager: Manager, key: string, message: Manager
     ed,
     step: (label, change) => changeWhenIdle(turns, () => write(label, change)),
     page: () => ed.store.page,
-    show: (box) => void moveCameraTo(ed, viewWithHeading(box)),
+    show: (box) => void animateCameraTo(ed, viewFittingSection(box)),
     read: (id) => readLayerBox(ed, id),
-    pictureOf: (id) => readLayerImage(ed, id),
+    pictureOf: (id) => readLayerImageBase64(ed, id),
     pictureSlot: (id) =>
       (readPost(ed, id) &&
         slotsOf(ed, id).find(({ data }) => data.role === 'picture' && !data.locked)?.nodeId) ??
@@ -190,7 +194,7 @@ export function createManagerEnv(manager: Manager, key: string, message: Manager
         changeWhenIdle(turns, () =>
           write('Review', () => {
             const post = readPost(ed, id)
-            if (post) updatePostData(ed, openStepWriter, [id], { problems: [...change(post.problems)] })
+            if (post) updatePostData(ed, openStepRunner, [id], { problems: [...change(post.problems)] })
           }, [id]),
         ),
     },

@@ -23,7 +23,7 @@ const createBrandImage = (id: string, role: 'packshot' | 'label' | 'logo' | 'sty
   height: 10,
   mime: 'image/png' as const,
 })
-export const createProduct = (id: string, name: string, more: Partial<Product> = {}): Product => ({
+export const createTestProduct = (id: string, name: string, overrides: Partial<Product> = {}): Product => ({
   id,
   brandId: 'b',
   name,
@@ -38,7 +38,7 @@ export const createProduct = (id: string, name: string, more: Partial<Product> =
   ],
   labels: [{ id: 'l', text: '20 L', tier: 'sharp' }],
   labelsConfirmed: true,
-  ...more,
+  ...overrides,
 })
 export const testBrand: Brand = {
   id: 'b',
@@ -51,7 +51,7 @@ export const testBrand: Brand = {
   created: 0,
   updated: 0,
   logos: [createBrandImage('logo', 'logo'), createBrandImage('mood', 'style')],
-  products: [createProduct('p', 'Jerrycan'), createProduct('q', 'Bottle')],
+  products: [createTestProduct('p', 'Jerrycan'), createTestProduct('q', 'Bottle')],
 }
 
 const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', available: true, models: [] }
@@ -60,7 +60,7 @@ const AGENT = { id: 'claude-code', kind: 'claude-code', label: 'Claude Code', av
  * Creates a manager in a test file. The test determines in `world` how other agents, the image model and the user
  * behave.
  */
-export function createTestManager(ed: TestBoard) {
+export function createTestManagerEnv(ed: TestBoard) {
   const turns = new AgentTurns(ed)
   let chat: AgentChat = {
     id: 'c',

@@ -147,7 +147,7 @@ test('closes cards when the manager’s response ends, but stops its tasks only 
 test('sends the manager’s full instructions once, and its own tools each time', async () => {
   let reached: ManagerEnv | undefined
   const abilities: Partial<ManagerAbilities> = {
-    prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
+    loadPrompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({
       MANAGER_TOOLS: [{ name: 'ask_choice', description: 'Asks', inputSchema: {} }],
       async runManagerTool(env) {
@@ -184,7 +184,7 @@ test('sends the manager’s full instructions once, and its own tools each time'
 
 test('uses an available agent for the manager and its tasks until the user chooses one', async () => {
   const abilities: Partial<ManagerAbilities> = {
-    prompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
+    loadPrompts: async () => ({ managerPrompt: () => 'ALL', managerReminder: () => 'REMINDER' }),
     tools: async () => ({
       MANAGER_TOOLS: [],
       runManagerTool: async () => createTextResult(''),

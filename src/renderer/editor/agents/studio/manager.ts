@@ -91,7 +91,7 @@ export class Manager implements ManagerPanelApi {
   team = (): MemberWithOrigin[] => listTeamMembers(this.parts.state.get().settings.team)
   /** Whether the manager is available. It needs its instructions and its tools. */
   get canManage(): boolean {
-    return !!this.abilities.prompts && !!this.abilities.tools
+    return !!this.abilities.loadPrompts && !!this.abilities.tools
   }
   /** The agent that the manager uses, if it can run. */
   get provider(): ProviderInfo | undefined {
@@ -144,7 +144,7 @@ export class Manager implements ManagerPanelApi {
   /** Returns false if the event doesn't belong to one of the tasks. */
   onEvent = (event: TurnEvent): boolean => this.#workers.onEvent(event)
   /** Updates a task when its changes were undone, redone, or overwritten by others. */
-  onTurnChange(record: TurnRecord): void {
+  updateTaskChanges(record: TurnRecord): void {
     const [task] = this.queue.list(({ worker }) => worker?.turnId === record.id)
     const changes = task?.worker?.changes && answerChangesOf(record, task.worker.changes.count)
     if (changes) this.queue.addDetails(task!.id, { worker: { ...task!.worker!, changes } })
@@ -184,9 +184,9 @@ export class Manager implements ManagerPanelApi {
   addCard(place: ManagerMessageRef, card: QuestionCard): void {
     this.talk.patchAnswer(place, ({ cards = [] }) => ({ cards: [...cards, card] }))
   }
-  ask(place: ManagerMessageRef, turn: string, card: QuestionCard): Promise<CardAnswer> {
-    const answer = this.#cards.waitForAnswer(card.id, turn)
-    this.addCard(place, card)
+  ask(messageRef: ManagerMessageRef, turnId: string, card: QuestionCard): Promise<CardAnswer> {
+    const answer = this.#cards.waitForAnswer(card.id, turnId)
+    this.addCard(messageRef, card)
     return answer
   }
   isCardOpen = (cardId: string): boolean => this.#cards.isOpen(cardId)
@@ -211,7 +211,7 @@ export class Manager implements ManagerPanelApi {
     }))
   }
 
-  pickSuggestion(cardId: string, optionId: string): void {
+  sendSuggestion(cardId: string, optionId: string): void {
     const { state } = this.parts
     const { current, running } = state.get()
     const found = this.#findCard(cardId)
@@ -225,18 +225,18 @@ export class Manager implements ManagerPanelApi {
   // ---------------------------------------------------------------- the manager's responses
 
   /** Returns the controller that cancels what a response is waiting for. */
-  abortControllerOf(turn: string): AbortController {
+  getAbortController(turn: string): AbortController {
     const known = this.#abortControllers.get(turn) ?? new AbortController()
     this.#abortControllers.set(turn, known)
     return known
   }
 
   /** Ends the manager's response. Its tasks continue, unless the user has stopped the response. */
-  endResponse(turnId: string, { message }: ManagerMessageRef, stopped: boolean): void {
+  endResponse(turnId: string, { message }: ManagerMessageRef, wasStopped: boolean): void {
     this.#abortControllers.get(turnId)?.abort()
     this.#abortControllers.delete(turnId)
     for (const card of this.#cards.openCardsOf(turnId)) this.answerCard(card, { cancelled: true })
-    if (stopped) this.queue.stopWhere((task) => task.messageId === message)
+    if (wasStopped) this.queue.stopWhere((task) => task.messageId === message)
   }
 
   /**

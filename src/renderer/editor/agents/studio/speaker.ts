@@ -5,13 +5,13 @@ import type { TeamMember } from '../../../../shared/agents/team.ts'
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { chosenModel, usableProviders } from '../chats/agent-choice.ts'
-import type { Speaker } from '../chats/conversations.ts'
+import type { Responder } from '../chats/conversations.ts'
 import type { Manager } from './manager.ts'
 import { readSocialContext } from './social-context.ts'
 
 /** The manager or team member that responds to a message, instead of the agent chosen for the chat. */
-export interface ChosenSpeaker {
-  as: Speaker
+export interface ChosenResponder {
+  as: Responder
   /** The agent through which the manager or team member responds. By default, it is the one chosen for the chat. */
   provider?: ProviderInfo
   model?: string
@@ -55,11 +55,11 @@ const resolveRoute = (manager: Manager, route: AiRoute | null) => {
   }
 }
 
-export async function chooseSpeaker(
+export async function chooseResponder(
   manager: Manager,
   text: string,
   chatId: string,
-): Promise<ChosenSpeaker | null> {
+): Promise<ChosenResponder | null> {
   const named = findMentionedMember(manager, text)
   if (named) {
     const { origin: _, ...member } = named as TeamMember & { origin?: string }
@@ -70,7 +70,7 @@ export async function chooseSpeaker(
   const provider = managerResponds(manager) ? manager.provider : undefined
   if (!provider) return null
   const [prompts, { MANAGER_TOOLS }] = await Promise.all([
-    manager.abilities.prompts!(),
+    manager.abilities.loadPrompts!(),
     manager.abilities.tools!(),
   ])
   const settings = manager.settings()

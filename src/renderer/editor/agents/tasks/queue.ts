@@ -92,10 +92,10 @@ export class TaskQueue {
   }
 
   /** Adds data to a task's record. Unlike its state, this may still change after the task has ended. */
-  addDetails(id: string, extra: TaskDetails): void {
+  addDetails(id: string, details: TaskDetails): void {
     const entry = this.#entries.get(id)
     if (!entry) return
-    entry.task = { ...entry.task, ...extra }
+    entry.task = { ...entry.task, ...details }
     this.#options.onChange(entry.task)
   }
 

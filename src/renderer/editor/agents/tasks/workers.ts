@@ -127,7 +127,7 @@ export class TaskAgents {
   #onStarted(worker: WorkerTurn) {
     const { turnId } = worker.log
     const { turns, starting } = this.parts
-    turns.start(turnId, worker.provider.label)
+    turns.getOrStartTurn(turnId, worker.provider.label)
     this.#turns.set(turnId, worker)
     this.#log(worker, {})
     this.parts.joined(worker.task)

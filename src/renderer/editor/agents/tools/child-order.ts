@@ -5,14 +5,14 @@ import { boxOf } from './responsive/reading-order.ts'
 /** Changes the order of a container's layers, from back to front, with as few moves as possible. */
 export function reorderChildren(
   engine: Pick<Engine, 'moveNodes'>,
-  parent: string,
+  parentId: string,
   before: readonly string[],
   after: readonly string[],
 ): void {
   const now = [...before]
   for (const [i, id] of after.entries()) {
     if (now[i] === id) continue
-    engine.moveNodes([id], parent, i, { keepLocal: true })
+    engine.moveNodes([id], parentId, i, { keepLocal: true })
     now.splice(now.indexOf(id), 1)
     now.splice(i, 0, id)
   }
@@ -22,18 +22,18 @@ export function reorderChildren(
  * Keeps layers where they are when their frame becomes a row or a column, by sorting them by position. If layers
  * overlap, their order is visible and stays as it is.
  */
-export function sortByPosition(
+export function sortChildrenForAutoLayout(
   engine: Pick<Engine, 'moveNodes' | 'readNode' | 'readNodes'>,
   { guid, stackMode: old }: NodeRecord,
-  stackMode: NodeRecord['stackMode'],
+  newStackMode: NodeRecord['stackMode'],
 ): void {
-  if (isAutoLayoutMode(old) || (stackMode !== 'HORIZONTAL' && stackMode !== 'VERTICAL')) return
+  if (isAutoLayoutMode(old) || (newStackMode !== 'HORIZONTAL' && newStackMode !== 'VERTICAL')) return
   const { childIds = [] } = engine.readNode(guid, { fields: [], childIds: true }) ?? {}
   const placed = engine.readNodes(childIds, { fields: ['transform', 'size'] }).map((node) => {
     const { x, y, width, height } = boxOf(node)
     return {
       id: node.guid,
-      ...(stackMode === 'VERTICAL' ? { from: y, to: y + height } : { from: x, to: x + width }),
+      ...(newStackMode === 'VERTICAL' ? { from: y, to: y + height } : { from: x, to: x + width }),
     }
   })
   const sorted = placed.toSorted((a, b) => a.from - b.from)

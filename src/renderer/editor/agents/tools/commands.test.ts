@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { takeShownMessages } from '../../controller/fixture.ts'
+import { takeToastMessages } from '../../controller/fixture.ts'
 import { feature } from '../../features/basic-commands/index.ts'
 import { registerFeature } from '../../registry.ts'
 import { createTestAgent } from './fixture.ts'
@@ -35,7 +35,7 @@ test('runs commands without changing the user’s selection', async () => {
   })
   expect(variant.selection).toHaveLength(1)
   expect(ed.selection).toEqual([c])
-  expect(takeShownMessages()).toEqual([])
+  expect(takeToastMessages()).toEqual([])
   const cut = await json('duplicate_nodes', { nodeIds: [c], x: 230 })
   const nodeIds = [c, cut.copies[0].id]
   expect(await json('pathfinder', { operation: 'minus back', nodeIds })).toMatchObject({
@@ -69,7 +69,7 @@ test('rejects a command with the reason, without notifying the user', async () =
   expect(await text('run_command', {})).toMatch(/^Give command/)
   expect(await text('pathfinder', { operation: 'union', nodeId })).toMatch(/^operation: one of DIVIDE/)
   expect(ed.engine.undoState()).toEqual(undo)
-  expect(takeShownMessages()).toEqual([])
+  expect(takeToastMessages()).toEqual([])
 })
 
 test('searches the commands and says which ones agents may run', async () => {

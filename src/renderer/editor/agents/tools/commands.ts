@@ -4,7 +4,7 @@ import { TOOL_BY_NAME } from '../../../../shared/agents/tools/index.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { COMMANDS, COMMANDS_BY_ID, canApply, shortcutOf, USER_ONLY_COMMANDS } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
+import { rejectCall, requireNamedLayerIds, type ToolEnv } from '../calls/tool-env.ts'
 import { explainFailedCommand, refusedFor } from './run-engine.ts'
 import { summarizeLayer } from './summaries.ts'
 
@@ -59,7 +59,10 @@ const OFFERED_ENGINE_COMMANDS = ENGINE_COMMANDS.filter((name) => !USER_ONLY_COMM
  * Returns the commands whose names contain the most words of the query. Used if no command contains the whole query, as
  * with "make a component".
  */
-function searchByWords(query: string): { editor: EditorCommand[]; engine: typeof OFFERED_ENGINE_COMMANDS } {
+function searchCommandsByWords(query: string): {
+  editor: EditorCommand[]
+  engine: typeof OFFERED_ENGINE_COMMANDS
+} {
   const words = query.split(/[^\p{L}\p{N}]+/u).filter((word) => word.length > 2)
   const score = (text: string) => words.filter((word) => text.toLowerCase().includes(word)).length
   const named = ({ id, label }: EditorCommand) => `${id} ${label}`
@@ -74,11 +77,11 @@ function searchByWords(query: string): { editor: EditorCommand[]; engine: typeof
   }
 }
 
-function searchCommands(query: string): ReturnType<typeof searchByWords> {
+function searchCommands(query: string): ReturnType<typeof searchCommandsByWords> {
   const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query))
   const editor = COMMANDS.filter(({ id, label }) => matches(id, label))
   const engine = OFFERED_ENGINE_COMMANDS.filter((name) => matches(name, ENGINE_COMMAND_DOCS[name]))
-  return editor.length + engine.length > 0 ? { editor, engine } : searchByWords(query)
+  return editor.length + engine.length > 0 ? { editor, engine } : searchCommandsByWords(query)
 }
 
 export function listCommands({ ed }: ToolEnv, args: Args): ToolResult {
@@ -132,11 +135,11 @@ function runEditorCommand(env: ToolEnv, command: EditorCommand, targets: readonl
 
 function runEngineCommand(
   env: ToolEnv,
-  asked: string,
+  commandName: string,
   args: Record<string, unknown> | undefined,
   targets: readonly string[],
 ): ToolResult {
-  const name = asked.trim().toUpperCase() as CommandName
+  const name = commandName.trim().toUpperCase() as CommandName
   if (!ENGINE_COMMANDS.includes(name))
     return rejectCall(`No engine command ${name} (list_commands lists them).`)
   if (USER_ONLY_COMMANDS.has(name))
@@ -158,7 +161,7 @@ function runEngineCommand(
 export function runCommandTool(env: ToolEnv, args: Args): ToolResult {
   const { command, engineCommand, nodeIds, nodeId } = args
   const targets =
-    nodeIds == null && nodeId == null ? [] : [...new Set(layersToWrite(env, args, 'run_command'))]
+    nodeIds == null && nodeId == null ? [] : [...new Set(requireNamedLayerIds(env, args, 'run_command'))]
   if (typeof command === 'string') {
     const found =
       COMMANDS_BY_ID.get(command) ?? rejectCall(`No editor command ${command} (list_commands lists them).`)
@@ -181,7 +184,7 @@ export function pathfinderTool(env: ToolEnv, args: Args): ToolResult {
     .toUpperCase()
     .replaceAll(/[\s-]+/g, '_')
   if (!PATHFINDER_OPS.includes(operation)) rejectCall(`operation: one of ${PATHFINDER_OPS.join(', ')}.`)
-  const nodeIds = layersToWrite(env, args, 'pathfinder')
+  const nodeIds = requireNamedLayerIds(env, args, 'pathfinder')
   const options = {
     ...(typeof precision === 'number' && precision > 0 && { precision }),
     ...(typeof removeRedundantPoints === 'boolean' && { removeRedundantPoints }),

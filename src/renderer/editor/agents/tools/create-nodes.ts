@@ -14,7 +14,7 @@ import { type EngineMessage, type EngineNodeChange, keyAfter } from '../../../..
 import { svgToMessage } from '../../../../shared/svg/message.ts'
 import { truncateText } from '../../../../shared/text/truncate.ts'
 import { addLayers, sortKeyInFront } from '../../controller/create-layers.ts'
-import { skippedMessage } from '../../controller/svg-import.ts'
+import { skippedContentMessage } from '../../controller/svg-import.ts'
 import { agentPageOf, rejectCall, requireLayer, type ToolEnv } from '../calls/tool-env.ts'
 import { importedImageOf } from './import-images.ts'
 import { layerTypeWithArticle, summarizeLayer } from './summaries.ts'
@@ -22,7 +22,7 @@ import {
   createWriteResult,
   type LayerSpec,
   type LayerWriteResult,
-  unknownArgs,
+  rejectUnknownArgs,
   writeLayerSpecs,
 } from './write-specs.ts'
 
@@ -132,11 +132,11 @@ const SVG_SHAPES = /<(?:[\w-]+:)?(?:path|rect|circle|ellipse|line|polyline|polyg
  * Converts an SVG into layers. Returns null if it draws nothing. Rejects the tool call if it would create too many
  * layers in total.
  */
-function convertSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, creationPlan: CreationPlan) {
+function convertSvg({ ed: { engine } }: ToolEnv, svg: string, argPath: string, creationPlan: CreationPlan) {
   const needRoom = (layers: number) => {
     if (creationPlan.changes.length + creationPlan.drawn + layers > MAX_LAYERS)
       rejectCall(
-        `${path}: a call makes at most ${MAX_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
+        `${argPath}: a call makes at most ${MAX_LAYERS} layers, and this SVG adds ${layers}. Draw it with fewer shapes, or use place_image.`,
       )
   }
   // Count the shapes first, because reading an SVG that is far too large would take seconds.
@@ -144,26 +144,26 @@ function convertSvg({ ed: { engine } }: ToolEnv, svg: string, path: string, crea
   creationPlan.read += svg.length
   if (creationPlan.read > MAX_SVG_CHARS)
     rejectCall(
-      `${path}: the SVGs of a call have at most ${MAX_SVG_CHARS} characters. Draw with fewer points, or use place_image.`,
+      `${argPath}: the SVGs of a call have at most ${MAX_SVG_CHARS} characters. Draw with fewer points, or use place_image.`,
     )
   const { message, layers, skipped, tooLarge } = svgToMessage(svg, undefined, {
     frame: true,
     colorProfile: engine.colorProfile,
   })
   if (tooLarge)
-    rejectCall(`${path}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
+    rejectCall(`${argPath}: too large or too complex. Draw it with fewer shapes, or use place_image.`)
   needRoom(layers)
   creationPlan.drawn += layers
-  return message && { message, leftOut: skippedMessage(skipped) }
+  return message && { message, leftOut: skippedContentMessage(skipped) }
 }
 
 /** Adds a layer and everything inside it to the plan. Returns the layer's id, or null if it can't be created. */
 function planLayer(
   env: ToolEnv,
   spec: unknown,
-  parent: string,
-  position: string,
-  path: string,
+  parentId: string,
+  sortKey: string,
+  argPath: string,
   creationPlan: CreationPlan,
   depth = 1,
 ): string | null {
@@ -171,30 +171,30 @@ function planLayer(
     creationPlan.problems.push({ property, reason })
     return null
   }
-  if (!isObject(spec)) return problem(path, 'an object {type, …}')
+  if (!isObject(spec)) return problem(argPath, 'an object {type, …}')
   if (creationPlan.changes.length + creationPlan.drawn >= MAX_LAYERS)
     rejectCall(`nodes: a call makes at most ${MAX_LAYERS} layers. Make the rest with another one.`)
-  if (depth > MAX_DEPTH) return problem(path, `layers lie at most ${MAX_DEPTH} deep`)
+  if (depth > MAX_DEPTH) return problem(argPath, `layers lie at most ${MAX_DEPTH} deep`)
   const { engine } = env.ed
   const id = engine.newGuid()
   const transform = transformOf(spec)
   const rest = settableProperties(spec, creationPlan.described)
   const image = importedImageOf(spec)
   if (typeof spec.svg === 'string') {
-    const drawing = convertSvg(env, spec.svg, `${path}.svg`, creationPlan)
+    const drawing = convertSvg(env, spec.svg, `${argPath}.svg`, creationPlan)
     if (!drawing)
-      return problem(`${path}.svg`, 'the SVG draws nothing (paths, shapes; text and images are left out)')
-    creationPlan.drawings.push({ ...drawing, id, parent, position, transform, spec: rest })
+      return problem(`${argPath}.svg`, 'the SVG draws nothing (paths, shapes; text and images are left out)')
+    creationPlan.drawings.push({ ...drawing, id, parent: parentId, position: sortKey, transform, spec: rest })
     return id
   }
   const { type } = spec
   if (!CREATABLE_TYPES.includes(type as never))
     return problem(
-      `${path}.type`,
+      `${argPath}.type`,
       `${JSON.stringify(type) ?? 'nothing'}: one of ${CREATABLE_TYPES.join(', ')} (components, instances, vectors: run_command; svg: {svg: "<svg …>"})`,
     )
   const children = Array.isArray(spec.children) ? (spec.children as unknown[]) : []
-  if (type === 'GROUP' && children.length === 0) return problem(`${path}.children`, 'GROUP needs children')
+  if (type === 'GROUP' && children.length === 0) return problem(`${argPath}.children`, 'GROUP needs children')
   const look = type === 'GROUP' ? GROUP_FIELDS : defaultPropertiesOfNewLayer(type as string)!
   const usual = DEFAULT_SIZES[type as string] ?? DEFAULT_SIZE
   const [width, height] = [validSize(spec.width), validSize(spec.height)]
@@ -217,14 +217,14 @@ function planLayer(
         : (type === 'TEXT' && said) || look.name,
     size,
     transform,
-    parentIndex: { guid: parent, position },
+    parentIndex: { guid: parentId, position: sortKey },
   })
   creationPlan.queue.push({ id, spec: rest, ...(image && { image }) })
   if (type === 'FRAME' && depth > 1 && children.length > 0 && !image && spec.fills === undefined)
     creationPlan.white.push(id)
   let last = ''
   for (const [i, child] of children.entries())
-    planLayer(env, child, id, (last = keyAfter(last)), `${path}.children[${i}]`, creationPlan, depth + 1)
+    planLayer(env, child, id, (last = keyAfter(last)), `${argPath}.children[${i}]`, creationPlan, depth + 1)
   return id
 }
 
@@ -248,7 +248,7 @@ function findFreePosition({ engine }: Pick<ToolEnv['ed'], 'engine'>, page: strin
 }
 
 /** Adds an SVG's layers to the document, in a new frame. */
-function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transform }: SvgDrawing): void {
+function createSvgLayers({ ed }: ToolEnv, { id, message, parent, position, transform }: SvgDrawing): void {
   const { engine } = ed
   const [top, ...inside] = message.nodeChanges
   const ids = new Map([[top?.guid, id]])
@@ -275,7 +275,7 @@ function createDrawing({ ed }: ToolEnv, { id, message, parent, position, transfo
  * Returns where to place the first layers on a page that the user sees: in the centre of the view, or near its corner
  * if they are larger than the view.
  */
-function positionInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
+function centerRowInView({ x, y, width, height }: Box, sizes: readonly { x: number; y: number }[]) {
   const row = sizes.reduce((sum, size) => sum + size.x + GAP, -GAP)
   const tallest = Math.max(...sizes.map((size) => size.y))
   return {
@@ -295,7 +295,7 @@ function placeSideBySide(
     engine.readNodes(ids, { fields: ['size', 'transform'] }).map((node) => [node.guid, node]),
   )
   const known = [...sizes.values()].flatMap(({ size }) => size ?? [])
-  const from = view && known.length > 0 ? positionInView(view, known) : startPosition
+  const from = view && known.length > 0 ? centerRowInView(view, known) : startPosition
   let { x } = from
   const writes = ids.flatMap((id) => {
     const node = sizes.get(id)
@@ -345,7 +345,7 @@ export function createNodes(
       drawn: 0,
       read: 0,
       queue: [],
-      problems: unknownArgs('create_nodes', others),
+      problems: rejectUnknownArgs('create_nodes', others),
       white: [],
       described: new Set(),
     }
@@ -362,7 +362,7 @@ export function createNodes(
     for (const drawing of to.drawings) {
       const { id, spec } = drawing
       const image = importedImageOf(spec)
-      createDrawing(env, drawing)
+      createSvgLayers(env, drawing)
       to.queue.push({ id, spec, ...(image && { image }) })
     }
     const results: LayerWriteResult[] = writeLayerSpecs(engine, to.queue, {
@@ -400,7 +400,7 @@ export function createNodes(
  * Runs `create`, and zooms out if a page gets its first layers outside the user's view. Agents like to start at 0, 0,
  * which may be behind a panel.
  */
-export function createInView(
+export function createAndRevealFirstLayers(
   { ed }: Pick<ToolEnv, 'ed'>,
   specs: unknown,
   create: () => ToolResult,

@@ -2,7 +2,7 @@ import { type CommandId, ENGINE_COMMAND_DOCS } from '../../../../../engine/index
 import { describeSchema } from '../../../../shared/agents/schema/index.ts'
 import { createErrorResult, createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 
-export function describeTool({ field, name }: Record<string, unknown>): ToolResult {
+export function describeSchemaTool({ field, name }: Record<string, unknown>): ToolResult {
   const asked = String(field ?? name ?? '')
   const command = asked.trim()
   const args =

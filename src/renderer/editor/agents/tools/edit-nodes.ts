@@ -10,19 +10,25 @@ import { IDENTITY_MATRIX } from '../../../../shared/geometry/matrix.ts'
 import { isObject } from '../../../../shared/json.ts'
 import { RejectedValueError } from '../../../../shared/properties/index.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../calls/tool-env.ts'
+import {
+  normalizeLayerId,
+  rejectCall,
+  requireLayer,
+  requireNamedLayerIds,
+  type ToolEnv,
+} from '../calls/tool-env.ts'
 import { USER_IS_TYPING } from '../turns/turns.ts'
-import { sortByPosition } from './child-order.ts'
+import { sortChildrenForAutoLayout } from './child-order.ts'
 import { MAX_LAYERS } from './create-nodes.ts'
-import { newGridSettings, relocateFromRemovedTracks } from './grids.ts'
-import { hugFormerFillers } from './hugging.ts'
+import { defaultsForNewGrid, movesFromRemovedTracks } from './grids.ts'
+import { writesToHugFormerFillers } from './hugging.ts'
 import { importedImageOf } from './import-images.ts'
 import { layerTypeWithArticle, summarizeLayer } from './summaries.ts'
 import {
+  createUnknownArgsResults,
   createWriteResult,
   MAX_DESCRIBED,
   unknownArgsNote,
-  unknownArgsResult,
   writeLayerSpecs,
 } from './write-specs.ts'
 
@@ -44,14 +50,14 @@ export function updateNodes(env: ToolEnv, { updates, missingFonts, ...others }: 
       ...env.write('Edit layers', () =>
         writeLayerSpecs(env.ed.engine, specs, { knownTexts: env.knownTexts }),
       ),
-      ...unknownArgsResult('update_nodes', others),
+      ...createUnknownArgsResults('update_nodes', others),
     ],
     Array.isArray(missingFonts) && missingFonts.length > 0 ? { missingFonts } : {},
   )
 }
 
 export function deleteNodes(env: ToolEnv, { nodeIds }: Args): ToolResult {
-  const targets = [...new Set(layersToWrite(env, { nodeIds }, 'delete_nodes'))]
+  const targets = [...new Set(requireNamedLayerIds(env, { nodeIds }, 'delete_nodes'))]
   const { engine } = env.ed
   // Check this before deleting. Undoing the deletion would restore the text, but the user could no longer type in it.
   const writing = engine.textEdit?.ref
@@ -98,7 +104,7 @@ const MAX_COPIES = 500
  * Splits a list with repeated ids into lists without repetitions. An agent that names a layer three times gets three
  * copies.
  */
-function splitIntoPasses(ids: readonly string[]): string[][] {
+function splitIntoUniquePasses(ids: readonly string[]): string[][] {
   const passes: string[][] = []
   const counts = new Map<string, number>()
   for (const id of ids) {
@@ -112,13 +118,13 @@ function splitIntoPasses(ids: readonly string[]): string[][] {
 }
 
 export function duplicateNodes(env: ToolEnv, args: Args): ToolResult {
-  const ids = layersToWrite(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
+  const ids = requireNamedLayerIds(env, { nodeIds: args.nodeIds }, 'duplicate_nodes')
   // Copying each layer once is always allowed, however large the layers are.
   if (ids.length > new Set(ids).size && countLayersInside(env, ids) > MAX_LAYERS)
     rejectCall(`nodeIds: a call makes at most ${MAX_LAYERS} layers. Ask for fewer copies at once.`)
   const parentId =
     args.parentId === undefined || args.parentId === null ? null : requireLayer(env, args.parentId, []).guid
-  const passes = splitIntoPasses(ids)
+  const passes = splitIntoUniquePasses(ids)
   if (passes.length > MAX_COPIES) rejectCall(`nodeIds: at most ${MAX_COPIES} copies of a layer at once`)
   return env.write(
     'Duplicate',
@@ -183,7 +189,11 @@ const describeWithParents = ({ ed: { engine } }: ToolEnv, ids: readonly string[]
 const childrenOf = ({ ed: { engine } }: ToolEnv, id: string) =>
   engine.readNode(id, { fields: [], childIds: true })?.childIds ?? []
 
-function ancestorsAmong({ ed: { engine } }: ToolEnv, id: string, candidates: ReadonlySet<string>): string[] {
+function selfAndAncestorsAmong(
+  { ed: { engine } }: ToolEnv,
+  id: string,
+  candidates: ReadonlySet<string>,
+): string[] {
   const found: string[] = []
   let up: string | undefined = id
   for (let depth = 0; up && depth < 10_000; depth++) {
@@ -194,9 +204,9 @@ function ancestorsAmong({ ed: { engine } }: ToolEnv, id: string, candidates: Rea
 }
 
 export function reparentNodes(env: ToolEnv, args: Args): ToolResult {
-  const targets = [...new Set(layersToWrite(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
+  const targets = [...new Set(requireNamedLayerIds(env, { nodeIds: args.nodeIds }, 'reparent_nodes'))]
   const parent = requireLayer(env, args.parentId, ['resizeToFit', 'isStateGroup'])
-  const circle = ancestorsAmong(env, parent.guid, new Set(targets))
+  const circle = selfAndAncestorsAmong(env, parent.guid, new Set(targets))
   if (circle.length > 0)
     return createTextResult(
       `Can't move ${circle.join(', ')} into ${parent.guid}: that is the layer itself or inside it.`,
@@ -238,11 +248,11 @@ export function setAutoLayout(env: ToolEnv, args: Args): ToolResult {
   const { guid } = node
   const layout = env.write('Auto layout', () => {
     const { engine } = env.ed
-    const written = { ...fields, ...newGridSettings(args, node, fields as never) }
-    sortByPosition(engine, node, fields.stackMode)
+    const written = { ...fields, ...defaultsForNewGrid(args, node, fields as never) }
+    sortChildrenForAutoLayout(engine, node, fields.stackMode)
     const around = [
-      ...relocateFromRemovedTracks(env.ed, node, written as never),
-      ...hugFormerFillers(engine, node, written as never),
+      ...movesFromRemovedTracks(env.ed, node, written as never),
+      ...writesToHugFormerFillers(engine, node, written as never),
     ]
     const status = engine.setEach([{ refs: [guid], fields: written as never }, ...around])
     if (status !== OK) rejectCall(`The engine refused the layout (status ${status}).`)

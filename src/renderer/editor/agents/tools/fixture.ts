@@ -1,6 +1,6 @@
 import { parseStringifiedArgs } from '../../../../shared/agents/parse-text-args.ts'
 import { textOfResult } from '../../../../shared/agents/tool-call.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { runTool } from '../calls/run-tool.ts'
 import { KnownTexts, type ToolEnv } from '../calls/tool-env.ts'
 import { AgentTurns } from '../turns/turns.ts'
@@ -13,7 +13,7 @@ const DOCUMENT = [
 
 /** Creates a test file with two pages, and an outside agent that calls tools in it. */
 export async function createTestAgent(layers: object[] = []) {
-  const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
+  const ed = await createTestEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
   const turns = new AgentTurns(ed)
   const env: ToolEnv = {
     ed,

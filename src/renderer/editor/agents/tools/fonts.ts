@@ -58,10 +58,13 @@ function matchFontStyle(styles: readonly string[], wanted: string): string | nul
  * Loads the fonts that new or changed layers need, and corrects the names of styles in `specs`. Returns the fonts that
  * aren't available. `fontOf` returns a layer's font if the agent's description of the layer names none.
  */
-export async function prepareFonts(specs: unknown, fontOf: FontOf = () => NEW_TEXT): Promise<string[]> {
+export async function loadFontsForSpecs(
+  specs: unknown,
+  currentFontOf: FontOf = () => NEW_TEXT,
+): Promise<string[]> {
   const wanted = new Map<string, FontName>()
   const unknown = new Set<string>()
-  const all = [...textSpecs(specs, fontOf)]
+  const all = [...textSpecs(specs, currentFontOf)]
   const families = new Map(
     all.length > 0
       ? (await fonts.listFamilies()).map((each) => [each.family.toLowerCase(), each.styles])

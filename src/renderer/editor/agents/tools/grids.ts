@@ -8,7 +8,7 @@ const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
  * Returns additional settings for a new grid, so that its layers fill the cells one after the other instead of all
  * being in the first. A new frame without a size becomes as large as its grid.
  */
-export function newGridSettings(
+export function defaultsForNewGrid(
   spec: Readonly<Record<string, unknown>>,
   before: NodeRecord,
   { stackMode, gridAutoTracks = 'ROWS' }: WrittenFields,
@@ -26,7 +26,7 @@ export function newGridSettings(
 }
 
 /** Returns new cells for the layers whose column or row is removed from a grid. */
-export function relocateFromRemovedTracks(
+export function movesFromRemovedTracks(
   { engine }: Pick<ToolEnv['ed'], 'engine'>,
   grid: NodeRecord,
   written: WrittenFields,

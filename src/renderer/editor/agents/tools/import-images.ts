@@ -50,27 +50,29 @@ function decodeBase64(data: string): Uint8Array<ArrayBuffer> | null {
 export async function importImageArg(
   { ed }: Pick<ToolEnv, 'ed'>,
   { path: file, data, name, scaleMode }: ImageArg,
-  path = 'image',
+  argPath = 'image',
 ): Promise<PlacedImage> {
   if (!ed.images.store) rejectCall("Images can't be added to this file.")
   if (typeof data !== 'string')
     return rejectCall(
-      `${path}: give \`path\` (a file in your working folder) or \`data\` (base64 bytes)${typeof file === 'string' ? " — this path wasn't read by the app" : ''}`,
+      `${argPath}: give \`path\` (a file in your working folder) or \`data\` (base64 bytes)${typeof file === 'string' ? " — this path wasn't read by the app" : ''}`,
     )
   // Four characters encode three bytes, so data that is too long can be rejected without decoding it.
   const isTooLong = data.length > (MAX_IMAGE_BYTES * 4) / 3 + 1000 && !/\s/.test(data.slice(0, 1000))
-  const bytes = isTooLong ? new Uint8Array() : (decodeBase64(data) ?? rejectCall(`${path}.data: not base64`))
+  const bytes = isTooLong
+    ? new Uint8Array()
+    : (decodeBase64(data) ?? rejectCall(`${argPath}.data: not base64`))
   if (isTooLong || bytes.length > MAX_IMAGE_BYTES)
-    rejectCall(`${path}: larger than ${toMegabytes(MAX_IMAGE_BYTES)} MB`)
-  const type = detectImageType(bytes) ?? rejectCall(`${path}: not a PNG, JPEG, WebP or GIF`)
+    rejectCall(`${argPath}: larger than ${toMegabytes(MAX_IMAGE_BYTES)} MB`)
+  const type = detectImageType(bytes) ?? rejectCall(`${argPath}: not a PNG, JPEG, WebP or GIF`)
   const asked = typeof scaleMode === 'string' ? scaleMode.toUpperCase() : 'FILL'
   if (!Object.hasOwn(SCALE_MODES, asked))
-    rejectCall(`${path}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
+    rejectCall(`${argPath}.scaleMode: one of ${Object.keys(SCALE_MODES).join(', ')}`)
   const called = (typeof name === 'string' ? name.trim() : '').slice(0, MAX_NAME_LENGTH) || 'Image'
   const { images } = await ed.images.importFiles([
     new File([bytes], `${called}.${type.split('/')[1]}`, { type }),
   ])
-  const image = images[0] ?? rejectCall(`${path}: the image couldn't be decoded`)
+  const image = images[0] ?? rejectCall(`${argPath}: the image couldn't be decoded`)
   const { hash, width, height } = image
   const paint = {
     ...createImagePaint(hash, image, called),
@@ -105,7 +107,7 @@ export async function importSpecImages(
   env: Pick<ToolEnv, 'ed'>,
   specs: unknown,
   isCreating: boolean,
-  path: string,
+  argPath: string,
 ): Promise<unknown> {
   const waiting: (() => Promise<void>)[] = []
   const visit = (list: unknown, at: string, depth: number): unknown => {
@@ -126,7 +128,7 @@ export async function importSpecImages(
       return copy
     })
   }
-  const copies = visit(specs, path, 1)
+  const copies = visit(specs, argPath, 1)
   const work = async () => {
     for (let next = waiting.shift(); next; next = waiting.shift()) await next()
   }

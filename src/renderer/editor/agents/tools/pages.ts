@@ -1,11 +1,11 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isEditingContent, selectOnTheirPage } from '../../controller/select.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
+import { normalizeLayerId, rejectCall, requireNamedLayerIds, type ToolEnv } from '../calls/tool-env.ts'
 import { pageOfLayer } from '../presence/page-of-layer.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
-export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
+export function setAgentPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
   const { engine } = env.ed
   const pages = engine.pages()
   const page = pages.find(({ guid, name }) => guid === normalizeLayerId(pageId) || name === pageId)
@@ -22,7 +22,7 @@ export function setPageTool(env: ToolEnv, { pageId }: Args): ToolResult {
 }
 
 export function setSelectionTool(env: ToolEnv, { nodeIds }: Args): ToolResult {
-  const ids = [...new Set(layersToWrite(env, { nodeIds }, 'set_selection'))]
+  const ids = [...new Set(requireNamedLayerIds(env, { nodeIds }, 'set_selection'))]
   const page = pageOfLayer(env.ed.engine, ids[0]!)
   const selected = ids.filter((id) => pageOfLayer(env.ed.engine, id) === page)
   if (env.requestSelection) {

@@ -22,7 +22,7 @@ const readBoxArgs = (args: Args): Partial<Box> =>
  * Runs the tool `place_image`. `box` is the position of the placeholder that waits for this image, relative to its
  * parent.
  */
-export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promise<ToolResult> {
+export async function placeImageTool(env: ToolEnv, args: Args, placeholderBox?: Box): Promise<ToolResult> {
   const image = await importImageArg(env, isImageArg(args) ? args : {}, 'place_image')
   const { hash, width, height, name } = image
   const told = { imageHash: hash, imageSize: { width, height } }
@@ -40,7 +40,7 @@ export async function placeImageTool(env: ToolEnv, args: Args, box?: Box): Promi
   }
   const asked = readBoxArgs(args)
   const spec: Record<string | symbol, unknown> = { type: 'RECTANGLE', name, [IMAGE_KEY]: image }
-  if (box) Object.assign(spec, fitImageInBox(box, image, asked))
+  if (placeholderBox) Object.assign(spec, fitImageInBox(placeholderBox, image, asked))
   else {
     Object.assign(spec, asked)
     completeSizeFromImage(spec, image)

@@ -31,7 +31,7 @@ export function explainFailedCommand(name: CommandName, { status, error }: Comma
  * Runs an engine command as part of a change, and returns the ids of what it created. Throws if the engine rejects it,
  * which undoes the whole change.
  */
-export function runEngineOrThrow(
+export function runEngineCommandOrThrow(
   { ed }: Pick<ToolEnv, 'ed'>,
   name: CommandName,
   args: Record<string, unknown>,

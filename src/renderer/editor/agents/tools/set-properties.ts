@@ -18,9 +18,9 @@ import { isListField, parseAndMergeList } from '../../../../shared/agents/schema
 import type { ToolResult } from '../../../../shared/agents/tool-call.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { OverlaySettingsWrite } from '../../../../shared/prototype/reactions/index.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../calls/tool-env.ts'
+import { rejectCall, requireNamedLayerIds, type ToolEnv } from '../calls/tool-env.ts'
 import { parseInteractions } from './prototype.ts'
-import { createWriteResult, type LayerWriteResult, unknownArgsResult } from './write-specs.ts'
+import { createUnknownArgsResults, createWriteResult, type LayerWriteResult } from './write-specs.ts'
 
 const FLOW_PROPERTIES: readonly string[] = ['flowStartingPoints', 'flowStartingPoint']
 const INTERACTION_PROPERTIES: readonly string[] = ['reactions', 'prototypeInteractions']
@@ -76,7 +76,7 @@ const toAgentValue = (field: string, value: unknown) => {
 const KEPT_REASON = "the engine kept another value (layout, an instance's main, or a value it normalises)"
 
 export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, unknown>>): ToolResult {
-  const targets = [...new Set(layersToWrite(env, args, 'set_properties'))]
+  const targets = [...new Set(requireNamedLayerIds(env, args, 'set_properties'))]
   const { properties } = args
   if (!isObject(properties))
     return rejectCall(
@@ -132,5 +132,8 @@ export function setPropertiesTool(env: ToolEnv, args: Readonly<Record<string, un
       return result
     })
   })
-  return createWriteResult('set_properties', [...results, ...unknownArgsResult('set_properties', args)])
+  return createWriteResult('set_properties', [
+    ...results,
+    ...createUnknownArgsResults('set_properties', args),
+  ])
 }

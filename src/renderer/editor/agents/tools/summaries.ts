@@ -13,11 +13,11 @@ export const shortenText = (value: unknown): unknown =>
   typeof value === 'string' ? truncateText(value, MAX_SHOWN_TEXT) : value
 
 /** Shortens a long text in a layer's description, and adds its full length. */
-export function shortenCharacters(described: Record<string, unknown>): Record<string, unknown> {
-  const { characters } = described
+export function shortenLayerText(layerProps: Record<string, unknown>): Record<string, unknown> {
+  const { characters } = layerProps
   return typeof characters === 'string' && characters.length > MAX_SHOWN_TEXT
-    ? { ...described, characters: shortenText(characters), textLength: characters.length }
-    : described
+    ? { ...layerProps, characters: shortenText(characters), textLength: characters.length }
+    : layerProps
 }
 
 /** Returns a short description of a layer, with which an agent can identify and locate it. */

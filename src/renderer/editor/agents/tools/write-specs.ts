@@ -18,10 +18,10 @@ import { isGroup, isSizedByContent, isText } from '../../../../shared/document/l
 import { isInFlow } from '../../../../shared/geometry/sizing.ts'
 import { isObject } from '../../../../shared/json.ts'
 import type { ToolEnv } from '../calls/tool-env.ts'
-import { newGridSettings, relocateFromRemovedTracks } from './grids.ts'
-import { hugFormerFillers } from './hugging.ts'
+import { defaultsForNewGrid, movesFromRemovedTracks } from './grids.ts'
+import { writesToHugFormerFillers } from './hugging.ts'
 import type { PlacedImage } from './import-images.ts'
-import { shortenCharacters, shortenText, shortNameOf } from './summaries.ts'
+import { shortenLayerText, shortenText, shortNameOf } from './summaries.ts'
 
 type Spec = Readonly<Record<string, unknown>>
 type Refusal = { property: string; reason: string }
@@ -119,7 +119,7 @@ export function writeLayerSpecs(
       placed.map(({ id }) => id),
     )
     writeProperties(engine, placed, now, options, isGeometry)
-    if (creating) correctMovedLayers(engine, placed, options)
+    if (creating) restoreRequestedGeometry(engine, placed, options)
   }
   for (const job of found)
     if (job.result.applied.includes('componentProperties')) {
@@ -128,7 +128,7 @@ export function writeLayerSpecs(
       job.result.rejected.push(...refused)
       job.result.isPartly = isObject(asked) && refused.length < Object.keys(asked).length
     }
-  readResults(engine, found, creating)
+  fillWriteResults(engine, found, creating)
   return jobs.map(({ result }) => result)
 }
 
@@ -137,7 +137,7 @@ function writeProperties(
   jobs: readonly WriteJob[],
   nodes: Map<string, NodeRecord>,
   { creating = false, knownTexts }: WriteOptions,
-  isIncluded: (name: string) => boolean,
+  includesProperty: (name: string) => boolean,
 ) {
   const writes: { job: WriteJob; before: NodeRecord; fields: WrittenFields; applied: string[] }[] = []
   for (const job of jobs) {
@@ -145,12 +145,12 @@ function writeProperties(
     if (!node) continue
     // Pass the complete description, because properties influence each other: a frame without a size, for example,
     // hugs its content.
-    const skip = Object.keys(job.spec).filter((name) => !isIncluded(name))
-    if ('characters' in job.spec && isIncluded('characters')) {
+    const skip = Object.keys(job.spec).filter((name) => !includesProperty(name))
+    if ('characters' in job.spec && includesProperty('characters')) {
       const isWritten = engine.textEdit?.ref === job.id
       const reason = isWritten
         ? 'the user is writing in this text; ask them, or try again later'
-        : whyNotReplaceable(node.textData?.characters, job.spec.characters, knownTexts)
+        : explainUnreadTextLoss(node.textData?.characters, job.spec.characters, knownTexts)
       if (reason) {
         skip.push('characters')
         job.result.rejected.push({ property: 'characters', reason })
@@ -165,15 +165,15 @@ function writeProperties(
       options,
     )
     job.result.rejected.push(...rejected)
-    Object.assign(fields, newGridSettings(job.spec, node, fields as WrittenFields, creating))
-    if (job.image && isIncluded('fills')) {
+    Object.assign(fields, defaultsForNewGrid(job.spec, node, fields as WrittenFields, creating))
+    if (job.image && includesProperty('fills')) {
       fields.fillPaints = [job.image.paint]
       applied.push('image')
     }
     if (applied.length === 0) continue
     const { characters } = job.spec
     if (typeof characters === 'string' && fields.textData?.characters)
-      recordWrittenText(job.result, 'characters', characters, fields.textData.characters, knownTexts)
+      recordKeptText(job.result, 'characters', characters, fields.textData.characters, knownTexts)
     const written = { ...node, ...fields } as NodeRecord
     // The layers inside this one are then calculated with its new layout.
     nodes.set(job.id, written)
@@ -185,11 +185,11 @@ function writeProperties(
     if (creating && isText(node.type)) fields.transform = node.transform
     writes.push({ job, before: node, fields: fields as WrittenFields, applied })
   }
-  const groups = creating ? [] : takeGroupSizes(writes)
+  const groups = creating ? [] : extractGroupResizes(writes)
   const all = writes.filter(({ fields }) => Object.keys(fields).length > 0)
   const around = all.flatMap(({ before, fields }) => [
-    ...relocateFromRemovedTracks({ engine }, before, fields),
-    ...(creating ? [] : hugFormerFillers(engine, before, fields)),
+    ...movesFromRemovedTracks({ engine }, before, fields),
+    ...(creating ? [] : writesToHugFormerFillers(engine, before, fields)),
   ])
   const status =
     all.length > 0
@@ -204,7 +204,7 @@ function writeProperties(
 }
 
 /** Corrects new layers with constraints. They moved when the frames around them got their sizes. */
-function correctMovedLayers(engine: Engine, jobs: readonly WriteJob[], options: WriteOptions) {
+function restoreRequestedGeometry(engine: Engine, jobs: readonly WriteJob[], options: WriteOptions) {
   const bound = jobs.filter(({ spec }) => spec.constraints !== undefined)
   if (bound.length === 0) return
   const now = readWithParents(
@@ -228,7 +228,7 @@ function correctMovedLayers(engine: Engine, jobs: readonly WriteJob[], options: 
  * Returns the requested sizes of groups, and removes them from the fields to write. A group is always as large as its
  * contents, so the contents are scaled instead.
  */
-function takeGroupSizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
+function extractGroupResizes(writes: readonly { before: NodeRecord; fields: WrittenFields }[]) {
   return writes.flatMap(({ before, fields }) => {
     const { size } = fields
     if (!size || !isSizedByContent(before)) return []
@@ -240,12 +240,17 @@ function takeGroupSizes(writes: readonly { before: NodeRecord; fields: WrittenFi
 }
 
 /** Returns the reason why an agent must not replace a text whose end it hasn't read; null if it may. */
-function whyNotReplaceable(old: unknown, asked: unknown, knownTexts: ToolEnv['knownTexts']): string | null {
-  if (typeof old !== 'string' || typeof asked !== 'string' || knownTexts?.has(old) !== false) return null
-  const lost = countUnseenCharactersLost(old, asked)
+function explainUnreadTextLoss(
+  oldValue: unknown,
+  newValue: unknown,
+  knownTexts: ToolEnv['knownTexts'],
+): string | null {
+  if (typeof oldValue !== 'string' || typeof newValue !== 'string' || knownTexts?.has(oldValue) !== false)
+    return null
+  const lost = countUnseenCharactersLost(oldValue, newValue)
   if (lost === 0) return null
   const way =
-    old.length <= MAX_SINGLE_SHOWN_TEXT
+    oldValue.length <= MAX_SINGLE_SHOWN_TEXT
       ? 'call get_design_context with the id of this text alone, which tells all of it, then write the whole. '
       : ''
   return `the old text goes on for ${lost} characters that you haven't read, and they would be lost: ${way}To drop the old text unread, set it to "" first`
@@ -255,16 +260,16 @@ function whyNotReplaceable(old: unknown, asked: unknown, knownTexts: ToolEnv['kn
  * Records how much of the old text remains after the new one. An agent that has read only the beginning may have wanted
  * to replace all of it.
  */
-function recordWrittenText(
+function recordKeptText(
   result: LayerWriteResult,
   property: string,
-  asked: string,
-  written: string,
+  requestedText: string,
+  writtenText: string,
   knownTexts: ToolEnv['knownTexts'],
 ) {
-  const kept = written.length - asked.replaceAll('\r\n', '\n').length
+  const kept = writtenText.length - requestedText.replaceAll('\r\n', '\n').length
   if (kept > 0) result.kept = { ...result.kept, [property]: kept }
-  else if (written.length > MAX_SHOWN_TEXT) knownTexts?.add(written)
+  else if (writtenText.length > MAX_SHOWN_TEXT) knownTexts?.add(writtenText)
 }
 
 /**
@@ -274,7 +279,7 @@ function recordWrittenText(
 const isMovedByGroup = (property: string, node: NodeRecord, parent: NodeRecord | null) =>
   (property === 'x' || property === 'y') && (isGroup(node) || (parent !== null && isGroup(parent)))
 
-function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolean) {
+function fillWriteResults(engine: Engine, jobs: readonly WriteJob[], isCreating: boolean) {
   const now = readWithParents(
     engine,
     jobs.map(({ id }) => id),
@@ -292,10 +297,10 @@ function readResults(engine: Engine, jobs: readonly WriteJob[], creating: boolea
       node,
       parent,
     )
-      .filter(({ property }) => !creating || !isMovedByGroup(property, node, parent))
+      .filter(({ property }) => !isCreating || !isMovedByGroup(property, node, parent))
       .map((each) => ({ ...each, requested: shortenText(each.requested), actual: shortenText(each.actual) }))
     const asked = [...result.applied, ...result.rejected.map(({ property }) => property)]
-    result.values = shortenCharacters(readProps(node, parent, [...new Set(asked)]))
+    result.values = shortenLayerText(readProps(node, parent, [...new Set(asked)]))
     if (image && result.applied.includes('image')) {
       const { hash, width, height, scaleMode } = image
       if (image.isOn(node)) result.values.image = { imageHash: hash, width, height, scaleMode }
@@ -322,13 +327,13 @@ const componentValues = (engine: Engine, id: string) =>
 
 function setComponentProps(
   engine: Engine,
-  ref: string,
+  instanceId: string,
   values: unknown,
   result: LayerWriteResult,
   knownTexts: ToolEnv['knownTexts'],
 ): Refusal[] {
   if (!isObject(values)) return [{ property: 'componentProperties', reason: 'an object {name: value}' }]
-  const properties = engine.componentInfo(ref)?.properties ?? []
+  const properties = engine.componentInfo(instanceId)?.properties ?? []
   return Object.entries(values).flatMap(([key, value]) => {
     const refusal = (reason: string) => ({ property: `componentProperties.${key}`, reason })
     const property = properties.find(({ name, apiName, id }) => [name, apiName, id].includes(key))
@@ -336,13 +341,13 @@ function setComponentProps(
       return refusal(`no such property (has ${properties.map(({ name }) => name).join(', ') || 'none'})`)
     const { id: prop, type, variantOptions, value: old } = property
     const reason =
-      (typeof value === 'string' && findLengthProblem(value)) || whyNotReplaceable(old, value, knownTexts)
+      (typeof value === 'string' && findLengthProblem(value)) || explainUnreadTextLoss(old, value, knownTexts)
     if (reason) return refusal(reason)
     const isText = type === 'TEXT' && typeof value === 'string' && typeof old === 'string'
     const whole = isText && !knownTexts?.readInFull.has(old) ? value + unseenEndToKeep(old, value) : value
-    const status = engine.command('SET_COMPONENT_PROPERTY', { ref, prop, value: whole })
+    const status = engine.command('SET_COMPONENT_PROPERTY', { ref: instanceId, prop, value: whole })
     if (status === OK) {
-      if (isText) recordWrittenText(result, `componentProperties.${key}`, value, whole as string, knownTexts)
+      if (isText) recordKeptText(result, `componentProperties.${key}`, value, whole as string, knownTexts)
       return []
     }
     const options = variantOptions ? `: ${variantOptions.join(', ')}` : ''
@@ -355,23 +360,23 @@ function setComponentProps(
 /**
  * Returns the arguments that a tool doesn't have, as rejected properties. Agents often try arguments of similar tools.
  */
-export function unknownArgs(tool: string, args: object): Refusal[] {
-  const takes = Object.keys(TOOL_BY_NAME.get(tool)?.inputSchema.properties ?? {})
+export function rejectUnknownArgs(toolName: string, args: object): Refusal[] {
+  const takes = Object.keys(TOOL_BY_NAME.get(toolName)?.inputSchema.properties ?? {})
   const unused = Object.keys(args).filter((name) => !takes.includes(name))
-  const reason = `${tool} has no such argument (it takes ${takes.join(', ')})`
+  const reason = `${toolName} has no such argument (it takes ${takes.join(', ')})`
   return unused.map((property) => ({ property, reason }))
 }
 
 /** Returns a tool's unknown arguments as an entry in a list of results for layers. */
-export function unknownArgsResult(tool: string, args: object): LayerWriteResult[] {
-  const rejected = unknownArgs(tool, args)
+export function createUnknownArgsResults(toolName: string, args: object): LayerWriteResult[] {
+  const rejected = rejectUnknownArgs(toolName, args)
   if (rejected.length === 0) return []
   return [{ nodeId: '(arguments)', applied: [], rejected, notApplied: [], values: {} }]
 }
 
 /** Returns a tool's unknown arguments for a result that isn't a list of layers. */
 export function unknownArgsNote(tool: string, args: object): { notApplied?: string[] } {
-  const notApplied = unknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
+  const notApplied = rejectUnknownArgs(tool, args).map(({ property, reason }) => `${property}: ${reason}`)
   return notApplied.length > 0 ? { notApplied } : {}
 }
 
@@ -385,7 +390,7 @@ const MAX_REPEATED = 12
 const hasNoProblems = ({ rejected, notApplied }: LayerWriteResult) => !rejected.length && !notApplied.length
 
 /** Limits the number of results. Layers with problems have priority, but the order stays the same. */
-function limitResults(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
+function selectResultsToReport(results: readonly LayerWriteResult[]): readonly LayerWriteResult[] {
   if (results.length <= MAX_DESCRIBED) return results
   const partly = results.filter((each) => !hasNoProblems(each)).slice(0, MAX_DESCRIBED)
   const told = new Set([...partly, ...results.filter(hasNoProblems).slice(0, MAX_NAMED - partly.length)])
@@ -397,7 +402,7 @@ function limitResults(results: readonly LayerWriteResult[]): readonly LayerWrite
  * all their properties were rejected.
  */
 export function createWriteResult(
-  tool: string,
+  toolName: string,
   results: readonly LayerWriteResult[],
   extra: { created?: readonly { id: string }[]; [more: string]: unknown } = {},
 ): ToolResult {
@@ -411,7 +416,8 @@ export function createWriteResult(
   const n = problems.length
   const what = n === 1 ? '1 property was' : `${n} properties were`
   const listed = problems.slice(0, MAX_PROBLEMS).join('; ') + (n > MAX_PROBLEMS ? ' …' : '')
-  const summary = n === 0 ? `${tool}: everything applied.` : `${tool}: ${what} NOT applied — ${listed}`
+  const summary =
+    n === 0 ? `${toolName}: everything applied.` : `${toolName}: ${what} NOT applied — ${listed}`
   const kept = results.flatMap(({ nodeId, kept = {} }) =>
     Object.entries(kept).map(([property, count]) => `${nodeId} ${property} (${count} characters)`),
   )
@@ -421,7 +427,7 @@ export function createWriteResult(
   const touched = results.filter(
     ({ nodeId, applied, isPartly }) => applied.length > 0 || isPartly || made.has(nodeId),
   )
-  const shown = limitResults(results)
+  const shown = selectResultsToReport(results)
   const untold = results.length - shown.length
   const nodes = shown.map((result) => {
     const { rejected, notApplied, isPartly, kept: _, ...rest } = result

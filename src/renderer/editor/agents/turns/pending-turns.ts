@@ -9,14 +9,14 @@ export class PendingTurns {
   readonly #earlyEvents = new Map<string, AgentEvent[]>()
 
   /** Runs `start`, which requests an agent's response from the main process and stores the id of the response. */
-  async run(start: () => Promise<void>): Promise<void> {
+  async run(requestTurn: () => Promise<void>): Promise<void> {
     let over = () => {}
     const starting = new Promise<void>((resolve) => {
       over = resolve
     })
     this.#pendingStarts.add(starting)
     try {
-      await start()
+      await requestTurn()
     } finally {
       this.#pendingStarts.delete(starting)
       over()

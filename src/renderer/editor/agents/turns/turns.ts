@@ -90,12 +90,12 @@ export class AgentTurns {
 
   get = (turnId: string): TurnRecord | undefined => this.#turns.get(turnId)
 
-  start(turnId: string, client: string): TurnRecord {
+  getOrStartTurn(turnId: string, clientName: string): TurnRecord {
     const known = this.#turns.get(turnId)
     if (known) return known
     const record = {
       id: turnId,
-      label: client,
+      label: clientName,
       actor: this.#nextActor++,
       page: null,
       steps: 0,
@@ -118,7 +118,7 @@ export class AgentTurns {
    */
   write<T>(turnId: string | null, client: string, fn: () => T, options: WriteOptions = {}): T {
     if (options.signal?.aborted || (turnId && this.#endedTurns.has(turnId))) throw new Error(RESPONSE_ENDED)
-    const record = turnId ? this.start(turnId, client) : null
+    const record = turnId ? this.getOrStartTurn(turnId, client) : null
     const actor = record?.actor ?? this.#actorOfOutsideAgent(client)
     const begin = {
       label: record?.label ?? client,

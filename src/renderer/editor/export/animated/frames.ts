@@ -29,7 +29,7 @@ export interface FramesOfEngine extends GifFrames {
  * Draws the frames of an animation one by one. For some time, it waits for images and fonts that are still loading.
  * Returns null if the first frame can't be drawn.
  */
-export async function drawFrames(
+export async function createFrameSource(
   engine: Engine,
   { root, plan, scale, run, film, signal }: FrameOptions,
 ): Promise<FramesOfEngine | null> {

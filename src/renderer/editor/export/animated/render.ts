@@ -13,8 +13,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { TimelineModel } from '../../../../shared/motion/timeline-model.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/scheduling.ts'
-import { drawFrames, type FrameOptions } from './frames.ts'
-import { mixSound } from './sound.ts'
+import { createFrameSource, type FrameOptions } from './frames.ts'
+import { renderSoundtrack } from './sound.ts'
 
 export interface AnimatedJob {
   /** Id of the animated frame, which has to be directly on its page. */
@@ -44,10 +44,10 @@ export const joinFirstNames = (names: readonly string[]): string =>
 export async function renderAnimated(
   ed: EditorController,
   job: AnimatedJob,
-  watching: ProgressOptions = {},
+  progressOptions: ProgressOptions = {},
 ): Promise<AnimatedFile> {
   try {
-    return await renderOrThrow(ed, job, watching)
+    return await renderOrThrow(ed, job, progressOptions)
   } catch (error) {
     return { error: error instanceof Error && error.message ? error.message : String(error) }
   }
@@ -107,7 +107,7 @@ async function encodeAnimation(
   })
   const wanted = { root, plan, scale, run, film: isVideo, signal }
   // drawing the first frame waits for fonts and images, which every format needs
-  const frames = await drawFrames(engine, wanted)
+  const frames = await createFrameSource(engine, wanted)
   if (!frames) return failed()
   const told = (done: number) => onFrame(done, plan.frames)
 
@@ -120,17 +120,21 @@ async function encodeAnimation(
   if (isVideo && hasTransparency(engine, wanted)) notes.push(t('Transparent areas are white in videos'))
   if (isVideo)
     return made(
-      await encodeWithSound(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end),
+      await encodeVideoWithSound(ed, model, { ...settings, fps }, frames, told, notes).finally(frames.end),
     )
-  const { vectorFile, vectorScene } = await import('./vector.ts')
-  const found = await vectorScene(engine, { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' }, onFrame)
+  const { encodeVectorFile, createVectorScene } = await import('./vector.ts')
+  const found = await createVectorScene(
+    engine,
+    { ...wanted, format: format === 'SVG' ? 'SVG' : 'LOTTIE' },
+    onFrame,
+  )
   if (!found) return failed()
   const { lost } = found
   if (lost.length) {
     notes.push(t('Some of what {names} shows is only in videos and GIFs', { names: joinFirstNames(lost) }))
   }
   await nextTask()
-  return made(await vectorFile(found, format, name, scale))
+  return made(await encodeVectorFile(found, format, name, scale))
 }
 
 /**
@@ -142,7 +146,7 @@ function hasTransparency(engine: Engine, { root, plan, scale, run }: FrameOption
   return picture?.pixels.some((value, i) => i % 4 === 3 && value < 128) ?? false
 }
 
-async function encodeWithSound(
+async function encodeVideoWithSound(
   ed: EditorController,
   model: TimelineModel,
   settings: AnimatedSettings,
@@ -151,7 +155,7 @@ async function encodeWithSound(
   notes: string[],
 ): Promise<Uint8Array | null> {
   const silent = t('The video has no sound')
-  const { sound, lost } = await mixSound(ed, model).catch((error: Error) => {
+  const { sound, lost } = await renderSoundtrack(ed, model).catch((error: Error) => {
     notes.push(`${silent}: ${error.message}`)
     return { sound: null, lost: [] }
   })

@@ -2,9 +2,9 @@ import { animatedFileName } from '../../../../shared/export/animated/settings.ts
 import { t, tp } from '../../../../shared/i18n/index.ts'
 import { dismissToast, showToast, updateToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { checkExportAllowed } from '../permission.ts'
+import { warnUnlessExportAllowed } from '../permission.ts'
 import type { ExportedFile } from '../render.ts'
-import { saveExported } from '../run.ts'
+import { saveExportedFiles } from '../run.ts'
 import { type AnimatedJob, joinFirstNames, renderAnimated } from './render.ts'
 
 /**
@@ -33,10 +33,10 @@ export function reserveAnimatedExport(ed: EditorController): (() => void) | null
  * Returns whether any files were saved.
  */
 export const exportAnimated = (ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> =>
-  ed.trackExport(drawAndSave(ed, jobs))
+  ed.trackExport(renderAndSaveAnimations(ed, jobs))
 
-async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
-  if (!checkExportAllowed(ed)) return false
+async function renderAndSaveAnimations(ed: EditorController, jobs: readonly AnimatedJob[]): Promise<boolean> {
+  if (!warnUnlessExportAllowed(ed)) return false
   const done = reserveAnimatedExport(ed)
   if (!done) {
     const message = t('An animation is already being exported')
@@ -61,7 +61,7 @@ async function drawAndSave(ed: EditorController, jobs: readonly AnimatedJob[]): 
     dismissToast(toast)
     if (end.signal.aborted) return false
     for (const error of errors) showToast({ kind: 'error', message: error })
-    const saved = await saveExported(ed, files)
+    const saved = await saveExportedFiles(ed, files)
     if (!saved) return false
     const [name = ''] = saved
     showToast({ message: tp(saved.length, 'Saved {name}', 'Saved {n} files', { name }) })

@@ -1,14 +1,14 @@
 import type { TimelineModel } from '../../../../shared/motion/timeline-model.ts'
 import { SAMPLE_RATE } from '../../../../shared/sound/samples.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { audibleSpans, isAudible, playSpans } from '../../timeline/audio/audible-spans.ts'
+import { findAudibleSpans, isAudible, scheduleSpans } from '../../timeline/audio/audible-spans.ts'
 import { audioLibraryOf } from '../../timeline/motion-host.ts'
 
 /**
  * Mixes all sounds of a timeline into one. Returns null for `sound` if there is nothing to hear, and in `lost` the
  * names of sounds that can't be played.
  */
-export async function mixSound(
+export async function renderSoundtrack(
   ed: EditorController,
   model: TimelineModel,
 ): Promise<{ sound: AudioBuffer | null; lost: string[] }> {
@@ -20,10 +20,10 @@ export async function mixSound(
     Math.ceil((model.durationUs / 1_000_000) * SAMPLE_RATE),
     SAMPLE_RATE,
   )
-  const spans = audibleSpans(model, 0, model.durationUs)
+  const spans = findAudibleSpans(model, 0, model.durationUs)
   const isLost = ({ clip }: (typeof spans)[number]) => !library.buffer(clip.mediaHash)
   const lost = [...new Set(spans.filter(isLost).map(({ clip }) => clip.name))]
   if (spans.every(isLost)) return { sound: null, lost }
-  playSpans(output, output.destination, spans, model, library.buffer, 0)
+  scheduleSpans(output, output.destination, spans, model, library.buffer, 0)
   return { sound: await output.startRendering(), lost }
 }

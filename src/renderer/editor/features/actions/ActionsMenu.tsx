@@ -23,7 +23,7 @@ import { lastNamePart, searchAssets } from '../../components/search.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
-import { type ActionItem, listActions, runMenuItem } from '../../menus/index.ts'
+import { type ActionItem, listSearchableActions, runMenuItem } from '../../menus/index.ts'
 import { addRecentComponent } from '../../menus/recent-components.ts'
 import type { PluginParameter, PluginService } from '../../plugins/service.ts'
 import { AiNotice } from './AiNotice.tsx'
@@ -138,7 +138,7 @@ function ActionsMenu() {
     const own = aiState
       ? aiActionItems(ed, aiState.enabled, aiState.outOfCredits !== null)
       : imageActionItems(ed)
-    return [...own, ...listActions(ed)]
+    return [...own, ...listSearchableActions(ed)]
   }, [ed, aiState, toggled])
 
   // the user may close the menu before a plugin has started

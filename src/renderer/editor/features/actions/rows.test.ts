@@ -2,7 +2,7 @@ import { afterEach, beforeAll, expect, test } from 'vitest'
 import { registerCatalogue, setLocale } from '../../../../shared/i18n/index.ts'
 import { TR } from '../../../../shared/i18n/tr/index.ts'
 import type { ActionItem } from '../../menus/index.ts'
-import { testPluginRef, testPluginService } from '../../plugins/fixture.ts'
+import { createFakePluginService, createTestPluginRef } from '../../plugins/fixture.ts'
 import { addRun, type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS } from './frecency.ts'
 import { fuzzyScore, matchScore } from './matching.ts'
 import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
@@ -108,8 +108,8 @@ test('adjacent letters and first letters of words raise the score of a plugin', 
 })
 
 test('lists plugins by their source, and finds their commands, too', () => {
-  const [icons, fill] = [testPluginRef('i', 'Icons'), testPluginRef('f', 'Fill', 'development')]
-  const service = testPluginService(
+  const [icons, fill] = [createTestPluginRef('i', 'Icons'), createTestPluginRef('f', 'Fill', 'development')]
+  const service = createFakePluginService(
     {
       development: [{ ref: fill, disabled: 'Too old' }],
       organization: [{ ref: icons, disabled: null }],
@@ -140,7 +140,7 @@ test('asks for the parameters of a plugin one after another', () => {
     { key: 'size', name: 'Size', optional: true, allowFreeform: true },
   ]
   const first = {
-    ...createPrompt(run, testPluginRef('i', 'Icons'), defs),
+    ...createPrompt(run, createTestPluginRef('i', 'Icons'), defs),
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }

@@ -4,7 +4,7 @@ import { DEFAULT_AI_SETTINGS } from '../../../../shared/ai/settings.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { createAliasData } from '../../../../shared/variables/values.ts'
 import { agentsOf } from '../../agents/index.ts'
-import { takeShownMessages, testEditor } from '../../controller/fixture.ts'
+import { createTestEditor, takeToastMessages } from '../../controller/fixture.ts'
 import type { AiBackend } from './backend.ts'
 import { AiActionsController } from './controller.ts'
 import { restoreAfterCrash } from './writing/restore-after-crash.ts'
@@ -43,7 +43,7 @@ type Script = (request: AiRunRequest, say: (text: string) => void) => Promise<ob
 /** Creates an editor whose AI actions are answered by a simulated model. */
 async function withModel(layers: object[], script: Script) {
   position = 0
-  const ed = await testEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
+  const ed = await createTestEditor({ nodeChanges: [...DOCUMENT, ...layers] } as never)
   const asked: AiRunRequest[] = []
   const listeners = new Set<(told: { runId: string; event: AiEvent }) => void>()
   const stopped = new Set<string>()
@@ -162,7 +162,7 @@ test.each<[string, (page: Awaited<ReturnType<typeof withModel>>) => void, string
   expect(await ai.editTexts({ kind: 'translate', language: 'Turkish' })).toBeNull()
   expect([said('1:2'), said('1:3')]).toEqual([title, text])
   if (title === 'Old title') expect(read('1:2')).toMatchObject(BOUND)
-  expect(takeShownMessages()).toHaveLength(_how === 'breaks off' ? 1 : 0)
+  expect(takeToastMessages()).toHaveLength(_how === 'breaks off' ? 1 : 0)
   expect(ed.engine.undoState().undoLabel).toBe(title === 'Mine' ? 'Type' : 'Size')
   while (ed.engine.undo()) expect(said('1:3')).toBe('Old text')
   expect(said('1:2')).toBe('Old title')
@@ -317,7 +317,7 @@ test('copies get the same name from one request; texts keep theirs; afterwards n
   expect(read('1:3').name).toBe('The TEXT')
   ed.engine.undo()
   expect(await ai.renameLayers()).toBe(0)
-  expect(takeShownMessages()).toEqual(['No layers need renaming'])
+  expect(takeToastMessages()).toEqual(['No layers need renaming'])
   ed.engine.undo()
   expect(names()).toEqual(['Rectangle 12 copy', 'Rectangle 12 copy', 'Lorem', 'Lorem'])
   expect(read('1:3').autoRename).toBe(true)
@@ -354,7 +354,7 @@ test('links screens in stages; the banner offers undo only while the links are t
   const { ed, ai, read } = await withModel(screens, () => ({ interactions: found }))
   ed.engine.setSelection(['1:1'])
   expect(await ai.addInteractions()).toBeNull()
-  expect(takeShownMessages()).toEqual(['Select two or more top-level frames to connect.'])
+  expect(takeToastMessages()).toEqual(['Select two or more top-level frames to connect.'])
   ed.engine.setSelection(['1:1', '2:1', '3:1'])
   const labels = new Set<string>()
   ai.subscribe(() => labels.add(ai.get().run?.label ?? ''))

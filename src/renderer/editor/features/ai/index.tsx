@@ -1,6 +1,6 @@
 import { costsCredits } from '../../../../shared/ai/actions.ts'
 import { formatRenewalDate } from '../../../../shared/ai/credit-texts.ts'
-import { AI_ACTION_LABEL, provideAi } from '../../ai/service.ts'
+import { AI_ACTION_LABEL, registerAi } from '../../ai/service.ts'
 import { hasSelection } from '../../commands/index.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
@@ -29,7 +29,7 @@ export const feature: Feature = {
     restoreAfterCrash(ed)
     // AI actions need the desktop application, which runs the models
     if (!aiActionsOf(ed).get().available) return undefined
-    return provideAi({
+    return registerAi({
       of: (file) => (aiActionsOf(file).get().available ? aiActionsOf(file) : null),
       Page: AiPage,
       InteractionsButton: AddInteractionsButton,

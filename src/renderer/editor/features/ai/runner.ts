@@ -12,7 +12,7 @@ import { runAiRequest } from '../../ai/run-once.ts'
 import type { AiTextAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { Store } from '../../controller/store.ts'
-import { assertActionAllowed } from '../../image-tools/app-hooks.ts'
+import { assertAiActionAllowed } from '../../image-tools/app-hooks.ts'
 import type { PromptPair } from './asking/prompts.ts'
 import { type AiBackend, defaultBackend } from './backend.ts'
 import { AiActionError, type AiFailure, toAiFailure } from './failures.ts'
@@ -157,7 +157,7 @@ export class AiRunner {
     if (this.ed.ui.get().viewOnly) throw new AiActionError('apply', 'The file is read-only.')
     if (!this.get().enabled) await this.refresh()
     if (!this.get().enabled) throw new AiActionError('disabled')
-    await assertActionAllowed(action, { ...this.backend, api })
+    await assertAiActionAllowed(action, { ...this.backend, api })
   }
 
   /** Shows an error: in the menu if the action was started there, otherwise as a short message. */

@@ -11,7 +11,7 @@ import {
   writeBinarySchema,
 } from '../../../../shared/schema/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard-state.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { copyProperties, pasteProperties, readCopiedProperties } from './copy-properties.ts'
 
 test('reads properties copied in the other application, with the hashes of images and without styles', async () => {
@@ -53,7 +53,7 @@ test('copies a visible colour from a text whose words have different colours', a
       fillPaints: solid(0),
       textData: { characters: 'a b', characterStyleIDs, styleOverrideTable: [run(1, 1), run(2, 0.5)] },
     })
-  const ed = await testEditor(documentOf(text('1:1', [1, 0, 2]), text('1:2', [0, 0, 2])))
+  const ed = await createTestEditor(documentOf(text('1:1', [1, 0, 2]), text('1:2', [0, 0, 2])))
   for (const [ref, r] of [
     ['1:1', 1],
     ['1:2', 0],
@@ -66,7 +66,7 @@ test('copies a visible colour from a text whose words have different colours', a
 })
 
 test('pastes properties to the layers that were selected at that time, even if the selection changes meanwhile', async () => {
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', { opacity: 0.5 }),
       layer('1:2', '0:1', '"'),

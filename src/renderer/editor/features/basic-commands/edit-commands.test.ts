@@ -1,16 +1,16 @@
 import { expect, test, vi } from 'vitest'
 import { documentOf } from '../../../../../engine/fixture.ts'
 import { textToLayerMessage } from '../../../../shared/clipboard/text-layer.ts'
-import { pasteInto } from '../../clipboard/paste.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { pasteLayers } from '../../clipboard/paste.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { editCommands } from './edit-commands.ts'
 
-const press = (ed: Awaited<ReturnType<typeof testEditor>>, id: string) =>
+const press = (ed: Awaited<ReturnType<typeof createTestEditor>>, id: string) =>
   editCommands.find((command) => command.id === id)?.run(ed)
 
 async function editor() {
-  const ed = await testEditor(documentOf() as never)
-  const add = (text: string) => pasteInto(ed, textToLayerMessage(text), null)
+  const ed = await createTestEditor(documentOf() as never)
+  const add = (text: string) => pasteLayers(ed, textToLayerMessage(text), null)
   const names = () =>
     ed.engine
       .layerTree()
@@ -21,7 +21,7 @@ async function editor() {
 }
 
 /** Simulates content that is still loading. Returns a function that finishes the loading. */
-function bringing(ed: Awaited<ReturnType<typeof testEditor>>) {
+function bringing(ed: Awaited<ReturnType<typeof createTestEditor>>) {
   return (land: () => void, how?: { byHand: boolean }) => {
     let arrive = () => {}
     const work = new Promise<void>((done) => {

@@ -2,17 +2,17 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
 import { clipboardOf } from '../../clipboard/clipboard-state.ts'
 import {
+  activeOtherSelection,
   canDrawLayers,
   createEngineCommand,
-  deleteSelectedBesideLayers,
+  deleteOtherSelection,
+  firstSelectedLayers,
   hasSelection,
   isDeleteDisabled,
   isEngineCommandEnabled,
   onLayersChosen,
   protectSelectedLayers,
   runEngineCommand,
-  selectedBesideLayers,
-  selectedLayers,
 } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -27,7 +27,7 @@ import { copyProperties, pasteProperties } from './copy-properties.ts'
  * so that everything happens in the order of the key presses.
  */
 function runUndoOrRedo(ed: EditorController, run: () => void, isRedo = false): void {
-  const waiting = ed.pendingContent.undoOrRedo(() => ed.engine.destroyed || run(), isRedo)
+  const waiting = ed.pendingContent.undoOrRedoWhenReady(() => ed.engine.destroyed || run(), isRedo)
   if (waiting) clipboardOf(ed).lastPaste = waiting
 }
 
@@ -94,17 +94,17 @@ export const editCommands: readonly EditorCommand[] = [
     run: (ed) => void pasteProperties(ed),
   },
   createEngineCommand('edit.duplicate', 'Duplicate', 'DUPLICATE', {
-    when: (ed) => selectedLayers(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
+    when: (ed) => firstSelectedLayers(ed).some(({ id, derived }) => !derived || isInSlot(ed, id)),
   }),
   {
     id: 'edit.delete',
     label: 'Delete',
     agents: 'write',
     enabled: (ed) =>
-      selectedBesideLayers(ed)?.canDelete() ??
+      activeOtherSelection(ed)?.canDelete() ??
       (!isDeleteDisabled(ed) && isEngineCommandEnabled(ed, 'DELETE')),
     run(ed) {
-      if (deleteSelectedBesideLayers(ed)) return
+      if (deleteOtherSelection(ed)) return
       const { selection } = ed
       const isDone = runEngineCommand(ed, 'DELETE')
       // if the selection is the same as before, the engine has deleted something else that was selected, such as a grid

@@ -40,8 +40,8 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
   try {
     await ed.flush()
     if (!files) {
-      const { prepareLocalCopy } = await import('../../export/compatible-document.ts')
-      return await downloadFig(fileOps.fileKey, await prepareLocalCopy(ed))
+      const { storeCompatibleDocument } = await import('../../export/compatible-document.ts')
+      return await downloadFig(fileOps.fileKey, await storeCompatibleDocument(ed))
     }
     const outcome = await waitForImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return

@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
 import { postsInOrder, socialOf } from '../../social/board.ts'
 import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
-import { newStepWriter } from '../../social/post-data.ts'
-import { newPost } from '../../social/posts.ts'
+import { newStepRunner } from '../../social/post-data.ts'
+import { addPostToPage } from '../../social/posts.ts'
 import { selectNextFrame } from './frames.ts'
 
 test('on a board, the next frame is the next post; if a single post is shown, the next one replaces it', async () => {
   const ed = await createTestBoard()
   addTestLayer(ed, ed.store.page, [-900, 0, 100, 100], { type: 'FRAME' })
-  const post = () => newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
+  const post = () => addPostToPage(ed, newStepRunner(ed), { formatId: 'instagram.post' })
   const posts = [post(), post(), post()]
   expect(postsInOrder(socialOf(ed).get())).toEqual(posts)
   ed.engine.setSelection([posts[1]!])

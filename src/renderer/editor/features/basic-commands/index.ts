@@ -1,4 +1,4 @@
-import { offerReturnToInstance } from '../../components/actions.ts'
+import { attachReturnToInstanceToast } from '../../components/actions.ts'
 import type { Feature } from '../../registry.ts'
 import { editCommands } from './edit-commands.ts'
 import { fileCommands } from './file-commands.ts'
@@ -9,7 +9,7 @@ import { toolCommands } from './tool-commands.ts'
 import { preferenceCommands, viewCommands } from './view-commands.ts'
 
 export const feature: Feature = {
-  attach: offerReturnToInstance,
+  attach: attachReturnToInstanceToast,
   commands: [
     ...editCommands,
     ...selectSameCommands,

@@ -13,32 +13,32 @@ import { ALIGN_POINTS_COMMAND } from '../../../../shared/look/option-ranges.ts'
 import {
   canDrawLayers,
   createEngineCommand,
+  firstSelectedLayers,
   hasSelection,
   hasSeveralSelected,
   isEngineCommandEnabled,
   runEngineCommand,
   type SelectedLayer,
-  selectedLayers,
 } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
-import { canPushChanges, goToMainComponent } from '../../components/actions.ts'
+import { canPushChangesToMain, goToMainComponent } from '../../components/actions.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
-import { hasExplicitModes, resetModes } from '../../variables/binding.ts'
+import { hasExplicitModes, resetVariableModes } from '../../variables/binding.ts'
 import { canSetThumbnail, otherTopLevelLayers, setLayoutOfSelection } from './frames.ts'
 
 const anySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
-  selectedLayers(ed).some(test)
+  firstSelectedLayers(ed).some(test)
 const everySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
-  hasSelection(ed) && selectedLayers(ed).every(test)
+  hasSelection(ed) && firstSelectedLayers(ed).every(test)
 
 const selectedOutsideInstances = (ed: EditorController) =>
-  selectedLayers(ed).filter((layer) => !layer.derived)
+  firstSelectedLayers(ed).filter((layer) => !layer.derived)
 const hasLayerOutsideInstances = anySelected((layer) => !layer.derived)
 
 /** Whether the selection can be converted or wrapped. Variants can't, because they have to stay in their set. */
 const canConvert = (ed: EditorController) =>
-  hasLayerOutsideInstances(ed) && !selectedLayers(ed).some(({ inSet }) => inSet)
+  hasLayerOutsideInstances(ed) && !firstSelectedLayers(ed).some(({ inSet }) => inSet)
 
 /**
  * Returns whether at least `least` layers are selected that can be arranged, because at least one of them isn't placed
@@ -69,8 +69,8 @@ const isOnPageOrInSection = (ed: EditorController) =>
  */
 const canAddAutoLayout = (ed: EditorController) =>
   hasLayerOutsideInstances(ed) &&
-  selectedLayers(ed).every(({ type }) => type !== 'SECTION') &&
-  (canConvert(ed) || (!hasSeveralSelected(ed) && !selectedLayers(ed)[0]?.autoLayout))
+  firstSelectedLayers(ed).every(({ type }) => type !== 'SECTION') &&
+  (canConvert(ed) || (!hasSeveralSelected(ed) && !firstSelectedLayers(ed)[0]?.autoLayout))
 
 const layoutCommand = (
   id: string,
@@ -185,7 +185,7 @@ export const objectCommands: readonly EditorCommand[] = [
     when: anySelected((layer) => isInstance(layer) || layer.derived),
   }),
   createEngineCommand('object.push-changes', 'Push changes to main component', 'PUSH_CHANGES_TO_MAIN', {
-    when: canPushChanges,
+    when: canPushChangesToMain,
   }),
   {
     id: 'object.go-to-main-component',
@@ -235,7 +235,7 @@ export const objectCommands: readonly EditorCommand[] = [
     label: 'Reset variable modes',
     enabled: (ed) =>
       isEngineCommandEnabled(ed, 'SET_VARIABLE_MODE') && hasExplicitModes(ed, ed.store.selection.refs),
-    run: (ed) => resetModes(ed, ed.selection),
+    run: (ed) => resetVariableModes(ed, ed.selection),
     agents: 'write',
   },
   {

@@ -4,10 +4,10 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isEquivalentToAbsent, valueOrDefault } from '../../../../shared/document/index.ts'
 import { type Color, DEFAULTS, SHAPE_PROPERTIES } from '../../../../shared/schema/index.ts'
 import { withVisibleStyle } from '../../../../shared/text/visible-styles.ts'
-import { selectedLayers } from '../../commands/index.ts'
+import { firstSelectedLayers } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { allRadiiOf, RADIUS_FIELDS } from '../../panel/appearance/corners.ts'
+import { cornerRadiiOf, RADIUS_FIELDS } from '../../panel/appearance/corners.ts'
 
 type Fields = Record<string, unknown>
 
@@ -52,7 +52,7 @@ function comparableValue(node: NodeRecord, field: string): unknown {
 const RADIUS_FIELD_SET = new Set<string>(RADIUS_FIELDS)
 
 function radiusOf(node: NodeRecord): unknown {
-  const [first, ...others] = allRadiiOf(node)
+  const [first, ...others] = cornerRadiiOf(node)
   return others.every((radius) => radius === first) ? first || null : [first, ...others]
 }
 
@@ -116,7 +116,7 @@ const selectSameCommand = (
 ): EditorCommand => ({
   id: `edit.select-same-${id}`,
   label,
-  enabled: (ed) => selectedLayers(ed).some((layer) => !type || layer.type === type),
+  enabled: (ed) => firstSelectedLayers(ed).some((layer) => !type || layer.type === type),
   run: (ed) => selectLayersThatLookSame(ed, fields),
   agents: 'write',
 })

@@ -2,13 +2,13 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isText } from '../../../../shared/document/layer-kinds.ts'
 import { closestStyleName, parseStyleName } from '../../../../shared/fonts/match.ts'
 import type { Box } from '../../../../shared/geometry/matrix.ts'
-import { runEditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
+import { firstSelectedLayers, runEditorCommand, selectedTextIds } from '../../commands/index.ts'
 import type { EditorCommand } from '../../commands/types.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
 import { commonListType, type ListType, setListType } from '../../panel/type/text-lists.ts'
-import { distinctFormattings, editRuns } from '../../panel/type/text-runs.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { distinctFormattings, editSelectedTextRuns } from '../../panel/type/text-runs.ts'
+import { componentForSlot } from '../../registry.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -17,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-const hasText = (ed: EditorController) => selectedLayers(ed).some(({ type }) => isText(type))
+const hasText = (ed: EditorController) => firstSelectedLayers(ed).some(({ type }) => isText(type))
 
 type WeightAndSlant = ReturnType<typeof parseStyleName>
 const fontStyleName = ({ weight, italic }: WeightAndSlant) =>
@@ -45,7 +45,7 @@ async function changeFontStyle(
   if (ed.engine.destroyed) return
   const refs = selectedTextIds(ed)
   const first = parseStyleName(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
-  editRuns(ed, label, FINAL, refs, ({ fontName }) => {
+  editSelectedTextRuns(ed, label, FINAL, refs, ({ fontName }) => {
     const { family = '', style = '' } = fontName ?? {}
     const styles = faces.filter((face) => face.family === family).map((face) => face.style)
     const wanted =
@@ -129,7 +129,7 @@ export const textCommands: readonly EditorCommand[] = [
     id: 'text.create-link',
     label: 'Create link',
     enabled: (ed) =>
-      componentOfSlot('over.canvas-windows') !== undefined &&
+      componentForSlot('over.canvas-windows') !== undefined &&
       (ed.engine.textEdit?.active === true || hasText(ed)),
     run: openLinkEditor,
     // without a text for the link, the same shortcut opens the Actions menu

@@ -6,11 +6,11 @@ import { Banner, Button, showToast, useT } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { canWritePosts } from '../../social/board.ts'
-import { brandsFromOtherDevices } from '../../social/brand-library/brand-modes.ts'
+import { brandNamesFromOtherDevices } from '../../social/brand-library/brand-modes.ts'
 import { countChangedBrands, isBrandsLibrary, readMarker } from '../../social/brand-library/marker.ts'
 import { updateBrandLibrary } from '../../social/brand-library/update-library.ts'
-import { pageWithThumbnail } from '../../social/convert.ts'
-import { newStepWriter } from '../../social/post-data.ts'
+import { findThumbnailPage } from '../../social/convert.ts'
+import { newStepRunner } from '../../social/post-data.ts'
 import { KeepOtherBrandsDialog } from './KeepOtherBrandsDialog.tsx'
 
 /**
@@ -24,7 +24,7 @@ export function BrandLibraryBanner() {
 }
 
 function hasEmptyPages(ed: EditorController): boolean {
-  const cover = pageWithThumbnail(ed)
+  const cover = findThumbnailPage(ed)
   return ed.engine.pages().every(({ guid }) => {
     const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
     return guid === cover || !childIds?.length
@@ -48,7 +48,7 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
     setOthers([])
     setBusy(true)
     try {
-      const unread = await updateBrandLibrary(ed, newStepWriter(ed), brands, gone)
+      const unread = await updateBrandLibrary(ed, newStepRunner(ed), brands, gone)
       if (unread.length > 0)
         showToast({
           kind: 'error',
@@ -66,7 +66,7 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
     }
   }
   const ask = () => {
-    const found = brandsFromOtherDevices(ed, brands)
+    const found = brandNamesFromOtherDevices(ed, brands)
     if (found.length) setOthers(found)
     else void update()
   }

@@ -2,10 +2,10 @@ import { useMemo } from 'react'
 import { isComponentSet, isGroup } from '../../../../shared/document/layer-kinds.ts'
 import type { MenuEntry } from '../../../design/index.ts'
 import { ContextMenu, useT } from '../../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { rowDetailsOf } from '../../controller/layer-tree.ts'
+import { toLayerDetails } from '../../controller/layer-tree.ts'
 import type { ContextMenuState } from '../../controller/ui-state.ts'
 import { editorLayerIcon } from '../../layers/layer-icons.ts'
 import {
@@ -13,7 +13,7 @@ import {
   canvasMenuWidth,
   createCanvasMenu,
   type LayerUnderPointer,
-  removeDisabled,
+  removeDisabledEntries,
   runMenuItem,
 } from '../../menus/index.ts'
 
@@ -34,7 +34,7 @@ function describeLayers(ed: EditorController, refs: readonly string[]): LayerUnd
   return refs.flatMap((id) => {
     const node = nodes.get(id)
     if (!node) return []
-    const { name, visible: _, locked, ...details } = rowDetailsOf(node)
+    const { name, visible: _, locked, ...details } = toLayerDetails(node)
     const icon = editorLayerIcon({
       type: node.type,
       group: isGroup(node),
@@ -46,9 +46,9 @@ function describeLayers(ed: EditorController, refs: readonly string[]): LayerUnd
 }
 
 function menuEntriesFor(ed: EditorController, menu: ContextMenuState): MenuEntry[] {
-  if (menu.ruler) return removeDisabled(ed, buildMenu(ed, RULER_MENU[menu.ruler], 'ruler.', true))
+  if (menu.ruler) return removeDisabledEntries(ed, buildMenu(ed, RULER_MENU[menu.ruler], 'ruler.', true))
   if (menu.guide)
-    return COMMANDS_BY_ID.has('canvas.remove-guide') ? [createCommandItem(ed, 'canvas.remove-guide')] : []
+    return COMMANDS_BY_ID.has('canvas.remove-guide') ? [createCommandMenuItem(ed, 'canvas.remove-guide')] : []
   return createCanvasMenu(ed, describeLayers(ed, menu.layers ?? []), { row: menu.canvas === null })
 }
 

@@ -2,7 +2,7 @@ import { closestStyleName, parseStyleName } from '../../../../shared/fonts/match
 import { fontStyleNameFor } from '../../../../shared/text/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { fonts } from '../../fonts/index.ts'
-import { editRuns } from '../../panel/type/text-runs.ts'
+import { editSelectedTextRuns } from '../../panel/type/text-runs.ts'
 
 export type TextProperty = 'size' | 'weight' | 'lineHeight' | 'letterSpacing'
 
@@ -43,7 +43,7 @@ export async function adjustText(
 ): Promise<void> {
   const faces = property === 'weight' ? await fonts.list() : []
   if (ed.engine.destroyed) return
-  editRuns(ed, LABELS[property], { final: true }, refs, (letters, { ref, from }) => {
+  editSelectedTextRuns(ed, LABELS[property], { final: true }, refs, (letters, { ref, from }) => {
     const { fontName, fontSize = DEFAULT_FONT_SIZE, letterSpacing } = letters
     switch (property) {
       case 'size':

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { VARIABLES_DOCUMENT } from '../../samples/variables.ts'
 import { applyPickedColor, findColorSource } from './eyedropper.ts'
 
 const BACKGROUND = '5:20'
 
 test('binds layers to a variable only if it has the picked colour there', async () => {
-  const ed = await testEditor(VARIABLES_DOCUMENT as never)
+  const ed = await createTestEditor(VARIABLES_DOCUMENT as never)
   const { engine } = ed
   const fillOf = (id: string) => engine.readNode(id)!.fillPaints![0]!
   const [light, dark] = ['2:1', '2:10']

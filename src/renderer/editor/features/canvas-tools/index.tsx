@@ -1,8 +1,8 @@
 import { isText } from '../../../../shared/document/layer-kinds.ts'
 import { hapticTick } from '../../../design/index.ts'
-import { type EditorCommand, selectedLayers, selectedTextIds } from '../../commands/index.ts'
+import { type EditorCommand, firstSelectedLayers, selectedTextIds } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { followSavedNudge } from '../../controller/nudge.ts'
+import { syncNudgeWithStorage } from '../../controller/nudge.ts'
 import { followPathfinderOptions } from '../../controller/pathfinder.ts'
 import { showRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
@@ -13,13 +13,13 @@ import { Loupe } from './Loupe.tsx'
 const adjustTextCommand = (id: string, label: string, what: TextProperty, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
-  enabled: (ed) => selectedLayers(ed).some(({ type }) => isText(type)),
+  enabled: (ed) => firstSelectedLayers(ed).some(({ type }) => isText(type)),
   run: (ed) => void adjustText(ed, selectedTextIds(ed), what, step),
 })
 
 function attachCanvasTools(ed: EditorController): () => void {
   const offs = [
-    followSavedNudge(ed),
+    syncNudgeWithStorage(ed),
     followPathfinderOptions(ed),
     ed.engine.on('HAPTIC', () => hapticTick()),
     // Only canvas gestures are reported here. If the engine refuses a command, the code that ran it shows the reason.

@@ -11,7 +11,7 @@ import {
 import { COMMANDS_BY_ID } from '../../commands/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { type PreferenceKey, preferenceValue, setPreference } from '../../controller/preferences.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { componentForSlot } from '../../registry.ts'
 import './canvas-windows.css'
 
 interface RowProps {
@@ -97,7 +97,7 @@ export function AccessibilityForm() {
           label={t('Rotation shortcuts')}
           description={t(IS_MAC ? 'Use ⌘⌥↑/↓ to rotate layers' : 'Use Ctrl+Alt+↑/↓ to rotate layers')}
         />
-        {componentOfSlot('view.multiplayer') && (
+        {componentForSlot('view.multiplayer') && (
           <PreferenceRow
             id="spotlight-auto-follow"
             of="spotlightAutoFollow"

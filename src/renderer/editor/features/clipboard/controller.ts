@@ -6,10 +6,10 @@ import {
   readClipboard,
 } from '../../../../shared/clipboard/index.ts'
 import { clipboardOf, type PasteMode } from '../../clipboard/clipboard-state.ts'
-import { deleteSelectedBesideLayers, isDeleteDisabled, selectedBesideLayers } from '../../commands/index.ts'
+import { activeOtherSelection, deleteOtherSelection, isDeleteDisabled } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
-import { checkExportAllowed } from '../../export/permission.ts'
+import { warnUnlessExportAllowed } from '../../export/permission.ts'
 import { isCanvasOutOfUse, isEditable } from '../../input/key-targets.ts'
 import { encodeSelectedRows } from '../design-panel/selected-properties.ts'
 import {
@@ -38,7 +38,7 @@ function encodeSelection(ed: EditorController, cut = false): CopiedSelection | n
   const rows = encodeSelectedRows(ed)
   if (rows) return { formats: rows }
   // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
-  if (cut && (selectedBesideLayers(ed) || isDeleteDisabled(ed))) return null
+  if (cut && (activeOtherSelection(ed) || isDeleteDisabled(ed))) return null
   const layers = ed.engine.encodeSelectionKiwi({ cut })
   if (!layers?.length) return null
   const plain = ed.engine.selectionWords()
@@ -104,7 +104,7 @@ export function attachClipboard(ed: EditorController): () => void {
     clipboard.lastCopy = formats
     clipboard.lastLayers = layers ? { mark, layers } : null
     // Delete exactly the layers that were copied, even if single points of a path are selected.
-    if (cut && !deleteSelectedBesideLayers(ed)) ed.engine.command('DELETE', { refs: ed.selection })
+    if (cut && !deleteOtherSelection(ed)) ed.engine.command('DELETE', { refs: ed.selection })
   }
   listen('copy', take(false))
   listen('cut', take(true))
@@ -181,7 +181,7 @@ function triggerClipboardEvent(ed: EditorController, type: 'copy' | 'cut' | 'pas
  * writes to the clipboard directly.
  */
 export function copyFromMenu(ed: EditorController, cut: boolean): void {
-  if (!checkExportAllowed(ed)) return
+  if (!warnUnlessExportAllowed(ed)) return
   if (triggerClipboardEvent(ed, cut ? 'cut' : 'copy')) return
   const formats = encodeForClipboard(ed, cut)
   if (!formats) return
@@ -194,7 +194,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
     cut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
-    !deleteSelectedBesideLayers(ed) &&
+    !deleteOtherSelection(ed) &&
     ed.engine.command('DELETE', { refs })
   const written = navigator.clipboard
     ?.write([new ClipboardItem(Object.fromEntries(blobs))])

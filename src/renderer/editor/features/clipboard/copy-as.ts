@@ -2,8 +2,8 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { showMissingContent } from '../../controller/missing-content.ts'
-import { checkExportAllowed } from '../../export/permission.ts'
+import { showMissingContentError } from '../../controller/missing-content.ts'
+import { warnUnlessExportAllowed } from '../../export/permission.ts'
 import { renderExport } from '../../export/render.ts'
 import { encodeForClipboard } from './controller.ts'
 import { hasClipboardPermission, ORIGINAL_PNG_TYPE } from './system-clipboard.ts'
@@ -29,7 +29,8 @@ async function renderSelection(ed: EditorController, setting: Setting) {
   return file.bytes ? { bytes: file.bytes as Uint8Array<ArrayBuffer>, lacking: file.lacking } : null
 }
 
-export const canCopySelection = (ed: EditorController) => ed.selection.length > 0 && checkExportAllowed(ed)
+export const canCopySelection = (ed: EditorController) =>
+  ed.selection.length > 0 && warnUnlessExportAllowed(ed)
 
 export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!canCopySelection(ed)) return
@@ -43,7 +44,7 @@ export async function copyAsPng(ed: EditorController): Promise<void> {
   if (!file) return void failed()
   const { bytes, lacking } = file
   const copied = () => {
-    if (!showMissingContent(lacking)) showToast({ message: t('Copied as PNG') })
+    if (!showMissingContentError(lacking)) showToast({ message: t('Copied as PNG') })
   }
   try {
     await writePngToClipboard(bytes)
@@ -81,7 +82,7 @@ export async function copyAsSvg(ed: EditorController): Promise<void> {
   if (!canCopySelection(ed)) return
   const file = await renderSelection(ed, SVG_SETTING)
   const written = file !== null && (await writeTextToClipboard(new TextDecoder().decode(file.bytes)))
-  if (!written || !showMissingContent(file.lacking))
+  if (!written || !showMissingContentError(file.lacking))
     showResult(written, t('Copied as SVG'), t("Couldn't copy as SVG"))
 }
 

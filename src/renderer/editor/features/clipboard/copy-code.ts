@@ -7,8 +7,8 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { copyTextWithToast, dismissToast, showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { readCodeUnits } from '../../inspect/code-units.ts'
-import { ViewerDoc, type ViewerEngine } from '../../inspect/viewer-doc.ts'
-import { pauseEvery } from '../../session/scheduling.ts'
+import { InspectedDocument, type ViewerEngine } from '../../inspect/viewer-doc.ts'
+import { createYielder } from '../../session/scheduling.ts'
 import { canCopySelection } from './copy-as.ts'
 
 export type CodeFormat = 'css' | 'css-all' | 'ios' | 'android'
@@ -34,16 +34,16 @@ export async function codeOf(
   units: UnitSettings = DEFAULT_UNITS,
   isStopped = () => false,
 ): Promise<string> {
-  const doc = new ViewerDoc(engine)
+  const doc = new InspectedDocument(engine)
   const all = format === 'css-all'
-  const pause = pauseEvery()
+  const pause = createYielder()
   const found: string[] = []
   // A stack of layers, with the next one at the end.
   const left = [...layers].reverse()
   for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
     await pause()
     if (isStopped()) return ''
-    const input = doc.inspect(layer)
+    const input = doc.readInspectInput(layer)
     const own = input && sectionsText(generateCode(input, LANGUAGES[format], units))
     const text = all && input && own ? `${cssForNesting(doc, input, own, units)}${own}` : own
     // A layer's name may contain the characters that end a CSS comment.
@@ -51,20 +51,28 @@ export async function codeOf(
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
     if (!all) continue
     // A vector graphic is written as one shape, without the layers it consists of.
-    const inner = input && isVectorClass(input.node) ? [] : (doc.assetNode(layer)?.children ?? [])
-    for (const id of inner.toReversed()) if (doc.assetNode(id)?.visible) left.push(id)
+    const inner = input && isVectorClass(input.node) ? [] : (doc.readAssetNode(layer)?.children ?? [])
+    for (const id of inner.toReversed()) if (doc.readAssetNode(id)?.visible) left.push(id)
   }
   return found.join('\n\n')
 }
 
 /** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
-function cssForNesting(doc: ViewerDoc, { node }: InspectInput, ownCode: string, units: UnitSettings): string {
+function cssForNesting(
+  doc: InspectedDocument,
+  { node }: InspectInput,
+  ownCode: string,
+  units: UnitSettings,
+): string {
   const lines: string[] = []
   // `position: relative` is needed in two cases. Absolutely positioned children, and a pseudo-element that draws the
   // border, are positioned relative to this layer. And browsers draw absolutely positioned elements over all others,
   // even over those that should be in front.
   const id = String(node.guid)
-  const isHeld = doc.holdsPlaced(id) || ownCode.includes('\n  position: absolute;') || doc.liesOnPlaced(id)
+  const isHeld =
+    doc.hasAbsoluteChildren(id) ||
+    ownCode.includes('\n  position: absolute;') ||
+    doc.isAboveAbsoluteSibling(id)
   if (isHeld && !/^position: absolute;/m.test(ownCode)) lines.push('position: relative;')
   // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
   // the next one slightly.

@@ -13,20 +13,20 @@ import type { Skipped } from '../../../../shared/svg/importer.ts'
 import type { SvgImport } from '../../../../shared/svg/message.ts'
 import { showToast } from '../../../design/index.ts'
 import type { PasteMode } from '../../clipboard/clipboard-state.ts'
-import { pasteInto } from '../../clipboard/paste.ts'
+import { pasteLayers } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
-  fileRowMessage,
+  convertSvg,
+  convertSvgFiles,
+  createFileRowMessage,
   fileRowSize,
-  importSvg,
-  importSvgFiles,
+  mergeSkippedContent,
   moveDrawingTo,
-  placeFiles,
-  showAddingFiles,
+  placeDrawingsAndImages,
   showImportFailure,
   showSkipped,
-  showUnreadFiles,
-  sumSkipped,
+  showUnreadableFiles,
+  withAddingFilesToast,
 } from '../../controller/svg-import.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
 import { isInChat } from '../../input/key-targets.ts'
@@ -98,8 +98,8 @@ export async function pasteForeign(
 ): Promise<void> {
   const { table, files, text, layerSize } = foreign
   if (table && (await ed.whenFreeAndFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
-  const drawing = foreign.svg ? await importSvg(ed, foreign.svg) : null
-  if (drawing) drawing.skipped = sumSkipped([drawing.skipped, foreign.skipped])
+  const drawing = foreign.svg ? await convertSvg(ed, foreign.svg) : null
+  if (drawing) drawing.skipped = mergeSkippedContent([drawing.skipped, foreign.skipped])
   if (!(await ed.whenFreeAndFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
   if (files.length > 0) await pasteFiles(ed, files, mode, from, layerSize)
   else if (text) pasteText(ed, text, mode)
@@ -129,7 +129,7 @@ function pasteSvg(
   if (!message) return false
   const placed = moveDrawingTo(message, centredPosition(ed, message.nodeChanges[0].size))
   const count = mode
-    ? pasteInto(ed, messageToStoredForm(placed), mode)
+    ? pasteLayers(ed, messageToStoredForm(placed), mode)
     : placePastedFiles(ed, [placed], [], from)
   if (count > 0) showSkipped(skipped)
   ed.focusCanvas()
@@ -142,7 +142,7 @@ function pasteSpreadsheet(ed: EditorController, html: string, mode: PasteMode | 
   const { rows, cut } = table
   // The table's size is only known after layout, so its top left corner goes to the middle of the view.
   if (
-    pasteInto(ed, messageToStoredForm(spreadsheetToGridMessage(rows, centredPosition(ed))), mode) > 0 &&
+    pasteLayers(ed, messageToStoredForm(spreadsheetToGridMessage(rows, centredPosition(ed))), mode) > 0 &&
     cut
   ) {
     const size = { rows: rows.length, columns: rows[0].length }
@@ -157,7 +157,7 @@ function pasteText(ed: EditorController, text: string, mode: PasteMode | null): 
   const message = textToLayerMessage(text, centredPosition(ed, size))
   // Without a fill, the text gets the engine's default colour for new texts.
   for (const change of message.nodeChanges ?? []) delete change.fillPaints
-  pasteInto(ed, message, mode)
+  pasteLayers(ed, message, mode)
 }
 
 async function pasteFiles(
@@ -167,19 +167,24 @@ async function pasteFiles(
   from: PasteTarget,
   layerSize: ForeignContent['layerSize'],
 ): Promise<void> {
-  const { drawings, images, failed, isOpen } = await showAddingFiles(files, async () => {
-    const drawings = await importSvgFiles(ed, files)
+  const { drawings, images, failed, isOpen } = await withAddingFilesToast(files, async () => {
+    const drawings = await convertSvgFiles(ed, files)
     const media = files.filter((file) => !isSvgFile(file))
     if (media.length > 0 && !ed.images.store) showToast({ message: t("Images can't be added to this file") })
     return { drawings, ...(await ed.images.importFiles(media)), isOpen: await ed.whenFreeAndFieldLeft() }
   })
   if (!isOpen) return
-  showUnreadFiles(failed)
+  showUnreadableFiles(failed)
   if (drawings.length + images.length === 0) return
   if (layerSize && images[0]) images[0].layerSize = layerSize
   const isPicture = images.length === 1 && drawings.length === 0
   if (mode)
-    pasteInto(ed, messageToStoredForm(fileRowMessage(drawings, images, { x: 0, y: 0 })), mode, isPicture)
+    pasteLayers(
+      ed,
+      messageToStoredForm(createFileRowMessage(drawings, images, { x: 0, y: 0 })),
+      mode,
+      isPicture,
+    )
   else placePastedFiles(ed, drawings, images, from)
   // Keep the focus in the agents' chat, because the user may be writing about these files.
   if (!isInChat(document.activeElement)) ed.focusCanvas()
@@ -199,16 +204,16 @@ function placePastedFiles(
   const isOne = drawings.length + images.length === 1 && more.length === 0
   if (isOne && photo && chosen && !isElsewhere && replaceImageInPost(ed, [chosen], photo)) return 1
   if (!isElsewhere && now.join() === selection.join() && isSamePoint(middle, ed.engine.viewCenter()))
-    return placeFiles(ed, drawings, images)
+    return placeDrawingsAndImages(ed, drawings, images)
   let count: number
   const around = isElsewhere ? [] : selection.filter((ref) => ed.store.readNode(ref))
   if (around.length > 0) {
     ed.engine.setSelection(around)
-    count = placeFiles(ed, drawings, images)
+    count = placeDrawingsAndImages(ed, drawings, images)
   } else {
     const { x, y } = fileRowSize(drawings, images)
     const at = { x: middle.x - x / 2, y: middle.y - y / 2 }
-    count = placeFiles(ed, drawings, images, { page, into: page, at, from: at })
+    count = placeDrawingsAndImages(ed, drawings, images, { page, into: page, at, from: at })
   }
   // Restore the selection that the user has made since pasting, because the next key is meant for it.
   if (now.join() !== selection.join()) ed.engine.setSelection(now)

@@ -9,7 +9,7 @@ import {
 import { decodeForeignMessage, decodeOlderMessage } from '../../../../shared/document/index.ts'
 import { decodeMessage, encodeMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
 import type { PasteMode } from '../../clipboard/clipboard-state.ts'
-import { pasteEncoded } from '../../clipboard/paste.ts'
+import { pasteEncodedLayers } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { readCopiedProperties } from '../design-panel/copied-properties.ts'
 import { pastePropertyRows } from '../design-panel/selected-properties.ts'
@@ -64,7 +64,7 @@ export async function pastePayload(
       void completeVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)
     return true
   }
-  if (pasteEncoded(ed, bytes, mode) === 0) return false
+  if (pasteEncodedLayers(ed, bytes, mode) === 0) return false
   // Missing images are loaded afterwards, so that the next paste doesn't have to wait.
   if (report) void completeVuzirPaste(ed, report).catch(reportError)
   return true

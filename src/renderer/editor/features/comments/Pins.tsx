@@ -2,7 +2,7 @@ import { type PointerEvent as PressEvent, useEffect, useLayoutEffect, useMemo, u
 import { tp } from '../../../../shared/i18n/index.ts'
 import { Avatar, cx, useT } from '../../../design/index.ts'
 import { useCamera, useEditor, useTopic, useUi } from '../../controller/hooks.ts'
-import { usePostShownAlone } from '../../social/board-camera.ts'
+import { useFocusedPostId } from '../../social/board-camera.ts'
 import { pinPositionOf } from './anchors.ts'
 import { CommentField } from './CommentField.tsx'
 import { useComments, useCommentsView, usePins } from './hooks.ts'
@@ -40,7 +40,7 @@ function Pins() {
   const { data, open, draft, showResolved } = useCommentsView()
   const zoom = useTopic(store, 'camera', ({ camera }) => camera.zoom)
   // While a single social media post is shown, hide the pins of the others.
-  const alone = usePostShownAlone()
+  const alone = useFocusedPostId()
   const threads = useMemo(
     () =>
       (data?.threads ?? []).filter(

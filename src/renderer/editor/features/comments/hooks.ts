@@ -1,7 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import type { CommentThread } from '../../../../shared/comments/records.ts'
 import { layerAndAncestors } from '../../controller/geometry.ts'
-import { topicsVersionSource, useEditor, useExternal } from '../../controller/hooks.ts'
+import { createTopicsVersionSource, useEditor, useExternalSource } from '../../controller/hooks.ts'
 import { pinPositionOf } from './anchors.ts'
 import type { CommentsController } from './controller.ts'
 import type { Pin } from './pins.ts'
@@ -31,7 +31,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
   const nodes = useMemo(() => [...new Set(threads.flatMap(({ anchor }) => anchor.nodeId ?? []))], [threads])
   const source = useMemo(() => {
     let version = 0
-    const topics = topicsVersionSource(store, ['page', 'structure'])
+    const topics = createTopicsVersionSource(store, ['page', 'structure'])
     return {
       subscribe(listener: () => void) {
         const raise = () => {
@@ -57,7 +57,7 @@ export function usePins(threads: readonly CommentThread[]): Pin[] {
       get: () => version,
     }
   }, [ed, store, nodes])
-  const version = useExternal(source)
+  const version = useExternalSource(source)
   return useMemo(() => {
     void version
     return threads.flatMap((thread) => {

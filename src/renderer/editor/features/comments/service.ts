@@ -6,9 +6,9 @@ import type { EditorController } from '../../controller/controller.ts'
 import { layerAndAncestors, layerToPageTransform } from '../../controller/geometry.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { perFileService } from '../../file-services.ts'
-import { createLinkToPlace } from '../../links/link-to-place.ts'
+import { createLinkToPosition } from '../../links/link-to-place.ts'
 import { socialOf } from '../../social/board.ts'
-import { postShownAlone, setSocialView, showPostAlone } from '../../social/board-camera.ts'
+import { focusPost, getFocusedPostId, setSocialView } from '../../social/board-camera.ts'
 import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
 import {
   CommentsController,
@@ -81,9 +81,9 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
         engine.setCurrentPage(page)
       }
       const { nodeId } = anchor
-      const alone = postShownAlone(ed)
+      const alone = getFocusedPostId(ed)
       if (alone && alone !== nodeId) {
-        if (nodeId && socialOf(ed).post(nodeId)) return showPostAlone(ed, nodeId)
+        if (nodeId && socialOf(ed).post(nodeId)) return focusPost(ed, nodeId)
         setSocialView(ed, 'grid')
       }
       engine.centerOn(x, y, ed.store.camera.zoom)
@@ -97,7 +97,7 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
       if (failed !== null) dismissToast(failed)
       failed = null
     },
-    linkTo: (commentId) => createLinkToPlace(fileKey, { commentId }),
+    linkTo: (commentId) => createLinkToPosition(fileKey, { commentId }),
     copy: (text) => navigator.clipboard.writeText(text),
     keep: (unsent) => void writeDeviceValue(keptBy, unsent && JSON.stringify(unsent), isVisitor),
   }

@@ -3,8 +3,8 @@ import { ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isEditable, isKeyboardControl } from '../../input/key-targets.ts'
 import { DesignPanel } from '../../panel/DesignPanel.tsx'
-import { useTabToFields } from '../../panel/tab-order.ts'
-import { sectionOfSlot } from '../../registry.ts'
+import { useFieldsFirstTabOrder } from '../../panel/tab-order.ts'
+import { panelPartForSlot } from '../../registry.ts'
 import { SlotErrorBoundary } from '../../shell/SlotErrorBoundary.tsx'
 import { RightHeader } from '../header/RightHeader.tsx'
 import { ZoomMenu } from '../header/ZoomMenu.tsx'
@@ -15,7 +15,7 @@ export function RightPanel() {
   // Finish pending updates of the panel before the user edits a section that still shows the previous selection.
   const ed = useEditor()
   const { runAllNow } = ed.frameQueue
-  const Prototype = sectionOfSlot('prototype')
+  const Prototype = panelPartForSlot('prototype')
   const tab = useUi((ui) => (Prototype && ui.rightTab === 'prototype' ? 'prototype' : 'design'))
   // After a mouse click on a button, return the focus to the canvas. Otherwise, Space and Enter would press the button
   // again instead of panning and entering the layer.
@@ -31,7 +31,7 @@ export function RightPanel() {
   }
   return (
     <div
-      ref={useTabToFields()}
+      ref={useFieldsFirstTabOrder()}
       className="design-panel"
       data-panel="right"
       data-mode={useUi((ui) => ui.mode)}

@@ -7,10 +7,10 @@ import { InstanceHeader } from '../../panel/components/InstanceHeader.tsx'
 import { EffectsSection } from '../../panel/effects/EffectsSection.tsx'
 import { LayoutGuideSection } from '../../panel/guides/LayoutGuideSection.tsx'
 import { componentContext } from '../../panel/header/component-context.ts'
-import { isMultiEdited, toggleMultiEdit } from '../../panel/header/multi-edit.ts'
+import { isMultiEdited, setMultiEdit } from '../../panel/header/multi-edit.ts'
 import { childIds } from '../../panel/hooks.ts'
 import { GridTrackEditor } from '../../panel/layout/GridTrackEditor.tsx'
-import { canResizeToFit, resizeToFit } from '../../panel/layout/spacing.ts'
+import { canResizeToFit, resizeFramesToFit } from '../../panel/layout/spacing.ts'
 import { idsOf } from '../../panel/mixed.ts'
 import { PageModeButton, PageModeRows } from '../../panel/modes/VariableModes.tsx'
 import { PaintPicker } from '../../panel/paints/PaintPicker.tsx'
@@ -20,7 +20,7 @@ import { StrokeSection } from '../../panel/strokes/StrokeSection.tsx'
 import { LocalStylesSection } from '../../panel/styles/LocalStylesSection.tsx'
 import { TypographySection } from '../../panel/type/TypographySection.tsx'
 import { TextVariableButton } from '../../panel/variables/TextVariableButton.tsx'
-import { TransformSection } from '../../panel/vectors/TransformSection.tsx'
+import { TransformModifiersSection } from '../../panel/vectors/TransformSection.tsx'
 import { VectorPointsSection } from '../../panel/vectors/VectorEditPanel.tsx'
 import type { Feature } from '../../registry.ts'
 import { RightPanel } from './RightPanel.tsx'
@@ -38,7 +38,7 @@ export const feature: Feature = {
     'selection-colors': SelectionColorsSection,
     'layout-guide': LayoutGuideSection,
     typography: TypographySection,
-    transform: TransformSection,
+    transform: TransformModifiersSection,
     'vector-edit': VectorPointsSection,
     picker: PaintPicker,
     'page.mode-button': PageModeButton,
@@ -63,7 +63,7 @@ export const feature: Feature = {
       checked: (ed) => isMultiEdited(ed, componentSetOfSelection(ed)),
       run(ed) {
         const set = componentSetOfSelection(ed)
-        if (set) toggleMultiEdit(ed, set, !isMultiEdited(ed, set))
+        if (set) setMultiEdit(ed, set, !isMultiEdited(ed, set))
       },
     },
     {
@@ -77,7 +77,7 @@ export const feature: Feature = {
             (node) =>
               canResizeToFit(node) && !isIdInsideInstance(node.guid) && childIds(ed, node.guid).length > 0,
           ),
-      run: (ed) => resizeToFit(ed, idsOf(ed.selectedNodes())),
+      run: (ed) => resizeFramesToFit(ed, idsOf(ed.selectedNodes())),
     },
   ],
 }

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { readClipboard } from '../../../../shared/clipboard/index.ts'
 import { isEnabled } from '../../commands/index.ts'
-import { trackLastSelection } from '../../commands/other-selections.ts'
+import { trackDeleteTarget } from '../../commands/other-selections.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { testEditor } from '../../controller/fixture.ts'
-import { type SelectedRows, selectRowByClick } from '../../panel/selected-rows.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
+import { type SelectedRows, selectedRowsAfterClick } from '../../panel/selected-rows.ts'
 import { editCommands } from '../basic-commands/edit-commands.ts'
 import { pastePayload } from '../clipboard/payload.ts'
 import { attachRowSelection, deleteSelectedRows, encodeSelectedRows } from './selected-properties.ts'
@@ -40,14 +40,18 @@ function editor() {
 }
 
 test('selects a range from the row that was clicked first, within one list', () => {
-  const first = selectRowByClick(null, 'fill', 4, 6, false)
+  const first = selectedRowsAfterClick(null, 'fill', 4, 6, false)
   expect(first).toEqual({ section: 'fill', rows: [1], anchor: 4 })
-  expect(selectRowByClick(first, 'fill', 1, 6, true)).toEqual({
+  expect(selectedRowsAfterClick(first, 'fill', 1, 6, true)).toEqual({
     section: 'fill',
     rows: [1, 2, 3, 4],
     anchor: 4,
   })
-  expect(selectRowByClick(first, 'stroke', 1, 6, true)).toEqual({ section: 'stroke', rows: [4], anchor: 1 })
+  expect(selectedRowsAfterClick(first, 'stroke', 1, 6, true)).toEqual({
+    section: 'stroke',
+    rows: [4],
+    anchor: 1,
+  })
 })
 
 test('pastes rows into the layers of a group, above the selected row, but not if their lists differ', async () => {
@@ -109,8 +113,8 @@ test.each([
     const reds = [0, 0.25, 0.5, 1]
     const fills = (...places: number[]) => places.map((place) => paint(reds[place]!))
     const shape = layer('1:1', '0:1', '!', { fillPaints: fills(0, 1, 2) } as never)
-    const ed = await testEditor(documentOf(shape) as never)
-    const offs = [attachRowSelection(ed), trackLastSelection(ed)]
+    const ed = await createTestEditor(documentOf(shape) as never)
+    const offs = [attachRowSelection(ed), trackDeleteTarget(ed)]
     ed.engine.setSelection(['1:1'])
     ed.ui.set({ propertyRows: { section: 'fill', rows: [1], anchor: 1 } })
     ed.engine.setProps(['1:1'], { fillPaints: fills(...now) } as never)

@@ -9,8 +9,8 @@ import { attachMenuBar } from './menu-bar.ts'
  * few files contain such artwork.
  */
 const provideLocalCopy = async (ed: EditorController): Promise<void> => {
-  const { prepareLocalCopy } = await import('../../export/compatible-document.ts')
-  await prepareLocalCopy(ed)
+  const { storeCompatibleDocument } = await import('../../export/compatible-document.ts')
+  await storeCompatibleDocument(ed)
 }
 
 /** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */

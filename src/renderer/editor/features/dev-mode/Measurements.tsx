@@ -23,7 +23,7 @@ export function Measurements() {
 function DistanceLines({ selection, hovered }: { selection: readonly string[]; hovered: string }) {
   const doc = useViewerDoc()
   const { x, y, zoom } = useCamera(useEditor().store)
-  const [from, to] = [doc.unionBox(selection), doc.pageBox(hovered)]
+  const [from, to] = [doc.unionBox(selection), doc.boundsOnPage(hovered)]
   if (!from || !to) return null
   const onScreen = ({ x1, y1, x2, y2, ...line }: DistanceLine): DistanceLine => ({
     ...line,

@@ -3,7 +3,7 @@ import { isWebApp } from '../../../boot/web-version.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
-import { watchFile } from '../../presence/service.ts'
+import { watchFileEvents } from '../../presence/service.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 import { reportViewedInDevMode } from './review/viewed.ts'
 import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
@@ -18,7 +18,7 @@ function followDeveloperSeat({ ui }: EditorController, fileKey: string): () => v
   }
   // If this fails, the user is offline and couldn't save anything anyway.
   read().catch(() => {})
-  return watchFile(fileKey, ({ message }) => {
+  return watchFileEvents(fileKey, ({ message }) => {
     if (message?.t === 'welcome') read().catch(() => {})
   })
 }

@@ -1,6 +1,6 @@
 import { TOOLS } from '../../../../shared/design/tools.ts'
 import type { EditorCommand } from '../../commands/index.ts'
-import { layersForStatus } from '../../commands/status-targets.ts'
+import { selectedLayersForStatus } from '../../commands/status-targets.ts'
 import { ENGINE_TOOL } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { applyModeToEngine, provideForModes } from '../../controller/modes.ts'
@@ -54,8 +54,9 @@ function showAnnotations(ed: EditorController, shown: boolean) {
   applyModeToEngine(ed)
 }
 
-const canMarkSelection = (ed: EditorController) => canAnnotate(ed) && layersForStatus(ed).length > 0
-const isSelectionReadyForDev = (ed: EditorController) => commonStatusOf(ed, layersForStatus(ed)) === 'BUILD'
+const canMarkSelection = (ed: EditorController) => canAnnotate(ed) && selectedLayersForStatus(ed).length > 0
+const isSelectionReadyForDev = (ed: EditorController) =>
+  commonStatusOf(ed, selectedLayersForStatus(ed)) === 'BUILD'
 
 const commands: readonly EditorCommand[] = [
   annotationToolCommand('annotation'),
@@ -71,14 +72,15 @@ const commands: readonly EditorCommand[] = [
     label: 'Mark as ready for dev',
     enabled: canMarkSelection,
     checked: (ed) => canMarkSelection(ed) && isSelectionReadyForDev(ed),
-    run: (ed) => setDesignStatus(ed, layersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
+    run: (ed) =>
+      setDesignStatus(ed, selectedLayersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
   },
   {
     id: 'object.remove-dev-status',
     label: 'Remove status',
     enabled: (ed) =>
-      canMarkSelection(ed) && layersForStatus(ed).some((id) => designStatusOf(ed, id).workflow),
-    run: (ed) => setDesignStatus(ed, layersForStatus(ed), null),
+      canMarkSelection(ed) && selectedLayersForStatus(ed).some((id) => designStatusOf(ed, id).workflow),
+    run: (ed) => setDesignStatus(ed, selectedLayersForStatus(ed), null),
   },
 ]
 

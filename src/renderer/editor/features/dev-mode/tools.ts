@@ -1,8 +1,8 @@
 import { createTextResult, type ToolResult } from '../../../../shared/agents/tool-call.ts'
 import {
   type AgentToolFunctions,
-  layersToWrite,
   rejectCall,
+  requireNamedLayerIds,
   type ToolEnv,
 } from '../../agents/calls/tool-env.ts'
 import { setDesignStatus } from './review/design-status.ts'
@@ -18,7 +18,7 @@ const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
 }
 
 async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>>): Promise<ToolResult> {
-  const nodes = [...new Set(layersToWrite(env, args, 'set_dev_status'))]
+  const nodes = [...new Set(requireNamedLayerIds(env, args, 'set_dev_status'))]
   const asked = String(args.status ?? 'NONE')
     .trim()
     .toUpperCase()

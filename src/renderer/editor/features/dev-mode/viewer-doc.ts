@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { perFileService } from '../../file-services.ts'
-import { ViewerDoc } from '../../inspect/viewer-doc.ts'
+import { InspectedDocument } from '../../inspect/viewer-doc.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 
 /** Changes that follow each other within this time, in ms, cause only one update. */
@@ -13,7 +13,7 @@ const UPDATE_DELAY_MS = 120
  * replaced after the document has changed. Selecting, hovering and panning don't affect it.
  */
 export class DocumentReader {
-  #doc: ViewerDoc | null = null
+  #doc: InspectedDocument | null = null
   #updateTimer: ReturnType<typeof setTimeout> | undefined
   readonly #readers = new Set<() => void>()
   readonly #offs: (() => void)[]
@@ -28,7 +28,7 @@ export class DocumentReader {
     ]
   }
 
-  readonly get = (): ViewerDoc => (this.#doc ??= new ViewerDoc(this.ed.engine))
+  readonly get = (): InspectedDocument => (this.#doc ??= new InspectedDocument(this.ed.engine))
 
   readonly subscribe = (reader: () => void): (() => void) => {
     this.#readers.add(reader)
@@ -63,7 +63,7 @@ const documentReaderOf = perFileService(
  * Returns the document for reading. It is a new object after each change, so it can be used as a dependency of React
  * hooks.
  */
-export function useViewerDoc(): ViewerDoc {
+export function useViewerDoc(): InspectedDocument {
   const reader = documentReaderOf(useEditor())
   return useSyncExternalStore(reader.subscribe, reader.get)
 }

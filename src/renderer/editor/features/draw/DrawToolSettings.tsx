@@ -17,8 +17,8 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useStoreSlice, useTopic } from '../../controller/hooks.ts'
-import { pageColors } from '../../panel/colors/collect-colors.ts'
-import { exponentialSlider } from '../../panel/effects/model.ts'
+import { mostUsedPageColors } from '../../panel/colors/collect-colors.ts'
+import { createExponentialScale } from '../../panel/effects/model.ts'
 import { BrushPickerPopover, BrushPreview } from '../../panel/strokes/BrushRows.tsx'
 import { brushLabel } from '../../panel/strokes/brushes.ts'
 import { chooseBrush, drawToolsOf, type Ink, setBrushSettings, setPencilSettings } from './draw-tools.ts'
@@ -45,7 +45,7 @@ function popoverPositionFor(button: Element): PopoverPosition {
 
 /** The slider's maximum for the stroke weight. Thicker strokes can be typed. */
 const MAX_SLIDER_WEIGHT = 100
-const weightCurve = exponentialSlider(1, MAX_SLIDER_WEIGHT)
+const weightCurve = createExponentialScale(1, MAX_SLIDER_WEIGHT)
 
 /**
  * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
@@ -84,7 +84,7 @@ function InkFields({
         aria-label={t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}
         aria-expanded={picker !== null}
         onClick={({ currentTarget }) =>
-          setPicker(picker ? null : { ...popoverPositionFor(currentTarget), colors: pageColors(ed) })
+          setPicker(picker ? null : { ...popoverPositionFor(currentTarget), colors: mostUsedPageColors(ed) })
         }
         {...tooltipProps(t('Color'), undefined, 'top')}
       >

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { setMode } from '../../controller/modes.ts'
 import { findBrushEntry, listBrushSections } from '../../panel/strokes/brushes.ts'
 import { EMPTY_DOCUMENT, REFERENCE_DOCUMENT } from '../../samples/empty.ts'
@@ -12,7 +12,7 @@ import {
 } from './draw-tools.ts'
 
 test('limits the settings, applies those of a sampled stroke, and installs a brush for the brush tool', async () => {
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   const end = attachDrawTools(ed)
   const { get } = drawToolsOf(ed)
   setPencilSettings(ed, { weight: 5000, dynamic: { smoothen: 9 } })
@@ -51,7 +51,7 @@ test('limits the settings, applies those of a sampled stroke, and installs a bru
 })
 
 test('switches to another brush if undo removes the current one', async () => {
-  const ed = await testEditor(REFERENCE_DOCUMENT)
+  const ed = await createTestEditor(REFERENCE_DOCUMENT)
   const end = attachDrawTools(ed)
   setMode(ed, 'draw')
   const { created } = ed.engine.runCommand('CREATE_BRUSH', { refs: ['1:1'], type: 'STRETCH' })

@@ -1,7 +1,7 @@
 import { TOOLS } from '../../../../shared/design/tools.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { showToast } from '../../../design/index.ts'
-import { type EditorCommand, isEngineCommandEnabled, selectedLayers } from '../../commands/index.ts'
+import { type EditorCommand, firstSelectedLayers, isEngineCommandEnabled } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
 import { showRefusal } from '../../controller/refusals.ts'
@@ -27,7 +27,9 @@ const createBrushCommand = (type: 'STRETCH' | 'SCATTER', label: string): EditorC
   id: `object.create-brush.${type.toLowerCase()}`,
   label,
   enabled: (ed) =>
-    modeOf(ed) === 'draw' && selectedLayers(ed).length === 1 && isEngineCommandEnabled(ed, 'CREATE_BRUSH'),
+    modeOf(ed) === 'draw' &&
+    firstSelectedLayers(ed).length === 1 &&
+    isEngineCommandEnabled(ed, 'CREATE_BRUSH'),
   run: (ed) => createBrush(ed, type),
 })
 

@@ -1,5 +1,5 @@
 import { shownPageOf } from '../../controller/shown-version.ts'
-import { followExportPermission } from '../../export/permission.ts'
+import { syncExportPermission } from '../../export/permission.ts'
 import { exportFramesToPdf } from '../../export/run.ts'
 import { ExportSection, PageExportSection } from '../../panel/export/ExportSection.tsx'
 import type { Feature } from '../../registry.ts'
@@ -9,7 +9,7 @@ import { canExport, ExportDialog } from './ExportDialog.tsx'
 export const feature: Feature = {
   places: { 'over.export': ExportDialog },
   panel: { export: ExportSection, 'page.export': PageExportSection },
-  attach: followExportPermission,
+  attach: syncExportPermission,
   tools: async () => (await import('./tools.ts')).tools,
   commands: [
     {

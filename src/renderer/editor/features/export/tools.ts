@@ -18,13 +18,13 @@ import {
 } from '../../../../shared/export/settings.ts'
 import {
   type AgentToolFunctions,
-  layersToWrite,
   normalizeLayerId,
   rejectCall,
+  requireNamedLayerIds,
   type ToolEnv,
 } from '../../agents/calls/tool-env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../controller/permissions.ts'
-import { type ExportItem, renderItems } from '../../export/render.ts'
+import { type ExportItem, renderExportItems } from '../../export/render.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -61,7 +61,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
   if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
   const ids = Array.isArray(args.nodeIds) ? args.nodeIds.map(normalizeLayerId).filter(Boolean) : []
   if (ids.length === 0) rejectCall('export_nodes: nodeIds (layers or pages) required.')
-  const targets = [...new Set(layersToWrite(env, { nodeIds: ids }, 'export_nodes'))]
+  const targets = [...new Set(requireNamedLayerIds(env, { nodeIds: ids }, 'export_nodes'))]
   const setting = exportSettingFromArgs(args)
   const nodes = ed.engine.readNodes(targets, { fields: ['name', 'exportSettings'] })
   const animations: string[] = []
@@ -82,7 +82,7 @@ async function exportNodes(env: ToolEnv, args: Args): Promise<ToolResult> {
     )
   if (count > MAX_TOOL_FILES)
     rejectCall(`nodeIds: at most ${MAX_TOOL_FILES} files at once (these would be ${count}).`)
-  const { files, failed, lacking } = await renderItems(ed, items)
+  const { files, failed, lacking } = await renderExportItems(ed, items)
   const isSmall = ({ bytes }: { bytes: Uint8Array }) => bytes.length <= MAX_TOOL_FILE_BYTES
   const kept = files.filter(isSmall)
   const problems = [

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { bindVariable, createCollection, createVariable } from '../../variables/index.ts'
 import { finderOf } from './finder.ts'
 import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
@@ -153,7 +153,7 @@ const DOCUMENT = [
   }),
 ]
 
-const open = () => testEditor(documentOf(DOCUMENT))
+const open = () => createTestEditor(documentOf(DOCUMENT))
 const characters = (ed: Awaited<ReturnType<typeof open>>) =>
   Object.fromEntries(
     ['1:2', 'I1:3;1:2', 'I1:4;1:2', '1:5'].map((id) => [id, ed.engine.readNode(id)?.textData?.characters]),
@@ -236,7 +236,7 @@ test('replaces each text only once, even if the new text contains the old one', 
 test('moves on to the next text after each replacement, even if the replaced ones still match', async () => {
   const ids = ['1:1', '1:2', '1:3', '1:4']
   const texts = ids.map((id, i) => node(id, '0:1', '!"#$'[i]!, text(`Buy ${id}`)))
-  const ed = await testEditor(documentOf([...DOCUMENT.slice(0, 2), ...texts]))
+  const ed = await createTestEditor(documentOf([...DOCUMENT.slice(0, 2), ...texts]))
   const finder = finderOf(ed)
   const labels = () => finder.get().results.map(({ label }) => label)
   finder.open()
@@ -253,7 +253,7 @@ test('moves on to the next text after each replacement, even if the replaced one
 
 test('finds changed text on all pages, also in instances and new layers', async () => {
   const elsewhere = node('1:6', '0:2', '"', { type: 'INSTANCE', symbolData: { symbolID: '1:1' } })
-  const ed = await testEditor(documentOf([...DOCUMENT, elsewhere]))
+  const ed = await createTestEditor(documentOf([...DOCUMENT, elsewhere]))
   const finder = finderOf(ed)
   const results = () => expect.poll(() => finder.get().results.map(({ id }) => id))
   finder.open()
@@ -267,7 +267,7 @@ test('finds changed text on all pages, also in instances and new layers', async 
 })
 
 test('reads a large container in parts, with each layer once and in the right order', async () => {
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf([
       node('0:1', '0:0', '!', { type: 'CANVAS', name: 'Home' }),
       node('1:1', '0:1', '!', { type: 'FRAME', name: 'Before' }),

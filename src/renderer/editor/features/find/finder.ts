@@ -2,9 +2,9 @@ import { type EngineEvent, FieldGroup, OK } from '../../../../../engine/index.ts
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly, modeOf } from '../../controller/modes.ts'
 import type { FindState } from '../../controller/ui-state.ts'
-import { bringIntoView } from '../../controller/zoom.ts'
+import { revealLayer } from '../../controller/zoom.ts'
 import { perFileService } from '../../file-services.ts'
-import { pauseEvery } from '../../session/scheduling.ts'
+import { createYielder } from '../../session/scheduling.ts'
 import { type ReplaceResult, replaceInLayers } from './replace.ts'
 import { type FindResult, findLayers } from './search.ts'
 import { readPageInParts, type SearchableLayer } from './searchable-layers.ts'
@@ -122,7 +122,7 @@ export class Finder {
     this.set({ at })
     if (this.openPage(result.page)) {
       this.ed.engine.setSelection([result.id])
-      bringIntoView(this.ed, result.id)
+      revealLayer(this.ed, result.id)
     }
   }
 
@@ -180,7 +180,7 @@ export class Finder {
     const known = this.#pages.get(page)
     if (known) return known.rows
     const read = async () => {
-      const pause = pauseEvery()
+      const pause = createYielder()
       const rows: SearchableLayer[] = []
       for (const part of readPageInParts(this.ed, page)) {
         for (const row of part) rows.push(row)
@@ -268,7 +268,7 @@ export class Finder {
     if (fresh) this.#setResults({ results: [], done: false })
     const results: FindResult[] = []
     let told = performance.now()
-    const pause = pauseEvery()
+    const pause = createYielder()
     for (const page of pages) {
       const rows = await this.#readPage(page)
       for (let at = 0; at < rows.length; at += LAYERS_PER_PART) {

@@ -1,8 +1,8 @@
 import type { WrittenFields } from '../../../../../engine/index.ts'
 import { boundVariableIds } from '../../../../shared/variables/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { postsContaining } from '../../social/board.ts'
-import { writeAndRename } from '../../social/post-names.ts'
+import { postIdsContaining } from '../../social/board.ts'
+import { writeAndRenamePosts } from '../../social/post-names.ts'
 import { createSearchPattern, type FindOptions, type FindResult, findMatches } from './search.ts'
 
 /** A replacement in a text: the characters from `from` to `to` (exclusive) became `length` new ones. */
@@ -109,7 +109,7 @@ export function replaceInLayers(
   ed.batch(refs.length > 1 ? 'Replace all' : 'Replace', () => {
     // Start with components. Instances that follow them change at the same time and need no override.
     const depths = new Set(refs.map(instanceDepthOf))
-    writeAndRename(ed, postsContaining(ed, refs), () => {
+    writeAndRenamePosts(ed, postIdsContaining(ed, refs), () => {
       for (const depth of [...depths].sort((a, b) => a - b))
         replace(refs.filter((ref) => instanceDepthOf(ref) === depth))
     })

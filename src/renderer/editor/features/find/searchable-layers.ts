@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isComponentSet, isGroup, isShape, isText } from '../../../../shared/document/layer-kinds.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { rowDetailsOf } from '../../controller/layer-tree.ts'
+import { toLayerDetails } from '../../controller/layer-tree.ts'
 import type { FindFilter } from '../../controller/ui-state.ts'
 import type { LayerRowDetails } from '../../layers/layer-icons.ts'
 
@@ -91,7 +91,7 @@ function searchableLayerOf(
 ): SearchableLayer {
   const around = node.parentIndex?.guid
   return {
-    ...rowDetailsOf(node),
+    ...toLayerDetails(node),
     id: node.guid,
     page,
     type: node.type ?? 'NONE',

@@ -6,7 +6,7 @@ import { COMMANDS_BY_ID, runEditorCommand, shortcutOf } from '../../commands/ind
 import { useEditor } from '../../controller/hooks.ts'
 import { buildMenu } from '../../menus/index.ts'
 import { HEADER } from '../../screen-slots.ts'
-import { slotContent, useFilledSlots } from '../../shell/Slots.tsx'
+import { renderSlot, useFilledSlots } from '../../shell/Slots.tsx'
 import { useIsGuest, usePresenceValue } from '../presence/hooks.ts'
 import './header.css'
 import { SaveStatusIcon } from './SaveStatusIcon.tsx'
@@ -18,7 +18,7 @@ interface RightHeaderProps {
   zoom?: ReactNode
 }
 
-const People = () => useFilledSlots(HEADER).map(([name, Part]) => slotContent(name, Part))
+const People = () => useFilledSlots(HEADER).map(([name, Part]) => renderSlot(name, Part))
 
 /** The header of every right panel. "Present" and "Share" are hidden if no feature provides their commands. */
 export function RightHeader({ compact = false, zoom }: RightHeaderProps) {

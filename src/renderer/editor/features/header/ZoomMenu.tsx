@@ -11,7 +11,7 @@ import {
   TextInput,
   useT,
 } from '../../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem, isEnabled, runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
 import { applyModeToEngine } from '../../controller/modes.ts'
@@ -32,7 +32,7 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
   const ui = ed.ui.get()
   const { zoom } = ed.store.camera
   const item = (id: string, label?: string): MenuItem[] =>
-    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandMenuItem(ed, id, label)] : []
   const factor = (id: string, value: number) =>
     item(id).map((entry) => ({ ...removeCheckMark(entry), checked: isAlmostEqual(zoom, value) }))
   const level = ui.pixelPreview ?? 0

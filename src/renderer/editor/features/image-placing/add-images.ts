@@ -5,14 +5,14 @@ import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { createMediaPaint, dropSpotAt, dropSpotInView } from '../../controller/place-layers.ts'
 import {
+  convertSvgFiles,
   fileRowSize,
-  importSvgFiles,
-  placeFiles,
-  showAddingFiles,
-  showUnreadFiles,
+  placeDrawingsAndImages,
+  showUnreadableFiles,
+  withAddingFilesToast,
 } from '../../controller/svg-import.ts'
 import type { ImportResult } from '../../images/image-service.ts'
-import { type ImportedImage, isMediaFile } from '../../images/import-media.ts'
+import { type ImportedImage, isRasterOrVideoFile } from '../../images/import-media.ts'
 import { pickImageAndSvgFiles } from '../../images/pick-files.ts'
 import type { Detach } from '../../registry.ts'
 import { isCanvasCovered } from '../../screen-slots.ts'
@@ -28,7 +28,7 @@ function showImportFailures({ images, failed }: ImportResult, hasDrawings: boole
   // If reading failed for other reasons, such as a full disk, the reason is shown for each file.
   const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
   if (images.length === 0 && !hasDrawings && areDamaged) showUnreadableMessage()
-  else showUnreadFiles(failed)
+  else showUnreadableFiles(failed)
 }
 
 const canStoreImages = (ed: EditorController): boolean => {
@@ -41,8 +41,8 @@ const canStoreImages = (ed: EditorController): boolean => {
  * any. `isOpen` is false if the file was closed in the meantime.
  */
 const importFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
-  showAddingFiles(files, async () => ({
-    drawings: await importSvgFiles(ed, files),
+  withAddingFilesToast(files, async () => ({
+    drawings: await convertSvgFiles(ed, files),
     result: media.length > 0 && canStoreImages(ed) ? await ed.images.importFiles(media) : null,
     isOpen: await ed.whenFreeAndFieldLeft(),
   }))
@@ -75,7 +75,7 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
   if (!isOpen) return
   if (drawings.length > 0) {
     // If nothing is selected, add the drawings to the frame in view.
-    placeFiles(
+    placeDrawingsAndImages(
       ed,
       drawings,
       [],
@@ -147,7 +147,7 @@ async function addDroppedFiles(ed: EditorController, files: readonly File[], at:
   const under = ed.engine.hitTest(at.x, at.y)
   const before = ed.selection
   ed.focusCanvas()
-  const known = await Promise.all(files.map((file) => isSvgFile(file) || isMediaFile(file)))
+  const known = await Promise.all(files.map((file) => isSvgFile(file) || isRasterOrVideoFile(file)))
   if (!known.includes(true)) return showUnreadableMessage()
   // This includes files of other types. They can't be added, and a message names them.
   const media = files.filter((file) => !isSvgFile(file))
@@ -158,7 +158,7 @@ async function addDroppedFiles(ed: EditorController, files: readonly File[], at:
   const [photo] = images
   if (photo && images.length + drawings.length === 1 && replaceImageInPost(ed, under, photo)) return
   const now = ed.selection
-  placeFiles(ed, drawings, images, spot)
+  placeDrawingsAndImages(ed, drawings, images, spot)
   // Restore the selection that the user has made in the meantime, because the next key is meant for it.
   if (now.join() !== before.join()) ed.engine.setSelection(now)
 }

@@ -22,7 +22,7 @@ import {
   useTopic,
   useUi,
 } from '../../controller/hooks.ts'
-import { topmostImageOf } from '../../image-tools/image-target.ts'
+import { topmostImageFillOf } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
 import { ExpandBar } from './ExpandBar.tsx'
@@ -66,7 +66,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
   /** Whether the buttons only have icons, because there is no space for labels. Tooltips then name them. */
   const [wordless, setWordless] = useState(false)
   const row = useRef<HTMLDivElement>(null)
-  const count = tool === 'MOVE' ? nodes.filter((node) => topmostImageOf(node)).length : 0
+  const count = tool === 'MOVE' ? nodes.filter((node) => topmostImageFillOf(node)).length : 0
   const offered = BAR_TOOLS.filter(({ on }) => on === 'several' || count === 1)
   useEffect(() => {
     const element = row.current

@@ -5,7 +5,7 @@ import { pickFiles } from '../../../boot/pick-files.ts'
 import { Button, formatShortcut, IconButton, Select, TextArea, useT } from '../../../design/index.ts'
 import { useDraft } from '../../../form-drafts.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
-import { chooseProvider } from '../../image-tools/provider-images.ts'
+import { chooseImageRoute } from '../../image-tools/provider-images.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
 import { imageProviderOptions } from './provider-options.ts'
 
@@ -40,7 +40,7 @@ export function PromptCard({ tools, kind }: { tools: ImageTools; kind: 'make' | 
       (value) => shown && setRoutes(value),
       () => {},
     )
-    void chooseProvider({ api }, action).then((found) => {
+    void chooseImageRoute({ api }, action).then((found) => {
       if (shown) setRoute((chosen) => chosen || found.route.providerId)
     })
     return () => {

@@ -1,4 +1,4 @@
-import { type ImageAction, provideImageActions } from '../../ai/service.ts'
+import { type ImageAction, registerImageActions } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { selectedImages } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
@@ -34,5 +34,5 @@ export const feature: Feature = {
     'canvas.image-tools': ImageCanvasOverlays,
     'over.image-tools': DownloadDialog,
   },
-  attach: () => provideImageActions(actions),
+  attach: () => registerImageActions(actions),
 }

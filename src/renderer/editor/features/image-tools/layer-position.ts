@@ -8,7 +8,7 @@ import {
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
-import { topicsVersionSource, useEditor } from '../../controller/hooks.ts'
+import { createTopicsVersionSource, useEditor } from '../../controller/hooks.ts'
 
 /** Returns the transform from a layer's own coordinates to those of the canvas, in CSS pixels. */
 export function layerToScreenTransform(ed: Pick<EditorController, 'store'>, id: string): Matrix {
@@ -34,7 +34,7 @@ export function cssOverLayer(ed: Pick<EditorController, 'store'>, id: string, si
 export function useLayerPositionVersion(): number {
   const { store } = useEditor()
   const { subscribe, get } = useMemo(
-    () => topicsVersionSource(store, ['camera', 'page', 'selection', 'structure']),
+    () => createTopicsVersionSource(store, ['camera', 'page', 'selection', 'structure']),
     [store],
   )
   return useSyncExternalStore(subscribe, get)

@@ -4,7 +4,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { BRANCH_COMMANDS, buildMenu, type MenuSpec } from '../../menus/index.ts'
 import { FILE_TITLE } from '../../screen-slots.ts'
-import { slotContent, useFilledSlots } from '../../shell/Slots.tsx'
+import { renderSlot, useFilledSlots } from '../../shell/Slots.tsx'
 
 const FILE_MENU: readonly MenuSpec[] = [
   'file.version-history',
@@ -79,7 +79,7 @@ export function EditorFileHeader() {
             title={name}
             onDoubleClick={() => runEditorCommand(ed, 'file.rename')}
           >
-            {title ? slotContent(...title) : name}
+            {title ? renderSlot(...title) : name}
           </button>
           <MenuButton
             label={t('Edit file menu')}

@@ -16,8 +16,8 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import { preferenceValue } from '../../controller/preferences.ts'
 import { LayerThumb } from '../../layers/LayerThumb.tsx'
 import { type LayerThumbnails, layerThumbnailsOf } from '../../layers/layer-thumbnails.ts'
-import { useRenameAnimations } from '../../layers/rename-animation.ts'
-import { selectOnPress } from '../../layers/track-pointer.ts'
+import { useAnimatedLayerNames } from '../../layers/rename-animation.ts'
+import { selectOnPressOrTap } from '../../layers/track-pointer.ts'
 import { nextTask } from '../../session/scheduling.ts'
 import { LayerGestures, toggleExpand } from './layer-gestures.ts'
 import { LayerList } from './layer-list.ts'
@@ -74,7 +74,7 @@ function Layers({ list }: { list: LayerList }) {
   )
   useEffect(() => () => gestures.stop(), [gestures])
 
-  const texts = useRenameAnimations()
+  const texts = useAnimatedLayerNames()
   useLayoutEffect(() => list.setAnimatedNames(texts), [list, texts])
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
@@ -192,7 +192,7 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
 function selectPressedRow(event: PointerEvent, list: LayerList, id: string) {
   if (event.button !== 0) return
   const adding = event.shiftKey || event.metaKey || event.ctrlKey
-  selectOnPress(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
+  selectOnPressOrTap(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
 }
 
 function finishRenaming(list: LayerList, id: string, name: string | null, exit: ExitReason) {

@@ -1,7 +1,7 @@
 import { useT } from '../../../design/index.ts'
 import { useUi } from '../../controller/hooks.ts'
 import { LEFT_TABS } from '../../screen-slots.ts'
-import { slotContent, useFilledSlots } from '../../shell/Slots.tsx'
+import { renderSlot, useFilledSlots } from '../../shell/Slots.tsx'
 import { EditorFileHeader } from './FileHeader.tsx'
 import { EditorLayers } from './Layers.tsx'
 import './left-panel.css'
@@ -18,7 +18,7 @@ export function LeftPanel() {
       {strip && <NavStrip />}
       {file && <EditorFileHeader />}
       {tab ? (
-        slotContent(...tab)
+        renderSlot(...tab)
       ) : file ? (
         <>
           <EditorPages />

@@ -7,7 +7,7 @@ import { COMMANDS_BY_ID, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice, useUi } from '../../controller/hooks.ts'
 import { isSocialFile } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { componentForSlot } from '../../registry.ts'
 import type { SlotName } from '../../screen-slots.ts'
 import { setSocialView } from '../../social/board-camera.ts'
 
@@ -49,7 +49,7 @@ export function useRailItems() {
   const shown = useUi((ui) => ui.railTab)
   const variablesOpen = useUi((ui) => ui.variablesOpen)
   const mode = useUi((ui) => ui.mode)
-  const offered = (place?: SlotName) => !place || (mode !== 'dev' && componentOfSlot(place))
+  const offered = (place?: SlotName) => !place || (mode !== 'dev' && componentForSlot(place))
   const tabs = RAIL_TABS.filter(({ place, when }) => offered(place) && when?.(mode) !== false).map(
     ({ tab, icon, label, command }) => ({
       icon,
@@ -97,7 +97,7 @@ function useSocialViewItems(): ComponentProps<typeof RailItem>[] {
   const ed = useEditor()
   const alone = useUi((ui) => ui.socialView === 'asset')
   const social = useUi((ui) => ui.mode === 'social')
-  if (!social || !isSocialFile(ed) || !componentOfSlot('left.social-assets')) return []
+  if (!social || !isSocialFile(ed) || !componentForSlot('left.social-assets')) return []
   return [
     {
       icon: '24.view.asset',

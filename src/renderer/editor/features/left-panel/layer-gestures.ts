@@ -8,12 +8,12 @@ import {
   type DropTarget,
   draggedLayers,
   findDropTarget,
+  layersInRange,
   rowToOpenWhileDragging,
-  selectRange,
   toggleInSelection,
 } from '../../controller/layer-rows.ts'
 import { EdgeScroll } from '../../layers/edge-scroll.ts'
-import { selectOnPress, trackPointer } from '../../layers/track-pointer.ts'
+import { selectOnPressOrTap, trackPointer } from '../../layers/track-pointer.ts'
 import type { LayerList } from './layer-list.ts'
 
 /** How far the pointer must move, in px, before a press on a row becomes a drag. */
@@ -77,7 +77,7 @@ export class LayerGestures {
 
   press(event: ReactPointerEvent, id: string): void {
     if (event.button !== 0) return
-    selectOnPress(event, () => this.#selectPressed(event, id))
+    selectOnPressOrTap(event, () => this.#selectPressed(event, id))
   }
 
   #selectPressed(event: ReactPointerEvent, id: string) {
@@ -98,7 +98,7 @@ export class LayerGestures {
       // starts at that selection.
       const holds = anchor !== null && [anchor, ...ancestorsOf(tree, anchor)].some((id) => refs.includes(id))
       const from = holds ? anchor : (refs[0] ?? null)
-      list.select(selectRange(tree, rows, from, id))
+      list.select(layersInRange(tree, rows, from, id))
     } else if (toggles) {
       list.select(toggleInSelection(tree, refs, id))
       ed.ui.set({ anchor: id })

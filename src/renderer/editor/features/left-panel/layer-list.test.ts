@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { LayerList } from './layer-list.ts'
 
 const frame = (guid: string, parent: string, position: string) =>
@@ -15,7 +15,7 @@ const frame = (guid: string, parent: string, position: string) =>
   }) as unknown as EngineNodeChange
 
 test('keeps a row closed if the user has closed it, but opens a row into which a selected layer is moved', async () => {
-  const ed = await testEditor({
+  const ed = await createTestEditor({
     type: 'NODE_CHANGES',
     sessionID: 1,
     nodeChanges: [
@@ -31,7 +31,7 @@ test('keeps a row closed if the user has closed it, but opens a row into which a
   const rows = () => list.rows.map(({ id }) => id)
   const changed = () => {
     ed.engine.pump()
-    ed.invalidateTree({ now: true })
+    ed.invalidateLayerTree({ now: true })
     list.update()
   }
   ed.engine.setSelection(['1:2', '1:3'])

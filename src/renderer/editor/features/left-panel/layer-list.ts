@@ -5,11 +5,11 @@ import type { EditorController } from '../../controller/controller.ts'
 import {
   ancestorsOf,
   type BlockPosition,
+  createTopLevelBlockFinder,
   type DropTarget,
-  expandForSelection,
   ignoresAutoLayout,
   rowsToReadWith,
-  topLevelBlockFinder,
+  syncExpandedWithSelection,
   updateToggledRows,
   type VisibleRow,
   visibleRows,
@@ -18,8 +18,8 @@ import type { LayerTree } from '../../controller/layer-tree.ts'
 import {
   editorLayerIcon,
   isBoldRow,
+  layerIconShape,
   layerRowColors,
-  layerShape,
   layerTypeName,
   rowWithDetails,
 } from '../../layers/layer-icons.ts'
@@ -63,7 +63,7 @@ const MEASURE_MS = 30
 export class LayerList {
   tree: LayerTree
   rows: readonly VisibleRow[] = []
-  stickyBlockAt: ReturnType<typeof topLevelBlockFinder> = () => null
+  stickyBlockAt: ReturnType<typeof createTopLevelBlockFinder> = () => null
   /** Width of the widest row, in px. It can grow while names are being measured in idle time. */
   width = 0
   /** The row to which the list scrolls. */
@@ -216,7 +216,7 @@ export class LayerList {
     // Open the rows that contain the selected layers.
     if (this.#toReveal) {
       const around = this.#ancestorsOfAll(away.length > 0 ? away : ed.store.selection.refs)
-      this.#setExpanded(expandForSelection(around, ed.ui.get().expanded, this.#openForSelection))
+      this.#setExpanded(syncExpandedWithSelection(around, ed.ui.get().expanded, this.#openForSelection))
     }
     const { expanded } = ed.ui.get()
     const known = this.tree
@@ -228,7 +228,7 @@ export class LayerList {
       this.rows =
         (before && updateToggledRows(tree, this.rows, before, expanded)) ??
         visibleRows(tree, expanded, this.root)
-      this.stickyBlockAt = topLevelBlockFinder(this.rows)
+      this.stickyBlockAt = createTopLevelBlockFinder(this.rows)
       this.#thumbnail = chosenThumbnailFrame(ed)
       this.#measure()
     }
@@ -339,7 +339,7 @@ export class LayerList {
     const look = { ...row, ...details }
     const parent = rowWithDetails(tree, row.parent)
     const cover = id === this.#thumbnail
-    const shape = cover ? undefined : layerShape(look)
+    const shape = cover ? undefined : layerIconShape(look)
     const { renaming } = ed.ui.get()
     const editing = renaming?.kind === 'layer' && renaming.id === id
     const selected = this.#selection.has(id)

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { Checkbox, useT } from '../../../design/index.ts'
 import { LibraryAssetPreview, LocalAssetPreview } from '../../components/asset-previews.tsx'
-import { isMainKind } from '../../libraries/library-copies.ts'
+import { isComponentKind } from '../../libraries/library-copies.ts'
 import type { PublishPlan } from '../../libraries/publishing/publish-plan.ts'
 
 /**
@@ -28,7 +28,7 @@ export interface ChangeRow {
 
 const STATUS = { created: 'Added', modified: 'Changed', removed: 'Removed', moved: 'Moved' }
 const GROUPS: readonly [title: string, has: (row: ChangeRow) => boolean][] = [
-  ['Components', ({ kind }) => isMainKind(kind)],
+  ['Components', ({ kind }) => isComponentKind(kind)],
   ['Styles', ({ kind }) => kind === 'STYLE'],
   ['Variable collections', ({ kind }) => kind === 'VARIABLE_COLLECTION'],
   ['Variables', ({ kind }) => kind === 'VARIABLE'],

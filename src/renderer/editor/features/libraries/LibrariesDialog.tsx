@@ -51,7 +51,7 @@ function LibrariesDialogContent({ tab }: { tab: 'libraries' | 'updates' }) {
   const [query, setQuery] = useState('')
   const close = () => ed.ui.set({ librariesDialog: null })
   const back = () => setView({ name: 'list' })
-  const updates = librariesOf(ed).updates()
+  const updates = librariesOf(ed).availableUpdates()
   const preview = (library: string) => setView({ name: 'preview', library })
 
   let body: ReactNode

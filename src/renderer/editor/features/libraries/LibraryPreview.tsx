@@ -5,7 +5,7 @@ import { LazyBlock } from '../../components/LazyBlock.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
-import { isMainKind } from '../../libraries/library-copies.ts'
+import { isComponentKind } from '../../libraries/library-copies.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { openLibraryFile } from '../../libraries/open-library.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
@@ -51,7 +51,7 @@ export function LibraryPreview({ library, onBack, onSwap }: LibraryPreviewProps)
     ({ dependencyOnly, componentSetKey }) => !dependencyOnly && !componentSetKey,
   )
   const groups: [title: string, assets: LibraryAsset[]][] = [
-    [t('Components'), listed.filter(({ kind }) => isMainKind(kind))],
+    [t('Components'), listed.filter(({ kind }) => isComponentKind(kind))],
     [t('Styles'), listed.filter(({ kind }) => kind === 'STYLE')],
     [t('Variables'), listed.filter(({ kind }) => kind === 'VARIABLE')],
   ]

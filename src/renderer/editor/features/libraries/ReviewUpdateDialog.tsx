@@ -12,10 +12,10 @@ import { isViewOnly } from '../../controller/modes.ts'
 import { selectOnTheirPage } from '../../controller/select.ts'
 import { instancesToUpdate, requiredUpdates, updateInstances } from '../../libraries/apply-updates.ts'
 import { useLibraries } from '../../libraries/hooks.ts'
-import { isMainKind } from '../../libraries/library-copies.ts'
+import { isComponentKind } from '../../libraries/library-copies.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
-import { publishedLongerSide } from '../../libraries/read-payloads.ts'
+import { longerSideOfAsset } from '../../libraries/read-payloads.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
 import { acceptUpdatesWithToast } from './library-actions.ts'
 import { updateKindText } from './Updates.tsx'
@@ -47,11 +47,11 @@ function usePreviewSizes(update: LibraryUpdate | undefined): readonly [old: numb
   useEffect(() => {
     setPublished(null)
     const { asset, library } = update ?? {}
-    if (!asset || !library || !isMainKind(asset.kind)) return
+    if (!asset || !library || !isComponentKind(asset.kind)) return
     let wanted = true
     ed.source.libraries
       ?.payloads(library, [asset])
-      .then(([payload]) => payload && publishedLongerSide(decodeMessage(payload.message), asset.key))
+      .then(([payload]) => payload && longerSideOfAsset(decodeMessage(payload.message), asset.key))
       .then((span) => wanted && setPublished(span ?? null))
       .catch((error) => console.error('editor: how large a component was published', error))
     return () => {
@@ -93,7 +93,7 @@ export function ReviewUpdateDialog({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   useLibraries()
-  const updates = librariesOf(ed).updates()
+  const updates = librariesOf(ed).availableUpdates()
   const at = updates.findIndex((update) => update.id === id)
   const update = updates[at]
   const instances = useMemo(() => (update ? instancesToUpdate(ed, update) : []), [ed, update?.id])

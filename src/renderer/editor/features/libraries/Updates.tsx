@@ -5,11 +5,11 @@ import { Button, EmptyState, SegmentedControl, showToast, useNow, useT } from '.
 import { LocalAssetPreview } from '../../components/asset-previews.tsx'
 import { useEditor } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { isMainKind } from '../../libraries/library-copies.ts'
+import { isComponentKind } from '../../libraries/library-copies.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { restoreRemovedComponent } from '../../libraries/restore-component.ts'
-import { groupUpdates, type LibraryUpdate, withoutRemovals } from '../../libraries/updates.ts'
+import { groupUpdatesByVersion, type LibraryUpdate, withoutRemovals } from '../../libraries/updates.ts'
 import { acceptUpdatesWithToast } from './library-actions.ts'
 
 export const usageCountOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usage }) => sum + usage, 0)
@@ -39,7 +39,7 @@ export function LibraryUpdatesTab() {
   const libraries = librariesOf(ed)
   const [scope, setScope] = useState<'all' | 'current'>('all')
   const [busy, setBusy] = useState(false)
-  const updates = scope === 'all' ? libraries.updates() : libraries.updatesOnPage()
+  const updates = scope === 'all' ? libraries.availableUpdates() : libraries.updatesOnCurrentPage()
   const update = async (some: readonly LibraryUpdate[]) => {
     setBusy(true)
     await acceptUpdatesWithToast(ed, some)
@@ -89,7 +89,7 @@ export function LibraryUpdatesTab() {
           body={t('Changes that libraries publish show up here.')}
         />
       )}
-      {groupUpdates(updates).map(({ library, libraryName, publish, updates: group }) => (
+      {groupUpdatesByVersion(updates).map(({ library, libraryName, publish, updates: group }) => (
         <section key={`${library}#${publish?.version ?? ''}`}>
           <h3>{publish ? `${libraryName} · ${timeAgo(publish.publishedAt, now)}` : libraryName}</h3>
           {publish?.description && <p className="library-description">{publish.description}</p>}
@@ -118,7 +118,7 @@ export function LibraryUpdatesTab() {
                       {t('Update')}
                     </Button>
                   )}
-                  {mayUpdate && kind === 'removed' && isMainKind(copies[0]!.kind) && (
+                  {mayUpdate && kind === 'removed' && isComponentKind(copies[0]!.kind) && (
                     <Button onClick={() => restore(copies[0]!.id)}>{t('Restore')}</Button>
                   )}
                 </li>

@@ -15,7 +15,7 @@ function LibraryUpdatesButton() {
   const t = useT()
   const ed = useEditor()
   useLibraries()
-  if (withoutRemovals(librariesOf(ed).updates()).length === 0) return null
+  if (withoutRemovals(librariesOf(ed).availableUpdates()).length === 0) return null
   return (
     <RailItem
       compact

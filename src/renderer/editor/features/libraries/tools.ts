@@ -6,11 +6,11 @@ import {
   requireText,
   type ToolEnv,
 } from '../../agents/calls/tool-env.ts'
-import { runEngineOrThrow } from '../../agents/tools/run-engine.ts'
+import { runEngineCommandOrThrow } from '../../agents/tools/run-engine.ts'
 import { applyLibraryUpdates } from '../../libraries/apply-updates.ts'
 import { setLibraryEnabled } from '../../libraries/enable-library.ts'
 import { importAsset } from '../../libraries/import-assets.ts'
-import { isMainKind, listInstances } from '../../libraries/library-copies.ts'
+import { isComponentKind, listInstances } from '../../libraries/library-copies.ts'
 import { componentIdsOf, librariesOf } from '../../libraries/library-index.ts'
 import { checkDraft } from '../../libraries/publishing/checks.ts'
 import { createPublishDraft } from '../../libraries/publishing/publish-draft.ts'
@@ -73,7 +73,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
     copies
       .filter((copy) => copy.library === library && copy.kind !== 'VARIABLE')
       .map((copy) => {
-        const used = isMainKind(copy.kind) ? usage(componentIdsOf(env.ed, copy)) : undefined
+        const used = isComponentKind(copy.kind) ? usage(componentIdsOf(env.ed, copy)) : undefined
         return { key: copy.key, kind: copy.kind, name: copy.name, ...(used && { usage: used }) }
       })
   return createTextResult({
@@ -85,7 +85,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
     available: state.available
       .filter(({ fileKey }) => !state.enabled.includes(fileKey))
       .map(({ fileKey, name }) => ({ fileKey, name })),
-    updates: libraries.updates().map(({ id, libraryName, kind, copies: [copy] }) => ({
+    updates: libraries.availableUpdates().map(({ id, libraryName, kind, copies: [copy] }) => ({
       id,
       library: libraryName,
       kind,
@@ -106,7 +106,7 @@ async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResu
 
 async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
   const { libraries } = await refreshLibraries(env)
-  const updates = withoutRemovals(libraries.updates())
+  const updates = withoutRemovals(libraries.availableUpdates())
   if (updates.length === 0) rejectCall('There are no updates to take.')
   return createTextResult({ updated: await applyLibraryUpdates(env.ed, updates), note: UNDO_NOTE })
 }
@@ -139,7 +139,7 @@ async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult
     ...(parent && { parent }),
   }
   const [created] = env.write('Insert component', () =>
-    runEngineOrThrow(env, 'INSERT_INSTANCE', { main, ...place }),
+    runEngineCommandOrThrow(env, 'INSERT_INSTANCE', { main, ...place }),
   )
   return { ...createTextResult({ created }), touched: created ? [created] : [] }
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../social/fixture.ts'
-import { newStepWriter } from '../../social/post-data.ts'
-import { newPost } from '../../social/posts.ts'
+import { newStepRunner } from '../../social/post-data.ts'
+import { addPostToPage } from '../../social/posts.ts'
 import { replaceFontsInFile } from './replace-fonts.ts'
 
 let ed: TestBoard
@@ -15,7 +15,7 @@ const regular = (family: string) => ({ family, style: 'Regular' })
 test('replaces a font that comes from a text style, which stays applied, or from a variable in an instance', () => {
   const { engine, store } = ed
   const make = (...args: Parameters<typeof engine.runCommand>) => engine.runCommand(...args).created
-  const post = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
+  const post = addPostToPage(ed, newStepRunner(ed), { formatId: 'instagram.post' })
   const words = (y: number, family: string) =>
     addTestLayer(ed, post, [0, y, 900, 100], {
       type: 'TEXT',

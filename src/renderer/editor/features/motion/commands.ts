@@ -1,7 +1,7 @@
 import { isIdInsideInstance } from '../../../../shared/document/layer-kinds.ts'
 import { ANIMATION_STYLES, type AnimationStyle } from '../../../../shared/motion/animation-styles.ts'
 import type { KeyframeField } from '../../../../shared/motion/keyframe-fields.ts'
-import { type EditorCommand, selectedLayers } from '../../commands/index.ts'
+import { type EditorCommand, firstSelectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isSocialFile, setMode } from '../../controller/modes.ts'
 import { idsOf } from '../../panel/mixed.ts'
@@ -38,7 +38,7 @@ const addKeyframeCommand = (id: string, label: string, field: KeyframeField): Ed
     showTimeline(ed)
     const host = motionHostOf(ed)
     const { timeUs } = host.playhead.get()
-    const made = host.create('MOTION_ADD_KEYFRAME', { nodes, field, timeUs })
+    const made = host.runCreateCommand('MOTION_ADD_KEYFRAME', { nodes, field, timeUs })
     host.set({ selectedKeyframes: made })
   },
 })
@@ -50,7 +50,7 @@ const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorComma
     canAnimateSelection(ed) &&
     // layers inside instances can't have animations of their own; they are added in the main component
     !ed.selection.every(isIdInsideInstance) &&
-    (!textOnly || selectedLayers(ed).every(({ type }) => type === 'TEXT')),
+    (!textOnly || firstSelectedLayers(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {
     const nodes = ed.selectedNodes()
     showTimeline(ed)

@@ -1,4 +1,4 @@
-import { deleteSelectedBesideLayers, type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
+import { deleteOtherSelection, type OtherSelection, otherSelectionsOf } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isTimelineShown, type MotionUi } from '../../controller/ui-state.ts'
@@ -46,7 +46,7 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
   const atUs = host.playhead.get().timeUs
   const pasted = ed.batch('Paste keyframes', () =>
     targets.flatMap(({ nodes, tracks }) =>
-      host.create('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
+      host.runCreateCommand('MOTION_PASTE_KEYFRAMES', { nodes, atUs, clipboard: { tracks } }),
     ),
   )
   if (pasted.length) host.set({ ...NO_TIMELINE_SELECTION, selectedKeyframes: pasted })
@@ -89,7 +89,7 @@ export function attachTimelineSelection(ed: EditorController): () => void {
     if (!event.clipboardData || !ids.length || !isForTimeline(event)) return
     copiedKeyframes = copyKeyframes(host.getModel()?.layers ?? [], new Set(ids))
     event.clipboardData.setData(CLIPBOARD_TYPE, String(++copyCount))
-    if (event.type === 'cut' && mayEdit()) deleteSelectedBesideLayers(ed)
+    if (event.type === 'cut' && mayEdit()) deleteOtherSelection(ed)
     consumeEvent(event)
   }
   document.addEventListener('copy', onCopy, options)

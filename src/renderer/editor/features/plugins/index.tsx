@@ -1,10 +1,10 @@
-import { providePlugins } from '../../plugins/service.ts'
+import { registerPluginServiceLookup } from '../../plugins/service.ts'
 import type { Feature } from '../../registry.ts'
 import { PluginLayer } from './PluginLayer.tsx'
 import { editorPluginsOf } from './plugins.ts'
 import { PageRelaunchButtons, RelaunchButtons } from './RelaunchButtons.tsx'
 
-providePlugins(editorPluginsOf)
+registerPluginServiceLookup(editorPluginsOf)
 
 export const feature: Feature = {
   places: { 'over.plugins': PluginLayer },

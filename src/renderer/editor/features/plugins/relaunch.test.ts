@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import type { PluginManifest } from '../../../../shared/plugins/plugin-manifest.ts'
-import { testPluginRef } from '../../plugins/fixture.ts'
+import { createTestPluginRef } from '../../plugins/fixture.ts'
 import { relaunchButtonsFor } from './relaunch.ts'
 
 const relaunchButtons = [
@@ -20,7 +20,7 @@ const layer = (...commands: string[]) =>
     })),
   }) as unknown as NodeRecord
 const made = {
-  ...testPluginRef('by-path', 'Charts'),
+  ...createTestPluginRef('by-path', 'Charts'),
   source: { type: 'development', path: '/charts' } as const,
 }
 const names = (...layers: NodeRecord[]) =>

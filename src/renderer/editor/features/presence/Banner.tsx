@@ -4,7 +4,7 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { useAccount } from '../../../account/use-account.ts'
 import { Button, Icon, IconButton, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { watchFile } from '../../presence/service.ts'
+import { watchFileEvents } from '../../presence/service.ts'
 import { useIsGuest } from './hooks.ts'
 
 const SeatRequest = lazy(() => import('./SeatRequest.tsx'))
@@ -43,7 +43,7 @@ export function ViewerBanner() {
         })
     }
     void read()
-    const stop = watchFile(fileKey, ({ message }) => {
+    const stop = watchFileEvents(fileKey, ({ message }) => {
       // the file's live session has checked again what the user may do
       if (message?.t === 'welcome' || message?.t === 'policy') void read()
       if (message?.t !== 'notice') return

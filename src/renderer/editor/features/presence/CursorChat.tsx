@@ -50,7 +50,7 @@ function CursorChatField({ at }: { at: { x: number; y: number } }) {
       draw()
     }
     draw()
-    presence?.setChat(text)
+    presence?.setChatText(text)
     window.addEventListener('pointermove', follow)
     const timer = setInterval(draw, FADE_INTERVAL_MS)
     return () => {
@@ -61,7 +61,7 @@ function CursorChatField({ at }: { at: { x: number; y: number } }) {
   useEffect(() => {
     field.current?.focus({ preventScroll: true })
     return () => {
-      presence?.setChat(null)
+      presence?.setChatText(null)
       if (!ed.engine.destroyed) ed.engine.setLocalChat(null)
     }
   }, [ed, presence])

@@ -76,12 +76,14 @@ function NoticeButtons({ bell: { kind, person } }: { bell: FollowNotice }): Reac
       )
     case 'presenting':
       return (
-        <Button onClick={() => presence.spotlight(false)}>{followers > 0 ? t('Stop') : t('Cancel')}</Button>
+        <Button onClick={() => presence.setSpotlight(false)}>
+          {followers > 0 ? t('Stop') : t('Cancel')}
+        </Button>
       )
     case 'ask':
       return (
         <>
-          <Button onClick={() => presence.spotlight(true)}>{t('Spotlight me')}</Button>
+          <Button onClick={() => presence.setSpotlight(true)}>{t('Spotlight me')}</Button>
           <IconButton
             icon="24.close.small"
             tooltip={false}
@@ -97,7 +99,7 @@ function ResetZoom() {
   const t = useT()
   const [, presence] = usePresence()
   useCamera(useEditor().store)
-  return presence.hasOtherZoom() ? (
+  return presence.differsFromFollowedZoom() ? (
     <Button variant="ghost" onClick={() => presence.showFollowedView()}>
       {t('Reset zoom')}
     </Button>

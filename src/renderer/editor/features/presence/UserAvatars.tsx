@@ -60,7 +60,7 @@ function AvatarRow() {
   ]
   const choose = (chosen: string) => {
     const [what, id] = chosen.split('.')
-    if (what === 'spotlight') presence.spotlight(spotlightSince === null)
+    if (what === 'spotlight') presence.setSpotlight(spotlightSince === null)
     else if (what === 'audio') audio.inCall ? presence.audio.leave() : void presence.joinAudio()
     else if (what === 'follow') toggle(Number(id))
     else if (what === 'ask') presence.askToPresent(Number(id))

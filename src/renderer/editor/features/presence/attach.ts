@@ -40,7 +40,7 @@ export function attachPresence(ed: EditorController, { area, view }: EditorParts
   }
   const draw = () => {
     frame = 0
-    const wait = presence.drawFrame()
+    const wait = presence.drawAndGetNextDelay()
     if (wait <= 0) wake()
     else if (wait < Number.POSITIVE_INFINITY) rest = setTimeout(wake, wait)
   }

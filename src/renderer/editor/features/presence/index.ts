@@ -39,7 +39,7 @@ export const feature: Feature = {
       checked: (ed) => presenceOf(ed)?.get().spotlightSince != null,
       run(ed) {
         const presence = presenceOf(ed)
-        presence?.spotlight(presence.get().spotlightSince === null)
+        presence?.setSpotlight(presence.get().spotlightSince === null)
       },
     },
   ],

@@ -4,8 +4,8 @@ import { getStoreClient } from '../../../../store/page/index.ts'
 import { dismissToast, showToast } from '../../../design/index.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { connectionMessage } from '../../presence/connection-messages.ts'
-import { presenceOf, watchFile } from '../../presence/service.ts'
+import { connectionProblemMessage } from '../../presence/connection-messages.ts'
+import { presenceOf, watchFileEvents } from '../../presence/service.ts'
 
 /**
  * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
@@ -48,7 +48,7 @@ export function attachPresenceToasts(ed: EditorController): (() => void) | undef
   const presence = presenceOf(ed)
   if (!fileKey || !presence) return
   const showSignal = (signal: string, { unacked }: SharedFileState) => {
-    const toast = connectionMessage(signal, unacked?.since != null)
+    const toast = connectionProblemMessage(signal, unacked?.since != null)
     const told = joinNotices.get(fileKey)
     const isShut = CANT_JOIN_SIGNALS.includes(signal)
     if (!toast || (isShut && told?.message === toast.message)) return null
@@ -115,7 +115,7 @@ export function attachPresenceToasts(ed: EditorController): (() => void) | undef
       },
       () => {},
     )
-  const unwatch = watchFile(fileKey, ({ state, message }) => {
+  const unwatch = watchFileEvents(fileKey, ({ state, message }) => {
     updateLimitNotice(state)
     closeNoticeOnceJoined(state)
     showOverwrittenNotice(state)

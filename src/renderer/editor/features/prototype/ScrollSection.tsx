@@ -11,7 +11,7 @@ import {
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ColorField } from '../../panel/ColorField.tsx'
-import { finalChange, handlersForLayers } from '../../panel/handlers.ts'
+import { createNumberFieldHandlers, finalChange } from '../../panel/handlers.ts'
 import { commonValue, idsOf, mixedNumber } from '../../panel/mixed.ts'
 import { DEFAULT_SCROLLBAR_COLOR, OVERFLOW_OPTIONS, SCROLL_POSITIONS, SCROLLBAR_WIDTH } from './options.ts'
 import { PanelRows, Row } from './Row.tsx'
@@ -120,7 +120,7 @@ function ScrollbarSettings({ layers }: Pick<Props, 'layers'>) {
           value={mixedNumber(layers.map(width))}
           min={SCROLLBAR_WIDTH.min}
           max={SCROLLBAR_WIDTH.max}
-          {...handlersForLayers(
+          {...createNumberFieldHandlers(
             ed,
             'Scrollbar width',
             refs,

@@ -64,7 +64,7 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
       // show the selected layers, because the engine doesn't paint layers outside the view
       engine.setCamera({ x: 0, y: -chosen[0]!.transform!.m12, zoom: 1 })
       ed.getTree().details.prefetch(engine.getSelection().refs)
-      await ed.frameQueue.done()
+      await ed.frameQueue.whenDone()
       await rest()
       for (const act of simulateFieldInput(doc, values, had)) {
         await runAndSettle(act)

@@ -3,9 +3,9 @@ import { OK, PointerType } from '../../../../../engine/index.ts'
 import { isPlainFrame } from '../../../../shared/document/layer-kinds.ts'
 import { useTheme } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { nodeToPageTransform, pageBounds, topLevelLayerOf } from '../../controller/geometry.ts'
+import { boundsOnPage, nodeToPageTransform, topLevelLayerOf } from '../../controller/geometry.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { modifiersOf } from '../../input/keys.ts'
+import { modifierFlagsOf } from '../../input/keys.ts'
 import { drawLeftRuler, drawTopRuler, prepareCanvas, RULER_THICKNESS, rulerColors } from './draw.ts'
 import './rulers.css'
 
@@ -37,7 +37,7 @@ function drawRulers(
   const canvas = ed.canvas?.getBoundingClientRect() ?? own
   const colors = rulerColors(theme, area, ed.ui.get().mode === 'dev')
   const { refs } = ed.store.selection
-  const box = refs.length > 0 ? pageBounds(ed, refs) : null
+  const box = refs.length > 0 ? boundsOnPage(ed, refs) : null
   const origin = rulerOriginOf(ed, refs)
   const { x, y, zoom } = ed.store.camera
   const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
@@ -83,7 +83,7 @@ function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPoint
   const send = (type: PointerType) => (event: PointerEvent) => {
     const { x, y } = at(event)
     const { buttons, pressure, timeStamp } = event
-    engine.pointer(type, x, y, 0, buttons, modifiersOf(event), pressure, 1, 0, timeStamp)
+    engine.pointer(type, x, y, 0, buttons, modifierFlagsOf(event), pressure, 1, 0, timeStamp)
     if (type === PointerType.MOVE) return
     end.abort()
     ed.focusCanvas()

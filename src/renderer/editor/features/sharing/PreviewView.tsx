@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/preview/preview-package.ts'
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { showExportDone } from '../../controller/missing-content.ts'
+import { showExportResult } from '../../controller/missing-content.ts'
 import { previewActionsOf } from './preview.ts'
 
 interface ViewProps {
@@ -66,7 +66,7 @@ export function PublishPreviewView({ onBack, onClose }: ViewProps) {
           () => false,
         )
         const done = isCopied ? t('Preview published. Its address is copied') : t('Preview published')
-        showExportDone(done, published.lacking)
+        showExportResult(done, published.lacking)
       } else if (kind === 'stop' && record) {
         await access.stop(record.previewId)
         setRecord(null)
@@ -74,7 +74,7 @@ export function PublishPreviewView({ onBack, onClose }: ViewProps) {
       } else if (kind === 'export') {
         const saved = await access.exportHtml?.run(options)
         if (saved && 'bytes' in saved)
-          showExportDone(
+          showExportResult(
             t('Preview exported ({size} MB)', { size: (saved.bytes / 1e6).toFixed(1) }),
             saved.lacking,
           )

@@ -4,7 +4,7 @@ import { playerUrl } from '../../../present/link.ts'
 import { runEditorCommand } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { modeOf } from '../../controller/modes.ts'
-import { showLayer } from '../../links/follow-link.ts'
+import { revealLayer } from '../../links/follow-link.ts'
 import { noteUrlFollowed, shouldFollowUrl } from '../../route/shared-url.ts'
 import { editorBridge } from '../../route/spare-page.ts'
 import { branchingOf } from '../branching/state.ts'
@@ -46,7 +46,7 @@ function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () =>
   const { engine } = ed
   const go = () => {
     if (!engine.readNode(nodeId)) return false
-    showLayer(ed, nodeId)
+    revealLayer(ed, nodeId)
     landed()
     return true
   }

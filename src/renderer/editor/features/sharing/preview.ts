@@ -1,7 +1,7 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import type { PreviewOptions, PreviewRecord } from '../../../../shared/preview/preview-package.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { checkExportAllowed } from '../../export/permission.ts'
+import { warnUnlessExportAllowed } from '../../export/permission.ts'
 import { fonts } from '../../fonts/index.ts'
 
 /**
@@ -42,7 +42,7 @@ export function previewActionsOf(ed: EditorController) {
     exportHtml: desktopFiles() &&
       previews && {
         run: async (options: PreviewOptions) =>
-          checkExportAllowed(ed) &&
+          warnUnlessExportAllowed(ed) &&
           desktopFiles()!.exportPreview({
             fileKey: previews.fileKey,
             snapshot: await encodePreview(ed, options.pageIds),

@@ -24,7 +24,7 @@ import {
 import { useEditor } from '../../controller/hooks.ts'
 import { useBoardBrandId } from '../../social/board-brand.ts'
 import { importCsvPosts } from '../../social/many-posts.ts'
-import { newStepWriter } from '../../social/post-data.ts'
+import { newStepRunner } from '../../social/post-data.ts'
 import { slotsOfTemplate } from '../../social/templates/template-list.ts'
 import { useTemplates } from '../social-templates/TemplatesPanel.tsx'
 
@@ -95,7 +95,7 @@ export function ImportCsvDialog({ onClose }: { onClose: () => void }) {
     setProblem(null)
     try {
       const options = { key, brands, brandId: brandId || null, name: name.trim(), formats: chosen }
-      const made = await ed.trackLoading(importCsvPosts(ed, newStepWriter(ed), rows, options))
+      const made = await ed.trackLoading(importCsvPosts(ed, newStepRunner(ed), rows, options))
       showToast({ message: tp(made.length, 'Made {n} post', 'Made {n} posts') })
       onClose()
     } catch (error) {

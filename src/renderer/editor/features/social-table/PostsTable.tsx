@@ -14,8 +14,8 @@ import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { selectOnTheirPage } from '../../controller/select.ts'
 import { trackHeldPointer } from '../../input/track-pointer.ts'
 import { type BoardPost, postsInOrder, useSocialBoard } from '../../social/board.ts'
-import { pasteCells } from '../../social/many-posts.ts'
-import { newStepWriter } from '../../social/post-data.ts'
+import { pasteCellsIntoPosts } from '../../social/many-posts.ts'
+import { newStepRunner } from '../../social/post-data.ts'
 import { slotsOf } from '../../social/templates/slots.ts'
 import { PostThumbnail } from '../social/alone/PostList.tsx'
 import { ImportCsvDialog } from './ImportCsv.tsx'
@@ -111,7 +111,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
   const slots = slotsOf(ed, post.id)
   const commit = (column: CellColumn, value: string) => {
     try {
-      pasteCells(ed, newStepWriter(ed), [{ id: post.id, column, value }])
+      pasteCellsIntoPosts(ed, newStepRunner(ed), [{ id: post.id, column, value }])
     } catch (error) {
       showToast({ kind: 'error', message: errorText(error) })
     }

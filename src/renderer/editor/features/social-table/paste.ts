@@ -9,8 +9,8 @@ import { errorText } from '../../../brands/brands-repository.ts'
 import { showToast } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { canWritePosts } from '../../social/board.ts'
-import { type PastedCell, pasteCells } from '../../social/many-posts.ts'
-import { newStepWriter } from '../../social/post-data.ts'
+import { type PastedCell, pasteCellsIntoPosts } from '../../social/many-posts.ts'
+import { newStepRunner } from '../../social/post-data.ts'
 
 /**
  * Pastes cells from a spreadsheet into the table, starting at the given cell. Cells that don't fit into the table are
@@ -35,7 +35,7 @@ export function pasteSpreadsheetCells(
       else beyond++
     }
   try {
-    const locked = pasteCells(ed, newStepWriter(ed), cells)
+    const locked = pasteCellsIntoPosts(ed, newStepRunner(ed), cells)
     const said = [
       locked.length > 0 &&
         t('{role} is locked in this template', {

@@ -25,13 +25,13 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { newStepWriter, readPost } from '../../social/post-data.ts'
+import { newStepRunner, readPost } from '../../social/post-data.ts'
 import {
   type SlotChoice,
-  saveAsTemplateInStep,
-  whyNotTemplate,
+  saveAsTemplate,
+  validateTemplateFrame,
 } from '../../social/templates/save-template.ts'
-import { countImageLayers, guessSlots, textsWithoutRole } from '../../social/templates/slots.ts'
+import { countImageLayers, findUnassignedTexts, guessSlots } from '../../social/templates/slots.ts'
 
 /** A dialog for saving a post as a template. It asks for a name, the purpose of each layer, and further formats. */
 export function SaveTemplateDialog() {
@@ -48,7 +48,7 @@ function SaveTemplateForm({ post }: { post: string }) {
   const [name, setName] = useState(() => ed.engine.readNode(post, { fields: ['name'] })?.name ?? '')
   const [slots, setSlots] = useState(() => {
     const found = guessSlots(ed, post)
-    const others = textsWithoutRole(ed, post, found).map((nodeId) => ({
+    const others = findUnassignedTexts(ed, post, found).map((nodeId) => ({
       nodeId,
       role: 'body' as const,
       on: false,
@@ -62,7 +62,7 @@ function SaveTemplateForm({ post }: { post: string }) {
   })
   const [formats, setFormats] = useState<readonly string[]>([])
   const [problem, setProblem] = useState(() =>
-    whyNotTemplate(
+    validateTemplateFrame(
       ed,
       post,
       slots.filter(({ on }) => on),
@@ -79,8 +79,8 @@ function SaveTemplateForm({ post }: { post: string }) {
   const save = () => {
     const chosen = slots.filter(({ on }) => on)
     try {
-      const saved = newStepWriter(ed)('Save as template', () =>
-        saveAsTemplateInStep(ed, post, { name: name.trim() || t('Template'), slots: chosen, formats }),
+      const saved = newStepRunner(ed)('Save as template', () =>
+        saveAsTemplate(ed, post, { name: name.trim() || t('Template'), slots: chosen, formats }),
       )
       if ('error' in saved) return setProblem(saved.error)
     } catch (error) {

@@ -11,7 +11,7 @@ import {
   tooltipProps,
   useT,
 } from '../../../design/index.ts'
-import { makeStarterTemplates } from '../../agents/studio/board-actions.ts'
+import { requestStarterTemplates } from '../../agents/studio/board-actions.ts'
 import { LibraryAssetPreview, LocalAssetPreview } from '../../components/asset-previews.tsx'
 import { useDocumentVersion, useEditor, useUi } from '../../controller/hooks.ts'
 import { librariesOf } from '../../libraries/library-index.ts'
@@ -111,7 +111,7 @@ function TemplateGallery() {
             }}
           >
             {hasAgentsPanel() && canWritePosts(ed) && (
-              <Button variant="ghost" onClick={ignoreDoubleClick(() => void makeStarterTemplates(ed))}>
+              <Button variant="ghost" onClick={ignoreDoubleClick(() => void requestStarterTemplates(ed))}>
                 {t('Make starter templates')}
               </Button>
             )}

@@ -11,7 +11,7 @@ import { selectOnTheirPage } from '../../controller/select.ts'
 import { trackPointer } from '../../layers/track-pointer.ts'
 import { canWritePosts, selectedPosts } from '../../social/board.ts'
 import { boardBrandId } from '../../social/board-brand.ts'
-import { newStepWriter, readPost } from '../../social/post-data.ts'
+import { newStepRunner, readPost } from '../../social/post-data.ts'
 import { addPostFromTemplate } from '../../social/templates/posts-from-templates.ts'
 import type { TemplateEntry } from '../../social/templates/template-list.ts'
 
@@ -54,7 +54,7 @@ export async function insertTemplateAsPost(
   try {
     const productId = productOfSelectedPost(ed, brand)
     const slide = at ? null : selectedSlide(ed, formatId)
-    const adding = addPostFromTemplate(ed, newStepWriter(ed), {
+    const adding = addPostFromTemplate(ed, newStepRunner(ed), {
       key,
       formatId,
       at,

@@ -1,10 +1,10 @@
 import type { EditorController } from '../../controller/controller.ts'
-import { componentOfSlot, type Feature } from '../../registry.ts'
+import { componentForSlot, type Feature } from '../../registry.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 import { keepPostsArranged } from '../../social/arranger.ts'
-import { storeChosenBrand } from '../../social/board-brand.ts'
+import { persistChosenBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto-check.ts'
-import { renamePostsWithHeadlines } from '../../social/post-names.ts'
+import { syncPostNamesWithHeadlines } from '../../social/post-names.ts'
 import { SinglePostLeftPanel } from './alone/AssetPanel.tsx'
 import { OpenPostView } from './alone/PostList.tsx'
 import { attachPostTimeline } from './alone/timeline.ts'
@@ -22,7 +22,7 @@ import { persistSafeAreaAppearance } from './toolbar/safe-area-appearance.ts'
 function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
   const follow = () => {
     const { mode, railTab } = ui.get()
-    if (mode === 'social' && railTab === 'agents' && !componentOfSlot('tab.agents'))
+    if (mode === 'social' && railTab === 'agents' && !componentForSlot('tab.agents'))
       ui.set({ railTab: 'file' })
   }
   follow()
@@ -57,10 +57,10 @@ export const feature: Feature = {
       leaveEmptyAgentsTab(ed),
       keepPostsArranged(ed),
       attachAutoCheck(ed),
-      renamePostsWithHeadlines(ed),
+      syncPostNamesWithHeadlines(ed),
       attachPostTimeline(ed),
       persistSafeAreaAppearance(ed),
-      storeChosenBrand(ed),
+      persistChosenBrand(ed),
     ]
     return () => runCleanups(offs)
   },

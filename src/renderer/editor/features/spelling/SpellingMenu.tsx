@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
-import { createCommandItem, runEditorCommand } from '../../commands/index.ts'
+import { createCommandMenuItem, runEditorCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { desktopSpellChecker, spellingMarksOf } from './spelling.ts'
 
@@ -45,7 +45,7 @@ export function SpellingMenu() {
     '-',
     { id: LEARN, label: t('Add to dictionary') },
     '-',
-    createCommandItem(ed, TOGGLE),
+    createCommandMenuItem(ed, TOGGLE),
   ]
   return (
     <ContextMenu

@@ -15,9 +15,9 @@ import { TOOL_IDS, toolbarToolOf } from '../../commands/tool-ids.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useStoreSlice, useTopic, useUi } from '../../controller/hooks.ts'
 import { setMode } from '../../controller/modes.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { componentForSlot } from '../../registry.ts'
 import { TOOL_SETTINGS, TOOLBAR_SLOT } from '../../screen-slots.ts'
-import { slotContent, useFilledSlots } from '../../shell/Slots.tsx'
+import { renderSlot, useFilledSlots } from '../../shell/Slots.tsx'
 import { availableModes } from './modes.ts'
 import { PathToolbar, usePathTool } from './PathToolbar.tsx'
 import './toolbar.css'
@@ -93,9 +93,9 @@ function useCustomShortcuts(): Partial<Record<ToolId | 'actions', string | null>
 function useSettingsToolbar() {
   const name = useUi(
     (ui) =>
-      TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentOfSlot(slot.name))?.name,
+      TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentForSlot(slot.name))?.name,
   )
-  return name && componentOfSlot(name)
+  return name && componentForSlot(name)
 }
 
 /**
@@ -169,7 +169,7 @@ function Tools() {
       modes={modes.length > 1 ? modes : []}
       onMode={switchTo}
       shortcuts={shortcuts}
-      slot={slot && slotContent(...slot)}
+      slot={slot && renderSlot(...slot)}
     />
   )
 }

@@ -8,7 +8,7 @@ import {
   setMode,
 } from '../../controller/modes.ts'
 import type { EditorMode } from '../../controller/ui-state.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { componentForSlot } from '../../registry.ts'
 import type { SlotName } from '../../screen-slots.ts'
 
 /**
@@ -26,7 +26,7 @@ export function availableModes(ed: EditorController): readonly EditorMode[] {
   const modes = isSocialFile(ed) ? SOCIAL_FILE_MODES : DESIGN_FILE_MODES
   return modes.filter((mode) => {
     const place = MODE_PLACE[mode]
-    return !place || componentOfSlot(place)
+    return !place || componentForSlot(place)
   })
 }
 

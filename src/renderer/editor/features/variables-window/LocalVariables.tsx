@@ -15,7 +15,7 @@ import {
 import { VAR_TYPE_ICON } from '../../panel/variables/asset-icons.tsx'
 import {
   createVariable,
-  importModes,
+  importTokenFiles,
   isTokenFile,
   pickJsonFiles,
   readTextFiles,
@@ -68,7 +68,7 @@ export function VariablesWindow() {
     const files = [...event.dataTransfer.files].filter(isTokenFile)
     if (!takesFiles(event) || !collection || files.length === 0) return
     const texts = await readTextFiles(files)
-    if (await ed.whenFree()) importModes(ed, collection.id, texts)
+    if (await ed.whenFree()) importTokenFiles(ed, collection.id, texts)
   }
   const closePopover = () => set({ popover: null })
   return (
@@ -225,7 +225,7 @@ function TableActions() {
   }
   const load = async () => {
     const files = await pickJsonFiles(true)
-    if (files.length && (await ed.whenFree())) importModes(ed, collection.id, files)
+    if (files.length && (await ed.whenFree())) importTokenFiles(ed, collection.id, files)
   }
   return (
     <footer className="variables-actions">

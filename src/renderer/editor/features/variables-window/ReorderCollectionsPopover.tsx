@@ -2,7 +2,7 @@ import { type PointerEvent, useState } from 'react'
 import { Button, IconButton, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { useLocalAssets } from '../../panel/variables/pills.tsx'
-import { moveCollection, sortCollections } from '../../variables/index.ts'
+import { moveCollection, sortCollectionsByName } from '../../variables/index.ts'
 import { trackDrag } from './drag.ts'
 
 export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect; onClose: () => void }) {
@@ -58,7 +58,7 @@ export function ReorderCollectionsPopover({ anchor, onClose }: { anchor: DOMRect
         ))}
       </ol>
       <footer className="variables-reorder-end">
-        <Button onClick={() => sortCollections(ed)}>{t('Sort A to Z')}</Button>
+        <Button onClick={() => sortCollectionsByName(ed)}>{t('Sort A to Z')}</Button>
       </footer>
     </Popover>
   )

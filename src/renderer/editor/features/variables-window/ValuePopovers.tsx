@@ -11,7 +11,7 @@ import {
 import type { Color } from '../../../../shared/schema/index.ts'
 import { type ChangeInfo, ColorPicker, Popover, Select, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { pageColors } from '../../panel/colors/collect-colors.ts'
+import { mostUsedPageColors } from '../../panel/colors/collect-colors.ts'
 import { isColor } from '../../panel/variables/asset-icons.tsx'
 import { VariableList } from '../../panel/variables/VariableList.tsx'
 import { VariablePicker } from '../../panel/variables/VariablePicker.tsx'
@@ -82,7 +82,7 @@ interface ColorPopoverProps {
 function ColorPopover({ anchor, onClose, variable, color, onChange, onAlias }: ColorPopoverProps) {
   const t = useT()
   const ed = useEditor()
-  const [documentColors] = useState(() => pageColors(ed))
+  const [documentColors] = useState(() => mostUsedPageColors(ed))
   return (
     <ColorPicker
       anchor={anchor}

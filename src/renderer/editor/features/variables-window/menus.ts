@@ -6,14 +6,14 @@ import {
   deleteCollection,
   deleteGroup,
   deleteMode,
+  downloadTokenFiles,
   duplicateCollection,
   duplicateGroup,
   type EditorCollection,
   type EditorVariable,
-  exportModes,
   extendCollection,
   groupVariables,
-  importIntoMode,
+  importTokensIntoMode,
   isOrphanMode,
   moveMode,
   moveVariables,
@@ -142,7 +142,7 @@ export function replaceAliasWithValue(
 export function modeMenu(model: WindowModel, collection: EditorCollection, mode: string): MenuItems {
   const { ed, readOnly, set } = model
   const { id, modes } = collection
-  const exporting: MenuItem = { label: t('Export mode'), run: () => exportModes(ed, id, [mode]) }
+  const exporting: MenuItem = { label: t('Export mode'), run: () => downloadTokenFiles(ed, id, [mode]) }
   if (readOnly) return [exporting]
   const i = modes.findIndex((each) => each.id === mode)
   const inherited = collection.parent !== null
@@ -178,7 +178,7 @@ export function modeMenu(model: WindowModel, collection: EditorCollection, mode:
       disabled: beyond,
       async run() {
         const [file] = await pickJsonFiles(false)
-        if (file && (await ed.whenFree())) importIntoMode(ed, id, mode, file)
+        if (file && (await ed.whenFree())) importTokensIntoMode(ed, id, mode, file)
       },
     },
     exporting,
@@ -195,7 +195,7 @@ export function collectionMenu(model: WindowModel, collection: EditorCollection,
   const { ed, assets, viewing, set, show } = model
   const { id } = collection
   const library = !!collection.node.sourceLibraryKey
-  const exporting = { label: t('Export modes'), run: () => exportModes(ed, id) }
+  const exporting = { label: t('Export modes'), run: () => downloadTokenFiles(ed, id) }
   if (viewing) return [exporting]
   return [
     {

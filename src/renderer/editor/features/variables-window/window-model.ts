@@ -4,10 +4,10 @@ import { protectSelectedLayers } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
-import { checkExportAllowed } from '../../export/permission.ts'
+import { warnUnlessExportAllowed } from '../../export/permission.ts'
 import { useLocalAssets } from '../../panel/variables/pills.tsx'
 import {
-  copyVariablesTo,
+  copyVariablesToCollection,
   deleteVariables,
   duplicateVariables,
   type EditorCollection,
@@ -196,7 +196,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
     selectCreated: choose,
     scrollTo: (id) => setReveal({ id }),
     copy(ids) {
-      if (!checkExportAllowed(ed)) return
+      if (!warnUnlessExportAllowed(ed)) return
       const text = variablesToClipboardText(ed, ids)
       lastCopy.current = { ids, text }
       // If the browser refuses access to the clipboard, the user can still paste within this window.
@@ -214,7 +214,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
       const made = copied
         ? pasteClipboardVariables(ed, copied, collection.id, group)
         : last
-          ? copyVariablesTo(ed, last.ids, collection.id, group)
+          ? copyVariablesToCollection(ed, last.ids, collection.id, group)
           : []
       choose(made)
     },

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createEngine, type Engine } from '../../../../../engine/index.ts'
 import { Spinner, size, useT } from '../../../design/index.ts'
 import { currentTheme } from '../../../design/theme.ts'
-import { trackPanelInsets } from '../../controller/canvas-facades.ts'
+import { syncViewportInsets } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { shownVersionOf } from '../../controller/shown-version.ts'
@@ -67,7 +67,7 @@ class VersionViewer {
       this.#controller.attach()
       // Commands such as "Zoom to fit" must use only the part of the canvas that no panel covers.
       const view = document.querySelector<HTMLElement>('[data-canvas-view]')
-      if (view) this.#forgetInsets = trackPanelInsets(engine, this.canvas, view)
+      if (view) this.#forgetInsets = syncViewportInsets(engine, this.canvas, view)
       engine.setBottomBar(size.toolbar + size['toolbar-bottom'])
     }
     return engine

@@ -18,8 +18,8 @@ import {
 } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { mayManageFile } from '../../controller/permissions.ts'
-import { checkExportAllowed } from '../../export/permission.ts'
-import { createLinkToPlace } from '../../links/link-to-place.ts'
+import { warnUnlessExportAllowed } from '../../export/permission.ts'
+import { createLinkToPosition } from '../../links/link-to-place.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { VersionInfo } from '../../source/document-source.ts'
 import { closeHistory, reloadVersions, restoreVersion, useUndoableMerges, useVersions } from './history.ts'
@@ -88,7 +88,7 @@ export function VersionHistoryPanel() {
     if (await restoreVersion(ed, version)) select(null)
   }
   const duplicate = async ({ id }: VersionInfo) => {
-    if (!checkExportAllowed(ed)) return
+    if (!warnUnlessExportAllowed(ed)) return
     try {
       const { fileKey, name } = await source.duplicateVersion!(id)
       showToast({
@@ -105,7 +105,7 @@ export function VersionHistoryPanel() {
     )
   const copyLink = async ({ id }: VersionInfo) => {
     try {
-      await navigator.clipboard.writeText(await createLinkToPlace(source.fileKey!, { versionId: id }))
+      await navigator.clipboard.writeText(await createLinkToPosition(source.fileKey!, { versionId: id }))
       showToast({ message: say('Copied link to clipboard') })
     } catch {
       showToast({ kind: 'error', message: say('Failed to copy link') })

@@ -7,8 +7,8 @@ import { type ShownVersion, shownVersionOf } from '../../controller/shown-versio
 import {
   editorLayerIcon,
   isBoldRow,
+  layerIconShape,
   layerRowColors,
-  layerShape,
   layerTypeName,
   rowWithDetails,
 } from '../../layers/layer-icons.ts'
@@ -68,7 +68,7 @@ function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
           name={look.name ?? ''}
           icon={editorLayerIcon(look, parent)}
           iconLabel={t(layerTypeName(look, parent))}
-          shape={layerShape(look)}
+          shape={layerIconShape(look)}
           {...layerRowColors(row)}
           expanded={expandable ? expanded : undefined}
           strong={isBoldRow(row, depth)}

@@ -33,7 +33,7 @@ import { insertSearchResult, openFileOfResult } from '../../search/insert-result
 import { StoredThumbnail } from '../../search/StoredThumbnail.tsx'
 import { decodeSearchImage } from '../../search/search-images.ts'
 import type { SearchModelsState } from '../../search/search-models.ts'
-import { editorSearchSource } from '../../search/search-source.ts'
+import { createEditorSearchSource } from '../../search/search-source.ts'
 import { VisualSearch } from './search.ts'
 import './visual-search.css'
 
@@ -60,7 +60,7 @@ const createSearch = (ed: EditorController) =>
     repo: getStoreClient().search,
     embedder: getEmbedder,
     models: editorBridge()?.ai ?? null,
-    source: ed.source.fileKey ? editorSearchSource(ed, ed.source.fileKey) : null,
+    source: ed.source.fileKey ? createEditorSearchSource(ed, ed.source.fileKey) : null,
     decode: decodeSearchImage,
     indexMoreDesigns: indexNextPart,
   })

@@ -118,7 +118,7 @@ async function storeDownloadedImages(ed: EditorController, images: VuzirImages['
     if (kept !== hash) renames.set(hash, kept)
   }
   if (renames.size > 0 && (await ed.whenFree())) replaceImageHashes(ed, renames)
-  ed.images.arrived([...stored, ...renames.keys()])
+  ed.images.handleArrivedImages([...stored, ...renames.keys()])
   return stored.length
 }
 

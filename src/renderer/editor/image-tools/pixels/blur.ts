@@ -1,11 +1,11 @@
-import { blendMasked, maskBounds, softenMask } from './mask.ts'
+import { blendMasked, blurMask, maskBounds } from './mask.ts'
 import {
   blankImage,
   clamp,
   copyImage,
   cropImage,
   cropMask,
-  growRect,
+  growRectWithinImage,
   type Mask,
   type PixelImage,
   type Rect,
@@ -74,12 +74,12 @@ export function gaussianBlur(image: PixelImage, sigma: number): PixelImage {
   return unpremultiply(pass(pass(premultiply(image), true), false), width, height)
 }
 
-export function pixelate(image: PixelImage, block: number): PixelImage {
+export function pixelate(image: PixelImage, blockSize: number): PixelImage {
   const { width, height } = image
   const values = premultiply(image)
-  for (let top = 0; top < height; top += block) {
-    for (let left = 0; left < width; left += block) {
-      const [right, bottom] = [Math.min(width, left + block), Math.min(height, top + block)]
+  for (let top = 0; top < height; top += blockSize) {
+    for (let left = 0; left < width; left += blockSize) {
+      const [right, bottom] = [Math.min(width, left + blockSize), Math.min(height, top + blockSize)]
       const count = (right - left) * (bottom - top)
       for (let k = 0; k < 4; k++) {
         let sum = 0
@@ -105,7 +105,7 @@ const blurSigma = ({ width, height }: Rect) => Math.max(2, 0.12 * Math.min(width
  */
 const MAX_DIRECT_SIGMA = 8
 
-function blurReduced(image: PixelImage, sigma: number): PixelImage {
+function blurAtReducedSize(image: PixelImage, sigma: number): PixelImage {
   if (sigma <= MAX_DIRECT_SIGMA) return gaussianBlur(image, sigma)
   const k = MAX_DIRECT_SIGMA / 2 / sigma
   const small = resizeImage(image, image.width * k, image.height * k)
@@ -116,18 +116,18 @@ function blurReduced(image: PixelImage, sigma: number): PixelImage {
  * Blurs an area of an image beyond recognition. Pixels outside the mask don't change: the blur fades in from the mask's
  * edge inwards.
  */
-export function blurMaskedArea(image: PixelImage, mask: Mask): PixelImage {
+export function blurAndPixelateMasked(image: PixelImage, mask: Mask): PixelImage {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
   if (!bounds) return copyImage(image)
   const sigma = blurSigma(bounds)
-  const region = growRect(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
-  const blurred = blurReduced(cropImage(image, region), sigma)
+  const region = growRectWithinImage(bounds, Math.ceil(3 * sigma) + BLUR_BLOCK, width, height)
+  const blurred = blurAtReducedSize(cropImage(image, region), sigma)
   const blocky = pixelate(blurred, BLUR_BLOCK)
   for (const i of blurred.data.keys()) blurred.data[i] = round((blurred.data[i]! + blocky.data[i]!) / 2)
   const inside = cropMask(mask, width, region)
   // Fade only along the outermost pixels, so that everything further inside is fully blurred.
-  const soft = softenMask(inside, region.width, region.height, EDGE_RADIUS)
+  const soft = blurMask(inside, region.width, region.height, EDGE_RADIUS)
   const share = soft.map((value, i) => (inside[i] ? Math.max(1, Math.min(value, inside[i]!)) : 0))
   return blendMasked(image, blurred, share, region.x, region.y)
 }

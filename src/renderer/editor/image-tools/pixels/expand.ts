@@ -30,17 +30,17 @@ export function insetsForAspect(width: number, height: number, aspect: number): 
 }
 
 /** Puts the original image into the larger, generated one. All pixels of the original stay exactly the same. */
-export function insertOriginal(
+export function pasteOriginalOverGenerated(
   generated: PixelImage,
-  source: PixelImage,
+  original: PixelImage,
   canvasWidth: number,
   canvasHeight: number,
-  at: { x: number; y: number },
+  originalPosition: { x: number; y: number },
 ): PixelImage {
   const result = resizeImage(generated, canvasWidth, canvasHeight)
   for (let i = 3; i < result.data.length; i += 4) result.data[i] = 255
-  hideSeam(result, source, at)
-  pasteImage(result, source, at.x, at.y)
+  blendSeamAround(result, original, originalPosition)
+  pasteImage(result, original, originalPosition.x, originalPosition.y)
   return result
 }
 
@@ -53,12 +53,16 @@ const SEAM_SMOOTHING = 4
  * Hides the seam around the original image. The colours that a model generates never match it exactly. The difference
  * along the border is therefore added to the generated pixels, and fades out with the distance.
  */
-function hideSeam(result: PixelImage, source: PixelImage, at: { x: number; y: number }): void {
+function blendSeamAround(
+  result: PixelImage,
+  source: PixelImage,
+  sourcePosition: { x: number; y: number },
+): void {
   const { width, height } = source
   const border = borderPixels(width, height)
   const missed = border.map(([x, y]) => {
     const from = (y * width + x) * 4
-    const to = ((at.y + y) * result.width + at.x + x) * 4
+    const to = ((sourcePosition.y + y) * result.width + sourcePosition.x + x) * 4
     return [0, 1, 2].map((k) => source.data[from + k]! - result.data[to + k]!)
   })
   const smooth = missed.map((_, i) =>
@@ -70,8 +74,16 @@ function hideSeam(result: PixelImage, source: PixelImage, at: { x: number; y: nu
     }),
   )
   const places = new Map(border.map(([x, y], i) => [y * width + x, i]))
-  for (let y = Math.max(-at.y, -SEAM_WIDTH); y < Math.min(result.height - at.y, height + SEAM_WIDTH); y++) {
-    for (let x = Math.max(-at.x, -SEAM_WIDTH); x < Math.min(result.width - at.x, width + SEAM_WIDTH); x++) {
+  for (
+    let y = Math.max(-sourcePosition.y, -SEAM_WIDTH);
+    y < Math.min(result.height - sourcePosition.y, height + SEAM_WIDTH);
+    y++
+  ) {
+    for (
+      let x = Math.max(-sourcePosition.x, -SEAM_WIDTH);
+      x < Math.min(result.width - sourcePosition.x, width + SEAM_WIDTH);
+      x++
+    ) {
       if (x >= 0 && y >= 0 && x < width && y < height) {
         // Skip the original image, which will cover these pixels.
         x = width - 1
@@ -81,7 +93,7 @@ function hideSeam(result: PixelImage, source: PixelImage, at: { x: number; y: nu
       const share = 1 - Math.hypot(x - nx, y - ny) / SEAM_WIDTH
       if (share <= 0) continue
       const difference = smooth[places.get(ny * width + nx)!]!
-      const to = ((at.y + y) * result.width + at.x + x) * 4
+      const to = ((sourcePosition.y + y) * result.width + sourcePosition.x + x) * 4
       for (let k = 0; k < 3; k++)
         result.data[to + k] = clamp(round(result.data[to + k]! + difference[k]! * share), 0, 255)
     }

@@ -96,8 +96,15 @@ export function drawAtImageResolution(
 }
 
 /** Returns the mask of an area in a drawing of its layer. The area is in the layer's units. */
-export function maskInLayer(area: readonly Point[], { size }: Placement, { width, height }: Size): Mask {
-  const points = area.map(({ x, y }) => ({ x: (x * width) / size.width, y: (y * height) / size.height }))
+export function rasterizeAreaInLayer(
+  layerPolygon: readonly Point[],
+  { size }: Placement,
+  { width, height }: Size,
+): Mask {
+  const points = layerPolygon.map(({ x, y }) => ({
+    x: (x * width) / size.width,
+    y: (y * height) / size.height,
+  }))
   return rasterizePolygon(points, width, height)
 }
 
@@ -105,11 +112,15 @@ export function maskInLayer(area: readonly Point[], { size }: Placement, { width
  * Returns the mask of an area in the layer's image itself, which may be cropped or rotated in the layer but not tiled.
  * The area is in the layer's units.
  */
-export function maskInImage(area: readonly Point[], placement: Placement, image: Size): Mask {
-  const { toPicture } = imageMapOf(placement, image)
-  const points = area.map((point) => {
+export function rasterizeAreaInImage(
+  layerPolygon: readonly Point[],
+  placement: Placement,
+  imageSize: Size,
+): Mask {
+  const { toPicture } = imageMapOf(placement, imageSize)
+  const points = layerPolygon.map((point) => {
     const { x, y } = transformPoint(toPicture, point.x, point.y)
-    return { x: x * image.width, y: y * image.height }
+    return { x: x * imageSize.width, y: y * imageSize.height }
   })
-  return rasterizePolygon(points, image.width, image.height)
+  return rasterizePolygon(points, imageSize.width, imageSize.height)
 }

@@ -40,10 +40,10 @@ export function rasterizePolygon(points: readonly Point[], width: number, height
 function forEachRowAndColumn(
   width: number,
   height: number,
-  line: (pass: 0 | 1, at: number, step: number, length: number) => void,
+  visitLine: (pass: 0 | 1, at: number, step: number, length: number) => void,
 ) {
-  for (let y = 0; y < height; y++) line(0, y * width, 1, width)
-  for (let x = 0; x < width; x++) line(1, x, width, height)
+  for (let y = 0; y < height; y++) visitLine(0, y * width, 1, width)
+  for (let x = 0; x < width; x++) visitLine(1, x, width, height)
 }
 
 /** Grows a mask by `radius` pixels in every direction, corners included. */
@@ -67,7 +67,7 @@ export function growMask(mask: Mask, width: number, height: number, radius: numb
 }
 
 /** Softens the edge of a mask, which then fades over 2 `radius` pixels to both sides. */
-export function softenMask(mask: Mask, width: number, height: number, radius: number): Mask {
+export function blurMask(mask: Mask, width: number, height: number, radius: number): Mask {
   if (radius <= 0) return mask.slice()
   const size = 2 * radius + 1
   let values = Float32Array.from(mask)
@@ -111,20 +111,20 @@ export function maskBounds(mask: Mask, width: number, height: number): Rect | nu
  */
 export function blendMasked(
   base: PixelImage,
-  over: PixelImage,
+  overlay: PixelImage,
   mask: Mask,
   x: number,
   y: number,
 ): PixelImage {
   const out = copyImage(base)
-  for (let row = Math.max(0, -y); row < Math.min(over.height, base.height - y); row++) {
-    for (let column = Math.max(0, -x); column < Math.min(over.width, base.width - x); column++) {
-      const share = mask[row * over.width + column]! / 255
+  for (let row = Math.max(0, -y); row < Math.min(overlay.height, base.height - y); row++) {
+    for (let column = Math.max(0, -x); column < Math.min(overlay.width, base.width - x); column++) {
+      const share = mask[row * overlay.width + column]! / 255
       if (share === 0) continue
       const to = ((y + row) * base.width + x + column) * 4
-      const from = (row * over.width + column) * 4
+      const from = (row * overlay.width + column) * 4
       for (let k = 0; k < 4; k++)
-        out.data[to + k] = round(base.data[to + k]! * (1 - share) + over.data[from + k]! * share)
+        out.data[to + k] = round(base.data[to + k]! * (1 - share) + overlay.data[from + k]! * share)
     }
   }
   return out

@@ -48,10 +48,10 @@ export function cropImage(image: PixelImage, rect: Rect): PixelImage {
   return part
 }
 
-export function cropMask(mask: Mask, width: number, rect: Rect): Mask {
+export function cropMask(mask: Mask, maskWidth: number, rect: Rect): Mask {
   const part = new Uint8Array(rect.width * rect.height)
   for (let y = 0; y < rect.height; y++) {
-    const from = (rect.y + y) * width + rect.x
+    const from = (rect.y + y) * maskWidth + rect.x
     part.set(mask.subarray(from, from + rect.width), y * rect.width)
   }
   return part
@@ -72,13 +72,13 @@ export function pasteImage(target: PixelImage, source: PixelImage, x: number, y:
 }
 
 /** Extends a rectangle by a margin on all sides, but not beyond the image. */
-export function growRect(rect: Rect, margin: number, width: number, height: number): Rect {
+export function growRectWithinImage(rect: Rect, margin: number, maxWidth: number, maxHeight: number): Rect {
   const x = Math.max(0, rect.x - margin)
   const y = Math.max(0, rect.y - margin)
   return {
     x,
     y,
-    width: Math.min(width, rect.x + rect.width + margin) - x,
-    height: Math.min(height, rect.y + rect.height + margin) - y,
+    width: Math.min(maxWidth, rect.x + rect.width + margin) - x,
+    height: Math.min(maxHeight, rect.y + rect.height + margin) - y,
   }
 }

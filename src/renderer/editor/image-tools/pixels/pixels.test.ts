@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
-import { blurMaskedArea, gaussianBlur, pixelate } from './blur.ts'
-import { expandCanvas, insertOriginal, insetsForAspect } from './expand.ts'
-import { drawAtImageResolution, drawImageInLayer, maskInImage } from './image-in-layer.ts'
-import { blendMasked, growMask, maskBounds, rasterizePolygon, softenMask } from './mask.ts'
-import { blankImage, cropImage, growRect, type PixelImage, pasteImage } from './pixel-image.ts'
+import { blurAndPixelateMasked, gaussianBlur, pixelate } from './blur.ts'
+import { expandCanvas, insetsForAspect, pasteOriginalOverGenerated } from './expand.ts'
+import { drawAtImageResolution, drawImageInLayer, rasterizeAreaInImage } from './image-in-layer.ts'
+import { blendMasked, blurMask, growMask, maskBounds, rasterizePolygon } from './mask.ts'
+import { blankImage, cropImage, growRectWithinImage, type PixelImage, pasteImage } from './pixel-image.ts'
 import { resizeImage, resizeMask } from './resize.ts'
 
 type Pixel = [number, number, number, number]
@@ -57,9 +57,9 @@ describe('masks', () => {
   test('grow into corners, and fade twice as far when softened', () => {
     const dot = maskOf(['.....', '.....', '..#..', '.....', '.....'])
     expect(shown(growMask(dot, 5, 5, 1), 5)).toEqual(['.....', '.###.', '.###.', '.###.', '.....'])
-    expect(softenMask(dot, 5, 5, 1).every((value) => value > 0)).toBe(true)
-    expect(softenMask(new Uint8Array(25).fill(255), 5, 5, 2).every((value) => value === 255)).toBe(true)
-    for (const change of [growMask, softenMask]) {
+    expect(blurMask(dot, 5, 5, 1).every((value) => value > 0)).toBe(true)
+    expect(blurMask(new Uint8Array(25).fill(255), 5, 5, 2).every((value) => value === 255)).toBe(true)
+    for (const change of [growMask, blurMask]) {
       expect(change(dot, 5, 5, 0)).toEqual(dot)
       expect(change(dot, 5, 5, 0)).not.toBe(dot)
     }
@@ -107,7 +107,7 @@ describe('blurring', () => {
       { x: 180, y: 50 },
       { x: 20, y: 50 },
     ]
-    const out = blurMaskedArea(label, rasterizePolygon(corners, 200, 60))
+    const out = blurAndPixelateMasked(label, rasterizePolygon(corners, 200, 60))
     const row = Array.from({ length: 100 }, (_, i) => pixel(out, 50 + i, 30)[0]!)
     expect(Math.max(...row) - Math.min(...row)).toBeLessThan(12)
   })
@@ -122,13 +122,13 @@ describe('blurring', () => {
       60,
       40,
     )
-    const out = blurMaskedArea(image, mask)
+    const out = blurAndPixelateMasked(image, mask)
     const changed = mask.map((_, i) =>
       Number(image.data.subarray(i * 4, i * 4 + 4).some((v, k) => v !== out.data[i * 4 + k])),
     )
     expect(changed.every((value, i) => !value || mask[i])).toBe(true)
     expect(changed.reduce((a, b) => a + b, 0)).toBeGreaterThan(400)
-    expect(blurMaskedArea(image, new Uint8Array(2400))).toEqual(image)
+    expect(blurAndPixelateMasked(image, new Uint8Array(2400))).toEqual(image)
   })
 })
 
@@ -149,13 +149,13 @@ describe('expanding', () => {
     expect([canvas.width, canvas.height, at]).toEqual([85, 33, { x: 40, y: 0 }])
     expect([pixel(mask, 39, 0)[3], pixel(mask, 40, 0)[3]]).toEqual([0, 255])
     const answer = picture(170, 66, () => [60, 60, 60, 255])
-    const out = insertOriginal(answer, source, 85, 33, at)
+    const out = pasteOriginalOverGenerated(answer, source, 85, 33, at)
     expect(cropImage(out, { ...at, width: 40, height: 30 })).toEqual(source)
     expect(Math.abs(pixel(out, 39, 15)[0]! - pixel(out, 40, 15)[0]!)).toBeLessThan(5)
     expect(pixel(out, 2, 15)).toEqual([60, 60, 60, 255])
   })
   test('clips rectangles and pasted images at the edges', () => {
-    expect(growRect({ x: 1, y: 5, width: 3, height: 3 }, 4, 10, 10)).toEqual({
+    expect(growRectWithinImage({ x: 1, y: 5, width: 3, height: 3 }, 4, 10, 10)).toEqual({
       x: 0,
       y: 1,
       width: 8,
@@ -197,6 +197,6 @@ describe('an image in its layer', () => {
     const transform = { m00: 0.5, m01: 0, m02: 0.5, m10: 0, m11: 1, m12: 0 }
     const placement = { paint: { imageScaleMode: 'STRETCH', transform }, size: { width: 100, height: 100 } }
     const all = [0, 100].flatMap((x) => (x ? [100, 0] : [0, 100]).map((y) => ({ x, y })))
-    expect(shown(maskInImage(all, placement, { width: 4, height: 2 }), 4)).toEqual(['..##', '..##'])
+    expect(shown(rasterizeAreaInImage(all, placement, { width: 4, height: 2 }), 4)).toEqual(['..##', '..##'])
   })
 })

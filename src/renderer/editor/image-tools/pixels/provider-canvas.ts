@@ -24,8 +24,11 @@ export interface ProviderCanvas {
 }
 
 /** Returns the smallest canvas with an aspect ratio (width divided by height) that contains the whole image. */
-export function providerCanvasFor({ width, height }: Size, ratio: number): ProviderCanvas {
-  const whole = width / height < ratio ? { width: height * ratio, height } : { width, height: width / ratio }
+export function providerCanvasFor({ width, height }: Size, aspectRatio: number): ProviderCanvas {
+  const whole =
+    width / height < aspectRatio
+      ? { width: height * aspectRatio, height }
+      : { width, height: width / aspectRatio }
   const k = Math.min(1, MAX_PROVIDER_SIDE / Math.max(whole.width, whole.height))
   const size = { width: Math.max(1, round(width * k)), height: Math.max(1, round(height * k)) }
   const canvas = {
@@ -44,10 +47,19 @@ export function providerCanvasFor({ width, height }: Size, ratio: number): Provi
  * Draws an image on its canvas for the provider. The pixels around it are transparent; in a mask, `surroundingAlpha`
  * sets their alpha.
  */
-export function drawOnCanvas(image: PixelImage, frame: ProviderCanvas, surroundingAlpha = 0): PixelImage {
-  const out = blankImage(frame.canvas.width, frame.canvas.height)
+export function drawOnProviderCanvas(
+  image: PixelImage,
+  providerCanvas: ProviderCanvas,
+  surroundingAlpha = 0,
+): PixelImage {
+  const out = blankImage(providerCanvas.canvas.width, providerCanvas.canvas.height)
   if (surroundingAlpha) for (let i = 3; i < out.data.length; i += 4) out.data[i] = surroundingAlpha
-  pasteImage(out, resizeImage(image, frame.width, frame.height), frame.x, frame.y)
+  pasteImage(
+    out,
+    resizeImage(image, providerCanvas.width, providerCanvas.height),
+    providerCanvas.x,
+    providerCanvas.y,
+  )
   return out
 }
 
@@ -55,18 +67,22 @@ export function drawOnCanvas(image: PixelImage, frame: ProviderCanvas, surroundi
  * Cuts the original image's part out of a provider's result, and scales it to `size`. If the result doesn't have the
  * requested aspect ratio, its edges are cropped.
  */
-export function cutFromResult(result: PixelImage, frame: ProviderCanvas, size: Size): PixelImage {
-  const { canvas } = frame
+export function cropProviderResult(
+  result: PixelImage,
+  providerCanvas: ProviderCanvas,
+  targetSize: Size,
+): PixelImage {
+  const { canvas } = providerCanvas
   const k = Math.min(result.width / canvas.width, result.height / canvas.height)
   const left = (result.width - canvas.width * k) / 2
   const top = (result.height - canvas.height * k) / 2
-  const x = Math.min(result.width - 1, round(left + frame.x * k))
-  const y = Math.min(result.height - 1, round(top + frame.y * k))
+  const x = Math.min(result.width - 1, round(left + providerCanvas.x * k))
+  const y = Math.min(result.height - 1, round(top + providerCanvas.y * k))
   const part = cropImage(result, {
     x,
     y,
-    width: Math.max(1, Math.min(result.width - x, round(frame.width * k))),
-    height: Math.max(1, Math.min(result.height - y, round(frame.height * k))),
+    width: Math.max(1, Math.min(result.width - x, round(providerCanvas.width * k))),
+    height: Math.max(1, Math.min(result.height - y, round(providerCanvas.height * k))),
   })
-  return resizeImage(part, size.width, size.height)
+  return resizeImage(part, targetSize.width, targetSize.height)
 }

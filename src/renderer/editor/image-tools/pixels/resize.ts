@@ -7,7 +7,7 @@ export function resizeImage(image: PixelImage, width: number, height: number): P
   if (w === image.width && h === image.height) return copyImage(image)
   return image.width / w >= 2 || image.height / h >= 2
     ? resizeByAveraging(image, w, h)
-    : resizeBySampling(image, w, h)
+    : resizeBilinear(image, w, h)
 }
 
 function resizeByAveraging({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
@@ -44,23 +44,23 @@ function resizeByAveraging({ data, ...from }: PixelImage, width: number, height:
  * Prepares to scale a row or column of `from` pixels to `to` pixels. Each new pixel is a mixture of the original pixels
  * `low` and `high`, and `part` is the share of the second one.
  */
-export function samplePositions(from: number, to: number) {
-  const low = new Int32Array(to)
-  const high = new Int32Array(to)
-  const part = new Float64Array(to)
-  for (let i = 0; i < to; i++) {
-    const at = clamp(((i + 0.5) * from) / to - 0.5, 0, from - 1)
+export function bilinearSamplePositions(sourceLength: number, targetLength: number) {
+  const low = new Int32Array(targetLength)
+  const high = new Int32Array(targetLength)
+  const part = new Float64Array(targetLength)
+  for (let i = 0; i < targetLength; i++) {
+    const at = clamp(((i + 0.5) * sourceLength) / targetLength - 0.5, 0, sourceLength - 1)
     low[i] = Math.floor(at)
-    high[i] = Math.min(from - 1, low[i]! + 1)
+    high[i] = Math.min(sourceLength - 1, low[i]! + 1)
     part[i] = at - low[i]!
   }
   return { low, high, part }
 }
 
-function resizeBySampling({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
+function resizeBilinear({ data, ...from }: PixelImage, width: number, height: number): PixelImage {
   const out = blankImage(width, height)
-  const across = samplePositions(from.width, width)
-  const down = samplePositions(from.height, height)
+  const across = bilinearSamplePositions(from.width, width)
+  const down = bilinearSamplePositions(from.height, height)
   for (let y = 0, at = 0; y < height; y++) {
     const ty = down.part[y]!
     const above = down.low[y]! * from.width
@@ -87,14 +87,20 @@ function resizeBySampling({ data, ...from }: PixelImage, width: number, height: 
   return out
 }
 
-export function resizeMask(mask: Mask, sw: number, sh: number, width: number, height: number): Mask {
+export function resizeMask(
+  mask: Mask,
+  maskWidth: number,
+  maskHeight: number,
+  width: number,
+  height: number,
+): Mask {
   const out = new Uint8Array(width * height)
-  const across = samplePositions(sw, width)
-  const down = samplePositions(sh, height)
+  const across = bilinearSamplePositions(maskWidth, width)
+  const down = bilinearSamplePositions(maskHeight, height)
   for (let y = 0, at = 0; y < height; y++) {
     const ty = down.part[y]!
-    const above = down.low[y]! * sw
-    const below = down.high[y]! * sw
+    const above = down.low[y]! * maskWidth
+    const below = down.high[y]! * maskWidth
     for (let x = 0; x < width; x++, at++) {
       const tx = across.part[x]!
       const [left, right] = [across.low[x]!, across.high[x]!]

@@ -1,5 +1,5 @@
 import { blankImage, copyImage, cropImage, type PixelImage, type Rect } from '../pixels/pixel-image.ts'
-import { resizeImage, samplePositions } from '../pixels/resize.ts'
+import { bilinearSamplePositions, resizeImage } from '../pixels/resize.ts'
 import { imageFromTensor, imageToTensor, type RunModel } from './tensors.ts'
 
 const BOOST_SCALE = 4
@@ -10,29 +10,40 @@ const MAX_OUTPUT = 4096
 const INPUT_MULTIPLE = 8
 
 /** Returns where the tiles along one side of the image begin. The last tile ends with the image. */
-function tileStarts(length: number, tile: number, overlap: number): number[] {
+function tileStarts(length: number, tileSize: number, overlap: number): number[] {
   const list = [0]
-  while (list.at(-1)! + tile < length) list.push(Math.min(list.at(-1)! + tile - overlap, length - tile))
+  while (list.at(-1)! + tileSize < length)
+    list.push(Math.min(list.at(-1)! + tileSize - overlap, length - tileSize))
   return list
 }
 
-export const tilePlan = (width: number, height: number, tile = TILE_SIZE, overlap = TILE_OVERLAP): Rect[] =>
-  tileStarts(height, tile, overlap).flatMap((y) =>
-    tileStarts(width, tile, overlap).map((x) => ({
+export const overlappingTilesOf = (
+  width: number,
+  height: number,
+  tileSize = TILE_SIZE,
+  overlap = TILE_OVERLAP,
+): Rect[] =>
+  tileStarts(height, tileSize, overlap).flatMap((y) =>
+    tileStarts(width, tileSize, overlap).map((x) => ({
       x,
       y,
-      width: Math.min(tile, width),
-      height: Math.min(tile, height),
+      width: Math.min(tileSize, width),
+      height: Math.min(tileSize, height),
     })),
   )
 
 /**
  * Returns the size to which an image must be reduced, so that the longest side of the boosted result isn't above `cap`.
  */
-export function boostInputSize(width: number, height: number, scale = BOOST_SCALE, cap = MAX_OUTPUT) {
+export function boostInputSize(
+  width: number,
+  height: number,
+  scale = BOOST_SCALE,
+  maxOutputSide = MAX_OUTPUT,
+) {
   const long = Math.max(width, height) * scale
-  if (long <= cap) return { width, height }
-  const k = cap / long
+  if (long <= maxOutputSide) return { width, height }
+  const k = maxOutputSide / long
   return { width: Math.max(1, Math.floor(width * k)), height: Math.max(1, Math.floor(height * k)) }
 }
 
@@ -44,7 +55,7 @@ const tileWeight = (x: number, w: number, ramp: number, lo: boolean, hi: boolean
   Math.min(1, lo && x < ramp ? (x + 0.5) / ramp : 1, hi && x >= w - ramp ? (w - x - 0.5) / ramp : 1)
 
 /** Extends a tile to a size that the models accept, by mirroring its last columns and rows. */
-function extendByMirroring(tile: PixelImage): PixelImage {
+function padByMirroring(tile: PixelImage): PixelImage {
   const width = Math.ceil(tile.width / INPUT_MULTIPLE) * INPUT_MULTIPLE
   const height = Math.ceil(tile.height / INPUT_MULTIPLE) * INPUT_MULTIPLE
   if (width === tile.width && height === tile.height) return tile
@@ -63,9 +74,11 @@ function extendByMirroring(tile: PixelImage): PixelImage {
  * Enlarges a tile four times. `model` is Swin2SR or the upscaler that ships with the application; both have the same
  * inputs and outputs.
  */
-async function upscaleTile(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage> {
-  const whole = extendByMirroring(tile)
-  const [output] = await run(model, [{ data: imageToTensor(whole), dims: [1, 3, whole.height, whole.width] }])
+async function upscaleTile(tile: PixelImage, model: string, runModel: RunModel): Promise<PixelImage> {
+  const whole = padByMirroring(tile)
+  const [output] = await runModel(model, [
+    { data: imageToTensor(whole), dims: [1, 3, whole.height, whole.width] },
+  ])
   const [width, height] = [whole.width * BOOST_SCALE, whole.height * BOOST_SCALE]
   if (output?.dims.at(-1) !== width || output.dims.at(-2) !== height)
     throw new Error('The resolution model answered an unexpected shape.')
@@ -83,7 +96,7 @@ const EDGE_SPREAD = 4
  * Gives transparent pixels the colours of their visible neighbours. The model ignores alpha, so the hidden colours
  * would otherwise show along edges.
  */
-function fillTransparentEdges(image: PixelImage): PixelImage {
+function bleedEdgeColors(image: PixelImage): PixelImage {
   const { width, height } = image
   const out = fillTransparentPixels(image)
   const known = Uint8Array.from({ length: width * height }, (_, i) => (image.data[i * 4 + 3] ? 1 : 0))
@@ -118,7 +131,10 @@ function fillTransparentPixels(image: PixelImage): PixelImage {
   const { width, height, data } = image
   if (width === 1 && height === 1) return copyImage(image)
   const small = fillTransparentPixels(resizeImage(image, Math.ceil(width / 2), Math.ceil(height / 2)))
-  const around = { x: samplePositions(small.width, width), y: samplePositions(small.height, height) }
+  const around = {
+    x: bilinearSamplePositions(small.width, width),
+    y: bilinearSamplePositions(small.height, height),
+  }
   const out = copyImage(image)
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
@@ -142,10 +158,14 @@ function alphaAsGrey({ width, height, data }: PixelImage): PixelImage {
 }
 
 /** Enlarges a tile's alpha channel. If alpha is the same everywhere, returns just this value. */
-async function upscaleAlpha(tile: PixelImage, model: string, run: RunModel): Promise<PixelImage | number> {
+async function upscaleAlpha(
+  tile: PixelImage,
+  model: string,
+  runModel: RunModel,
+): Promise<PixelImage | number> {
   const first = tile.data[3]!
   const plain = tile.data.every((value, i) => i % 4 !== 3 || value === first)
-  return plain ? first : upscaleTile(alphaAsGrey(tile), model, run)
+  return plain ? first : upscaleTile(alphaAsGrey(tile), model, runModel)
 }
 
 /** Colour values that differ by no more than this look the same. */
@@ -155,7 +175,7 @@ const INVISIBLE_DIFFERENCE = 2
  * Whether a tile has a single colour or is completely transparent, such as a plain background or the surroundings of a
  * cut-out subject.
  */
-function isPlainTile({ data }: PixelImage): boolean {
+function isUniformTile({ data }: PixelImage): boolean {
   const least = [255, 255, 255, 255]
   const most = [0, 0, 0, 0]
   for (const [i, value] of data.entries()) {
@@ -187,17 +207,20 @@ export interface BoostOptions {
 export async function upscaleImage(
   image: PixelImage,
   options: BoostOptions,
-  size = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
+  maxSize = { width: Number.POSITIVE_INFINITY, height: Number.POSITIVE_INFINITY },
 ): Promise<PixelImage> {
   const { width, height } = image
   const clear = image.data.some((value, i) => i % 4 === 3 && value < 255)
-  const seen = clear ? fillTransparentEdges(image) : image
-  const tiles = tilePlan(width, height)
-  const [W, H] = [Math.min(size.width, width * BOOST_SCALE), Math.min(size.height, height * BOOST_SCALE)]
-  const columns = reductionShares(width * BOOST_SCALE, W)
-  const rows = reductionShares(height * BOOST_SCALE, H)
-  const across = tileShares(width)
-  const down = tileShares(height)
+  const seen = clear ? bleedEdgeColors(image) : image
+  const tiles = overlappingTilesOf(width, height)
+  const [W, H] = [
+    Math.min(maxSize.width, width * BOOST_SCALE),
+    Math.min(maxSize.height, height * BOOST_SCALE),
+  ]
+  const columns = downsamplingWeights(width * BOOST_SCALE, W)
+  const rows = downsamplingWeights(height * BOOST_SCALE, H)
+  const across = tileBlendWeights(width)
+  const down = tileBlendWeights(height)
   const channels = clear ? 4 : 3
   /** The sum of all tiles' shares in each colour value, in 1/256 of a colour step. */
   const sums = new Uint16Array(W * H * channels)
@@ -205,7 +228,7 @@ export async function upscaleImage(
     options.signal.throwIfAborted()
     const [tile, own] = [cropImage(seen, rect), cropImage(image, rect)]
     // On a plain tile, the model would take seconds without adding any detail.
-    const large = isPlainTile(own)
+    const large = isUniformTile(own)
       ? resizeImage(makeOpaque(tile), tile.width * BOOST_SCALE, tile.height * BOOST_SCALE)
       : await upscaleTile(tile, options.model, options.run)
     const alpha = clear ? await upscaleAlpha(own, options.model, options.run) : 255
@@ -246,16 +269,16 @@ export async function upscaleImage(
  * Prepares to reduce a row or column of `from` pixels to `to` pixels. For each original pixel, `at` is the new pixel
  * that it falls into. This one gets the share `first`, and the new pixel after it gets the share `next`.
  */
-function reductionShares(from: number, to: number) {
-  const at = new Int32Array(from)
-  const first = new Float32Array(from)
-  const next = new Float32Array(from)
-  for (let i = 0; i < from; i++) {
-    at[i] = Math.floor((i * to) / from)
+function downsamplingWeights(sourceLength: number, targetLength: number) {
+  const at = new Int32Array(sourceLength)
+  const first = new Float32Array(sourceLength)
+  const next = new Float32Array(sourceLength)
+  for (let i = 0; i < sourceLength; i++) {
+    at[i] = Math.floor((i * targetLength) / sourceLength)
     // Ignore rounding errors where a pixel ends exactly at the border of the next one.
-    const over = ((i + 1) * to) / from - at[i]! - 1
+    const over = ((i + 1) * targetLength) / sourceLength - at[i]! - 1
     next[i] = over > 1e-6 ? over : 0
-    first[i] = to / from - next[i]!
+    first[i] = targetLength / sourceLength - next[i]!
   }
   return { at, first, next }
 }
@@ -264,10 +287,10 @@ function reductionShares(from: number, to: number) {
  * Returns the share that each tile has in its enlarged pixels along one side, by the tile's start. Where tiles overlap,
  * their shares add up to 1.
  */
-function tileShares(length: number): Map<number, Float32Array> {
-  const list = tileStarts(length, TILE_SIZE, TILE_OVERLAP)
-  const size = Math.min(TILE_SIZE, length) * BOOST_SCALE
-  const sums = new Float32Array(length * BOOST_SCALE)
+function tileBlendWeights(sideLength: number): Map<number, Float32Array> {
+  const list = tileStarts(sideLength, TILE_SIZE, TILE_OVERLAP)
+  const size = Math.min(TILE_SIZE, sideLength) * BOOST_SCALE
+  const sums = new Float32Array(sideLength * BOOST_SCALE)
   const weights = list.map((start, i) => {
     const own = Float32Array.from({ length: size }, (_, x) =>
       tileWeight(x, size, TILE_OVERLAP * BOOST_SCALE, i > 0, i < list.length - 1),

@@ -1,8 +1,8 @@
-import { maskBounds, softenMask } from '../pixels/mask.ts'
+import { blurMask, maskBounds } from '../pixels/mask.ts'
 import {
   cropImage,
   cropMask,
-  growRect,
+  growRectWithinImage,
   type Mask,
   type PixelImage,
   type Rect,
@@ -16,10 +16,10 @@ const ISNET_MEAN = 0.5
 const ISNET_DEVIATION = 1
 
 /** Returns a mask of the image's main subject, with soft edges. */
-async function findSubject(image: PixelImage, run: RunModel): Promise<Mask> {
+async function detectSubjectMask(image: PixelImage, runModel: RunModel): Promise<Mask> {
   const size = ISNET_SIZE
   const data = imageToTensor(resizeImage(image, size, size), ISNET_MEAN, ISNET_DEVIATION)
-  const outputs = await run('isnet', [{ data, dims: [1, 3, size, size] }])
+  const outputs = await runModel('isnet', [{ data, dims: [1, 3, size, size] }])
   const matte = outputs.find((output) => output.data.length === size * size)
   if (!matte) throw new Error('The background model answered an unexpected shape.')
   return resizeMask(maskFromProbabilities(matte.data), size, size, image.width, image.height)
@@ -30,10 +30,10 @@ const SUBJECT_THRESHOLD = 128
 /** If the model is sure of a smaller share of the pixels than this, the image has no subject. */
 const MIN_SUBJECT_SHARE = 0.01
 
-function hasSubject(matte: Mask, within?: Mask): boolean {
+function hasSubject(matte: Mask, areaMask?: Mask): boolean {
   let [sure, all] = [0, 0]
   for (const [i, value] of matte.entries()) {
-    if (within?.[i] === 0) continue
+    if (areaMask?.[i] === 0) continue
     all++
     if (value >= SUBJECT_THRESHOLD) sure++
   }
@@ -45,24 +45,24 @@ function hasSubject(matte: Mask, within?: Mask): boolean {
  * remain.
  */
 export async function removeBackground(image: PixelImage, run: RunModel): Promise<PixelImage | null> {
-  const matte = await findSubject(image, run)
+  const matte = await detectSubjectMask(image, run)
   return hasSubject(matte) ? multiplyAlpha(image, matte) : null
 }
 
 /** Cuts out the subject within a lasso. Returns it with its position in the image, or null if the lasso is empty. */
 export async function cutOutSubject(
   image: PixelImage,
-  mask: Mask,
-  run: RunModel,
+  lassoMask: Mask,
+  runModel: RunModel,
 ): Promise<{ image: PixelImage; rect: Rect } | null> {
   const { width, height } = image
-  const bounds = maskBounds(mask, width, height)
+  const bounds = maskBounds(lassoMask, width, height)
   if (!bounds) return null
-  const rect = growRect(bounds, 2, width, height)
+  const rect = growRectWithinImage(bounds, 2, width, height)
   const part = cropImage(image, rect)
-  const matte = await findSubject(part, run)
-  const drawn = cropMask(mask, width, rect)
-  const lasso = softenMask(drawn, rect.width, rect.height, 1)
+  const matte = await detectSubjectMask(part, runModel)
+  const drawn = cropMask(lassoMask, width, rect)
+  const lasso = blurMask(drawn, rect.width, rect.height, 1)
   // If the lasso closely follows an object, the model sees no background from which to tell it apart, and finds no
   // subject. Use everything within the lasso then.
   const shape = hasSubject(matte, drawn) ? matte.map((value, i) => Math.min(value, lasso[i]!)) : lasso

@@ -1,4 +1,4 @@
-import { blendMasked, growMask, maskBounds, softenMask } from '../pixels/mask.ts'
+import { blendMasked, blurMask, growMask, maskBounds } from '../pixels/mask.ts'
 import {
   clamp,
   cropImage,
@@ -29,7 +29,7 @@ export function inpaintRegion(bounds: Rect, width: number, height: number): Rect
 }
 
 /** Removes what the mask covers, and fills the gap so that it matches its surroundings. */
-export async function eraseMasked(image: PixelImage, mask: Mask, run: RunModel): Promise<PixelImage> {
+export async function inpaintMasked(image: PixelImage, mask: Mask, runModel: RunModel): Promise<PixelImage> {
   const { width, height } = image
   const bounds = maskBounds(mask, width, height)
   if (!bounds) return image
@@ -44,7 +44,7 @@ export async function eraseMasked(image: PixelImage, mask: Mask, run: RunModel):
     size,
     size,
   )
-  const [output] = await run('lama', [
+  const [output] = await runModel('lama', [
     { data: imageToTensor(resizeImage(part, size, size)), dims: [1, 3, size, size] },
     { data: Float32Array.from(wide, (value) => (value > 0 ? 1 : 0)), dims: [1, 1, size, size] },
   ])
@@ -60,6 +60,6 @@ export async function eraseMasked(image: PixelImage, mask: Mask, run: RunModel):
   )
   // Erasing doesn't change the transparency of the image.
   for (let i = 3; i < filled.data.length; i += 4) filled.data[i] = part.data[i]!
-  const soft = softenMask(growMask(hole, region.width, region.height, 2), region.width, region.height, 3)
+  const soft = blurMask(growMask(hole, region.width, region.height, 2), region.width, region.height, 3)
   return blendMasked(image, filled, soft, region.x, region.y)
 }

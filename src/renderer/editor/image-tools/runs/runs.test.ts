@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { blankImage, type PixelImage } from '../pixels/pixel-image.ts'
-import { boostInputSize, tilePlan, upscaleImage } from './boost.ts'
+import { boostInputSize, overlappingTilesOf, upscaleImage } from './boost.ts'
 import { cutOutSubject, removeBackground } from './cut-out.ts'
-import { eraseMasked, inpaintRegion } from './erase.ts'
+import { inpaintMasked, inpaintRegion } from './erase.ts'
 import type { RunModel } from './tensors.ts'
 
 const ramp = (width: number, height: number, alpha = (_x: number, _y: number) => 255): PixelImage => {
@@ -93,8 +93,8 @@ test('stops after the current tile when the user cancels a boost', async () => {
 })
 
 test('calculates the sizes of tiles, passes and erased regions', () => {
-  expect(tilePlan(300, 128).map(({ x }) => x)).toEqual([0, 112, 172])
-  expect(tilePlan(129, 5).map(({ x, width, height }) => [x, width, height])).toEqual([
+  expect(overlappingTilesOf(300, 128).map(({ x }) => x)).toEqual([0, 112, 172])
+  expect(overlappingTilesOf(129, 5).map(({ x, width, height }) => [x, width, height])).toEqual([
     [0, 128, 5],
     [1, 128, 5],
   ])
@@ -113,7 +113,7 @@ test('erases nothing further than 8 px from the lasso, whatever range of colour 
   const mask = new Uint8Array(200 * 200)
   for (let y = 90; y < 110; y++) mask.fill(255, y * 200 + 90, y * 200 + 110)
   for (const full of [1, 255]) {
-    const out = await eraseMasked(image, mask, async () => [
+    const out = await inpaintMasked(image, mask, async () => [
       { data: new Float32Array(3 * 512 * 512).fill(full), dims: [1, 3, 512, 512] },
     ])
     for (let y = 0; y < 200; y++)
@@ -125,7 +125,7 @@ test('erases nothing further than 8 px from the lasso, whatever range of colour 
     ])
   }
   const empty = new Uint8Array(200 * 200)
-  expect(await eraseMasked(image, empty, enlarge)).toBe(image)
+  expect(await inpaintMasked(image, empty, enlarge)).toBe(image)
   expect(await cutOutSubject(image, empty, enlarge)).toBeNull()
 })
 

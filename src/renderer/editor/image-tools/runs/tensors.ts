@@ -23,12 +23,13 @@ export function imageFromTensor(
   values: Float32Array,
   width: number,
   height: number,
-  scale: number,
+  valueScale: number,
 ): PixelImage {
   const count = width * height
   const image = blankImage(width, height)
   for (let i = 0; i < count; i++) {
-    for (let c = 0; c < 3; c++) image.data[i * 4 + c] = clamp(round(values[c * count + i]! * scale), 0, 255)
+    for (let c = 0; c < 3; c++)
+      image.data[i * 4 + c] = clamp(round(values[c * count + i]! * valueScale), 0, 255)
     image.data[i * 4 + 3] = 255
   }
   return image

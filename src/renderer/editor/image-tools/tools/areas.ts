@@ -4,13 +4,18 @@ import { AiRunError, createCancelledError } from '../../../../shared/ai/errors.t
 import type { AiRoute } from '../../../../shared/ai/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { type ImageTarget, imageNameOf } from '../image-target.ts'
-import { ensureModel, isModelInstalled, runWithLocalModel, withUsageRecord } from '../local-models.ts'
+import {
+  ensureModelDownloaded,
+  isModelInstalled,
+  runAndRecordUsage,
+  runWithLocalModel,
+} from '../local-models.ts'
 import type { Point } from '../pixels/image-in-layer.ts'
-import { chooseProvider, requestProviderImage } from '../provider-images.ts'
-import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../tool-env.ts'
+import { chooseImageRoute, requestProviderImage } from '../provider-images.ts'
+import { type ImageToolEnv, readImageAndPlacement, type ToolRun, writeInOneStep } from '../tool-env.ts'
 import type { ChangedImage } from '../worker/task-types.ts'
 import {
-  assertCanChange,
+  assertWritableWhenFree,
   type ChangePaint,
   coverWithImage,
   insertImageAbove,
@@ -39,21 +44,21 @@ export async function eraseArea(
 ): Promise<void> {
   const { hooks, pictures, ed } = env
   const { signal } = run
-  await assertCanChange(ed, target)
-  const placed = await readPlacedFile(env, target)
+  await assertWritableWhenFree(ed, target)
+  const placed = await readImageAndPlacement(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
   if (!covers) throw noAreaError()
   await hooks.checkCredits('erase-object')
 
   const routes = (await hooks.api?.imageRoutes().catch(() => [])) ?? []
-  const { route, ratios } = await chooseProvider(hooks, 'erase-object', run.route)
+  const { route, ratios } = await chooseImageRoute(hooks, 'erase-object', run.route)
   const provider = routes.find(({ providerId, available }) => available && providerId === route.providerId)
-  const who = await ensureModel(hooks, 'lama', signal, provider?.label)
+  const who = await ensureModelDownloaded(hooks, 'lama', signal, provider?.label)
   if (who === 'declined') throw createCancelledError()
   let erased: ChangedImage | null
   if (who === 'ready') {
     const step = { action: 'erase-object', model: 'lama', megapixels: covers.megapixels } as const
-    erased = await withUsageRecord(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
+    erased = await runAndRecordUsage(hooks, step, () => pictures('erase', { ...placed, area }, { signal }))
   } else {
     const asked = await pictures('askErase', { ...placed, area, ratios }, { signal })
     if (!asked) throw noAreaError()
@@ -84,8 +89,8 @@ export async function isolateArea(
   if (isInInstance(target))
     throw new AiRunError('unsupported', t("Isolate doesn't work on instances. Detach the instance first."))
   const chosen = ed.selection.join()
-  await assertCanChange(ed, target)
-  const placed = await readPlacedFile(env, target)
+  await assertWritableWhenFree(ed, target)
+  const placed = await readImageAndPlacement(env, target)
   const covers = await pictures('covers', { ...placed, area }, { signal })
   if (!covers) throw noAreaError()
   const step = { action: 'isolate-object', model: 'isnet', megapixels: covers.megapixels } as const
@@ -119,10 +124,10 @@ export async function blurAreas(
   run: Pick<ToolRun, 'signal'>,
 ): Promise<void> {
   const { pictures, ed } = env
-  await assertCanChange(ed, target)
+  await assertWritableWhenFree(ed, target)
   const blurred = await pictures(
     'blur',
-    { ...(await readPlacedFile(env, target)), areas },
+    { ...(await readImageAndPlacement(env, target)), areas },
     { signal: run.signal },
   )
   if (!blurred) throw noAreaError()

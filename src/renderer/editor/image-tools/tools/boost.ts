@@ -1,10 +1,10 @@
 import { AiRunError } from '../../../../shared/ai/errors.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { type ImageTarget, imageNameOf } from '../image-target.ts'
-import { isModelInstalled, withUsageRecord } from '../local-models.ts'
+import { isModelInstalled, runAndRecordUsage } from '../local-models.ts'
 import type { Size } from '../pixels/image-in-layer.ts'
 import type { ImageToolEnv, ToolRun } from '../tool-env.ts'
-import { assertCanChange, changeImagesInTurn } from '../write-images.ts'
+import { assertWritableWhenFree, changeImagesInTurn } from '../write-images.ts'
 
 const MAX_SIDE = 2048
 const MIN_SIDE = 16
@@ -77,7 +77,7 @@ export async function boostResolution(
   const planned: PlannedBoost[] = []
   let refusal: unknown
   for (const target of targets) {
-    await assertCanChange(env.ed, target)
+    await assertWritableWhenFree(env.ed, target)
     const file = await io.read(target.hash)
     try {
       const size = await pictures('measure', { file }, run)
@@ -95,7 +95,7 @@ export async function boostResolution(
     await hooks.checkCredits('boost-resolution')
     const step = { action: 'boost-resolution', model, megapixels: (to.width * to.height) / 1e6 } as const
     const onProgress = (share: number) => run.onProgress((i + share) / planned.length)
-    const picture = await withUsageRecord(hooks, step, () =>
+    const picture = await runAndRecordUsage(hooks, step, () =>
       pictures('boost', { file, to, model }, { signal: run.signal, onProgress }),
     )
     return io.put(picture, imageNameOf(target))

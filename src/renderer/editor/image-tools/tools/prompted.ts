@@ -10,14 +10,14 @@ import { truncateText } from '../../../../shared/text/truncate.ts'
 import { createImagePaint, IDENTITY_MATRIX } from '../../images/paints.ts'
 import { type ImageTarget, imageNameOf } from '../image-target.ts'
 import type { Insets } from '../pixels/pixel-image.ts'
-import { chooseProvider, requestProviderImage } from '../provider-images.ts'
-import { type ImageToolEnv, readPlacedFile, type ToolRun, writeInOneStep } from '../tool-env.ts'
+import { chooseImageRoute, requestProviderImage } from '../provider-images.ts'
+import { type ImageToolEnv, readImageAndPlacement, type ToolRun, writeInOneStep } from '../tool-env.ts'
 import type { FileBytes } from '../worker/image-files.ts'
 import {
-  addChangedFill,
-  assertCanChange,
+  addFillAndHideOriginal,
+  assertWritableWhenFree,
   coverWithImage,
-  insertImageInView,
+  insertImageAtViewCenter,
   isInInstance,
   layerMissingError,
   moveChildren,
@@ -57,10 +57,10 @@ export async function expandImage(
   const { signal, prompt } = run
   if (isInInstance(target))
     throw new AiRunError('unsupported', t("Expand doesn't work on instances. Detach the instance first."))
-  await assertCanChange(ed, target)
+  await assertWritableWhenFree(ed, target)
   await hooks.checkCredits('expand-image')
-  const { route, ratios } = await chooseProvider(hooks, 'expand-image', run.route)
-  const placed = await readPlacedFile(env, target)
+  const { route, ratios } = await chooseImageRoute(hooks, 'expand-image', run.route)
+  const placed = await readImageAndPlacement(env, target)
   const asked = await pictures('askExpand', { ...placed, insets, ratios }, { signal })
   if (!asked) throw new AiRunError('unsupported', t("Expand doesn't work on images with transparent pixels."))
   const question = { action: 'expand-image', route, ...asked, ...(prompt && { prompt }) } as const
@@ -98,9 +98,9 @@ export async function editImage(
 ): Promise<void> {
   const { hooks, io, pictures, ed } = env
   const { signal } = run
-  await assertCanChange(ed, target)
+  await assertWritableWhenFree(ed, target)
   await hooks.checkCredits('edit-image')
-  const { route, ratios } = await chooseProvider(hooks, 'edit-image', run.route)
+  const { route, ratios } = await chooseImageRoute(hooks, 'edit-image', run.route)
   const file = await io.read(target.hash)
   const asked = await pictures('askEdit', { file, ratios }, { signal })
   const question = {
@@ -115,7 +115,7 @@ export async function editImage(
   )
   const made = await io.put(picture, imageNameOf(target))
   await writeInOneStep(env, 'Edit image', run, () =>
-    addChangedFill(ed, target, (paint) => replaceImage(paint, made)),
+    addFillAndHideOriginal(ed, target, (paint) => replaceImage(paint, made)),
   )
 }
 
@@ -126,7 +126,7 @@ const NAME_LENGTH = 60
  * Generates an image and returns the id of the layer that shows it. This is `target` or, if that is undefined, the only
  * selected layer. With `target` null, the image gets a new layer.
  */
-export async function makeImage(
+export async function generateAndPlaceImage(
   env: ImageToolEnv,
   prompt: string,
   run: PromptOptions & { target?: string | null },
@@ -137,9 +137,9 @@ export async function makeImage(
   const ids = run.target === undefined ? ed.selection : run.target === null ? [] : [run.target]
   const only = ids.length === 1 ? ed.store.readNode(ids[0]!) : null
   const layer = only && canHaveImageFill(only) ? only : null
-  await assertCanChange(ed, layer && { id: layer.guid, node: layer })
+  await assertWritableWhenFree(ed, layer && { id: layer.guid, node: layer })
   await hooks.checkCredits('make-image')
-  const { route } = await chooseProvider(hooks, 'make-image', run.route)
+  const { route } = await chooseImageRoute(hooks, 'make-image', run.route)
   const side = (length: number | undefined) => Math.max(1, Math.round(length ?? DEFAULT_IMAGE_SIDE))
   const size = { width: side(layer?.size?.x), height: side(layer?.size?.y) }
   const question = { action: 'make-image', route, prompt, size, ...(await readReference(env, run)) } as const
@@ -149,7 +149,7 @@ export async function makeImage(
   const name = truncateText(prompt.trim().replace(/\s+/g, ' '), NAME_LENGTH).trim() || t('Image')
   const made = await io.put(picture, name)
   const id = await writeInOneStep(env, 'Make an image', run, () => {
-    if (!layer) return insertImageInView(ed, made)
+    if (!layer) return insertImageAtViewCenter(ed, made)
     if (!ed.store.readNode(layer.guid)) throw layerMissingError()
     const status = ed.engine.setProps([layer.guid], { fillPaints: [createImagePaint(made.hash, made, name)] })
     if (status !== 0)

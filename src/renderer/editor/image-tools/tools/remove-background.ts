@@ -3,7 +3,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import { type ImageTarget, imageNameOf } from '../image-target.ts'
 import { runWithLocalModel } from '../local-models.ts'
 import type { ImageToolEnv, ToolRun } from '../tool-env.ts'
-import { assertCanChange, changeImagesInTurn } from '../write-images.ts'
+import { assertWritableWhenFree, changeImagesInTurn } from '../write-images.ts'
 
 /** Removes the background of images, and returns how many were changed. */
 export async function removeBackground(
@@ -12,7 +12,7 @@ export async function removeBackground(
   run: ToolRun,
 ): Promise<number> {
   const { hooks, io, pictures } = env
-  for (const target of targets) await assertCanChange(env.ed, target)
+  for (const target of targets) await assertWritableWhenFree(env.ed, target)
   const list = targets.map((target) => ({ target }))
   return changeImagesInTurn(env, 'Remove background', run, list, async ({ target }, i) => {
     const file = await io.read(target.hash)

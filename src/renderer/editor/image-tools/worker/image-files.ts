@@ -1,7 +1,7 @@
 /** Reading and writing image files without losing colours outside sRGB. */
 import { type ColorProfile, convertColorProfile, encodePixels } from '../../../../shared/export/images.ts'
 import { bytesToBase64 } from '../../../../shared/schema/base64.ts'
-import { decodeWithoutConversion } from '../../images/decode.ts'
+import { decodeWithoutColorConversion } from '../../images/decode.ts'
 import {
   type EncodedImage,
   SMALL_VERSION_QUALITY,
@@ -41,7 +41,7 @@ export interface Base64Image {
 export async function decodeImageFile(
   bytes: Uint8Array,
 ): Promise<{ image: PixelImage; profile: ColorProfile }> {
-  const { bitmap, profile } = await decodeWithoutConversion(bytes)
+  const { bitmap, profile } = await decodeWithoutColorConversion(bytes)
   const { width, height } = bitmap
   const context = new OffscreenCanvas(width, height).getContext('2d', { willReadFrequently: true })
   if (!context) throw new Error('no 2D canvas')

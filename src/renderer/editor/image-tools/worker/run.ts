@@ -1,16 +1,21 @@
 import { decodeBase64 } from '../../../../shared/media/detect-file-type.ts'
 import { readImageInfo } from '../../../../shared/media/image-info.ts'
 import type { Work } from '../../../models/worker-line.ts'
-import { blurMaskedArea } from '../pixels/blur.ts'
-import { expandCanvas, insertOriginal } from '../pixels/expand.ts'
-import { drawAtImageResolution, maskInImage, maskInLayer, type Point } from '../pixels/image-in-layer.ts'
+import { blurAndPixelateMasked } from '../pixels/blur.ts'
+import { expandCanvas, pasteOriginalOverGenerated } from '../pixels/expand.ts'
+import {
+  drawAtImageResolution,
+  type Point,
+  rasterizeAreaInImage,
+  rasterizeAreaInLayer,
+} from '../pixels/image-in-layer.ts'
 import { maskBounds } from '../pixels/mask.ts'
 import { blankImage, type Mask, type PixelImage, round } from '../pixels/pixel-image.ts'
-import { cutFromResult, drawOnCanvas, providerCanvasFor } from '../pixels/provider-canvas.ts'
+import { cropProviderResult, drawOnProviderCanvas, providerCanvasFor } from '../pixels/provider-canvas.ts'
 import { resizeImage } from '../pixels/resize.ts'
 import { boostInputSize, upscaleImage } from '../runs/boost.ts'
 import { cutOutSubject, removeBackground } from '../runs/cut-out.ts'
-import { eraseMasked } from '../runs/erase.ts'
+import { inpaintMasked } from '../runs/erase.ts'
 import type { RunModel } from '../runs/tensors.ts'
 import { convertProfile, decodeImageFile, encodeAsBase64, encodeWithPreviews } from './image-files.ts'
 import type { ImageTasks, PlacedFile } from './task-types.ts'
@@ -36,11 +41,12 @@ async function drawLayerImage({ file, placement }: PlacedFile) {
  * Reads the image in which an area will be changed. This is the stored image, so that everything outside the area keeps
  * its exact bytes. Single tiles can't be changed, so a tiled image is first drawn as one image that covers the layer.
  */
-async function readChangeableImage({ file, placement }: PlacedFile) {
+async function decodeEditableImage({ file, placement }: PlacedFile) {
   const { image, profile } = await decodeImageFile(file)
   const covers = placement.paint.imageScaleMode === 'TILE'
   const picture = covers ? drawAtImageResolution(image, placement).image : image
-  const maskOf = (area: readonly Point[]) => (covers ? maskInLayer : maskInImage)(area, placement, picture)
+  const maskOf = (area: readonly Point[]) =>
+    (covers ? rasterizeAreaInLayer : rasterizeAreaInImage)(area, placement, picture)
   return { image: picture, profile, covers, maskOf }
 }
 
@@ -53,15 +59,15 @@ const nearestRatio = ({ width, height }: { width: number; height: number }, rati
 }
 
 /** Decodes a provider's image, and converts it to the colour space of the image that it will be inserted into. */
-async function decodeResult(answer: string, profile: 'SRGB' | 'DISPLAY_P3') {
-  const bytes = decodeBase64(answer)
+async function decodeProviderResult(base64: string, targetProfile: 'SRGB' | 'DISPLAY_P3') {
+  const bytes = decodeBase64(base64)
   if (!bytes) throw new Error('The answer is no picture.')
   const size = readImageInfo(bytes)
   // Check the size before decoding: a file can claim dimensions that would take gigabytes of memory.
   if (size && Math.max(size.width, size.height) > MAX_RESULT_SIDE)
     throw new Error(`The answer is too large: ${size.width} × ${size.height} px.`)
   const read = await decodeImageFile(bytes)
-  return convertProfile(read.image, read.profile, profile)
+  return convertProfile(read.image, read.profile, targetProfile)
 }
 
 /** Converts margins from the layer's units to pixels. `k` is the number of pixels per unit. */
@@ -104,21 +110,21 @@ export const imageTasks: Does = {
 
   async covers(task) {
     const { image } = await drawLayerImage(task)
-    const mask = maskInLayer(task.area, task.placement, image)
+    const mask = rasterizeAreaInLayer(task.area, task.placement, image)
     return isEmpty(mask, image) ? null : { megapixels: (image.width * image.height) / 1e6 }
   },
 
   async erase(task, { run }) {
-    const { image, profile, covers, maskOf } = await readChangeableImage(task)
+    const { image, profile, covers, maskOf } = await decodeEditableImage(task)
     const mask = maskOf(task.area)
     if (isEmpty(mask, image)) return null
-    return { picture: await encodeWithPreviews(await eraseMasked(image, mask, run), profile), covers }
+    return { picture: await encodeWithPreviews(await inpaintMasked(image, mask, run), profile), covers }
   },
 
   async isolate(task, { run }) {
     const { image, profile } = await drawLayerImage(task)
     const { size } = task.placement
-    const found = await cutOutSubject(image, maskInLayer(task.area, task.placement, image), run)
+    const found = await cutOutSubject(image, rasterizeAreaInLayer(task.area, task.placement, image), run)
     if (!found) return null
     const { rect } = found
     const [kx, ky] = [image.width / size.width, image.height / size.height]
@@ -130,31 +136,31 @@ export const imageTasks: Does = {
   },
 
   async blur(task) {
-    const { image, profile, covers, maskOf } = await readChangeableImage(task)
+    const { image, profile, covers, maskOf } = await decodeEditableImage(task)
     const masks = task.areas.map(maskOf).filter((mask) => !isEmpty(mask, image))
     if (masks.length === 0) return null
-    const picture = masks.reduce(blurMaskedArea, image)
+    const picture = masks.reduce(blurAndPixelateMasked, image)
     return { picture: await encodeWithPreviews(picture, profile), covers }
   },
 
   async askErase(task) {
-    const { image, profile, maskOf } = await readChangeableImage(task)
+    const { image, profile, maskOf } = await decodeEditableImage(task)
     const area = maskOf(task.area)
     if (isEmpty(area, image)) return null
     const mask = blankImage(image.width, image.height)
     for (const [i, inside] of area.entries()) mask.data[i * 4 + 3] = inside ? ERASED : 255
     const frame = providerCanvasFor(image, nearestRatio(image, task.ratios))
     return {
-      image: await encodeAsBase64(drawOnCanvas(convertProfile(image, profile, 'SRGB'), frame)),
-      mask: await encodeAsBase64(drawOnCanvas(mask, frame, 255)),
+      image: await encodeAsBase64(drawOnProviderCanvas(convertProfile(image, profile, 'SRGB'), frame)),
+      mask: await encodeAsBase64(drawOnProviderCanvas(mask, frame, 255)),
     }
   },
 
   async takeErase(task) {
-    const { image, profile, covers, maskOf } = await readChangeableImage(task)
+    const { image, profile, covers, maskOf } = await decodeEditableImage(task)
     const area = maskOf(task.area)
     const frame = providerCanvasFor(image, nearestRatio(image, task.ratios))
-    const made = cutFromResult(await decodeResult(task.answer, profile), frame, image)
+    const made = cropProviderResult(await decodeProviderResult(task.answer, profile), frame, image)
     for (const [i, inside] of area.entries())
       if (!inside) made.data.set(image.data.subarray(i * 4, i * 4 + 4), i * 4)
     return { picture: await encodeWithPreviews(made, profile), covers }
@@ -166,8 +172,8 @@ export const imageTasks: Does = {
     const { canvas, mask } = expandCanvas(convertProfile(image, profile, 'SRGB'), scaleInsets(task.insets, k))
     const frame = providerCanvasFor(canvas, nearestRatio(canvas, task.ratios))
     return {
-      image: await encodeAsBase64(drawOnCanvas(canvas, frame)),
-      mask: await encodeAsBase64(drawOnCanvas(mask, frame)),
+      image: await encodeAsBase64(drawOnProviderCanvas(canvas, frame)),
+      mask: await encodeAsBase64(drawOnProviderCanvas(mask, frame)),
     }
   },
 
@@ -179,25 +185,33 @@ export const imageTasks: Does = {
       height: image.height + insets.top + insets.bottom,
     }
     const frame = providerCanvasFor(canvas, nearestRatio(canvas, task.ratios))
-    const made = cutFromResult(await decodeResult(task.answer, profile), frame, canvas)
+    const made = cropProviderResult(await decodeProviderResult(task.answer, profile), frame, canvas)
     const at = { x: insets.left, y: insets.top }
-    return encodeWithPreviews(insertOriginal(made, image, canvas.width, canvas.height, at), profile)
+    return encodeWithPreviews(
+      pasteOriginalOverGenerated(made, image, canvas.width, canvas.height, at),
+      profile,
+    )
   },
 
   async askEdit({ file, ratios }) {
     const { image, profile } = await decodeImageFile(file)
     const frame = providerCanvasFor(image, nearestRatio(image, ratios))
-    return { image: await encodeAsBase64(drawOnCanvas(convertProfile(image, profile, 'SRGB'), frame)) }
+    return {
+      image: await encodeAsBase64(drawOnProviderCanvas(convertProfile(image, profile, 'SRGB'), frame)),
+    }
   },
 
   async takeEdit({ file, ratios, answer }) {
     const { image, profile } = await decodeImageFile(file)
     const frame = providerCanvasFor(image, nearestRatio(image, ratios))
-    return encodeWithPreviews(cutFromResult(await decodeResult(answer, profile), frame, image), profile)
+    return encodeWithPreviews(
+      cropProviderResult(await decodeProviderResult(answer, profile), frame, image),
+      profile,
+    )
   },
 
   async takeMade({ answer }) {
-    return encodeWithPreviews(await decodeResult(answer, 'SRGB'))
+    return encodeWithPreviews(await decodeProviderResult(answer, 'SRGB'))
   },
 
   async reference({ file }) {

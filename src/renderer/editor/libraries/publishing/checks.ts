@@ -1,9 +1,9 @@
 import { t } from '../../../../shared/i18n/index.ts'
 import { componentInfoOf, type PropertyError, propertyPublishErrors } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pauseEvery } from '../../session/scheduling.ts'
-import { isMainKind } from '../library-copies.ts'
-import { findLimitErrors, type LimitError, type PublishDraft } from './publish-draft.ts'
+import { createYielder } from '../../session/scheduling.ts'
+import { isComponentKind } from '../library-copies.ts'
+import { findCollectionLimitErrors, type LimitError, type PublishDraft } from './publish-draft.ts'
 import { isChangedItem } from './publish-plan.ts'
 
 export interface ComponentError {
@@ -19,9 +19,9 @@ export interface PublishChecks {
 
 export async function checkDraft(ed: EditorController, draft: PublishDraft): Promise<PublishChecks> {
   const errors = new Map<string, ComponentError[]>()
-  const turn = pauseEvery()
+  const turn = createYielder()
   for (const item of draft.items) {
-    if (!isChangedItem(item) || !isMainKind(item.kind) || ed.engine.destroyed) continue
+    if (!isChangedItem(item) || !isComponentKind(item.kind) || ed.engine.destroyed) continue
     const found = propertyPublishErrors(componentInfoOf(ed, item.guid)?.properties ?? [])
     if (found.length > 0)
       errors.set(
@@ -30,7 +30,7 @@ export async function checkDraft(ed: EditorController, draft: PublishDraft): Pro
       )
     await turn()
   }
-  return { limits: findLimitErrors(ed, draft), errors }
+  return { limits: findCollectionLimitErrors(ed, draft), errors }
 }
 
 const ERROR_TEXTS: Partial<Record<PropertyError, string>> = {

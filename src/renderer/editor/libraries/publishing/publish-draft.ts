@@ -11,7 +11,7 @@ import {
 import { VARIABLE_LIMITS } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nextTask } from '../../session/scheduling.ts'
-import { isMainKind, listOwnAssets, type OwnAsset } from '../library-copies.ts'
+import { isComponentKind, listOwnAssets, type OwnAsset } from '../library-copies.ts'
 import { type MoveInfo, pastedFrom, writeWithoutUndo } from '../published-marks.ts'
 
 /** The number of assets that are encoded without a pause. */
@@ -50,17 +50,17 @@ type EncodedAsset = Omit<DraftItem, 'payload' | 'status' | 'guid'> & { id: strin
  * Encodes assets by their keys, followed by everything that they need. Pauses in between, so that the page stays
  * responsive.
  */
-async function encodeAssets(
+async function encodeAssetsWithDependencies(
   { engine }: Pick<EditorController, 'engine'>,
-  keys: readonly string[],
+  assetKeys: readonly string[],
 ): Promise<EncodedAsset[]> {
-  const asked = new Set(keys)
+  const asked = new Set(assetKeys)
   const listed: EncodedAsset[] = []
   const needed = new Map<string, EncodedAsset>()
-  for (let at = 0; at < keys.length; at += ASSETS_PER_CHUNK) {
+  for (let at = 0; at < assetKeys.length; at += ASSETS_PER_CHUNK) {
     if (at > 0) await nextTask()
     if (engine.destroyed) throw librariesUnavailable()
-    const { assets } = engine.encodeAssetsKiwi(keys.slice(at, at + ASSETS_PER_CHUNK))
+    const { assets } = engine.encodeAssetsKiwi(assetKeys.slice(at, at + ASSETS_PER_CHUNK))
     for (const asset of assets as unknown as EncodedAsset[]) {
       if (!asset.dependencyOnly) listed.push(asset)
       else if (!asked.has(asset.key) && !needed.has(asset.key)) needed.set(asset.key, asset)
@@ -83,14 +83,14 @@ async function createDraftItems(ed: EditorController): Promise<{ items: DraftIte
   // Assigning keys changes the document, so wait until the user has finished the current edit.
   if (!(await ed.whenFree())) throw librariesUnavailable()
   engine.ensureAssetKeys()
-  storePreferredKeys(engine)
+  storePreferredInstanceKeys(engine)
   const own = listOwnAssets(engine).filter(({ softDeleted }) => !softDeleted)
   const top = own.filter(({ componentSetId }) => !componentSetId)
   const variants = new Map<string, { key: string; name: string }[]>()
   for (const { componentSetId: set, key, name } of own)
     if (set) variants.set(set, [...(variants.get(set) ?? []), { key, name }])
   const listed = top.filter(({ hiddenFromPublishing, key }) => !hiddenFromPublishing && key)
-  const encoded = await encodeAssets(
+  const encoded = await encodeAssetsWithDependencies(
     ed,
     listed.map(({ key }) => key),
   )
@@ -113,7 +113,7 @@ async function createDraftItems(ed: EditorController): Promise<{ items: DraftIte
       ...(asset.kind === 'COMPONENT_SET' && {
         variants: variants.get(guid) ?? [],
       }),
-      ...(isMainKind(asset.kind) && !asset.componentSetKey && socialTemplateOf(ed, guid)),
+      ...(isComponentKind(asset.kind) && !asset.componentSetKey && socialTemplateOf(ed, guid)),
       payload,
       status: 'unchanged',
     }
@@ -125,11 +125,11 @@ async function createDraftItems(ed: EditorController): Promise<{ items: DraftIte
  * Stores the preferred instances of properties by asset key. If they were chosen before their components had keys, they
  * are stored by id, which other files don't know.
  */
-export function storePreferredKeys(engine: Engine) {
+export function storePreferredInstanceKeys(engine: Engine) {
   const own = listOwnAssets(engine)
   const keys = new Map(own.map(({ id, key }) => [id, key]))
   const mains = own.flatMap(({ id, kind, componentSetId }) =>
-    isMainKind(kind) && !componentSetId ? [id] : [],
+    isComponentKind(kind) && !componentSetId ? [id] : [],
   )
   const changed = engine.readNodes(mains, { fields: ['componentPropDefs'] }).flatMap((node) => {
     let isNew = false
@@ -175,7 +175,7 @@ export async function createPublishDraft(ed: EditorController): Promise<PublishD
   const nameOf = async (library: string) =>
     (await access.fileName(library).catch(() => null)) ?? t('another file')
   const mains = new Map(
-    items.flatMap((item) => (isMainKind(item.kind) && !item.dependencyOnly ? [[item.guid, item]] : [])),
+    items.flatMap((item) => (isComponentKind(item.kind) && !item.dependencyOnly ? [[item.guid, item]] : [])),
   )
   const nodes = ed.engine.readNodes([...mains.keys()], { fields: ['libraryMoveInfo'] })
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
@@ -206,7 +206,10 @@ export async function createPublishDraft(ed: EditorController): Promise<PublishD
 export type LimitError = 'TOO_MANY_MODES_ERROR' | 'TOO_MANY_VARIABLES_ERROR'
 
 /** Returns the collections that are too large to be published, by asset key. */
-export function findLimitErrors({ engine }: EditorController, draft: PublishDraft): Map<string, LimitError> {
+export function findCollectionLimitErrors(
+  { engine }: EditorController,
+  draft: PublishDraft,
+): Map<string, LimitError> {
   const errors = new Map<string, LimitError>()
   const collections = draft.items.filter(
     ({ kind, status }) => kind === 'VARIABLE_COLLECTION' && status !== 'dependency',

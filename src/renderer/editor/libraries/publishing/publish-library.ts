@@ -9,8 +9,8 @@ import {
 } from '../../../../shared/store/index.ts'
 import { componentIndexOf } from '../../components/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { pauseEvery } from '../../session/scheduling.ts'
-import { isMainKind } from '../library-copies.ts'
+import { createYielder } from '../../session/scheduling.ts'
+import { isComponentKind } from '../library-copies.ts'
 import { librariesOf } from '../library-index.ts'
 import { type DraftItem, librariesUnavailable, type PublishDraft, withoutPayload } from './publish-draft.ts'
 import { isChangedItem, planPublication } from './publish-plan.ts'
@@ -46,11 +46,11 @@ export async function publishLibrary(
   const { chosen } = planPublication(draft, selected)
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const gone = new Set(removed.map(({ key }) => key))
-  const looksNew = keysWithNewAppearance(items, chosen)
+  const looksNew = changedKeysAndDependents(items, chosen)
   const shipped = new Set<string>()
   const assets: PublishAsset[] = []
   const pictures = new Set<Promise<void>>()
-  const turn = pauseEvery()
+  const turn = createYielder()
   for (const [i, item] of items.entries()) {
     onProgress(i, items.length)
     await turn()
@@ -65,8 +65,8 @@ export async function publishLibrary(
     if (item.dependencyOnly && gone.has(item.key) && !selected.has(item.key)) asset.dependencyOnly = false
     assets.push(asset)
     shipped.add(item.key)
-    if (!isMainKind(item.kind) || !looksNew.has(item.key)) continue
-    const pixels = drawThumbnail(ed, item.guid)
+    if (!isComponentKind(item.kind) || !looksNew.has(item.key)) continue
+    const pixels = renderThumbnail(ed, item.guid)
     if (!pixels) continue
     if (pictures.size >= PARALLEL_ENCODES) await Promise.race(pictures)
     const picture: Promise<void> = encodePng(pixels).then((png) => {
@@ -129,20 +129,20 @@ const isPayloadMissing = (error: unknown) =>
  * Returns the keys of assets whose appearance has changed. A new colour, for example, also changes every button that
  * uses it.
  */
-function keysWithNewAppearance(
+function changedKeysAndDependents(
   items: readonly DraftItem[],
-  written: ReadonlySet<string>,
+  changedKeys: ReadonlySet<string>,
 ): ReadonlySet<string> {
   const users = new Map<string, string[]>()
   for (const { key, dependencies } of items)
     for (const needed of dependencies) users.set(needed, [...(users.get(needed) ?? []), key])
-  const found = new Set(written)
+  const found = new Set(changedKeys)
   for (const key of found) for (const user of users.get(key) ?? []) found.add(user)
   return found
 }
 
 /** Draws a component's thumbnail. A component set is represented by its first variant. */
-function drawThumbnail(ed: EditorController, id: string): Pixels | null {
+function renderThumbnail(ed: EditorController, id: string): Pixels | null {
   if (ed.engine.destroyed) return null
   const node =
     componentIndexOf(ed)

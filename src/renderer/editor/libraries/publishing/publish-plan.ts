@@ -13,12 +13,12 @@ export const isChangedItem = ({ status }: Pick<DraftItem, 'status'>) =>
 /** Adds everything that the selected assets need to the user's selection. */
 export function planPublication(
   { items, previous, removed }: Pick<PublishDraft, 'items' | 'previous' | 'removed'>,
-  selected: ReadonlySet<string>,
+  selectedKeys: ReadonlySet<string>,
 ): PublishPlan {
   const byKey = new Map(items.map((item) => [item.key, item]))
   const before = new Map(previous?.assets.map((asset) => [asset.key, asset]))
   const chosen = new Set(
-    items.flatMap((item) => (isChangedItem(item) && selected.has(item.key) ? [item.key] : [])),
+    items.flatMap((item) => (isChangedItem(item) && selectedKeys.has(item.key) ? [item.key] : [])),
   )
   const ships = (item: DraftItem) => !isChangedItem(item) || chosen.has(item.key)
   const writes = (item: DraftItem) =>

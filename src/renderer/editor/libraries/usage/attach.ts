@@ -6,7 +6,7 @@ import { isLocalLibraryKey } from '../../../../shared/store/index.ts'
 import { STYLE_SLOT } from '../../../../shared/styles/styles.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { UsageCopy } from './counting.ts'
-import { LibraryUsageRecorder, type UsageSource } from './recorder.ts'
+import { type AssetUsageLookup, LibraryUsageRecorder } from './recorder.ts'
 
 const TYPES: Readonly<Record<string, AssetType>> = {
   COMPONENT: 'component',
@@ -26,7 +26,7 @@ const MAX_ANCESTORS = 4096
 
 type File = Pick<EditorController, 'engine' | 'source' | 'beforeFlush'>
 
-function readCopies(engine: Engine): Map<string, UsageCopy> {
+function readAssetCopies(engine: Engine): Map<string, UsageCopy> {
   const copies = new Map<string, UsageCopy>()
   if (engine.destroyed) return copies
   for (const entry of engine.libraryUsage()) {
@@ -38,7 +38,7 @@ function readCopies(engine: Engine): Map<string, UsageCopy> {
   return copies
 }
 
-function createUsageSource({ engine }: Pick<File, 'engine'>): UsageSource {
+function createAssetUsageLookup({ engine }: Pick<File, 'engine'>): AssetUsageLookup {
   let copies: Map<string, UsageCopy> | null = null
   /** Whether the copies have been read again after an id wasn't found. If it is still missing, it isn't a copy. */
   let reread = false
@@ -49,12 +49,12 @@ function createUsageSource({ engine }: Pick<File, 'engine'>): UsageSource {
   const inCopy = new Map<string, boolean>()
   const find = (look: (copies: ReadonlyMap<string, UsageCopy>) => UsageCopy | undefined) => {
     const isFresh = copies === null
-    copies ??= readCopies(engine)
+    copies ??= readAssetCopies(engine)
     const found = look(copies)
     if (found || reread) return found ?? null
     reread = true
     if (isFresh) return null
-    copies = readCopies(engine)
+    copies = readAssetCopies(engine)
     return look(copies) ?? null
   }
   return {
@@ -108,7 +108,7 @@ export function attachLibraryUsage(
   const { fileKey } = source
   if (!analytics || !fileKey || !source.onOwnChanges) return () => {}
   let told: Promise<unknown> = Promise.resolve()
-  const recorder = new LibraryUsageRecorder(createUsageSource({ engine }), (rows) => {
+  const recorder = new LibraryUsageRecorder(createAssetUsageLookup({ engine }), (rows) => {
     const at = now()
     const events = rows.map(({ library, asset, type, action, count }) => ({
       fileKey,
@@ -134,7 +134,7 @@ export function attachLibraryUsage(
     () => beforeFlush.delete(flush),
     () => globalThis.removeEventListener?.('pagehide', flush),
     source.onOwnChanges(({ kind, changes, label }) => {
-      if (analytics.reports()) recorder.countBatch(kind, changes, label)
+      if (analytics.reports()) recorder.recordBatch(kind, changes, label)
     }),
     engine.on('SELECTION_CHANGED', ({ refs }) => {
       if (analytics.reports()) recorder.rememberReferences(refs)

@@ -59,15 +59,15 @@ const isNew = ({ phase }: NodeChange) => phase === 'CREATED'
  * Counts the library assets that one of the user's edits has inserted or detached. `known` contains what layers
  * referred to before the edit, as far as this is known.
  */
-export function countUsage(
+export function countAssetUsage(
   changes: readonly NodeChange[],
-  label: string,
-  known: ReadonlyMap<string, LayerReferences>,
-  copies: CopyLookup,
+  undoLabel: string,
+  referencesBefore: ReadonlyMap<string, LayerReferences>,
+  copyLookup: CopyLookup,
 ): UsageCount[] {
   const byId = new Map<string, NodeChange>()
   for (const change of changes) if (change.guid) byId.set(guidKey(change.guid), change)
-  const isInserted = findInserted(byId, copies)
+  const isInserted = createInsertionClassifier(byId, copyLookup)
   const counts = new Map<string, UsageCount>()
 
   for (const [id, change] of byId) {
@@ -77,7 +77,7 @@ export function countUsage(
     const tell: CountAsset = (copy, action) => {
       const row = { library: copy.library, asset: copy.key, type: copy.type, action }
       const key = countKey(row)
-      if (told.has(key) || copies.isInCopy(id)) return
+      if (told.has(key) || copyLookup.isInCopy(id)) return
       told.add(key)
       const counted = counts.get(key)
       if (counted) counted.count++
@@ -90,14 +90,14 @@ export function countUsage(
       change,
       refs: layerReferencesOf(change, created),
       isNew: created,
-      before: created ? undefined : known.get(id),
+      before: created ? undefined : referencesBefore.get(id),
     }
-    if (origin === 'itself') tell(copyOf(copies, changed.refs.symbol, 'component')!, 'insert')
-    if (!created) countSwap(changed, label, copies, tell)
+    if (origin === 'itself') tell(copyOf(copyLookup, changed.refs.symbol, 'component')!, 'insert')
+    if (!created) countInstanceSwap(changed, undoLabel, copyLookup, tell)
     if (origin) continue
-    if (!created) countDetach(changed, copies, tell)
-    const styled = countStyles(changed, label, copies, tell)
-    countVariables(changed, styled, label, copies, tell)
+    if (!created) countInstanceDetach(changed, copyLookup, tell)
+    const styled = countStyleChanges(changed, undoLabel, copyLookup, tell)
+    countVariableChanges(changed, styled, undoLabel, copyLookup, tell)
   }
   return [...counts.values()]
 }
@@ -111,18 +111,18 @@ function copyOf(copies: CopyLookup, id: string | null | undefined, type: AssetTy
  * Returns a function that says whether a layer is a newly inserted instance, was created inside something else, or
  * neither.
  */
-function findInserted(byId: ReadonlyMap<string, NodeChange>, copies: CopyLookup) {
+function createInsertionClassifier(changesById: ReadonlyMap<string, NodeChange>, copyLookup: CopyLookup) {
   const isInstance = (change: NodeChange) =>
     isNew(change) &&
     change.type === 'INSTANCE' &&
     !change.sourceLibraryKey &&
-    copyOf(copies, idText(change.symbolData?.symbolID), 'component') !== null
+    copyOf(copyLookup, idText(change.symbolData?.symbolID), 'component') !== null
   return (id: string): 'itself' | 'inside' | null => {
-    const change = byId.get(id)!
+    const change = changesById.get(id)!
     if (!isNew(change)) return null
     let parent = idText(change.parentIndex?.guid)
     for (let steps = 0; parent !== null && steps < MAX_ANCESTORS; steps++) {
-      const above = byId.get(parent)
+      const above = changesById.get(parent)
       if (!above) break
       // Detaching an instance turns its contents into layers. Users haven't inserted these.
       if (isInstance(above) || isDetached(above)) return 'inside'
@@ -139,56 +139,61 @@ const isDetached = (change: NodeChange) =>
   change.type !== undefined &&
   change.type !== 'INSTANCE'
 
-function countSwap({ refs, before }: Changed, label: string, copies: CopyLookup, tell: CountAsset) {
-  const main = copyOf(copies, refs.symbol, 'component')
+function countInstanceSwap(
+  { refs, before }: Changed,
+  undoLabel: string,
+  copyLookup: CopyLookup,
+  countAsset: CountAsset,
+) {
+  const main = copyOf(copyLookup, refs.symbol, 'component')
   if (!main || refs.symbol === before?.symbol) return
   if (before?.symbol === undefined) {
-    if (label === 'Swap instance') tell(main, 'insert')
+    if (undoLabel === 'Swap instance') countAsset(main, 'insert')
     return
   }
-  const old = copyOf(copies, before.symbol, 'component')
+  const old = copyOf(copyLookup, before.symbol, 'component')
   const isSame = old?.library === main.library && old.key === main.key
   const isVariant = old?.set !== undefined && old.set === main.set && old.library === main.library
-  if (!isSame && !isVariant) tell(main, 'insert')
+  if (!isSame && !isVariant) countAsset(main, 'insert')
 }
 
-function countDetach({ change, before }: Changed, copies: CopyLookup, tell: CountAsset) {
+function countInstanceDetach({ change, before }: Changed, copyLookup: CopyLookup, countAsset: CountAsset) {
   if (!isDetached(change)) return
   const { guid, assetRef } = change.detachedSymbolId!
   const main =
-    copyOf(copies, idText(guid), 'component') ??
+    copyOf(copyLookup, idText(guid), 'component') ??
     (assetRef?.key
-      ? (copyOf(copies, before?.symbol, 'component') ?? copies.copyByKey(assetRef.key, 'component'))
+      ? (copyOf(copyLookup, before?.symbol, 'component') ?? copyLookup.copyByKey(assetRef.key, 'component'))
       : null)
-  if (main) tell(main, 'detach')
+  if (main) countAsset(main, 'detach')
 }
 
 /**
  * Counts inserted and detached styles. Returns for which kinds of properties a style was applied, because its variables
  * came with it and aren't counted.
  */
-function countStyles(
+function countStyleChanges(
   { change, refs, isNew, before }: Changed,
-  label: string,
-  copies: CopyLookup,
-  tell: CountAsset,
+  undoLabel: string,
+  copyLookup: CopyLookup,
+  countAsset: CountAsset,
 ): ReadonlySet<string> {
   const styled = new Set<string>()
   const written = new Set<string>(changedFieldNames(change))
   /** Whether the style was detached or replaced by plain values. Detaching alone leaves the values unchanged. */
   const isFreed = (slot: StyleSlot) =>
-    label === 'Detach style' || FIELDS_BY_STYLE_SLOT[slot].some((field) => written.has(field))
+    undoLabel === 'Detach style' || FIELDS_BY_STYLE_SLOT[slot].some((field) => written.has(field))
   for (const slot of STYLE_SLOTS) {
     const id = refs.styles[slot]
     if (id === undefined) continue
     const old = before?.styles[slot]
-    const style = copyOf(copies, id, 'style')
+    const style = copyOf(copyLookup, id, 'style')
     if (style) {
-      if (isNew || (old === undefined ? label === 'Apply style' : old !== id)) tell(style, 'insert')
+      if (isNew || (old === undefined ? undoLabel === 'Apply style' : old !== id)) countAsset(style, 'insert')
       styled.add(slot)
     } else if (id === null) {
-      const gone = copyOf(copies, old, 'style')
-      if (gone && isFreed(slot)) tell(gone, 'detach')
+      const gone = copyOf(copyLookup, old, 'style')
+      if (gone && isFreed(slot)) countAsset(gone, 'detach')
     }
   }
   return styled
@@ -197,28 +202,29 @@ function countStyles(
 /** Changes to these fields don't show that a plain value has replaced a variable. */
 const FIELDS_WITHOUT_VALUE: ReadonlySet<string> = new Set([VARIABLE_FIELDS.params])
 
-function countVariables(
+function countVariableChanges(
   { change, refs, isNew, before }: Changed,
-  styled: ReadonlySet<string>,
-  label: string,
-  copies: CopyLookup,
-  tell: CountAsset,
+  styledSlots: ReadonlySet<string>,
+  undoLabel: string,
+  copyLookup: CopyLookup,
+  countAsset: CountAsset,
 ) {
   const isFreed = (source: VariableSource) =>
-    label === 'Detach variable' ||
+    undoLabel === 'Detach variable' ||
     (source === 'params' && changedFieldNames(change).some((field) => !FIELDS_WITHOUT_VALUE.has(field)))
   for (const source of VARIABLE_SOURCES) {
     const bound = refs.vars[source]
     if (!bound) continue
     const old = isNew ? [] : before?.vars[source]
-    if (!styled.has(source))
+    if (!styledSlots.has(source))
       for (const id of bound) {
-        const variable = copyOf(copies, id, 'variable')
-        if (variable && (old ? !old.includes(id) : label === 'Apply variable')) tell(variable, 'insert')
+        const variable = copyOf(copyLookup, id, 'variable')
+        if (variable && (old ? !old.includes(id) : undoLabel === 'Apply variable'))
+          countAsset(variable, 'insert')
       }
     for (const id of old ?? []) {
-      const gone = bound.includes(id) ? null : copyOf(copies, id, 'variable')
-      if (gone && isFreed(source)) tell(gone, 'detach')
+      const gone = bound.includes(id) ? null : copyOf(copyLookup, id, 'variable')
+      if (gone && isFreed(source)) countAsset(gone, 'detach')
     }
   }
 }

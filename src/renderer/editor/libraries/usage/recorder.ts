@@ -1,8 +1,8 @@
 import { type LayerReferences, layerReferencesOf } from '../../../../shared/library-usage/references.ts'
 import { guidKey, type NodeChange } from '../../../../shared/schema/index.ts'
-import { type CopyLookup, countKey, countUsage, type UsageCount } from './counting.ts'
+import { type CopyLookup, countAssetUsage, countKey, type UsageCount } from './counting.ts'
 
-export interface UsageSource extends CopyLookup {
+export interface AssetUsageLookup extends CopyLookup {
   /** Call this when the file's copies of library assets have changed. */
   invalidate(): void
   /** Returns the styles, variables and components to which some layers currently refer. */
@@ -21,7 +21,7 @@ export class LibraryUsageRecorder {
   #timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
-    private readonly world: UsageSource,
+    private readonly world: AssetUsageLookup,
     private readonly sink: (rows: UsageCount[]) => void,
     private readonly debounceMs = DEBOUNCE_MS,
   ) {}
@@ -33,9 +33,9 @@ export class LibraryUsageRecorder {
   }
 
   /** Counts the library assets in a group of changes, and returns the figures. */
-  countBatch(kind: string, changes: readonly NodeChange[], label = ''): UsageCount[] {
+  recordBatch(changeKind: string, changes: readonly NodeChange[], undoLabel = ''): UsageCount[] {
     if (changes.some((change) => change.sourceLibraryKey !== undefined)) this.world.invalidate()
-    const counted = kind === 'edit' ? countUsage(changes, label, this.#known, this.world) : []
+    const counted = changeKind === 'edit' ? countAssetUsage(changes, undoLabel, this.#known, this.world) : []
     this.#follow(changes)
     for (const row of counted) {
       const key = countKey(row)

@@ -4,7 +4,7 @@ import type { CommandName } from '../../../../../engine/engine.ts'
 import { type TestEngine, testEngine } from '../../../../../engine/fixture.ts'
 import type { LibraryUsageEvent } from '../../../../shared/library-usage/usage.ts'
 import { decodeMessage, type EngineMessage, messageToStoredForm } from '../../../../shared/schema/index.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { EMPTY_DOCUMENT } from '../../samples/empty.ts'
 import type { OwnChange } from '../../source/document-source.ts'
 import { attachLibraryUsage } from './attach.ts'
@@ -33,7 +33,7 @@ async function fileWithKit(library = LIBRARY) {
     bytes: Uint8Array
   }[]
 
-  const ed = await testEditor(EMPTY_DOCUMENT)
+  const ed = await createTestEditor(EMPTY_DOCUMENT)
   const engine = ed.engine as unknown as TestEngine
   let hear = (_change: OwnChange) => {}
   const record = vi.fn(async (_events: LibraryUsageEvent[]) => {})

@@ -20,21 +20,21 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
-import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
+import { BindUnboundFieldButton, BoundPropertyRow } from '../components/BindButton.tsx'
 import { toBindTarget } from '../components/property-binding.ts'
 import {
   cancelScrub,
+  createNumberFieldHandlers,
   editLayers,
   exitToCanvas,
   type FieldHandlers,
   type Fields,
   finalChange,
-  handlersForLayers,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
 import { VariableModeButton, VariableModeRows } from '../modes/VariableModes.tsx'
-import { MotionField } from '../motion/MotionField.tsx'
+import { AnimatableField } from '../motion/MotionField.tsx'
 import { applyPickedFields, previewFields } from '../preview.ts'
 import { ALWAYS_CHANGED, type DisplayedValue, displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
@@ -43,16 +43,16 @@ import { VisibilityVariableButton, VisibilityVariableRow } from '../variables/Vi
 import {
   CORNERS,
   type Corner,
-  changeEachCorner,
-  commonRadius,
+  commonCornerRadius,
   cornerRadiusOf,
   fieldsForCorner,
+  fieldsWithChangedRadii,
   hasIndividualCorners,
   hasRadius,
   keepSign,
   RADIUS_FIELDS,
 } from './corners.ts'
-import { ArcRow, CornerSmoothingButton, CountRow } from './ShapeRows.tsx'
+import { ArcRow, CornerSmoothingButton, PolygonCountRow } from './ShapeRows.tsx'
 
 interface Props {
   nodes: readonly NodeRecord[]
@@ -87,7 +87,7 @@ export function AppearanceSection({ nodes }: Props) {
         <>
           <VariableModeButton refs={refs} />
           <VisibilityVariableButton nodes={nodes} />
-          {bound && <UnboundFieldButton {...bound} {...VISIBILITY} />}
+          {bound && <BindUnboundFieldButton {...bound} {...VISIBILITY} />}
           <ToggleIconButton
             icon={visible === false ? '24.hidden.small' : '24.eye.small'}
             label={visible === false ? t('Show') : t('Hide')}
@@ -113,7 +113,7 @@ export function AppearanceSection({ nodes }: Props) {
             )
           }
         >
-          <MotionField field="OPACITY">
+          <AnimatableField field="OPACITY">
             <VariableField nodes={nodes} fields={['OPACITY']} prefix="24.opacity">
               <NumericInput
                 label={t('Opacity')}
@@ -122,7 +122,7 @@ export function AppearanceSection({ nodes }: Props) {
                 min={0}
                 max={100}
                 value={commonNumber(nodes, percentOf)}
-                {...handlersForLayers(
+                {...createNumberFieldHandlers(
                   ed,
                   'Opacity',
                   refs,
@@ -132,11 +132,11 @@ export function AppearanceSection({ nodes }: Props) {
                 )}
               />
             </VariableField>
-          </MotionField>
+          </AnimatableField>
           {round && <RadiusField nodes={nodes} />}
         </PropertyRow>
-        {corners && individual && <CornerRows nodes={nodes} />}
-        {(all('STAR') || all('REGULAR_POLYGON')) && <CountRow nodes={nodes} stars={all('STAR')} />}
+        {corners && individual && <CornerRadiusRows nodes={nodes} />}
+        {(all('STAR') || all('REGULAR_POLYGON')) && <PolygonCountRow nodes={nodes} stars={all('STAR')} />}
         {all('ELLIPSE') && <ArcRow nodes={nodes} />}
         <VisibilityVariableRow nodes={nodes} />
         {bound && <BoundPropertyRow {...bound} {...VISIBILITY} />}
@@ -148,7 +148,7 @@ export function AppearanceSection({ nodes }: Props) {
   )
 }
 const RADIUS_VALUES: readonly DisplayedValue[] = [
-  commonRadius,
+  commonCornerRadius,
   hasIndividualCorners,
   ...CORNERS.map((corner) => displayedNumber((node) => cornerRadiusOf(node, corner))),
 ]
@@ -162,14 +162,14 @@ AppearanceSection.shows = {
  * Returns the handlers of a field for corner radii. `write` applies `next` to each radius that the field stands for, as
  * it was when the gesture began.
  */
-function radiusHandlers(
+function createRadiusHandlers(
   ed: EditorController,
-  label: string,
-  refs: readonly string[],
-  write: (node: NodeRecord, start: NodeRecord, next: (radius: number) => number) => Fields,
+  undoLabel: string,
+  layerIds: readonly string[],
+  fieldsFor: (node: NodeRecord, start: NodeRecord, next: (radius: number) => number) => Fields,
 ): FieldHandlers {
   const each = (info: ChangeInfo, next: (radius: number) => number) =>
-    void editLayers(ed, label, info, refs, (node, start) => write(node, start, next))
+    void editLayers(ed, undoLabel, info, layerIds, (node, start) => fieldsFor(node, start, next))
   return {
     onChange: (value, info) => each(info, (radius) => keepSign(value, radius, info)),
     onStep: (delta) => each(finalChange('step'), (radius) => keepSign(radius + delta, radius)),
@@ -184,16 +184,16 @@ function RadiusField({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   return (
-    <MotionField field="CORNER_RADIUS">
+    <AnimatableField field="CORNER_RADIUS">
       <VariableField nodes={nodes} fields={['CORNER_RADIUS']} prefix="24.corner">
         <NumericInput
           label={t('Corner radius')}
           prefix="24.corner"
-          value={commonRadius(nodes)}
-          {...radiusHandlers(ed, 'Corner radius', idsOf(nodes), changeEachCorner)}
+          value={commonCornerRadius(nodes)}
+          {...createRadiusHandlers(ed, 'Corner radius', idsOf(nodes), fieldsWithChangedRadii)}
         />
       </VariableField>
-    </MotionField>
+    </AnimatableField>
   )
 }
 
@@ -221,25 +221,25 @@ const CORNER_LABEL: Record<Corner, { label: string; icon: IconName; bound: Field
 }
 
 /** A field for each corner, arranged like the corners. In the lower row, the left corner therefore comes first. */
-function CornerRows({ nodes }: Props) {
+function CornerRadiusRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
   const field = (corner: Corner) => {
     const { label, icon, bound } = CORNER_LABEL[corner]
     return (
-      <MotionField key={corner} field={bound}>
+      <AnimatableField key={corner} field={bound}>
         <VariableField nodes={nodes} fields={[bound]} prefix={icon}>
           <NumericInput
             label={t(label)}
             prefix={icon}
             value={commonNumber(nodes, (node) => cornerRadiusOf(node, corner))}
-            {...radiusHandlers(ed, label, refs, (node, start, next) =>
+            {...createRadiusHandlers(ed, label, refs, (node, start, next) =>
               fieldsForCorner(node, corner, next(cornerRadiusOf(start, corner))),
             )}
           />
         </VariableField>
-      </MotionField>
+      </AnimatableField>
     )
   }
   const [topLeft, topRight, bottomRight, bottomLeft] = CORNERS

@@ -12,9 +12,9 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { finalChange, handlersForLayers } from '../handlers.ts'
+import { createNumberFieldHandlers, finalChange } from '../handlers.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
-import { MotionField } from '../motion/MotionField.tsx'
+import { AnimatableField } from '../motion/MotionField.tsx'
 import { VariableField } from '../VariableField.tsx'
 import { type Arc, readArc, toArcData } from './arc.ts'
 
@@ -28,7 +28,7 @@ const countOf = (node: NodeRecord) => valueOrDefault(node, 'count')
 const ratioOf = (node: NodeRecord) => roundToTenths(valueOrDefault(node, 'starInnerScale') * 100)
 
 /** The number of points of polygons and stars, and how far a star's inner points are from its centre. */
-export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
+export function PolygonCountRow({ nodes, stars }: Props & { stars: boolean }) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -44,7 +44,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
           max={60}
           precision={0}
           value={commonNumber(nodes, countOf)}
-          {...handlersForLayers(
+          {...createNumberFieldHandlers(
             ed,
             'Count',
             refs,
@@ -55,7 +55,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
         />
       </VariableField>
       {stars ? (
-        <MotionField field="STAR_INNER_SCALE">
+        <AnimatableField field="STAR_INNER_SCALE">
           <NumericInput
             label={t('Ratio')}
             prefix="24.star.outline"
@@ -64,7 +64,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
             max={100}
             precision={1}
             value={commonNumber(nodes, ratioOf)}
-            {...handlersForLayers(
+            {...createNumberFieldHandlers(
               ed,
               'Ratio',
               refs,
@@ -73,7 +73,7 @@ export function CountRow({ nodes, stars }: Props & { stars: boolean }) {
               percent,
             )}
           />
-        </MotionField>
+        </AnimatableField>
       ) : (
         <span />
       )}
@@ -127,7 +127,7 @@ export function ArcRow({ nodes }: Props) {
   return (
     <PropertyRow label={t('Arc')} span={2}>
       {ARC.map(({ part, track, label, icon, min = -Infinity, max = Infinity, ...format }) => (
-        <MotionField key={part} field={track} className="arc-field">
+        <AnimatableField key={part} field={track} className="arc-field">
           <NumericInput
             className="arc-field"
             label={t(label)}
@@ -137,7 +137,7 @@ export function ArcRow({ nodes }: Props) {
             max={max}
             {...format}
             value={commonNumber(nodes, (node) => readArc(node)[part])}
-            {...handlersForLayers(
+            {...createNumberFieldHandlers(
               ed,
               'Arc',
               refs,
@@ -148,7 +148,7 @@ export function ArcRow({ nodes }: Props) {
               clampBetween(min, max),
             )}
           />
-        </MotionField>
+        </AnimatableField>
       ))}
     </PropertyRow>
   )
@@ -170,7 +170,7 @@ export function CornerSmoothingButton({ nodes }: Props) {
   const [anchor, setAnchor] = useState<Element | null>(null)
   const percent = clampBetween(0, 100)
   const value = commonValue(nodes, smoothingOf)
-  const handlers = handlersForLayers(
+  const handlers = createNumberFieldHandlers(
     ed,
     'Corner smoothing',
     idsOf(nodes),

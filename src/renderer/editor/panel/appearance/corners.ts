@@ -44,22 +44,22 @@ export function cornerRadiusOf(node: NodeRecord, corner: Corner): number {
 }
 
 /** Returns all radii that the field "Corner radius" stands for. */
-export const allRadiiOf = (node: NodeRecord): number[] =>
+export const cornerRadiiOf = (node: NodeRecord): number[] =>
   hasCorners(node)
     ? CORNERS.map((corner) => cornerRadiusOf(node, corner))
     : [valueOrDefault(node, 'cornerRadius')]
 
 /** Returns what the field "Corner radius" shows for several layers. */
-export const commonRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
+export const commonCornerRadius = (nodes: readonly NodeRecord[]): number | Mixed | null =>
   commonNumber(nodes, (node) =>
     node.rectangleCornerRadiiIndependent || node.invertedCornerMask
-      ? mixedNumber(allRadiiOf(node))
+      ? mixedNumber(cornerRadiiOf(node))
       : valueOrDefault(node, 'cornerRadius'),
   )
 
-function fieldsForAllCorners(node: NodeRecord, value: number): Fields {
-  if (!hasCorners(node)) return { cornerRadius: Math.max(0, value) }
-  const radius = Math.abs(value)
+function fieldsForAllCorners(node: NodeRecord, signedRadius: number): Fields {
+  if (!hasCorners(node)) return { cornerRadius: Math.max(0, signedRadius) }
+  const radius = Math.abs(signedRadius)
   return {
     cornerRadius: radius,
     rectangleTopLeftCornerRadius: radius,
@@ -67,7 +67,7 @@ function fieldsForAllCorners(node: NodeRecord, value: number): Fields {
     rectangleBottomRightCornerRadius: radius,
     rectangleBottomLeftCornerRadius: radius,
     rectangleCornerRadiiIndependent: false,
-    invertedCornerMask: value < 0 ? ALL_CORNERS : 0,
+    invertedCornerMask: signedRadius < 0 ? ALL_CORNERS : 0,
   }
 }
 
@@ -84,12 +84,12 @@ export function keepSign(value: number, start: number, info?: Pick<ChangeInfo, '
  * Applies `next` to the radius of each corner. With this, the field "Corner radius" changes corners with different
  * radii.
  */
-export function changeEachCorner(
+export function fieldsWithChangedRadii(
   node: NodeRecord,
-  start: NodeRecord,
-  next: (radius: number) => number,
+  startNode: NodeRecord,
+  changeRadius: (radius: number) => number,
 ): Fields {
-  const radii = allRadiiOf(start).map(next)
+  const radii = cornerRadiiOf(startNode).map(changeRadius)
   const [first = 0] = radii
   if (radii.every((radius) => radius === first)) return fieldsForAllCorners(node, first)
   return {
@@ -103,19 +103,23 @@ export function changeEachCorner(
 export const hasIndividualCorners = (nodes: readonly NodeRecord[]): boolean =>
   nodes.some((node) => node.rectangleCornerRadiiIndependent === true)
 
-export function fieldsForCorner(node: NodeRecord, changed: Corner, value: number): Fields {
+export function fieldsForCorner(node: NodeRecord, changedCorner: Corner, signedRadius: number): Fields {
   const four = hasCorners(node)
   const radii = Object.fromEntries(
     CORNERS.map((corner) => {
       const radius =
-        corner === changed ? (four ? Math.abs(value) : Math.max(0, value)) : drawnCorner(node, corner)
+        corner === changedCorner
+          ? four
+            ? Math.abs(signedRadius)
+            : Math.max(0, signedRadius)
+          : drawnCorner(node, corner)
       return [corner, radius]
     }),
   ) as Record<Corner, number>
   const shared = radii.rectangleTopLeftCornerRadius
   const equal = CORNERS.every((corner) => radii[corner] === shared)
   const before = invertedMask(node)
-  const mask = value < 0 ? before | CORNER_BIT[changed] : before & ~CORNER_BIT[changed]
+  const mask = signedRadius < 0 ? before | CORNER_BIT[changedCorner] : before & ~CORNER_BIT[changedCorner]
   return {
     ...radii,
     rectangleCornerRadiiIndependent: !equal,

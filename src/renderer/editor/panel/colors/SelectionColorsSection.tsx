@@ -11,7 +11,7 @@ import { paintTypeLabel, toPercent } from '../paints/PaintRow.tsx'
 import type { SectionProps } from '../places.ts'
 import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
 import { ColorVariablePill, StylePill, useLocalAssets } from '../variables/pills.tsx'
-import { cancelSelectionColor, discardPendingColor, writeSelectionColor } from './change-colors.ts'
+import { cancelSelectionColorEdit, discardPendingColor, writeSelectionColor } from './change-colors.ts'
 import {
   type ColorUse,
   canHaveChildren,
@@ -37,10 +37,10 @@ const MAX_ALWAYS_LISTED = 8
 /** The number of colours that are listed until the user wants to see all of them. */
 const MAX_LISTED_AT_FIRST = 16
 
-function selectionColorsLayout(count: number, open: boolean, all: boolean) {
+function selectionColorsLayout(count: number, isOpen: boolean, showAll: boolean) {
   const collapsible = count > MAX_ALWAYS_LISTED
-  const rows = !collapsible ? count : !open ? 0 : all ? count : Math.min(count, MAX_LISTED_AT_FIRST)
-  return { rows, collapsible, peek: collapsible && !open, seeAll: collapsible && open && rows < count }
+  const rows = !collapsible ? count : !isOpen ? 0 : showAll ? count : Math.min(count, MAX_LISTED_AT_FIRST)
+  return { rows, collapsible, peek: collapsible && !isOpen, seeAll: collapsible && isOpen && rows < count }
 }
 
 const CLOSED = { open: false, all: false, unlimited: false }
@@ -59,7 +59,7 @@ export function SelectionColorsSection({ nodes, onPick }: SectionProps) {
   const inside = useVisibleColorsVersion(nodes.some(canHaveChildren))
   const found = useSelectionColors(nodes, inside, max, key)
   useEffect(() => () => discardPendingColor(ed), [ed, key])
-  const rowOf = useStableRows(key)
+  const rowOf = useStableRowKeys(key)
 
   if (!found) return null
   const { show, colors, overLimit } = found
@@ -138,23 +138,23 @@ SelectionColorsSection.shows = {
  */
 function useSelectionColors(
   nodes: readonly NodeRecord[],
-  inside: number,
-  max: number,
-  selection: string,
+  contentVersion: number,
+  maxNodes: number,
+  selectionKey: string,
 ): SelectionColors | null {
   const { engine, frameQueue } = useEditor()
   const last = useRef({ selection: '', max: 0 })
   const search = useMemo(() => {
-    const known = last.current.selection === selection && last.current.max === max
-    if (known) return { turns: null, found: collectColors(engine, nodes, max) }
-    const turns = collectColorsInTurns(engine, nodes, max)
+    const known = last.current.selection === selectionKey && last.current.max === maxNodes
+    if (known) return { turns: null, found: collectColors(engine, nodes, maxNodes) }
+    const turns = collectColorsInTurns(engine, nodes, maxNodes)
     const first = turns.next()
     return { turns, found: first.done ? first.value : null }
     // `inside` is a dependency because it counts changes inside the layers, which their records don't show.
-  }, [engine, nodes, inside, max, selection])
+  }, [engine, nodes, contentVersion, maxNodes, selectionKey])
   const [, redraw] = useState(0)
   useLayoutEffect(() => {
-    if (search.found) last.current = { selection, max }
+    if (search.found) last.current = { selection: selectionKey, max: maxNodes }
     if (search.found || !search.turns) return
     const { turns } = search
     let leave = () => {}
@@ -163,13 +163,13 @@ function useSelectionColors(
       if (!turn.done) leave = frameQueue.add(look)
       else {
         search.found = turn.value
-        last.current = { selection, max }
+        last.current = { selection: selectionKey, max: maxNodes }
         flushSync(() => redraw((count) => count + 1))
       }
     }
     leave = frameQueue.add(look)
     return () => leave()
-  }, [search, frameQueue, selection, max])
+  }, [search, frameQueue, selectionKey, maxNodes])
   return search.found
 }
 
@@ -177,8 +177,8 @@ function useSelectionColors(
  * Returns a function that gives each colour a number for its row. While the user changes a colour, it keeps its row
  * even if its position in the list changes. A new selection uses the same rows again.
  */
-function useStableRows(selection: string): (color: SelectionColor) => number {
-  const rows = useMemo(() => ({ selection, known: new Map<string, number>() }), [selection])
+function useStableRowKeys(selectionKey: string): (color: SelectionColor) => number {
+  const rows = useMemo(() => ({ selection: selectionKey, known: new Map<string, number>() }), [selectionKey])
   return ({ uses: [first] }) => {
     const use = first ? [first.guid, first.field, first.index, first.run].join() : ''
     const row = rows.known.get(use) ?? rows.known.size
@@ -228,7 +228,7 @@ function ColorRow({ color: entry, onPick }: { color: SelectionColor; onPick: (an
               )
           }}
           onOpacity={(percent, info) => writeSelectionColor(ed, uses, { opacity: percent / 100 }, info)}
-          onCancel={() => cancelSelectionColor(ed)}
+          onCancel={() => cancelSelectionColorEdit(ed)}
           onSwatchClick={onPick}
         />
       )}

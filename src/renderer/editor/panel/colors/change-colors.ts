@@ -6,7 +6,7 @@ import { createAliasData } from '../../../../shared/variables/values.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { type Paint, toPickerPaint } from '../../images/paints.ts'
-import { bindPaint, variableValueOnLayer } from '../../variables/binding.ts'
+import { bindPaintColor, variableValueOnLayer } from '../../variables/binding.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { isSameRgb, paintFromPicker } from '../paints/paint-edits.ts'
 import { isColor } from '../variables/asset-icons.tsx'
@@ -14,7 +14,7 @@ import type { PaintField } from '../variables/field-bindings.ts'
 import { type ColorUse, partStyles } from './collect-colors.ts'
 
 type Painted = Pick<NodeRecord, PaintField | 'textData' | 'vectorData'>
-type PaintLists = Map<string, Painted>
+type PaintFieldsById = Map<string, Painted>
 interface Color {
   r: number
   g: number
@@ -31,18 +31,18 @@ const runOf = (node: Painted, run: number | undefined) =>
 type Table = Pick<NonNullable<NodeRecord['textData']>, 'styleOverrideTable'>
 
 /** Returns the changed fields of a layer in which only a part of the text or an area of the shape gets a new style. */
-function withChangedPart(
-  own: Painted,
+function withChangedPartStyle(
+  previousChanges: Painted,
   node: NodeRecord,
   { run }: ColorUse,
-  next: (entry: NodeRecord) => NodeRecord,
+  changeStyle: (entry: NodeRecord) => NodeRecord,
 ): Painted {
   const field = node.textData ? 'textData' : 'vectorData'
-  const data: Table = own[field] ?? node[field] ?? {}
+  const data: Table = previousChanges[field] ?? node[field] ?? {}
   const styleOverrideTable = data.styleOverrideTable?.map((entry) =>
-    entry.styleID === run ? next(entry as NodeRecord) : entry,
+    entry.styleID === run ? changeStyle(entry as NodeRecord) : entry,
   )
-  return { ...own, [field]: { ...data, styleOverrideTable } }
+  return { ...previousChanges, [field]: { ...data, styleOverrideTable } }
 }
 
 const NONE: readonly Paint[] = []
@@ -67,7 +67,7 @@ const readPainted = (ed: EditorController, uses: readonly ColorUse[]): NodeRecor
  * Keeps track of the paints with a certain colour while the user changes it. If colleagues change a layer's list of
  * paints in the meantime, the indices are corrected.
  */
-export class TrackedUses {
+export class ColorUseTracker {
   readonly #lists = new Map<string, readonly Paint[]>()
 
   constructor(
@@ -99,13 +99,13 @@ export class TrackedUses {
  * Applies `next` to all uses of a colour, and returns the changed fields by layer. Paints that no longer exist are
  * skipped.
  */
-export function changedFields(
+export function fieldsWithChangedPaints(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
-  next: (paint: Paint) => Paint,
-): PaintLists {
+  changePaint: (paint: Paint) => Paint,
+): PaintFieldsById {
   const byId = new Map(nodes.map((node) => [node.guid, node]))
-  const lists: PaintLists = new Map()
+  const lists: PaintFieldsById = new Map()
   for (const use of uses) {
     const { guid, field, index, run } = use
     const node = byId.get(guid)
@@ -113,13 +113,13 @@ export function changedFields(
     if (!node || !paint) continue
     let own = lists.get(guid) ?? {}
     if (run === undefined) {
-      own[field] = (own[field] ?? node[field] ?? []).with(index, next(paint))
+      own[field] = (own[field] ?? node[field] ?? []).with(index, changePaint(paint))
       // Also write the fills of the text's parts. A new fill for the whole layer would otherwise replace them.
       if (field === 'fillPaints' && node.textData?.styleOverrideTable?.length) own.textData ??= node.textData
     } else
-      own = withChangedPart(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
+      own = withChangedPartStyle(own, node, use, ({ styleIdForFill: _, ...entry }) => ({
         ...entry,
-        fillPaints: entry.fillPaints?.with(index, removeOverriddenVariables(paint, next(paint))),
+        fillPaints: entry.fillPaints?.with(index, removeOverriddenVariables(paint, changePaint(paint))),
       }))
     lists.set(guid, own)
   }
@@ -151,11 +151,11 @@ const STYLE_FIELD = { fillPaints: 'styleIdForFill', strokePaints: 'styleIdForStr
 export function fieldsWithStyle(
   nodes: readonly NodeRecord[],
   uses: readonly ColorUse[],
-  style: string,
+  styleId: string,
   paints: readonly Paint[],
-): PaintLists {
+): PaintFieldsById {
   const byId = new Map(nodes.map((node) => [node.guid, node]))
-  const id = { guid: style }
+  const id = { guid: styleId }
   const isAlone = (use: ColorUse) => {
     const node = byId.get(use.guid)
     return (
@@ -165,7 +165,7 @@ export function fieldsWithStyle(
   const [only, ...more] = paints
   const color = more.length === 0 && only?.type === 'SOLID' ? only.color : undefined
   const lists = color
-    ? changedFields(
+    ? fieldsWithChangedPaints(
         nodes,
         uses.filter((use) => !isAlone(use)),
         // The colour can be transparent itself if it comes from a variable, so multiply both values.
@@ -184,7 +184,7 @@ export function fieldsWithStyle(
       Object.assign(own, { [field]: paints, [STYLE_FIELD[field]]: id })
       if (field === 'fillPaints' && data?.styleOverrideTable?.length) own.textData = data
     } else
-      own = withChangedPart(own, node, use, (entry) => ({
+      own = withChangedPartStyle(own, node, use, (entry) => ({
         ...entry,
         fillPaints: [...paints],
         styleIdForFill: id,
@@ -197,18 +197,18 @@ export function fieldsWithStyle(
 const UNDO_LABEL = 'Selection colors'
 
 function writePaints(ed: EditorController, uses: readonly ColorUse[], next: (paint: Paint) => Paint): void {
-  writeLists(ed, uses, (nodes) => changedFields(nodes, uses, next))
+  writePaintFields(ed, uses, (nodes) => fieldsWithChangedPaints(nodes, uses, next))
 }
 
-function writeLists(
+function writePaintFields(
   ed: EditorController,
   uses: readonly ColorUse[],
-  listsOf: (nodes: readonly NodeRecord[]) => PaintLists,
+  fieldsFor: (nodes: readonly NodeRecord[]) => PaintFieldsById,
 ): void {
   const nodes = readPainted(ed, uses)
   // Write layers that get the same paints together.
   const groups = new Map<string, { refs: string[]; fields: Painted & Record<string, unknown> }>()
-  for (const [guid, fields] of listsOf(nodes)) {
+  for (const [guid, fields] of fieldsFor(nodes)) {
     const key = JSON.stringify(fields)
     const group = groups.get(key)
     if (group) group.refs.push(guid)
@@ -252,7 +252,7 @@ export function writeSelectionColor(
   )
 }
 
-export const writeGradientUses = (
+export const writeSelectionGradient = (
   ed: EditorController,
   uses: readonly ColorUse[],
   paint: PickerPaint,
@@ -263,30 +263,34 @@ export const writeGradientUses = (
     writePaints(ed, uses, (old) => paintFromPicker(old, { ...toPickerPaint(old), ...paint })),
   )
 
-export const bindSelectionColor = (ed: EditorController, uses: readonly ColorUse[], variable: string): void =>
+export const bindSelectionColor = (
+  ed: EditorController,
+  uses: readonly ColorUse[],
+  variableId: string,
+): void =>
   void ed.batch('Apply variable', () => {
     for (const { guid, field, index, run } of uses)
-      if (run === undefined) bindPaint(ed, [guid], field, index, variable)
+      if (run === undefined) bindPaintColor(ed, [guid], field, index, variableId)
     const words = uses.filter(({ run }) => run !== undefined)
-    const color = variableValueOnLayer(ed, variable)
+    const color = variableValueOnLayer(ed, variableId)
     if (words.length > 0 && isColor(color))
       writePaints(ed, words, (paint) => ({
         ...paint,
         color,
-        colorVar: createAliasData('COLOR', variable) as never,
+        colorVar: createAliasData('COLOR', variableId) as never,
       }))
   })
 
-export const styleSelectionColor = (
+export const applyStyleToSelectionColor = (
   ed: EditorController,
   uses: readonly ColorUse[],
   { id, node }: StyleRecord,
 ): void =>
   void ed.batch('Apply style', () =>
-    writeLists(ed, uses, (nodes) => fieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
+    writePaintFields(ed, uses, (nodes) => fieldsWithStyle(nodes, uses, id, node.fillPaints ?? [])),
   )
 
-export function cancelSelectionColor(ed: EditorController): void {
+export function cancelSelectionColorEdit(ed: EditorController): void {
   discardPendingColor(ed)
   ed.cancelEdit()
 }

@@ -3,9 +3,9 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import { startPaintingInNode } from '../../../../../engine/look/fixture.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import type { Paint } from '../../images/paints.ts'
-import { changedFields, fieldsWithStyle, recolor, TrackedUses } from './change-colors.ts'
+import { ColorUseTracker, fieldsWithChangedPaints, fieldsWithStyle, recolor } from './change-colors.ts'
 import { collectColors } from './collect-colors.ts'
 
 const paint = (r: number, more: Partial<Paint> = {}): Paint => ({
@@ -77,7 +77,7 @@ test('keeps the opacity of each paint when its colour changes, and skips deleted
     { guid: '1:1', field: 'fillPaints', index: 4 },
     { guid: '1:9', field: 'fillPaints', index: 0 },
   ] as const
-  const lists = changedFields([node], uses, recolor({ color: { r: 0, g: 1, b: 0 } }))
+  const lists = fieldsWithChangedPaints([node], uses, recolor({ color: { r: 0, g: 1, b: 0 } }))
   expect([...lists]).toEqual([
     ['1:1', { fillPaints: [{ ...paint(1, { opacity: 0.3 }), color: { r: 0, g: 1, b: 0, a: 1 } }] }],
   ])
@@ -109,7 +109,7 @@ test('lists and changes the colours of parts of a text separately', () => {
     [0, [0, 0]],
   ] as const) {
     const next = recolor({ color: { r: 0, g: 1, b: 0 } })
-    for (const [guid, fields] of changedFields(read(), colors[at]!.uses, next))
+    for (const [guid, fields] of fieldsWithChangedPaints(read(), colors[at]!.uses, next))
       engine.setProps([guid], { ...fields })
     expect(reds()).toEqual(seen)
   }
@@ -123,7 +123,7 @@ test('lists and changes the colours of areas in a flattened shape', async () => 
     }),
   )
   await startPaintingInNode()
-  const { engine } = await testEditor(documentOf(...shapes))
+  const { engine } = await createTestEditor(documentOf(...shapes))
   const [flat] = engine.runCommand('FLATTEN', { refs: ['1:1', '1:2', '1:3'] }).created
   const reds = () => {
     const { show, colors } = collectColors(engine, engine.readNodes([flat!]), 100)
@@ -132,7 +132,7 @@ test('lists and changes the colours of areas in a flattened shape', async () => 
   }
   expect(reds().map(({ r }) => r)).toEqual([0, 0.5, 1])
   for (const { r, uses } of reds())
-    for (const [guid, fields] of changedFields(
+    for (const [guid, fields] of fieldsWithChangedPaints(
       engine.readNodes([flat!]),
       uses,
       recolor({ color: { r: r / 2, g: 0, b: 0 } }),
@@ -187,7 +187,7 @@ test('keeps changing the same paints while colleagues add and remove others', ()
   const paints = [paint(0.1), paint(0.2), paint(0.3)]
   engine.setProps(['1:1', '1:2', '1:5'], { fillPaints: paints })
   const uses = ['1:1', '1:2', '1:5'].map((guid) => ({ guid, field: 'fillPaints', index: 1 }) as const)
-  const followed = new TrackedUses({ engine } as EditorController, uses)
+  const followed = new ColorUseTracker({ engine } as EditorController, uses)
   engine.setProps(['1:1'], { fillPaints: paints.slice(1) })
   engine.setProps(['1:2'], { fillPaints: [paint(0.1), paint(0.3)] })
   expect(followed.now()).toEqual([{ ...uses[0], index: 0 }, uses[2]])

@@ -75,19 +75,19 @@ const gradientKey = ({ type, stops }: Paint): string =>
  */
 function readVisibleDescendants(
   engine: Engine,
-  refs: readonly string[],
-  max: number,
+  layerIds: readonly string[],
+  maxNodes: number,
 ): { groups: NodeRecord[][]; count: number } | null {
-  const rows = engine.readNodes(refs, {
+  const rows = engine.readNodes(layerIds, {
     fields: COLOR_FIELDS,
     childIds: true,
     subtree: true,
     visibleOnly: true,
     // Colours don't depend on layout. On a large page that was just opened, layout can take a second.
     rough: true,
-    limit: max + 1,
+    limit: maxNodes + 1,
   })
-  if (rows.length > max) return null
+  if (rows.length > maxNodes) return null
   const byId = new Map(rows.map((row) => [row.guid, row]))
   const inside = (node: NodeRecord | undefined, found: NodeRecord[]): NodeRecord[] => {
     // The layers of a boolean operation aren't drawn with their own paints.
@@ -98,7 +98,7 @@ function readVisibleDescendants(
     }
     return found
   }
-  return { groups: refs.map((ref) => inside(byId.get(ref), [])), count: rows.length }
+  return { groups: layerIds.map((ref) => inside(byId.get(ref), [])), count: rows.length }
 }
 
 type PaintColor = Omit<SelectionColor, 'uses' | 'style'>
@@ -135,7 +135,7 @@ interface PaintList extends Pick<ColorUse, 'field' | 'run'> {
 }
 
 /** Returns the style numbers of a text's characters or of a shape's areas. 0 stands for the layer's own style. */
-function styleNumbersIn(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
+function usedPartStyleIds(engine: Engine, { textData, vectorData }: NodeRecord): readonly number[] {
   if (textData) {
     const { characters = '', characterStyleIDs: ids = [] } = textData
     return ids.length < characters.length ? [0] : ids
@@ -152,7 +152,7 @@ function paintLists(engine: Engine, node: NodeRecord): PaintList[] {
   const colored =
     isIdInsideInstance(node.guid) && node.vectorData ? [] : partStyles(node).filter((run) => run.fillPaints)
   const own = new Set(colored.map(({ styleID }) => styleID))
-  const covered = own.size > 0 && styleNumbersIn(engine, node).every((id) => own.has(id))
+  const covered = own.size > 0 && usedPartStyleIds(engine, node).every((id) => own.has(id))
   if (fillPaints && !covered)
     lists.push({ field: 'fillPaints', paints: fillPaints, style: node.styleIdForFill?.guid })
   for (const { styleID: run, fillPaints: paints = [], styleIdForFill } of colored)
@@ -188,7 +188,7 @@ class ColorCollector {
     return fresh
   }
 
-  addLayer(node: NodeRecord, fresh: CollectedColor[]): void {
+  addLayer(node: NodeRecord, newColors: CollectedColor[]): void {
     const { guid } = node
     if (this.#last && sharePaints(this.#last.node, node)) {
       for (const { color, field, index } of this.#last.places) color.uses.push({ guid, field, index })
@@ -205,7 +205,7 @@ class ColorCollector {
         let entry = this.#byKey.get(color.key)
         if (!entry) {
           this.#byKey.set(color.key, (entry = { ...color, style: alone, uses: [], rank: 2 }))
-          fresh.push(entry)
+          newColors.push(entry)
         } else if (entry.style !== alone) entry.style = undefined
         entry.uses.push({ guid, field, index, ...(run !== undefined && { run }) })
         entry.rank = Math.min(entry.rank, paint.colorVar?.dataType === 'ALIAS' ? 0 : style ? 1 : 2)
@@ -270,8 +270,12 @@ export function* collectColorsInTurns(
   return { show: parts || showSelectionColors(visible.length, inside), colors, overLimit: false }
 }
 
-export function collectColors(engine: Engine, nodes: readonly NodeRecord[], max: number): SelectionColors {
-  const turns = collectColorsInTurns(engine, nodes, max)
+export function collectColors(
+  engine: Engine,
+  nodes: readonly NodeRecord[],
+  maxNodes: number,
+): SelectionColors {
+  const turns = collectColorsInTurns(engine, nodes, maxNodes)
   for (;;) {
     const turn = turns.next()
     if (turn.done) return turn.value
@@ -279,12 +283,12 @@ export function collectColors(engine: Engine, nodes: readonly NodeRecord[], max:
 }
 
 /** Returns the colours of the current page as CSS values, the most used first. */
-export function pageColors(ed: EditorController, max = 48): string[] {
+export function mostUsedPageColors(ed: EditorController, maxColors = 48): string[] {
   const read = readVisibleDescendants(ed.engine, [ed.store.page], SELECTION_COLORS_MAX_NODES)
   const colors = new ColorCollector(ed.engine)
     .add(read?.groups.flat() ?? [])
     .filter(({ gradient }) => !gradient)
     .sort((a, b) => b.uses.length - a.uses.length)
     .map(({ color, opacity }) => colorToCss(color, opacity))
-  return [...new Set(colors)].slice(0, max)
+  return [...new Set(colors)].slice(0, maxColors)
 }

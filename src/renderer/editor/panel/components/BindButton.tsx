@@ -31,21 +31,21 @@ const CREATE = 'create'
 /**
  * Manages the two popovers for binding a field: the picker of existing properties, and the editor for a new property.
  */
-function useBindingPopovers(target: BindableField, data: PropertyBinding | null) {
+function useBindingPopovers(target: BindableField, binding: PropertyBinding | null) {
   const ed = useEditor()
   const [picking, setPicking] = useState<Element | null>(null)
   const [creating, setCreating] = useState<Element | DOMRect | null>(null)
   const { layer, also = [], field, type } = target
   const bind = (def: PropertyDef | null) => void bindFieldToProperty(ed, [layer, ...also], field, def)
-  const popovers = data && (
+  const popovers = binding && (
     <>
       {picking && (
         <PropertyPicker
           anchor={picking}
-          definer={data.definer}
+          definer={binding.definer}
           type={type}
-          defs={data.defs}
-          current={data.bound}
+          defs={binding.defs}
+          current={binding.bound}
           onPick={bind}
           onCreate={(from) => {
             setCreating(from.getBoundingClientRect())
@@ -56,7 +56,7 @@ function useBindingPopovers(target: BindableField, data: PropertyBinding | null)
       )}
       {creating && (
         <PropertyEditor
-          owner={data.definer}
+          owner={binding.definer}
           target={{ mode: 'create', type, bind: { layer, also, field } }}
           anchor={creating}
           onClose={() => setCreating(null)}
@@ -71,7 +71,7 @@ function useBindingPopovers(target: BindableField, data: PropertyBinding | null)
  * Button that binds a field of a layer in a main component, such as its text, to a component property. Each instance
  * can then set its own value.
  */
-export function BindButton({ inline = true, ...target }: ButtonProps) {
+export function BindPropertyButton({ inline = true, ...target }: ButtonProps) {
   const t = useT()
   const data = usePropertyBinding(target)
   const { bind, popovers, picking, setPicking, setCreating } = useBindingPopovers(target, data)
@@ -133,11 +133,11 @@ export function BindButton({ inline = true, ...target }: ButtonProps) {
  * Button that binds a field to a component property. It is hidden once the field is bound, because `BoundPropertyRow`
  * then shows the property.
  */
-export function UnboundFieldButton(target: BindableField) {
+export function BindUnboundFieldButton(target: BindableField) {
   const data = usePropertyBinding(target)
   // A frame without existing slot properties is converted to a slot with the button in the panel's header.
   const isOffered = data && !data.bound && (target.type !== 'SLOT' || data.defs.length > 0)
-  return isOffered ? <BindButton inline={false} {...target} /> : null
+  return isOffered ? <BindPropertyButton inline={false} {...target} /> : null
 }
 
 function PropertyPill({ def }: { def: PropertyDef }) {

@@ -8,8 +8,8 @@ import {
   ToggleIconButton,
   useT,
 } from '../../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
-import { componentSetOf, readLayerRecord, variantNameError } from '../../components/read-components.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem, runEditorCommand } from '../../commands/index.ts'
+import { componentSetOf, findVariantError, readLayerRecord } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor, useTopics } from '../../controller/hooks.ts'
 import { booleanMenuEntries } from '../header/booleans.tsx'
@@ -45,7 +45,7 @@ export function ComponentHeaderSection({ nodes }: SectionProps) {
   const { kind } = selection
   const set = kind === 'set' ? node : kind === 'variant' ? componentSetOf(ed, node) : null
   const owner = set ?? node
-  const error = kind === 'component' ? null : variantNameError(ed, { kind, ref: node.guid })
+  const error = kind === 'component' ? null : findVariantError(ed, { kind, ref: node.guid })
   return (
     <div className="component-head" data-component={kind}>
       <header className="design-header">
@@ -124,9 +124,9 @@ function ComponentNameField({ node }: { node: NodeRecord }) {
   )
 }
 
-function componentMoreMenu(ed: EditorController, t: (text: string) => string): MenuEntry[] {
+function createMoreActionsMenu(ed: EditorController, t: (text: string) => string): MenuEntry[] {
   const commandEntries = (id: string, label?: string) =>
-    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandMenuItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
     commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
     commandEntries('object.use-as-mask'),
@@ -148,7 +148,7 @@ function ComponentMoreButton() {
       label={t('More actions')}
       tooltip
       align="end"
-      entries={() => componentMoreMenu(ed, t)}
+      entries={() => createMoreActionsMenu(ed, t)}
       onSelect={(id) => void runEditorCommand(ed, id)}
     >
       <Icon name="24.more" />

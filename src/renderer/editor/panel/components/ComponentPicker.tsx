@@ -16,7 +16,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
-import { isPreferredInstance } from '../../components/actions.ts'
+import { isPreferredAsset } from '../../components/actions.ts'
 import { ComponentPreview, LibraryAssetPreview } from '../../components/asset-previews.tsx'
 import { type ComponentAsset, componentIndexOf } from '../../components/component-index.ts'
 import { LazyBlock } from '../../components/LazyBlock.tsx'
@@ -65,8 +65,8 @@ export function popoverAnchorBelow(anchor: Element | DOMRect): PopoverProps['anc
 }
 
 /** Returns the library and key of a component that was copied from a library, or null for any other component. */
-function librarySourceOf(ed: EditorController, component: string | null) {
-  const main = component ? readLayerRecord(ed, component) : null
+function librarySourceOf(ed: EditorController, componentId: string | null) {
+  const main = componentId ? readLayerRecord(ed, componentId) : null
   const { sourceLibraryKey: library, key } = (main && propertyOwnerOf(ed, main)) ?? {}
   return library ? { library, key } : null
 }
@@ -111,7 +111,7 @@ export function ComponentPicker(props: ComponentPickerProps) {
   const everything = [...own, ...offered.flatMap(({ items }) => items)]
   // include the libraries, because a component from a library can prefer components that only the library has
   const preferredItems = everything.filter(({ asset }) =>
-    preferred.some((key) => isPreferredInstance(asset, { key })),
+    preferred.some((key) => isPreferredAsset(asset, { key })),
   )
   const used = librarySourceOf(ed, current)
   /**

@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { variantProperties, variantValues } from '../../../../shared/components/variants.ts'
 import { Icon, IconButton, MenuButton, PanelSection, TextInput, useT } from '../../../design/index.ts'
-import { setValueOfVariant, updateProperty } from '../../components/properties.ts'
+import { setVariantPropertyValue, updateProperty } from '../../components/properties.ts'
 import { variantsOf } from '../../components/read-components.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { RenameInput } from './RenameInput.tsx'
@@ -30,7 +30,7 @@ export function CurrentVariantSection({ variant, set }: Props) {
     >
       <div className="component-rows">
         {variantProperties(set, variantsOf(ed, set)).map((property) => (
-          <VariantValueRow
+          <VariantPropertyRow
             key={`${variant.guid} ${property.name}`}
             variant={variant}
             set={set}
@@ -50,7 +50,7 @@ interface RowProps extends Props {
 
 const ADD = 'add'
 
-function VariantValueRow({ variant, set, property, current }: RowProps) {
+function VariantPropertyRow({ variant, set, property, current }: RowProps) {
   const t = useT()
   const ed = useEditor()
   const { name, def, values } = property
@@ -60,7 +60,7 @@ function VariantValueRow({ variant, set, property, current }: RowProps) {
   const field = useRef<HTMLDivElement>(null)
   const write = (text: string) => {
     const value = text.trim()
-    if (value && value !== current) setValueOfVariant(ed, variant.guid, name, value)
+    if (value && value !== current) setVariantPropertyValue(ed, variant.guid, name, value)
   }
   const rename = (next: string | null) => {
     setRenaming(false)

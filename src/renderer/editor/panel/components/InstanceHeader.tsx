@@ -12,7 +12,7 @@ import { componentContext } from '../header/component-context.ts'
 import { CommandButton, MoreActionsButton, MultiEditToggle } from '../header/HeaderActions.tsx'
 import { parentLayerOf } from '../hooks.ts'
 import type { SectionProps } from '../places.ts'
-import { BindButton } from './BindButton.tsx'
+import { BindPropertyButton } from './BindButton.tsx'
 import { ComponentPicker } from './ComponentPicker.tsx'
 import { InstanceProperties } from './InstanceProperties.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
@@ -57,7 +57,7 @@ export function InstanceHeader({ nodes }: SectionProps) {
           <Icon name="16.chevron.down" />
         </button>
         <span className="design-actions">
-          <BindButton layer={node.guid} field="OVERRIDDEN_SYMBOL_ID" type="INSTANCE_SWAP" />
+          <BindPropertyButton layer={node.guid} field="OVERRIDDEN_SYMBOL_ID" type="INSTANCE_SWAP" />
           {set && <MultiEditToggle set={set} />}
           {inFrame && <CommandButton id="edit.select-matching" icon="24.select-matching.small" />}
           <MoreActionsButton nodes={nodes} />

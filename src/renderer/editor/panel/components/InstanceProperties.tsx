@@ -6,7 +6,7 @@ import type { VarType } from '../../../../shared/variables/values.ts'
 import { Button, Icon, Select, Switch, tooltipProps, useT } from '../../../design/index.ts'
 import {
   type DeletedMainRepair,
-  repairForDeletedMain,
+  findDeletedMainRepair,
   resetToDefaultVariant,
   restoreMainComponent,
 } from '../../components/deleted-main.ts'
@@ -17,10 +17,10 @@ import {
   readInstanceInfo,
 } from '../../components/instance-model.ts'
 import { nameWithoutFolders } from '../../components/labels.ts'
-import { setPropertyValue, setVariantProperty } from '../../components/properties.ts'
+import { setInstanceVariantProperty, setPropertyValue } from '../../components/properties.ts'
 import { componentName } from '../../components/read-components.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { bindPropertyVariable } from '../../variables/binding.ts'
+import { bindComponentProperty } from '../../variables/binding.ts'
 import { BindableField } from '../variables/Bindable.tsx'
 import { ComponentPicker } from './ComponentPicker.tsx'
 import { usePopoverToggle } from './popover-toggle.ts'
@@ -31,7 +31,7 @@ import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 /** Fields for the component properties of an instance, and for those that its nested instances expose. */
 export function InstanceProperties({ node }: { node: NodeRecord }) {
   const ed = useEditor()
-  const deleted = repairForDeletedMain(ed, node.guid)
+  const deleted = findDeletedMainRepair(ed, node.guid)
   if (deleted) return <DeletedMainPanel instance={node.guid} state={deleted} />
   const info = readInstanceInfo(ed, node)
   if (info.rows.length + info.nested.length === 0) return null
@@ -116,7 +116,7 @@ function InstancePropertyRow({ instance, row }: RowProps) {
           bound={row.variable}
           types={types}
           consumer={isIdInsideInstance(instance) ? undefined : instance}
-          onBind={(variable) => bindPropertyVariable(ed, instance, name, variable)}
+          onBind={(variable) => bindComponentProperty(ed, instance, name, variable)}
         >
           {control}
         </BindableField>
@@ -135,7 +135,7 @@ function PropertyValueControl({ instance, row }: RowProps) {
   switch (type) {
     case 'VARIANT': {
       const { options = [], variantValue = '' } = row
-      const choose = (next: string) => void setVariantProperty(ed, instance, name, next)
+      const choose = (next: string) => void setInstanceVariantProperty(ed, instance, name, next)
       const pair = findToggleValues(options)
       return pair ? (
         <Switch

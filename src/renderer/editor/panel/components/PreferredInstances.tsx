@@ -1,6 +1,6 @@
 import type { InstanceSwapPreferredValue } from '../../../../shared/schema/index.ts'
 import { Button, useT } from '../../../design/index.ts'
-import { ensureComponentKey, isPreferredInstance } from '../../components/actions.ts'
+import { ensureComponentKey, isPreferredAsset } from '../../components/actions.ts'
 import type { ComponentAsset } from '../../components/component-index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { ComponentPicker } from './ComponentPicker.tsx'
@@ -9,14 +9,14 @@ import { usePopoverToggle } from './popover-toggle.ts'
 type Entry = InstanceSwapPreferredValue
 
 /** Returns the list of preferred components without those in `removed`, and with those in `added` at the end. */
-export function updatePreferredList(
+export function updatePreferredInstances(
   entries: readonly Entry[],
   added: readonly ComponentAsset[],
   removed: readonly ComponentAsset[],
   keyOf: (asset: ComponentAsset) => string,
 ): Entry[] {
-  const kept = entries.filter((entry) => !removed.some((asset) => isPreferredInstance(asset, entry)))
-  const fresh = added.filter((asset) => !kept.some((entry) => isPreferredInstance(asset, entry)))
+  const kept = entries.filter((entry) => !removed.some((asset) => isPreferredAsset(asset, entry)))
+  const fresh = added.filter((asset) => !kept.some((entry) => isPreferredAsset(asset, entry)))
   return [
     ...kept,
     ...fresh.map(
@@ -52,10 +52,10 @@ export function PreferredInstancesButton({ entries, onChange }: Props) {
           title={t('Preferred instances')}
           current={null}
           selection={{
-            isSelected: (asset) => entries.some((entry) => isPreferredInstance(asset, entry)),
+            isSelected: (asset) => entries.some((entry) => isPreferredAsset(asset, entry)),
             onChange: (added, removed) =>
               onChange(
-                updatePreferredList(entries, added, removed, (asset) => ensureComponentKey(ed, asset)),
+                updatePreferredInstances(entries, added, removed, (asset) => ensureComponentKey(ed, asset)),
               ),
           }}
           onClose={close}

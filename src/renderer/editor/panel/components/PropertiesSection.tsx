@@ -15,9 +15,9 @@ import { nameWithoutFolders, PROPERTY_ICON, PROPERTY_TYPE_LABEL } from '../../co
 import {
   canAddProperties,
   deleteProperty,
+  distinctNestedInstancesOf,
   hasPropertiesToExpose,
   layerIdsBoundToProperty,
-  nestedInstancesOf,
   reorderProperty,
   setInstanceExposed,
   updateProperty,
@@ -35,10 +35,10 @@ import { formatPropertyNumber } from './value-fields.tsx'
 const ADD_TYPES: readonly ComponentPropType[] = ['VARIANT', 'TEXT', 'BOOL', 'INSTANCE_SWAP', 'NUMBER', 'SLOT']
 const EXPOSE_PREFIX = 'expose:'
 
-function createPropertyMenu(
+function createAddPropertyMenu(
   ed: EditorController,
   owner: NodeRecord,
-  nested: readonly NodeRecord[],
+  nestedInstances: readonly NodeRecord[],
   t: (text: string) => string,
 ): MenuEntry[] {
   const disabled = !canAddProperties(ed, owner.guid)
@@ -56,8 +56,8 @@ function createPropertyMenu(
       id: 'nested',
       label: t('Nested instances'),
       icon: '16.instance',
-      disabled: nested.length === 0,
-      items: nested.map(({ guid, name = '', propsAreBubbled }) => ({
+      disabled: nestedInstances.length === 0,
+      items: nestedInstances.map(({ guid, name = '', propsAreBubbled }) => ({
         id: EXPOSE_PREFIX + guid,
         label: nameWithoutFolders(name),
         checked: propsAreBubbled === true,
@@ -68,7 +68,7 @@ function createPropertyMenu(
 }
 
 /** Returns a property's default value as a short text. For a variant property, lists all its values. */
-function propertySummary(
+function propertyValueSummary(
   ed: EditorController,
   { type, name, initialValue }: PropertyDef,
   variants: readonly VariantProperty[],
@@ -120,7 +120,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
   const drop = drag?.over
   const variants = isComponentSet(owner) ? variantProperties(owner, variantsOf(ed, owner)) : []
   const used = usedPropertyIds(ed, owner.guid)
-  const nested = nestedInstancesOf(ed, owner.guid)
+  const nested = distinctNestedInstancesOf(ed, owner.guid)
   const exposed = nested.filter(({ propsAreBubbled }) => propsAreBubbled)
   const isLast = ({ type }: PropertyDef) =>
     type === 'VARIANT' && defs.filter((def) => def.type === 'VARIANT').length < 2
@@ -156,7 +156,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             tooltip
             align="end"
             menuWidth={176}
-            entries={() => createPropertyMenu(ed, owner, nested, t)}
+            entries={() => createAddPropertyMenu(ed, owner, nested, t)}
             onSelect={choose}
             // nested instances can have equal names, so the highlighted one is outlined on the canvas
             onHighlight={(id) =>
@@ -174,7 +174,7 @@ export function PropertiesSection({ owner }: { owner: NodeRecord }) {
             <PropertyDefinitionRow
               key={def.id}
               def={def}
-              summary={propertySummary(ed, def, variants, t)}
+              summary={propertyValueSummary(ed, def, variants, t)}
               unused={!used.has(def.id ?? '')}
               isLast={isLast(def)}
               editing={editing === def.id}

@@ -20,7 +20,7 @@ import { ComponentChoiceButton } from './InstanceProperties.tsx'
 import { NameField } from './NameField.tsx'
 import { PreferredInstancesButton } from './PreferredInstances.tsx'
 import { PropertyFormPopover } from './PropertyForm.tsx'
-import { SlotEditor } from './SlotEditor.tsx'
+import { SlotPropertyEditor } from './SlotEditor.tsx'
 import { PropertyNumberField, PropertyTextField } from './value-fields.tsx'
 
 export type PropertyTarget =
@@ -42,7 +42,11 @@ const propertyTypeOf = (target: PropertyTarget): ComponentPropType =>
   target.mode === 'create' ? target.type : (target.def.type ?? 'TEXT')
 
 export const PropertyEditor = (props: PropertyEditorProps) =>
-  propertyTypeOf(props.target) === 'SLOT' ? <SlotEditor {...props} /> : <GenericPropertyEditor {...props} />
+  propertyTypeOf(props.target) === 'SLOT' ? (
+    <SlotPropertyEditor {...props} />
+  ) : (
+    <GenericPropertyEditor {...props} />
+  )
 
 /**
  * Popover for the name and default value of a component property. A new property is stored only when the user confirms

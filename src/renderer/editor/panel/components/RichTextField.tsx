@@ -43,15 +43,15 @@ const MARK_KEYS: Readonly<Record<string, TextFormat>> = { b: 'bold', i: 'italic'
 
 const runEditingCommand = (command: string, value?: string) => document.execCommand(command, false, value)
 
-function toggleFormat(field: Element, mark: TextFormat, on: boolean) {
-  switch (mark) {
+function toggleFormat(field: Element, format: TextFormat, isActive: boolean) {
+  switch (format) {
     case 'bold':
     case 'italic':
-      return runEditingCommand(mark)
+      return runEditingCommand(format)
     case 'strike':
       return runEditingCommand('strikeThrough')
     case 'h1':
-      return runEditingCommand('formatBlock', on ? 'div' : 'h1')
+      return runEditingCommand('formatBlock', isActive ? 'div' : 'h1')
     case 'ul':
       return toggleListKeepingCaret(field, 'insertUnorderedList')
     case 'link':

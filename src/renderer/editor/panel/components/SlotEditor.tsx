@@ -43,7 +43,7 @@ const parseLayerLimit = (text: string): number | undefined => {
  * Popover for a slot property's name, description and limits. Changes to an existing slot are saved at once, each as
  * its own undo step.
  */
-export function SlotEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
+export function SlotPropertyEditor({ owner, target, anchor, onClose }: PropertyEditorProps) {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(ALL_BUT_GEOMETRY)

@@ -189,7 +189,7 @@ function inlineNodesToLines(
 
 const paragraphLines = (nodes: readonly Node[]) => inlineNodesToLines(nodes, markdownToHtml, escapeLineStart)
 
-function listToLines(list: Node, numbered: boolean): string[] {
+function listToLines(list: Node, isNumbered: boolean): string[] {
   const lines: string[] = []
   let count = 0
   for (const item of list.childNodes) {
@@ -199,7 +199,7 @@ function listToLines(list: Node, numbered: boolean): string[] {
       inner.filter((node) => !/^[UO]L$/.test(node.nodeName)),
       inlineMarkdownToHtml,
     )
-    lines.push(`${numbered ? `${++count}.` : '-'} ${first}`, ...more)
+    lines.push(`${isNumbered ? `${++count}.` : '-'} ${first}`, ...more)
     for (const node of inner)
       if (/^[UO]L$/.test(node.nodeName)) lines.push(...listToLines(node, node.nodeName === 'OL'))
   }

@@ -17,19 +17,19 @@ export interface PickerItem {
  * they have in the library's own file.
  */
 export const libraryPickerItems = (
-  library: string,
+  libraryKey: string,
   libraryName: string,
   version: LibraryVersion | undefined,
 ): PickerItem[] =>
   (version?.assets ?? []).flatMap((published): PickerItem[] => {
     const { kind, key, name, description, dependencyOnly, componentSetKey, containingFrame } = published
     if (dependencyOnly || componentSetKey || (kind !== 'COMPONENT' && kind !== 'COMPONENT_SET')) return []
-    const id = `${library}/${key}`
+    const id = `${libraryKey}/${key}`
     const { pageName = libraryName, frameName = null } = containingFrame ?? {}
     return [
       {
         id,
-        library,
+        library: libraryKey,
         published,
         asset: {
           id,
@@ -37,7 +37,7 @@ export const libraryPickerItems = (
           name,
           key,
           kind: kind === 'COMPONENT' ? 'component' : 'set',
-          page: `${library}/${pageName}`,
+          page: `${libraryKey}/${pageName}`,
           pageName,
           frame: null,
           frameName,

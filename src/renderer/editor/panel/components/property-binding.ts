@@ -40,10 +40,10 @@ const MAX_BOUND_LAYERS = 200
  * Returns the selected layers as a target for binding. Returns null if there are too many, or if one of several is
  * inside an instance.
  */
-export function toBindTarget(refs: readonly string[]): Pick<BindableField, 'layer' | 'also'> | null {
-  const [layer, ...also] = refs
+export function toBindTarget(layerIds: readonly string[]): Pick<BindableField, 'layer' | 'also'> | null {
+  const [layer, ...also] = layerIds
   if (!layer || also.length >= MAX_BOUND_LAYERS) return null
-  return also.length > 0 && refs.some(isIdInsideInstance) ? null : { layer, also }
+  return also.length > 0 && layerIds.some(isIdInsideInstance) ? null : { layer, also }
 }
 
 function propertyBindingOf(ed: EditorController, target: BindableField): PropertyBinding | null {

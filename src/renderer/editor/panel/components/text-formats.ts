@@ -21,14 +21,14 @@ function isCommandActive(command: string | undefined): boolean {
   }
 }
 
-export function formatsAtCaret(content: Element): Set<TextFormat> {
+export function formatsAtCaret(editableElement: Element): Set<TextFormat> {
   const marks = new Set<TextFormat>()
   const anchor = document.getSelection()?.anchorNode
-  if (!anchor || !content.contains(anchor)) return marks
+  if (!anchor || !editableElement.contains(anchor)) return marks
   const element = anchor instanceof Element ? anchor : anchor.parentElement
   for (const [mark, { selector, command }] of Object.entries(FORMAT_ELEMENTS)) {
     const found = element?.closest(selector)
-    if (isCommandActive(command) || (found && found !== content && content.contains(found)))
+    if (isCommandActive(command) || (found && found !== editableElement && editableElement.contains(found)))
       marks.add(mark as TextFormat)
   }
   return marks

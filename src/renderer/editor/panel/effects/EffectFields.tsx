@@ -20,7 +20,7 @@ import {
 } from '../../../design/index.ts'
 import { ColorField } from '../ColorField.tsx'
 import { FormRow } from '../Form.tsx'
-import { EffectColorField, EffectColorVariables, EffectVariableField } from '../variables/bound-fields.tsx'
+import { EffectColorField, EffectColorVariableList, EffectVariableField } from '../variables/bound-fields.tsx'
 import { FieldSlider } from './FieldSlider.tsx'
 import { glassLightAngle, SLIDER_RANGE, SPREAD_BLOCKER_TEXT } from './model.ts'
 
@@ -118,7 +118,7 @@ export function EffectFields(props: EffectFieldsProps) {
         color={value}
         libraries={
           member === 'color' && nodes.length > 0 ? (
-            <EffectColorVariables nodes={nodes} index={index} />
+            <EffectColorVariableList nodes={nodes} index={index} />
           ) : undefined
         }
         onChange={(next, info) => set({ [member]: next }, info)}
@@ -165,7 +165,7 @@ export function EffectFields(props: EffectFieldsProps) {
     </FormRow>
   )
 
-  const size = <GrainSizeRows key="size" effect={effect} set={set} onCancel={onCancel} />
+  const size = <NoiseSizeRows key="size" effect={effect} set={set} onCancel={onCancel} />
 
   switch (effect.type) {
     case 'DROP_SHADOW':
@@ -294,7 +294,7 @@ interface PartProps {
  * Fields for the width and height of the grain of a noise or texture effect. While both are equal, changing the width
  * also changes the height.
  */
-function GrainSizeRows({ effect, set, onCancel }: PartProps) {
+function NoiseSizeRows({ effect, set, onCancel }: PartProps) {
   const t = useT()
   const size = effect.noiseSize ?? { x: 0.5, y: 0.5 }
   const linked = size.x === size.y

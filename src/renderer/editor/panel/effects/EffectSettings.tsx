@@ -34,7 +34,7 @@ interface EffectSettingsProps
   onChooseShader?: (button: Element) => void
 }
 
-function EffectBlendMenu({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
+function EffectBlendModeMenu({ value, onChange }: { value: string; onChange: (mode: string) => void }) {
   const t = useT()
   const plain = value === 'NORMAL' || value === 'PASS_THROUGH'
   return (
@@ -113,7 +113,7 @@ export function EffectSettingsPopover(props: EffectSettingsProps) {
       }
       headerActions={
         (isShadowType(effect.type) || effect.type === 'NOISE') && (
-          <EffectBlendMenu
+          <EffectBlendModeMenu
             value={effect.blendMode ?? 'NORMAL'}
             onChange={(blendMode) =>
               onChange({ ...effect, blendMode: blendMode as Effect['blendMode'] }, PICKED_CHANGE)

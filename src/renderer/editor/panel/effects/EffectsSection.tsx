@@ -13,7 +13,7 @@ import { Icon, isMixed, MenuButton, type MenuEntry, PanelSection, useT } from '.
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { readLayers } from '../handlers.ts'
-import { ItemList, SettingsItem } from '../ItemList.tsx'
+import { ItemList, ItemSettingsButtons } from '../ItemList.tsx'
 import { useOpenItem } from '../list-entries.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import { useEscapeCancelsDrag } from '../paints/use-gradient-handles.ts'
@@ -22,7 +22,7 @@ import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
 import { AppliedStyle } from '../styles/AppliedStyle.tsx'
 import { StylesButton } from '../styles/StylesButton.tsx'
 import { commonStyleId } from '../styles/style-slots.ts'
-import { isSameExceptVariableValues, writeListInEachMode } from '../variable-values.ts'
+import { isSameExceptVariableValues, writeListKeepingVariableValues } from '../variable-values.ts'
 import { EffectSettingsPopover } from './EffectSettings.tsx'
 import { EFFECT_TYPES, effectSummary, effectTypeInfo } from './model.ts'
 import { ShaderPickerPopover } from './Shaders.tsx'
@@ -33,34 +33,40 @@ const NONE: readonly Effect[] = []
 
 function writeEffects(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   effects: readonly Effect[],
-  label: string,
+  undoLabel: string,
   info = { final: true },
 ): void {
-  ed.edit(label, info, () => writeListInEachMode(ed, refs, 'effects', effects))
+  ed.edit(undoLabel, info, () => writeListKeepingVariableValues(ed, layerIds, 'effects', effects))
 }
 
 /**
  * Shows the handles of a progressive blur on the canvas while its settings are open. Returns a function that selects
  * one of the handles.
  */
-function useBlurHandles(
+function useProgressiveBlurHandles(
   ed: EditorController,
-  layer: string | null,
-  index: number | null,
-  progressive: boolean,
+  layerId: string | null,
+  effectIndex: number | null,
+  isProgressive: boolean,
 ): (handle: 'START' | 'END') => void {
   const { engine } = ed
-  useEscapeCancelsDrag(ed, progressive)
+  useEscapeCancelsDrag(ed, isProgressive)
   useEffect(() => {
-    if (layer === null || index === null || !progressive || engine.startBlurEdit(layer, index) !== OK) return
+    if (
+      layerId === null ||
+      effectIndex === null ||
+      !isProgressive ||
+      engine.startBlurEdit(layerId, effectIndex) !== OK
+    )
+      return
     return () => {
       if (!engine.destroyed) engine.endPaintEdit()
     }
-  }, [engine, layer, index, progressive])
+  }, [engine, layerId, effectIndex, isProgressive])
   return (handle) => {
-    if (progressive && !engine.destroyed) engine.setBlurEditHandle(handle)
+    if (isProgressive && !engine.destroyed) engine.setBlurEditHandle(handle)
   }
 }
 
@@ -87,7 +93,7 @@ export function EffectsSection({ nodes }: SectionProps) {
   const [shaders, setShaders] = useState<ShaderPicking | null>(null)
   const add = useRef<HTMLSpanElement>(null)
   const opened = open && effects[open.index]
-  const showHandle = useBlurHandles(
+  const showHandle = useProgressiveBlurHandles(
     ed,
     refs.length === 1 ? (refs[0] as string) : null,
     open?.index ?? null,
@@ -101,7 +107,7 @@ export function EffectsSection({ nodes }: SectionProps) {
     const preset = custom && shaderPresetOf(effect as never)
     const summary = effectSummary(effect)
     return (
-      <SettingsItem
+      <ItemSettingsButtons
         tooltip={summary}
         icon={custom ? '24.effect.shader.small' : icon}
         label={t('Effect settings')}
@@ -110,7 +116,7 @@ export function EffectsSection({ nodes }: SectionProps) {
       >
         {preset ? translateShaderName(preset.name) : t(custom ? 'Shader' : label)}
         <small>{summary}</small>
-      </SettingsItem>
+      </ItemSettingsButtons>
     )
   }
 

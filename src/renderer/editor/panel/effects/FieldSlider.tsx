@@ -1,5 +1,5 @@
 import { type ChangeInfo, isMixed, type Mixed, Slider, useT } from '../../../design/index.ts'
-import { exponentialSlider } from './model.ts'
+import { createExponentialScale } from './model.ts'
 
 export interface SliderSpec {
   /** In English. It is translated when shown. */
@@ -19,7 +19,7 @@ export interface SliderSpec {
 export function FieldSlider({ spec }: { spec: SliderSpec }) {
   const t = useT()
   const { value = spec.min, min, max, step = 1, scale, onChange } = spec
-  const curve = scale ? exponentialSlider(min, max) : null
+  const curve = scale ? createExponentialScale(min, max) : null
   const shown = value === null || isMixed(value) ? value : (curve?.fromValue(value) ?? value)
   return (
     <Slider

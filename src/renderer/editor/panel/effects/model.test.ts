@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createDefaultEffect, type Effect } from '../../../../shared/look/effects.ts'
-import { effectSummary, exponentialSlider } from './model.ts'
+import { createExponentialScale, effectSummary } from './model.ts'
 
 test("an effect's settings are summarised in one line", () => {
   expect(effectSummary(createDefaultEffect())).toBe('X 0 Y 4 B 4 S 0')
@@ -9,7 +9,7 @@ test("an effect's settings are summarised in one line", () => {
 })
 
 test('the first half of an exponential slider is for small values', () => {
-  const { toValue, fromValue } = exponentialSlider(0, 100)
+  const { toValue, fromValue } = createExponentialScale(0, 100)
   expect([0, 50, 100].map(toValue)).toEqual([0.1, 3.16, 100])
   expect(fromValue(toValue(70))).toBeCloseTo(70, 0)
 })

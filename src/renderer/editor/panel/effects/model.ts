@@ -71,7 +71,7 @@ export function effectSummary(effect: Effect): string {
  * Converts between the position and the value of an exponential slider. The first half of the slider covers the lowest
  * 3 % of the values. Positions and values both run from `min` to `max`.
  */
-export function exponentialSlider(min: number, max: number) {
+export function createExponentialScale(min: number, max: number) {
   const span = max - min
   const round = (value: number) => Math.round(value * 100) / 100
   return {

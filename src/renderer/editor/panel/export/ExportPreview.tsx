@@ -19,13 +19,13 @@ const LARGEST_SIDE = 960
  * Returns the export settings for the preview: a PDF is shown as a PNG image, and large images are scaled down to
  * `LARGEST_SIDE`.
  */
-function previewSettingOf(ed: EditorController, refs: readonly string[], setting: Setting): Setting {
+function previewSettingOf(ed: EditorController, layerIds: readonly string[], setting: Setting): Setting {
   const shown: Setting =
     exportFormatOf(setting) === 'PDF'
       ? { ...setting, imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value: 1 } }
       : setting
   if (!hasSelectableSize(shown)) return shown
-  const size = ed.engine.exportInfo(refs, shown)?.targets[0]
+  const size = ed.engine.exportInfo(layerIds, shown)?.targets[0]
   if (!size || Math.max(size.width, size.height) <= LARGEST_SIDE) return shown
   const type = size.width > size.height ? 'CONTENT_WIDTH' : 'CONTENT_HEIGHT'
   return { ...shown, constraint: { type, value: LARGEST_SIDE } }

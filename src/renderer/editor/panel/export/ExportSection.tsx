@@ -38,7 +38,7 @@ import { AnimationExportSection } from './AnimatedExport.tsx'
 import { ExportPreview } from './ExportPreview.tsx'
 import { ExportSettingsPopover } from './ExportSettingsPopover.tsx'
 import './export.css'
-import { stillExportSettings, writeStillSettings } from './settings.ts'
+import { staticExportSettings, writeStaticExportSettings } from './settings.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -67,12 +67,12 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
   const refs = idsOf(nodes)
   const [busy, setBusy] = useState(false)
   const previewed = useUi((ui) => ui.exportPreview === true)
-  const found = commonValue(nodes, stillExportSettings, isSameEngineValue)
+  const found = commonValue(nodes, staticExportSettings, isSameEngineValue)
   const differ = isMixed(found)
   const list = differ || !found ? NONE : found
   const [open, setOpen, names] = useOpenItem(refs, list)
   const write = (next: readonly Setting[], label = 'Export settings') =>
-    writeStillSettings(ed, refs, next, label)
+    writeStaticExportSettings(ed, refs, next, label)
   const change = (index: number, setting: Setting) => write(list.with(index, setting))
   const remove = (index: number) => write(list.toSpliced(index, 1), 'Remove export settings')
   const run = async () => {
@@ -80,7 +80,7 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
     const items = readLayers(ed, refs).map((node) => ({
       ref: page ? undefined : node.guid,
       name: node.name ?? '',
-      settings: stillExportSettings(node),
+      settings: staticExportSettings(node),
     }))
     await exportItems(ed, items).finally(() => setBusy(false))
   }
@@ -161,10 +161,11 @@ function ExportSettingsList({ nodes, page = false }: { nodes: readonly NodeRecor
  * Scrolls a new row into view, because it may be below the edge of the window. While the pointer is over the "+"
  * button, this waits until it leaves: if the list moved under it, the next click could remove a row.
  */
-function scrollToNewRow(button: Element, asRow: boolean) {
-  const shown = asRow ? '[data-export-settings] > :last-child' : ':scope > :last-child'
-  const show = () => button.closest('.ds-section')?.querySelector(shown)?.scrollIntoView({ block: 'nearest' })
-  if (button.matches(':hover')) button.addEventListener('pointerleave', show, { once: true })
+function scrollToNewRow(addButton: Element, hasOtherRows: boolean) {
+  const shown = hasOtherRows ? '[data-export-settings] > :last-child' : ':scope > :last-child'
+  const show = () =>
+    addButton.closest('.ds-section')?.querySelector(shown)?.scrollIntoView({ block: 'nearest' })
+  if (addButton.matches(':hover')) addButton.addEventListener('pointerleave', show, { once: true })
   else requestAnimationFrame(show)
 }
 

@@ -10,7 +10,7 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { Checkbox, Popover, Select, TextInput, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { useExportContent } from './settings.ts'
+import { useExportContentKinds } from './settings.ts'
 
 interface ExportSettingsPopoverProps {
   setting: Setting
@@ -30,7 +30,7 @@ export function ExportSettingsPopover({
 }: ExportSettingsPopoverProps) {
   const t = useT()
   const ed = useEditor()
-  const content = useExportContent(refs)
+  const content = useExportContentKinds(refs)
   const format = exportFormatOf(setting)
   const { quality, isResampled, takesOthers } = IMAGE_FORMATS[format]
   const set = (fields: Setting) => onChange({ ...setting, ...fields })

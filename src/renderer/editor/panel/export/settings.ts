@@ -6,7 +6,7 @@ import { isAnimatedSetting } from '../../../../shared/export/animated/settings.t
 import type { Setting } from '../../../../shared/export/settings.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useDocumentVersion, useEditor } from '../../controller/hooks.ts'
-import { writeLayers } from '../handlers.ts'
+import { writeLayerFields } from '../handlers.ts'
 
 const NONE: readonly Setting[] = []
 
@@ -19,7 +19,7 @@ const stillsByList = new WeakMap<readonly Setting[], readonly Setting[]>()
  * Returns a layer's export settings for still images. The result is cached, so an unchanged record always gives the
  * identical list.
  */
-export function stillExportSettings(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
+export function staticExportSettings(node: Pick<NodeRecord, 'exportSettings'>): readonly Setting[] {
   const all = exportSettingsOf(node)
   let list = stillsByList.get(all)
   if (!list)
@@ -33,17 +33,17 @@ export function stillExportSettings(node: Pick<NodeRecord, 'exportSettings'>): r
 /**
  * Replaces the export settings for still images. Each layer keeps its setting for animations, at the end of its list.
  */
-export function writeStillSettings(
+export function writeStaticExportSettings(
   ed: EditorController,
-  refs: readonly string[],
-  list: readonly Setting[],
-  label: string,
+  layerIds: readonly string[],
+  newSettings: readonly Setting[],
+  undoLabel: string,
 ): void {
   const write = (node: NodeRecord) => {
     const animated = exportSettingsOf(node).filter(isAnimatedSetting)
-    return { exportSettings: animated.length > 0 ? [...list, ...animated] : list }
+    return { exportSettings: animated.length > 0 ? [...newSettings, ...animated] : newSettings }
   }
-  ed.batch(label, () => writeLayers(ed, refs, write))
+  ed.batch(undoLabel, () => writeLayerFields(ed, layerIds, write))
 }
 
 /** Returns the setting for exporting a layer's animation. A layer has at most one. */
@@ -51,8 +51,8 @@ export const animationExportSetting = (node: Pick<NodeRecord, 'exportSettings'>)
   exportSettingsOf(node).find(isAnimatedSetting)
 
 export function writeAnimationSetting(ed: EditorController, refs: readonly string[], setting: Setting): void {
-  const write = (node: NodeRecord) => ({ exportSettings: [...stillExportSettings(node), setting] })
-  ed.batch('Export settings', () => writeLayers(ed, refs, write))
+  const write = (node: NodeRecord) => ({ exportSettings: [...staticExportSettings(node), setting] })
+  ed.batch('Export settings', () => writeLayerFields(ed, refs, write))
 }
 
 /**
@@ -73,14 +73,14 @@ const ALL_CONTENT: ExportContent = { text: true, maskableStroke: true }
  * Returns whether layers contain text or strokes, which have export settings of their own. The panel hides settings
  * that would have no effect.
  */
-export function useExportContent(refs: readonly string[]): ExportContent {
+export function useExportContentKinds(layerIds: readonly string[]): ExportContent {
   const ed = useEditor()
   const version = useDocumentVersion()
   return useMemo(() => {
-    if (refs.length === 0 || ed.engine.destroyed || version < 0) return ALL_CONTENT
+    if (layerIds.length === 0 || ed.engine.destroyed || version < 0) return ALL_CONTENT
     const fields = ['strokePaints', 'strokeWeight', 'strokeAlign']
     const options = { fields, subtree: true, visibleOnly: true, limit: MAX_EXAMINED_LAYERS }
-    const nodes = ed.engine.readNodes(refs, options).filter((node) => node !== null)
+    const nodes = ed.engine.readNodes(layerIds, options).filter((node) => node !== null)
     if (nodes.length >= MAX_EXAMINED_LAYERS) return ALL_CONTENT
     return {
       text: nodes.some((node) => isText(node.type)),
@@ -91,5 +91,5 @@ export function useExportContent(refs: readonly string[]): ExportContent {
           node.strokePaints?.some(({ visible }) => visible !== false),
       ),
     }
-  }, [ed, refs, version])
+  }, [ed, layerIds, version])
 }

@@ -3,8 +3,8 @@ import { createDefaultLayoutGuide, type LayoutGuide } from '../../../../shared/l
 import { IconButton, isMixed, PanelSection, useT } from '../../../design/index.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { loadNudge } from '../../controller/nudge.ts'
-import { ItemList, SettingsItem } from '../ItemList.tsx'
+import { loadNudgeDistances } from '../../controller/nudge.ts'
+import { ItemList, ItemSettingsButtons } from '../ItemList.tsx'
 import { useOpenItem } from '../list-entries.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
@@ -32,7 +32,7 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
   const write = (layoutGrids: readonly LayoutGuide[], label: string, info = PICKED_CHANGE) =>
     ed.edit(label, info, () => ed.engine.setProps(refs, { layoutGrids }))
   const row = (guide: LayoutGuide, index: number) => (
-    <SettingsItem
+    <ItemSettingsButtons
       icon={guideKindInfo(guide).icon}
       label={t('Layout guide settings')}
       nameLabel={t('Layout guide type')}
@@ -40,10 +40,10 @@ export function LayoutGuideSection({ nodes }: SectionProps) {
       onToggle={(anchor) => setOpen(open?.index === index ? null : { index, anchor })}
     >
       {describeGuide(guide)}
-    </SettingsItem>
+    </ItemSettingsButtons>
   )
   const add = () => {
-    const { big } = ed.ui.get().nudge ?? loadNudge()
+    const { big } = ed.ui.get().nudge ?? loadNudgeDistances()
     write([...guides, createDefaultLayoutGuide('GRID', big)], 'Add layout guide')
     if (ed.ui.get().layoutGuides === false) ed.ui.set({ layoutGuides: true })
   }

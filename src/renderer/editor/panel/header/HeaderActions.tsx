@@ -15,11 +15,11 @@ import { COMMANDS_BY_ID, isEnabled, runEditorCommand, shortcutOf } from '../../c
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { buildMenu } from '../../menus/index.ts'
-import { sectionOfSlot } from '../../registry.ts'
+import { panelPartForSlot } from '../../registry.ts'
 import type { SectionProps } from '../places.ts'
-import { BooleanButtons, isCommandEnabled } from './booleans.tsx'
+import { BooleanOperationButtons, isCommandEnabled } from './booleans.tsx'
 import { instanceMenuEntries, runInstanceMenuEntry } from './instance-menu.ts'
-import { toggleMultiEdit, useMultiEdit } from './multi-edit.ts'
+import { setMultiEdit, useMultiEdit } from './multi-edit.ts'
 import { type HeaderAction, type HeaderKind, hasEditablePath } from './selection-kinds.ts'
 
 interface Props {
@@ -61,7 +61,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
   const first = nodes[0]
   const editable = nodes.length === 1 && first !== undefined && hasEditablePath(first.type)
   const part = (name: 'header.status' | 'header.text-variable') => {
-    const Found = sectionOfSlot(name)
+    const Found = panelPartForSlot(name)
     const props: SectionProps = { nodes, paintNodes: nodes, mode: 'design', onPick: () => {} }
     return Found && <Found key={name} {...props} />
   }
@@ -83,7 +83,7 @@ export const HeaderActions = memo(({ nodes, kind, row, set }: Props) => {
           />
         )
       case 'boolean':
-        return <BooleanButtons key={action} nodes={nodes} />
+        return <BooleanOperationButtons key={action} nodes={nodes} />
       case 'edit':
         return (
           <IconButton
@@ -160,7 +160,7 @@ export function MultiEditToggle({ set }: { set: string }) {
       label={t(command?.label ?? 'Multi-edit variants')}
       shortcut={command && shortcutOf(command)}
       pressed={on}
-      onPressedChange={(next) => toggleMultiEdit(ed, set, next)}
+      onPressedChange={(next) => setMultiEdit(ed, set, next)}
     />
   )
 }
@@ -174,19 +174,19 @@ const MORE_ACTIONS: readonly (readonly string[])[] = [
 ]
 
 /** Returns the enabled commands that have no button of their own in the header. */
-function moreActionsMenu(
+function createMoreActionsMenu(
   ed: EditorController,
   nodes: readonly NodeRecord[],
-  omit: readonly string[],
+  omittedCommandIds: readonly string[],
   t: (text: string) => string,
 ): MenuEntry[] {
   const [node, more] = nodes
-  const edit = node && !more && hasEditablePath(node.type) && !omit.includes('edit-object')
+  const edit = node && !more && hasEditablePath(node.type) && !omittedCommandIds.includes('edit-object')
   const entries = MORE_ACTIONS.flatMap((ids): MenuEntry[] => [
     '-',
     ...buildMenu(
       ed,
-      ids.filter((id) => !omit.includes(id) && isCommandEnabled(ed, id)),
+      ids.filter((id) => !omittedCommandIds.includes(id) && isCommandEnabled(ed, id)),
       'more.',
     ),
   ])
@@ -201,7 +201,7 @@ export function MoreActionsButton(props: { nodes: readonly NodeRecord[]; omit?: 
   const [first] = nodes
   const instance = nodes.length === 1 && first?.type === 'INSTANCE' ? first : null
   const entries = () => {
-    const found = instance ? instanceMenuEntries(ed, instance) : moreActionsMenu(ed, nodes, omit, t)
+    const found = instance ? instanceMenuEntries(ed, instance) : createMoreActionsMenu(ed, nodes, omit, t)
     return found.length > 0 ? found : [{ id: 'none', label: t('No actions'), disabled: true }]
   }
   return (

@@ -57,16 +57,16 @@ export function booleanMenuEntries(
  * Runs a boolean command. Selected boolean groups change their operation, and any other layers are combined into a new
  * group.
  */
-function runBooleanCommand(ed: EditorController, id: string): void {
-  const item = BOOLEAN_OPERATIONS.find((one) => one.id === id)
+function runBooleanCommand(ed: EditorController, commandId: string): void {
+  const item = BOOLEAN_OPERATIONS.find((one) => one.id === commandId)
   // the command may rename boolean groups, which isn't possible inside an instance
   if (item && ed.selection.some(isIdInsideInstance))
-    ed.setProps(ed.selection, { booleanOperation: item.operation }, operationLabel(id))
-  else runEditorCommand(ed, id)
+    ed.setProps(ed.selection, { booleanOperation: item.operation }, operationLabel(commandId))
+  else runEditorCommand(ed, commandId)
   ed.focusCanvas()
 }
 
-export function BooleanButtons({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function BooleanOperationButtons({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const booleans = nodes.length > 0 && nodes.every(({ type }) => type === 'BOOLEAN_OPERATION')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { documentOf, layer } from '../../../../../engine/fixture.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { applyFrameMenuEntry } from './frame-kind.ts'
 
 test.each(['Group', 'Section'])(
@@ -14,7 +14,7 @@ test.each(['Group', 'Section'])(
       stackSpacing: -20,
       stackReverseZIndex: true,
     } as const
-    const ed = await testEditor(
+    const ed = await createTestEditor(
       documentOf(
         layer('1:1', '0:1', '!', row),
         layer('1:2', '1:1', '!', avatar),

@@ -26,22 +26,22 @@ export const availableFrameKinds = (ed: EditorController, nodes: readonly NodeRe
     : []
 
 /** Converts frames and groups to groups, frames or sections. Returns whether any layer was converted. */
-function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to: FrameKind): boolean {
-  const others = nodes.filter((node) => frameKindOf(node) !== to)
+function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], newKind: FrameKind): boolean {
+  const others = nodes.filter((node) => frameKindOf(node) !== newKind)
   const [first] = others
   if (!first) return false
   const refs = idsOf(others)
   const from = frameKindOf(first)
-  if (to === 'Section') {
+  if (newKind === 'Section') {
     if (!canAllBecomeSections(ed, others)) return false
     ed.batch('Convert to section', () => ed.engine.command('CONVERT_TO_SECTION', { refs }))
     return true
   }
-  if (from === 'Group' && to === 'Frame') {
+  if (from === 'Group' && newKind === 'Frame') {
     ed.setProps(refs, { resizeToFit: false, frameMaskDisabled: true }, 'Convert to frame')
     return true
   }
-  if (from === 'Frame' && to === 'Group') {
+  if (from === 'Frame' && newKind === 'Group') {
     const flowing = idsOf(others.filter(({ stackMode }) => isAutoLayoutMode(stackMode)))
     const bare = { fillPaints: [], strokePaints: [], effects: [] }
     ed.batch('Convert to group', () => {
@@ -56,14 +56,17 @@ function convertFrameKind(ed: EditorController, nodes: readonly NodeRecord[], to
 
 const KIND_PREFIX = 'kind:'
 
-export function frameMenuEntries(title: string, offered: readonly FrameKind[] = FRAME_KINDS): MenuEntry[] {
+export function frameMenuEntries(
+  currentKind: string,
+  enabledKinds: readonly FrameKind[] = FRAME_KINDS,
+): MenuEntry[] {
   return [
     { header: t('Frame Layout Options') },
     ...FRAME_KINDS.map((kind) => ({
       id: `${KIND_PREFIX}${kind}`,
       label: t(kind),
-      checked: kind === title,
-      disabled: kind !== title && !offered.includes(kind),
+      checked: kind === currentKind,
+      disabled: kind !== currentKind && !enabledKinds.includes(kind),
     })),
     ...FRAME_PRESETS.flatMap(({ header, items }): MenuEntry[] => [
       '-',

@@ -1,7 +1,7 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { type MenuEntry, type MenuItem, removeExtraSeparators } from '../../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem, runEditorCommand } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem, runEditorCommand } from '../../commands/index.ts'
 import { overrideKindsOf, resetOverrides } from '../../components/actions.ts'
 import { componentSetOf, mainComponentOf, readLayerRecord } from '../../components/read-components.ts'
 import type { EditorController } from '../../controller/controller.ts'
@@ -35,7 +35,7 @@ function resetInstanceName(ed: EditorController, instance: NodeRecord): void {
 export function instanceMenuEntries(ed: EditorController, instance: NodeRecord): MenuEntry[] {
   const renamed = isRenamedInstance(ed, instance)
   const commandEntries = (id: string, label?: string): MenuItem[] =>
-    COMMANDS_BY_ID.has(id) ? [createCommandItem(ed, id, label)] : []
+    COMMANDS_BY_ID.has(id) ? [createCommandMenuItem(ed, id, label)] : []
   const groups: MenuEntry[][] = [
     commandEntries('object.mark-ready-for-dev', 'Toggle ready for dev status'),
     [
@@ -55,11 +55,11 @@ export function instanceMenuEntries(ed: EditorController, instance: NodeRecord):
   return removeExtraSeparators(groups.flatMap((group): MenuEntry[] => ['-', ...group.filter(enabled)]))
 }
 
-export function runInstanceMenuEntry(ed: EditorController, instance: NodeRecord, id: string): void {
-  if (id === RESET_NAME) return resetInstanceName(ed, instance)
-  if (id !== RESET_ALL) return void runEditorCommand(ed, id)
+export function runInstanceMenuEntry(ed: EditorController, instance: NodeRecord, entryId: string): void {
+  if (entryId === RESET_NAME) return resetInstanceName(ed, instance)
+  if (entryId !== RESET_ALL) return void runEditorCommand(ed, entryId)
   ed.batch('Reset instance', () => {
-    runEditorCommand(ed, id)
+    runEditorCommand(ed, entryId)
     // the command leaves a changed name if it isn't recorded as an override
     const now = readLayerRecord(ed, instance.guid)
     if (now && isRenamedInstance(ed, now)) resetInstanceName(ed, now)

@@ -17,10 +17,10 @@ const multiEditedSets = (ed: EditorController): ReadonlySet<string> => setsEdite
 export const isMultiEdited = (ed: EditorController, set: string | null): boolean =>
   set !== null && multiEditedSets(ed).has(set)
 
-export function toggleMultiEdit(ed: EditorController, set: string, on: boolean): void {
+export function setMultiEdit(ed: EditorController, componentSetId: string, isEnabled: boolean): void {
   const sets = new Set(multiEditedSets(ed))
-  if (on) sets.add(set)
-  else sets.delete(set)
+  if (isEnabled) sets.add(componentSetId)
+  else sets.delete(componentSetId)
   setsEditedTogether.set(ed, sets)
   for (const listener of [...listeners]) listener()
 }
@@ -43,9 +43,9 @@ const childrenWithName = (ed: EditorController, parent: string, name: string | u
  * edited together. Layers match if they and their ancestors have equal names. Siblings with equal names are matched by
  * their order.
  */
-function matchingInVariants(ed: EditorController, layer: string): string[] | null {
+function matchingLayersInVariants(ed: EditorController, layerId: string): string[] | null {
   const path: { name: string | undefined; at: number }[] = []
-  let node = readLayerRecord(ed, layer)
+  let node = readLayerRecord(ed, layerId)
   for (let level = 0; node && level < MAX_DEPTH; level++) {
     const parent: NodeRecord | null = node.parentIndex?.guid
       ? readLayerRecord(ed, node.parentIndex.guid)
@@ -62,7 +62,7 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
         for (const step of path) at = at && childrenWithName(ed, at, step.name)[step.at]?.guid
         return at ?? []
       })
-      return [layer, ...likes]
+      return [layerId, ...likes]
     }
     const { guid, name } = node
     path.unshift({
@@ -81,13 +81,13 @@ function matchingInVariants(ed: EditorController, layer: string): string[] | nul
  * If the variants of a component set are edited together, extends the selection of a single layer to the matching
  * layers in the other variants.
  */
-export function useMultiEditSelection(): void {
+export function useSelectMatchingLayers(): void {
   const ed = useEditor()
   const { refs } = useEngineSelection(ed.store)
   const only = refs.length === 1 ? refs[0] : undefined
   useEffect(() => {
     if (!only || multiEditedSets(ed).size === 0) return
-    const all = matchingInVariants(ed, only)
+    const all = matchingLayersInVariants(ed, only)
     if (all && all.length > 1) ed.engine.setSelection(all)
   }, [ed, only])
 }

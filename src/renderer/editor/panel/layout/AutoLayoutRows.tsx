@@ -14,12 +14,12 @@ import {
 } from '../../../design/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { editLayers, finalChange, handlersForLayers, writeLayers } from '../handlers.ts'
+import { createNumberFieldHandlers, editLayers, finalChange, writeLayerFields } from '../handlers.ts'
 import { commonNumber, commonValue, idsOf } from '../mixed.ts'
-import { MotionField } from '../motion/MotionField.tsx'
+import { AnimatableField } from '../motion/MotionField.tsx'
 import { displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
-import { bindFields } from '../variables/field-bindings.ts'
+import { bindFieldsToVariable } from '../variables/field-bindings.ts'
 import { AutoLayoutSettingsPopover } from './AutoLayoutSettings.tsx'
 import type { Highlight } from './spacing-highlight.ts'
 
@@ -56,8 +56,8 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
     const refs = idsOf(nodes)
     ed.batch(UNDO_LABEL, () => {
       // a variable bound to the gap would make the gap fixed again
-      if (next) bindFields(ed, refs, ['STACK_SPACING'], null)
-      writeLayers(ed, refs, (node) => ({
+      if (next) bindFieldsToVariable(ed, refs, ['STACK_SPACING'], null)
+      writeLayerFields(ed, refs, (node) => ({
         stackPrimaryAlignItems: next ? alignmentWithAutoGap(node) : (packed.current.get(node.guid) ?? 'MIN'),
       }))
     })
@@ -66,7 +66,13 @@ function useAutoGap(ed: EditorController, nodes: readonly NodeRecord[]) {
 }
 
 /** Fields for the alignment of an auto layout's children and for the gap between them. */
-export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecord[]; highlight: Highlight }) {
+export function AlignmentAndGapRow({
+  nodes,
+  highlight,
+}: {
+  nodes: readonly NodeRecord[]
+  highlight: Highlight
+}) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -105,7 +111,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
         onToggleBaseline={toggleBaseline}
       />
       <div className="design-stack">
-        <MotionField field="STACK_SPACING">
+        <AnimatableField field="STACK_SPACING">
           <VariableField
             nodes={nodes}
             fields={['STACK_SPACING']}
@@ -124,7 +130,7 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               onFocus={() => gap.onFocusChange(true)}
               onBlur={() => gap.onFocusChange(false)}
               onFocusChange={gap.onFocusChange}
-              {...handlersForLayers(
+              {...createNumberFieldHandlers(
                 ed,
                 'Gap',
                 refs,
@@ -137,9 +143,9 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
               )}
             />
           </VariableField>
-        </MotionField>
+        </AnimatableField>
         {wraps && (
-          <MotionField field="STACK_COUNTER_SPACING">
+          <AnimatableField field="STACK_COUNTER_SPACING">
             <VariableField nodes={nodes} fields={['STACK_COUNTER_SPACING']} prefix="24.al.spacing-vertical">
               <NumericInput
                 label={t('Gap between rows')}
@@ -150,19 +156,19 @@ export function AutoLayoutRows({ nodes, highlight }: { nodes: readonly NodeRecor
                 onFocus={() => lineGap.onFocusChange(true)}
                 onBlur={() => lineGap.onFocusChange(false)}
                 onFocusChange={lineGap.onFocusChange}
-                {...handlersForLayers(ed, 'Gap', refs, gapBetweenLines, (_, spacing) => ({
+                {...createNumberFieldHandlers(ed, 'Gap', refs, gapBetweenLines, (_, spacing) => ({
                   stackCounterSpacing: spacing,
                 }))}
               />
             </VariableField>
-          </MotionField>
+          </AnimatableField>
         )}
       </div>
     </PropertyRow>
   )
 }
 const lineGapShown = displayedNumber((node) => gapBetweenLines(node))
-AutoLayoutRows.shows = {
+AlignmentAndGapRow.shows = {
   stackSpacing: [displayedNumber((node) => valueOrDefault(node, 'stackSpacing')), lineGapShown],
   stackCounterSpacing: [lineGapShown],
 } satisfies ShownFields

@@ -20,8 +20,8 @@ import {
   axesWithSpacing,
   commonSpacing,
   type Gap,
-  spacingAsText,
   spacingItems,
+  spacingSignature,
   writeSpacing,
 } from './spacing.ts'
 
@@ -187,7 +187,7 @@ export function SpacingRow({ nodes }: { nodes: readonly NodeRecord[] }) {
     </PropertyRow>
   )
 }
-const spacingShown: readonly DisplayedValue[] = [(layers, ed) => spacingAsText(ed, layers) ?? UNKNOWN]
+const spacingShown: readonly DisplayedValue[] = [(layers, ed) => spacingSignature(ed, layers) ?? UNKNOWN]
 SpacingRow.shows = {
   visible: spacingShown,
   transform: spacingShown,

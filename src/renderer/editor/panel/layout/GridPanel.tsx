@@ -13,9 +13,9 @@ import { childIds } from '../hooks.ts'
 import { GridGapField } from './GridRows.tsx'
 import {
   parseTrackLabel,
-  setGridCounts,
-  sizingForType,
+  setGridTrackCounts,
   trackLabel,
+  trackSizingForType,
   trackSizingMenu,
   writeTrackSizing,
 } from './grid.ts'
@@ -59,7 +59,7 @@ function GridTracksSection({ grid, axis }: { grid: NodeRecord; axis: GridAxis })
       ? findTrackIndicesByIds(grid, axis, chosen.tracks)
       : []
   const add = () =>
-    setGridCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', finalChange('pick'), {
+    setGridTrackCounts(ed, [grid.guid], columns ? 'Add column' : 'Add row', finalChange('pick'), {
       [axis]: tracks.length + 1,
     })
   const select = (index: number, more: boolean) => {
@@ -151,7 +151,7 @@ function GridTrackRow({ grid, axis, track, index, selected, onSelect, onRemove }
               grid.guid,
               axis,
               editedTracks,
-              sizingForType(grid, axis, index, id as Track['sizing']['type']),
+              trackSizingForType(grid, axis, index, id as Track['sizing']['type']),
             )
           }
         >

@@ -16,12 +16,12 @@ import { useEditor } from '../../controller/hooks.ts'
 import { cancelScrub, finalChange } from '../handlers.ts'
 import { idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import {
+  createGridSnapshot,
   type GridCounts,
-  gridSnapshot,
   parseRowCount,
   restoreGrids,
   rowCountLabel,
-  setGridCounts,
+  setGridTrackCounts,
 } from './grid.ts'
 
 const PICKER_COLUMNS = 8
@@ -43,7 +43,7 @@ export function GridSizePicker({ anchor, grids, onClose }: Props) {
   const ed = useEditor()
   const refs = idsOf(grids)
   const picker = useRef<HTMLDivElement>(null)
-  const [before] = useState(() => gridSnapshot(ed, refs))
+  const [before] = useState(() => createGridSnapshot(ed, refs))
   const [preview, setPreview] = useState<{ column: number; row: number } | null>(null)
   const [grid] = grids
   const columns = grid ? tracksOf(grid, 'columns').length : 1
@@ -101,7 +101,7 @@ export function GridSizePicker({ anchor, grids, onClose }: Props) {
                 onPointerEnter={() => setPreview({ column, row })}
                 onFocus={() => setPreview({ column, row })}
                 onClick={() => {
-                  setGridCounts(ed, refs, 'Grid', finalChange('pick'), { columns: column, rows: row })
+                  setGridTrackCounts(ed, refs, 'Grid', finalChange('pick'), { columns: column, rows: row })
                   onClose()
                 }}
                 onKeyDown={(event) => {
@@ -138,11 +138,11 @@ function GridCountFields({ refs, grids }: { refs: readonly string[]; grids: read
     // Start again from the original grids. Columns that an earlier value of the drag removed then come back with their
     // children.
     ed.cancelEdit()
-    setGridCounts(ed, refs, 'Number of columns', info, { columns })
+    setGridTrackCounts(ed, refs, 'Number of columns', info, { columns })
   }
   const setRows = (want: number | 'auto' | null) => {
     if (want !== null)
-      setGridCounts(
+      setGridTrackCounts(
         ed,
         refs,
         'Number of rows',

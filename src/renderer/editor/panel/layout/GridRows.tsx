@@ -10,15 +10,15 @@ import {
 import { SPACING_FIELDS } from '../../../../shared/schema/index.ts'
 import { NumericInput, PropertyRow, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { handlersForLayers } from '../handlers.ts'
-import { useParents } from '../hooks.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
+import { useParentLayers } from '../hooks.ts'
 import { commonNumber, idsOf } from '../mixed.ts'
-import { MotionField } from '../motion/MotionField.tsx'
+import { AnimatableField } from '../motion/MotionField.tsx'
 import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AutoLayoutSettingsButton } from './AutoLayoutRows.tsx'
 import { GridSizePicker } from './GridPicker.tsx'
-import { fieldsForSpan, gridSpanOf } from './grid.ts'
+import { fieldsForGridSpan, gridSpanOf } from './grid.ts'
 
 /** Largest number of columns and rows that the small preview of a grid shows. */
 const MAX_PREVIEW_TRACKS = { columns: 6, rows: 4 }
@@ -81,7 +81,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
   const get = (node: NodeRecord) => node[field] ?? 0
   const atLeastZero = (value: number) => Math.max(0, value)
   return (
-    <MotionField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
+    <AnimatableField field={axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP'}>
       <VariableField
         nodes={nodes}
         fields={[axis === 'columns' ? 'GRID_COLUMN_GAP' : 'GRID_ROW_GAP']}
@@ -92,7 +92,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
           prefix={prefix}
           min={0}
           value={commonNumber(nodes, get)}
-          {...handlersForLayers(
+          {...createNumberFieldHandlers(
             ed,
             'Gap',
             idsOf(nodes),
@@ -102,7 +102,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
           )}
         />
       </VariableField>
-    </MotionField>
+    </AnimatableField>
   )
 }
 
@@ -110,7 +110,7 @@ export function GridGapField({ nodes, axis }: { nodes: readonly NodeRecord[]; ax
 export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
-  const parents = useParents(nodes)
+  const parents = useParentLayers(nodes)
   const refs = idsOf(nodes)
   const field = (axis: GridAxis) => {
     const most = nodes.map((node, at) => {
@@ -128,12 +128,12 @@ export function GridSpanRow({ nodes }: { nodes: readonly NodeRecord[] }) {
         max={Math.min(...most)}
         precision={0}
         value={value}
-        {...handlersForLayers(
+        {...createNumberFieldHandlers(
           ed,
           label,
           refs,
           (node) => gridSpanOf(node, axis),
-          (node, next) => fieldsForSpan(ed, node, axis, next),
+          (node, next) => fieldsForGridSpan(ed, node, axis, next),
         )}
       />
     )

@@ -5,7 +5,7 @@ import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
 import {
   commonTrackLabel,
   parseTrackLabel,
-  sizingForType,
+  trackSizingForType,
   trackSizingMenu,
   writeTrackSizing,
 } from './grid.ts'
@@ -69,7 +69,7 @@ export function GridTrackEditor() {
         at={{ x: box.x, y: box.y + box.height + 4 }}
         entries={trackSizingMenu(frame, axis, first)}
         ignore={field}
-        onSelect={(id) => write(sizingForType(frame, axis, first, id as Track['sizing']['type']))}
+        onSelect={(id) => write(trackSizingForType(frame, axis, first, id as Track['sizing']['type']))}
         onClose={close}
       />
     </>

@@ -3,18 +3,18 @@ import { isFrame } from '../../../../shared/document/layer-kinds.ts'
 import { Checkbox, isMixed, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../design/index.ts'
 import { runEngineCommand } from '../../commands/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
-import { useParents, usePropertyLabels } from '../hooks.ts'
+import { BindUnboundFieldButton, BoundPropertyRow } from '../components/BindButton.tsx'
+import { useParentLayers, usePropertyLabels } from '../hooks.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import { SectionRows } from '../SectionRows.tsx'
 import { isInsideInstance } from '../sections.ts'
 import type { ShownFields } from '../shown-fields.ts'
 import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
-import { AutoLayoutRows } from './AutoLayoutRows.tsx'
+import { AlignmentAndGapRow } from './AutoLayoutRows.tsx'
 import { FlowRow, layoutFlowOf, SpacingRow, TextResizingRow } from './FlowRows.tsx'
 import { GridDimensionsRow, GridSpanRow } from './GridRows.tsx'
 import { PaddingRows } from './PaddingRows.tsx'
-import { DimensionsRow, LimitRow, useAxesWithLimits } from './SizeRows.tsx'
+import { DimensionsRow, SizeLimitRow, useAxesWithLimits } from './SizeRows.tsx'
 import { useSpacingHighlight } from './spacing-highlight.ts'
 
 /** Whether a layer can have auto layout. */
@@ -30,7 +30,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
-  const parents = useParents(nodes)
+  const parents = useParentLayers(nodes)
   const highlight = useSpacingHighlight()
   const limits = useAxesWithLimits(nodes)
 
@@ -48,7 +48,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   return (
     <PanelSection
       title={t('Layout')}
-      actions={only && <UnboundFieldButton {...slotContentField(only)} />}
+      actions={only && <BindUnboundFieldButton {...slotContentField(only)} />}
       {...NUMBERS_ATTRIBUTE}
     >
       <PropertyGrid labels={labels}>
@@ -65,12 +65,12 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           {(nodes) => <DimensionsRow nodes={nodes} parents={parents} onLimit={limits.open} />}
         </SectionRows>
         {limits.axes.map((axis) => (
-          <LimitRow key={axis} axis={axis} nodes={nodes} />
+          <SizeLimitRow key={axis} axis={axis} nodes={nodes} />
         ))}
         {inGrid && <GridSpanRow nodes={nodes} />}
         {laid && !grid && !isMixed(flow) && (
-          <SectionRows shows={AutoLayoutRows.shows}>
-            {(nodes) => <AutoLayoutRows nodes={nodes} highlight={highlight} />}
+          <SectionRows shows={AlignmentAndGapRow.shows}>
+            {(nodes) => <AlignmentAndGapRow nodes={nodes} highlight={highlight} />}
           </SectionRows>
         )}
         {frames && grid && (
@@ -86,7 +86,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         {!laid && !placed && !nodes.some(isInsideInstance) && (
           <SectionRows shows={SpacingRow.shows}>{(nodes) => <SpacingRow nodes={nodes} />}</SectionRows>
         )}
-        {frames && <ClipRow nodes={nodes} />}
+        {frames && <ClipContentRow nodes={nodes} />}
         {only && <BoundPropertyRow {...slotContentField(only)} />}
       </PropertyGrid>
     </PanelSection>
@@ -96,7 +96,7 @@ export function LayoutSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 // they show.
 LayoutSection.shows = {} satisfies ShownFields
 
-function ClipRow({ nodes }: { nodes: readonly NodeRecord[] }) {
+function ClipContentRow({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const clips = commonValue(nodes, (node) => node.frameMaskDisabled !== true) ?? false

@@ -10,17 +10,17 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { writeLayers } from '../handlers.ts'
+import { writeLayerFields } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
 import { displayedNumber, type ShownFields } from '../shown-fields.ts'
 import { VariableField } from '../VariableField.tsx'
 import {
+  createPaddingHandlers,
+  displayedPadding,
+  implicitPaddingOf,
   type PaddingSide,
   paddingAt,
-  paddingHandlers,
   paddingHighlightMask,
-  paddingToShow,
-  paddingWithoutRecord,
   parsePaddingList,
   toPaddingFields,
 } from './padding.ts'
@@ -158,13 +158,13 @@ function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFie
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
-  const shown = paddingToShow(nodes, spec.sides)
+  const shown = displayedPadding(nodes, spec.sides)
   const { onFocusChange, ...hover } = highlight(paddingHighlightMask(spec.sides))
   const typeList = (text: string) => {
     const padding = parsePaddingList(text, spec.sides)
     if (!padding) return false
     ed.batch('Padding', () =>
-      writeLayers(ed, refs, (node) => toPaddingFields({ ...paddingWithoutRecord(node), ...padding })),
+      writeLayerFields(ed, refs, (node) => toPaddingFields({ ...implicitPaddingOf(node), ...padding })),
     )
     return true
   }
@@ -187,7 +187,7 @@ function PaddingField({ nodes, spec, highlight, picking, onPicking }: PaddingFie
         onFocus={() => onFocusChange(true)}
         onBlur={() => onFocusChange(false)}
         {...hover}
-        {...paddingHandlers(ed, refs, spec.sides)}
+        {...createPaddingHandlers(ed, refs, spec.sides)}
       />
     </VariableField>
   )

@@ -20,12 +20,12 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
 import {
+  createNumberFieldHandlers,
   editLayers,
   type FieldHandlers,
   type Fields,
   finalChange,
-  handlersForLayers,
-  writeLayers,
+  writeLayerFields,
 } from '../handlers.ts'
 import { parentLayerOf } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, roundForPanel } from '../mixed.ts'
@@ -97,8 +97,8 @@ interface DimensionsProps extends RowProps {
   onLimit: (axis: Axis) => void
 }
 
-function sizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: Axis): FieldHandlers {
-  const handlers = handlersForLayers(
+function createSizeHandlers(ed: EditorController, nodes: readonly NodeRecord[], axis: Axis): FieldHandlers {
+  const handlers = createNumberFieldHandlers(
     ed,
     axis === 'x' ? 'Width' : 'Height',
     idsOf(nodes),
@@ -169,7 +169,7 @@ export function DimensionsRow({ nodes, parents, onLimit }: DimensionsProps) {
           min={0}
           disabled={closed || (axis === 'y' && nodes.every(({ type }) => type === 'LINE'))}
           value={size}
-          {...sizeHandlers(ed, nodes, axis)}
+          {...createSizeHandlers(ed, nodes, axis)}
         />
         {menu && (
           <SizingMenu
@@ -301,7 +301,7 @@ const LIMIT_FIELDS: Record<Axis, readonly LimitSpec[]> = {
   ],
 }
 
-export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeRecord[] }) {
+export function SizeLimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -315,7 +315,9 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
           tone="secondary"
           label={t(remove)}
           onClick={() =>
-            ed.batch(remove, () => writeLayers(ed, refs, (node) => ({ ...fieldsWithoutLimits(node, axis) })))
+            ed.batch(remove, () =>
+              writeLayerFields(ed, refs, (node) => ({ ...fieldsWithoutLimits(node, axis) })),
+            )
           }
         />
       }
@@ -338,7 +340,7 @@ export function LimitRow({ axis, nodes }: { axis: Axis; nodes: readonly NodeReco
               prefix={sizingIcon(axis, which)}
               min={0}
               value={none ? null : mixedNumber(limits.map((limit) => limit ?? 0))}
-              {...handlersForLayers(
+              {...createNumberFieldHandlers(
                 ed,
                 label,
                 refs,

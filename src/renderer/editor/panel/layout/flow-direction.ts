@@ -2,7 +2,7 @@ import type { NodeRecord, WrittenFields } from '../../../../../engine/index.ts'
 import { createGridFields, sessionForNewTracks } from '../../../../shared/geometry/grid-tracks.ts'
 import { childFillForNewDirection, sizingForNewDirection } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { readLayers, writeLayers } from '../handlers.ts'
+import { readLayers, writeLayerFields } from '../handlers.ts'
 
 export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
 
@@ -12,18 +12,18 @@ export type Direction = 'HORIZONTAL' | 'VERTICAL' | 'GRID'
  */
 export function setFlowDirection(
   ed: EditorController,
-  refs: readonly string[],
+  frameIds: readonly string[],
   newDirection: Direction,
-  moreFields: WrittenFields = {},
+  extraFields: WrittenFields = {},
 ): void {
-  for (const frame of readLayers(ed, refs)) {
+  for (const frame of readLayers(ed, frameIds)) {
     const children = ed.engine.readNode(frame.guid, { fields: [], childIds: true })?.childIds ?? []
-    writeLayers(ed, children, (child) => childFillForNewDirection(child, frame, newDirection))
+    writeLayerFields(ed, children, (child) => childFillForNewDirection(child, frame, newDirection))
   }
-  writeLayers(ed, refs, (frame) => ({
+  writeLayerFields(ed, frameIds, (frame) => ({
     ...directionFields(frame, newDirection),
     ...sizingForNewDirection(frame, newDirection),
-    ...moreFields,
+    ...extraFields,
   }))
 }
 

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { setTrackCount, setTrackSizing, type Track } from '../../../../shared/geometry/grid-tracks.ts'
-import { parseRowCount, sizingForType, trackSizePx } from './grid.ts'
-import { paddingOf, paddingToShow, parsePaddingList } from './padding.ts'
-import { axesWithSpacing, commonSpacing, movesForGap } from './spacing.ts'
+import { parseRowCount, trackSizePx, trackSizingForType } from './grid.ts'
+import { displayedPadding, paddingOf, parsePaddingList } from './padding.ts'
+import { axesWithSpacing, commonSpacing, offsetsForGap } from './spacing.ts'
 
 const node = (fields: Partial<NodeRecord>) => ({ guid: '1:1', type: 'FRAME', ...fields }) as NodeRecord
 
@@ -26,8 +26,8 @@ test('flexible tracks share the space that paddings, gaps and fixed tracks leave
   // while one track hugs its contents, the size of flexible tracks isn't known
   const hugging = grid({ type: 'HUG', value: 1 }, { type: 'FLEX', value: 1 })
   expect(trackSizePx(hugging, 'columns', 1)).toBeNull()
-  expect(sizingForType(hugging, 'columns', 1, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
-  expect(sizingForType(shared, 'columns', 2, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
+  expect(trackSizingForType(hugging, 'columns', 1, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
+  expect(trackSizingForType(shared, 'columns', 2, 'FIXED')).toEqual({ type: 'FIXED', value: 100 })
 })
 
 test.each([
@@ -42,9 +42,9 @@ test.each([
 test('a padding field shows several sides as a list, and parses such a list', () => {
   const frame = node({ stackHorizontalPadding: 19, stackPaddingRight: 22, stackVerticalPadding: 7 })
   expect(paddingOf(frame)).toEqual({ left: 19, right: 22, top: 7, bottom: 7 })
-  expect(paddingToShow([frame], ['left', 'right'])).toEqual({ text: '19, 22' })
-  expect(paddingToShow([frame], ['top', 'bottom'])).toEqual({ value: 7 })
-  expect(paddingToShow([frame, { ...frame, stackVerticalPadding: 8 }], ['top', 'bottom'])).toEqual({
+  expect(displayedPadding([frame], ['left', 'right'])).toEqual({ text: '19, 22' })
+  expect(displayedPadding([frame], ['top', 'bottom'])).toEqual({ value: 7 })
+  expect(displayedPadding([frame, { ...frame, stackVerticalPadding: 8 }], ['top', 'bottom'])).toEqual({
     mixed: true,
   })
   const all = ['top', 'right', 'bottom', 'left'] as const
@@ -69,12 +69,12 @@ test('layers in a row have a common gap, and move when the gap changes', () => {
     [0, 0, 300],
   ])
     expect(commonSpacing(row(...starts), 'x')).toBe('mixed')
-  expect([...movesForGap(row(220, 0, 110), 'x', 20)]).toEqual([
+  expect([...offsetsForGap(row(220, 0, 110), 'x', 20)]).toEqual([
     ['2', 10],
     ['0', 20],
   ])
   // gaps of 10 and 30, halved
-  expect([...movesForGap(row(0, 110, 240), 'x', (own) => own / 2)]).toEqual([
+  expect([...offsetsForGap(row(0, 110, 240), 'x', (own) => own / 2)]).toEqual([
     ['1', -5],
     ['2', -20],
   ])
@@ -91,11 +91,11 @@ test('columns and rows of layers stay aligned when the spacing between them chan
   const at = (id: string, x: number, y: number, width = 100) => ({ id, box: { x, y, width, height: 50 } })
   const cards = [at('a', 0, 0), at('b', 120, 0), at('c', 0, 80), at('d', 150, 80, 40)]
   expect([commonSpacing(cards, 'x'), commonSpacing(cards, 'y')]).toEqual([20, 30])
-  expect([...movesForGap(cards, 'x', 50)]).toEqual([
+  expect([...offsetsForGap(cards, 'x', 50)]).toEqual([
     ['b', 30],
     ['d', 30],
   ])
-  expect([...movesForGap(cards, 'y', 10)]).toEqual([
+  expect([...offsetsForGap(cards, 'y', 10)]).toEqual([
     ['c', -20],
     ['d', -20],
   ])

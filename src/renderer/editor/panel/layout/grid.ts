@@ -36,15 +36,15 @@ export interface GridCounts {
  * Changes the number of columns or rows of grids. Children in a removed column or row move to the last remaining one,
  * and spans that reach beyond the grid are reduced.
  */
-export function setGridCounts(
+export function setGridTrackCounts(
   ed: EditorController,
-  refs: readonly string[],
+  gridIds: readonly string[],
   undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
   counts: GridCounts,
 ): void {
   ed.edit(undoLabel, info, () => {
-    for (const grid of readLayers(ed, refs)) {
+    for (const grid of readLayers(ed, gridIds)) {
       const children = readLayers(ed, childIds(ed, grid.guid))
       const items = children.map((node) => ({ guid: node.guid, node }))
       const moved = new Map<string, Partial<NodeRecord>>()
@@ -90,13 +90,13 @@ export function setGridCounts(
 }
 
 /** Returns how many automatic rows become empty because the grid got more columns. */
-function countEmptiedRows(before: NodeRecord, after: NodeRecord, children: readonly NodeRecord[]): number {
+function countEmptiedRows(oldGrid: NodeRecord, newGrid: NodeRecord, children: readonly NodeRecord[]): number {
   const standing = children.filter((child) => child.visible !== false && !ignoresAutoLayout(child))
   const isPlain = standing.every(
     (child) => gridSpanOf(child, 'columns') === 1 && gridSpanOf(child, 'rows') === 1,
   )
-  if (!addsRowsAutomatically(before) || !before.gridReflowEnabled || !isPlain) return 0
-  const [was, is] = [before, after].map((grid) =>
+  if (!addsRowsAutomatically(oldGrid) || !oldGrid.gridReflowEnabled || !isPlain) return 0
+  const [was, is] = [oldGrid, newGrid].map((grid) =>
     Math.ceil(standing.length / Math.max(1, tracksOf(grid, 'columns').length)),
   )
   return was! - is!
@@ -121,8 +121,8 @@ const pickFields = (node: NodeRecord, names: readonly (keyof NodeRecord)[]): Gri
   fields: Object.fromEntries(names.map((name) => [name, node[name] ?? null])),
 })
 
-export const gridSnapshot = (ed: EditorController, refs: readonly string[]): GridSnapshotEntry[] =>
-  readLayers(ed, refs).flatMap((grid) => [
+export const createGridSnapshot = (ed: EditorController, gridIds: readonly string[]): GridSnapshotEntry[] =>
+  readLayers(ed, gridIds).flatMap((grid) => [
     pickFields(grid, GRID_FIELDS),
     ...readLayers(ed, childIds(ed, grid.guid)).map((child) => pickFields(child, ITEM_FIELDS)),
   ])
@@ -218,7 +218,7 @@ export function trackSizingMenu(frame: NodeRecord, axis: GridAxis, index: number
  * Returns the new size setting of a column or row after the user picked a type (fixed, hug contents or fill container)
  * in its menu.
  */
-export function sizingForType(
+export function trackSizingForType(
   frame: NodeRecord,
   axis: GridAxis,
   index: number,
@@ -258,13 +258,13 @@ export function writeTrackSizing(
 }
 
 /** Returns the fields that make a child span `value` columns or rows, or as many as its grid has. */
-export function fieldsForSpan(
+export function fieldsForGridSpan(
   ed: EditorController,
   child: NodeRecord,
   axis: GridAxis,
-  value: number,
+  span: number,
 ): Fields {
   const grid = parentLayerOf(ed, child)
   const most = grid ? maxSpanOf(grid, child, axis) : MAX_GRID_TRACKS
-  return { [SPAN_FIELD[axis]]: Math.min(most, Math.max(1, Math.round(value))) }
+  return { [SPAN_FIELD[axis]]: Math.min(most, Math.max(1, Math.round(span))) }
 }

@@ -44,7 +44,7 @@ export type PaddingText = { value: number } | { text: string } | { mixed: true }
  * Returns what a field shows for the padding of several sides: a common value, a list such as "19, 22", or `mixed` if
  * the layers differ.
  */
-export function paddingToShow(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingText {
+export function displayedPadding(nodes: readonly NodeRecord[], sides: readonly PaddingSide[]): PaddingText {
   const [first] = nodes
   if (!first) return { mixed: true }
   const values = sides.map((side) => paddingAt(first, side))
@@ -77,7 +77,7 @@ export const paddingHighlightMask = (sides: readonly PaddingSide[]): number =>
  * Returns the right and bottom padding if the record doesn't contain them. They then default to the opposite side, so
  * they have to be written too when that side changes.
  */
-export function paddingWithoutRecord(node: NodeRecord): Partial<Padding> {
+export function implicitPaddingOf(node: NodeRecord): Partial<Padding> {
   const padding: Partial<Padding> = {}
   if (node.stackPaddingRight === undefined) padding.right = paddingAt(node, 'right')
   if (node.stackPaddingBottom === undefined) padding.bottom = paddingAt(node, 'bottom')
@@ -86,25 +86,27 @@ export function paddingWithoutRecord(node: NodeRecord): Partial<Padding> {
 
 const UNDO_LABEL = 'Padding'
 
-export function paddingHandlers(
+export function createPaddingHandlers(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   sides: readonly PaddingSide[],
 ): FieldHandlers {
   const write = (node: NodeRecord, next: (side: PaddingSide) => number) => {
-    const padding = paddingWithoutRecord(node)
+    const padding = implicitPaddingOf(node)
     for (const side of sides) padding[side] = Math.max(0, next(side))
     return toPaddingFields(padding)
   }
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editLayers(ed, UNDO_LABEL, info, refs, (node) => write(node, (side) => next(paddingAt(node, side))))
+    void editLayers(ed, UNDO_LABEL, info, layerIds, (node) =>
+      write(node, (side) => next(paddingAt(node, side))),
+    )
   return {
     onChange: (value, info) =>
-      void editLayers(ed, UNDO_LABEL, info, refs, (node) => write(node, () => value)),
+      void editLayers(ed, UNDO_LABEL, info, layerIds, (node) => write(node, () => value)),
     onStep: (delta) => each(finalChange('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),
     onScrubBy: (offset, info) =>
-      void editLayers(ed, UNDO_LABEL, info, refs, (node, start) =>
+      void editLayers(ed, UNDO_LABEL, info, layerIds, (node, start) =>
         write(node, (side) => applyScrubOffset(paddingAt(start, side), offset)),
       ),
     onCancel: () => cancelScrub(ed),

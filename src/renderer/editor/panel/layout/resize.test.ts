@@ -3,9 +3,9 @@ import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { startTextInNode } from '../../../../../engine/text/fixture.ts'
 import { rotation, translateMatrix } from '../../../../shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
-import { testEditor } from '../../controller/fixture.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
 import { resizeLayer } from './resize.ts'
-import { resizeToFit } from './spacing.ts'
+import { resizeFramesToFit } from './spacing.ts'
 
 beforeAll(startTextInNode)
 
@@ -39,7 +39,7 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
     fill,
   ],
 ])('%s gets the size that the user types', async (_, parts, axis, value, around, own = group) => {
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:9', '0:1', '!', { size: { x: 400, y: 400 }, ...(around ?? { type: 'FRAME' }) }),
       layer('1:1', '1:9', '!', { size: { x: 300, y: 200 }, ...own }),
@@ -59,14 +59,14 @@ test.each<[what: string, parts: Fields[], axis: 'x' | 'y', value: number, around
 })
 
 test('a frame that fills its row can be resized to fit its children, which stay in place', async () => {
-  const ed = await testEditor(
+  const ed = await createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', { type: 'FRAME', stackMode: 'HORIZONTAL', size: { x: 400, y: 200 } }),
       layer('1:2', '1:1', '!', { type: 'FRAME', stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }),
       layer('1:3', '1:2', '!', { size: { x: 50, y: 30 }, ...at(20, 10) }),
     ),
   )
-  resizeToFit(ed, ['1:2'])
+  resizeFramesToFit(ed, ['1:2'])
   expect(ed.engine.readNode('1:2')?.size).toEqual({ x: 50, y: 30 })
   expect(ed.engine.readNode('1:3')).toMatchObject({ size: { x: 50, y: 30 }, ...at(0, 0) })
 })

@@ -72,16 +72,16 @@ export function applySizing(
 
 type Size = { x: number; y: number }
 
-function sizeAfterChange(node: NodeRecord, axis: Axis, value: number, start: NodeRecord): Size {
+function sizeAfterResize(node: NodeRecord, axis: Axis, newLength: number, startNode: NodeRecord): Size {
   const now = node.size ?? { x: 0, y: 0 }
-  const from = start.size ?? now
+  const from = startNode.size ?? now
   const other = axis === 'x' ? 'y' : 'x'
   const locked = node.proportionsConstrained === true && from.x > 0 && from.y > 0
   const atLeast = (side: number) => Math.max(MIN_SIZE, side)
   return {
     ...now,
-    [axis]: atLeast(value),
-    ...(locked && { [other]: atLeast((value * from[other]) / from[axis]) }),
+    [axis]: atLeast(newLength),
+    ...(locked && { [other]: atLeast((newLength * from[other]) / from[axis]) }),
   }
 }
 
@@ -96,12 +96,12 @@ export function resizeOrGetFields(
   node: NodeRecord,
   parent: NodeRecord | null,
   axis: Axis,
-  value: number,
-  start = node,
+  newLength: number,
+  startNode = node,
 ): Fields | null {
   // a line has a length but no height
   if (node.type === 'LINE' && axis === 'y') return null
-  const size = sizeAfterChange(node, axis, value, start)
+  const size = sizeAfterResize(node, axis, newLength, startNode)
   const isLocked = node.proportionsConstrained === true
   if (isSizedByContent(node)) {
     const sides = { x: { width: size.x }, y: { height: size.y } }
@@ -125,9 +125,10 @@ export function resizeOrGetFields(
  * Scales a layer to a typed size, as the Scale tool does: texts, strokes and gaps are scaled too. Returns null because
  * the caller has no fields to write.
  */
-export function scaleLayerTo(ed: EditorController, node: NodeRecord, axis: Axis, value: number): null {
+export function scaleLayerTo(ed: EditorController, node: NodeRecord, axis: Axis, newLength: number): null {
   const now = node.size?.[axis]
-  if (now) ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(MIN_SIZE, value) / now })
+  if (now)
+    ed.engine.command('SCALE_LAYERS', { refs: [node.guid], factor: Math.max(MIN_SIZE, newLength) / now })
   return null
 }
 
@@ -136,9 +137,9 @@ export function resizeLayer(
   node: NodeRecord,
   parent: NodeRecord | null,
   axis: Axis,
-  value: number,
+  newLength: number,
 ): void {
-  const fields = resizeOrGetFields(ed, node, parent, axis, value)
+  const fields = resizeOrGetFields(ed, node, parent, axis, newLength)
   if (fields) ed.engine.setProps([node.guid], fields)
 }
 

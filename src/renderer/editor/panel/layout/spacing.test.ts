@@ -3,9 +3,9 @@ import { documentOf, layer } from '../../../../../engine/fixture.ts'
 import { startTextInNode } from '../../../../../engine/text/fixture.ts'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { translation } from '../../../../shared/geometry/matrix.ts'
-import { testEditor } from '../../controller/fixture.ts'
-import { handlersForLayers } from '../handlers.ts'
-import { positionOf, transformAfterMoveTo } from '../position/layer-position.ts'
+import { createTestEditor } from '../../controller/fixture.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
+import { positionInFrame, transformAfterMoveTo } from '../position/layer-position.ts'
 import { writeSpacing } from './spacing.ts'
 
 beforeAll(startTextInNode)
@@ -14,7 +14,7 @@ const live: ChangeInfo = { final: false, source: 'scrub' }
 const done: ChangeInfo = { final: true, source: 'scrub' }
 
 const grouped = () =>
-  testEditor(
+  createTestEditor(
     documentOf(
       layer('1:1', '0:1', '!', {
         type: 'FRAME',
@@ -30,12 +30,12 @@ const grouped = () =>
 test('dragging the position of two layers moves them by the same distance, although their group moves too', async () => {
   const ed = await grouped()
   const refs = ['1:2', '1:3']
-  const places = () => refs.map((ref) => positionOf(ed, ed.engine.readNode(ref)!, 'x'))
-  const field = handlersForLayers(
+  const places = () => refs.map((ref) => positionInFrame(ed, ed.engine.readNode(ref)!, 'x'))
+  const field = createNumberFieldHandlers(
     ed,
     'X-position',
     refs,
-    (node) => positionOf(ed, node, 'x'),
+    (node) => positionInFrame(ed, node, 'x'),
     (node, value) => transformAfterMoveTo(ed, node, 'x', value),
   )
   for (let by = 1; by <= 10; by++) field.onScrubBy(by, live)

@@ -15,7 +15,7 @@ import {
 import { fixedSizingIfFilling } from '../../../../shared/geometry/sizing.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { nodeToPageTransform } from '../../controller/geometry.ts'
-import { layersAtGestureStart, readLayers, writeLayers } from '../handlers.ts'
+import { readLayers, startOrContinueGesture, writeLayerFields } from '../handlers.ts'
 import { childIds, parentLayerOf } from '../hooks.ts'
 import { roundForPanel } from '../mixed.ts'
 import { transformAfterMoveBy } from '../position/layer-position.ts'
@@ -35,17 +35,17 @@ const NO_SIZE = { x: 0, y: 0 }
  * Returns the visible layers that the spacing fields are about: the selected layers, or the children if a single group
  * is selected.
  */
-function spacedLayers(ed: EditorController, nodes: readonly NodeRecord[]): NodeRecord[] {
+function layersForSpacing(ed: EditorController, nodes: readonly NodeRecord[]): NodeRecord[] {
   const [first, more] = nodes
   const inside = !more && first && (isGroup(first) || first.type === 'BOOLEAN_OPERATION')
   const layers = more ? nodes : inside ? readLayers(ed, childIds(ed, first.guid)) : []
   return layers.filter((node) => node.visible !== false)
 }
 
-type TransformOf = ReturnType<typeof parentTransforms>
+type TransformOf = ReturnType<typeof createParentTransformLookup>
 
-function toSpacingItem(node: NodeRecord, spaceOf: TransformOf): SpacingItem {
-  const [space, own] = [spaceOf(node), node.transform ?? IDENTITY_MATRIX]
+function toSpacingItem(node: NodeRecord, parentTransformOf: TransformOf): SpacingItem {
+  const [space, own] = [parentTransformOf(node), node.transform ?? IDENTITY_MATRIX]
   return {
     id: node.guid,
     box: boundsOfLayer(space === IDENTITY_MATRIX ? own : multiply(space, own), node.size ?? NO_SIZE),
@@ -56,23 +56,23 @@ function toSpacingItem(node: NodeRecord, spaceOf: TransformOf): SpacingItem {
  * Returns the contents of the spacing fields as text, for detecting changes. Returns null, which means unknown, for
  * layers in different parents or in a rotated one.
  */
-export function spacingAsText(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
+export function spacingSignature(ed: EditorController, nodes: readonly NodeRecord[]): string | null {
   const [first] = nodes
   const parent = first?.parentIndex?.guid
   if (!first || nodes.some((node) => node.parentIndex?.guid !== parent)) return null
-  const { m00, m01, m10, m11 } = parentTransforms(ed)(first)
+  const { m00, m01, m10, m11 } = createParentTransformLookup(ed)(first)
   if (m00 !== 1 || m01 !== 0 || m10 !== 0 || m11 !== 1) return null
   const items = spacingItems(ed, nodes)
   return [axesWithSpacing(items).join(''), commonSpacing(items, 'x'), commonSpacing(items, 'y')].join()
 }
 
 export function spacingItems(ed: EditorController, nodes: readonly NodeRecord[]): SpacingItem[] {
-  const spaceOf = parentTransforms(ed)
-  return spacedLayers(ed, nodes).map((node) => toSpacingItem(node, spaceOf))
+  const spaceOf = createParentTransformLookup(ed)
+  return layersForSpacing(ed, nodes).map((node) => toSpacingItem(node, spaceOf))
 }
 
 /** Returns a function that returns the transform from a layer's parent to the page. Siblings share one computation. */
-function parentTransforms(ed: EditorController): (node: NodeRecord) => Matrix {
+function createParentTransformLookup(ed: EditorController): (node: NodeRecord) => Matrix {
   const known = new Map<string | undefined, Matrix>()
   return (node) => {
     let space = known.get(node.parentIndex?.guid)
@@ -169,7 +169,7 @@ export function commonSpacing(items: readonly SpacingItem[], axis: Axis): number
 export type Gap = number | ((own: number) => number)
 
 /** Returns how far each layer has to move along the axis to get the wanted gaps. The first layer stays in place. */
-export function movesForGap(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
+export function offsetsForGap(items: readonly SpacingItem[], axis: Axis, gap: Gap): Map<string, number> {
   const moves = new Map<string, number>()
   let last: { end: number; move: number } | null = null
   for (const { start, end, items: moved } of groupIntoLanes(items, axis)) {
@@ -186,20 +186,20 @@ export function movesForGap(items: readonly SpacingItem[], axis: Axis, gap: Gap)
 
 export function writeSpacing(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   axis: Axis,
   gap: Gap,
   info: Pick<ChangeInfo, 'final'>,
 ): void {
   const label = axis === 'x' ? 'Horizontal spacing' : 'Vertical spacing'
-  const layers = spacedLayers(ed, readLayers(ed, refs))
+  const layers = layersForSpacing(ed, readLayers(ed, layerIds))
   const ids = layers.map(({ guid }) => guid)
-  const starts = layersAtGestureStart(ed, label, info, ids)
+  const starts = startOrContinueGesture(ed, label, info, ids)
   const began = layers.map((node) => starts?.get(node.guid) ?? node)
-  const spaceThen = starts ? parentTransformsAtStart(ed, starts) : parentTransforms(ed)
+  const spaceThen = starts ? parentTransformsAtStart(ed, starts) : createParentTransformLookup(ed)
   ed.edit(label, info, () => {
-    const spaceNow = parentTransforms(ed)
-    const moves = movesForGap(
+    const spaceNow = createParentTransformLookup(ed)
+    const moves = offsetsForGap(
       began.map((node) => toSpacingItem(node, spaceThen)),
       axis,
       gap,
@@ -213,7 +213,7 @@ export function writeSpacing(
         ? placed
         : { transform: multiply(multiply(invert(now), then), placed.transform) }
     }
-    writeLayers(ed, moved, move, starts)
+    writeLayerFields(ed, moved, move, starts)
   })
 }
 
@@ -223,12 +223,15 @@ const transformsAtStart = new WeakMap<ReadonlyMap<string, NodeRecord>, Transform
  * Returns the transforms that the layers' parents had when the drag began. A group moves when the spacing of its
  * children changes.
  */
-function parentTransformsAtStart(ed: EditorController, starts: ReadonlyMap<string, NodeRecord>): TransformOf {
-  let spaceOf = transformsAtStart.get(starts)
+function parentTransformsAtStart(
+  ed: EditorController,
+  nodesAtStart: ReadonlyMap<string, NodeRecord>,
+): TransformOf {
+  let spaceOf = transformsAtStart.get(nodesAtStart)
   if (!spaceOf) {
-    spaceOf = parentTransforms(ed)
-    for (const start of starts.values()) spaceOf(start)
-    transformsAtStart.set(starts, spaceOf)
+    spaceOf = createParentTransformLookup(ed)
+    for (const start of nodesAtStart.values()) spaceOf(start)
+    transformsAtStart.set(nodesAtStart, spaceOf)
   }
   return spaceOf
 }
@@ -237,9 +240,9 @@ export const canResizeToFit = (node: NodeRecord) =>
   isDesign(node) && !isInstance(node) && !isAutoLayoutMode(node.stackMode)
 
 /** Resizes frames to fit their visible children, which stay in place on the page. */
-export function resizeToFit(ed: EditorController, refs: readonly string[]): void {
+export function resizeFramesToFit(ed: EditorController, frameIds: readonly string[]): void {
   ed.batch('Resize to fit', () => {
-    for (const frame of readLayers(ed, refs).filter(canResizeToFit)) {
+    for (const frame of readLayers(ed, frameIds).filter(canResizeToFit)) {
       const children = readLayers(ed, childIds(ed, frame.guid))
       const box = unionBoxes(
         children

@@ -13,11 +13,11 @@ interface Props {
   refs: readonly string[]
 }
 
-function useVariableModes(refs: readonly string[]): ReadonlyMap<string, LayerMode>[] {
+function useVariableModes(layerIds: readonly string[]): ReadonlyMap<string, LayerMode>[] {
   const ed = useEditor()
   const assets = useLocalAssets()
   const version = useDocumentVersion(ALL_BUT_GEOMETRY)
-  const key = refs.join()
+  const key = layerIds.join()
   return useMemo(
     () => (assets && version >= 0 && key ? key.split(',').map((ref) => variableModesOfLayer(ed, ref)) : []),
     [ed, key, assets, version],

@@ -65,7 +65,7 @@ interface MotionFieldProps {
 const propertyField = (name: string): KeyframeField => ({ type: 'PROPERTY', name })
 
 /** Adds a keyframe button to a field while the motion mode is on. */
-export function MotionField({ field, axis, disabled = false, className, children }: MotionFieldProps) {
+export function AnimatableField({ field, axis, disabled = false, className, children }: MotionFieldProps) {
   const ed = useEditor()
   const motion = useMotionStates()
   if (!motion) return <>{children}</>

@@ -10,9 +10,9 @@ export const MOTION_UI_DEFAULT = { timeUs: 0, autoKeyframe: false, playing: fals
  * Returns which fields of the layers have keyframes. The result is empty if the engine is busy or doesn't support
  * motion.
  */
-export function readKeyframeStates(ed: EditorController, refs: readonly string[]): FieldStates {
+export function readKeyframeStates(ed: EditorController, layerIds: readonly string[]): FieldStates {
   try {
-    return (ed.engine.motionFieldStates([...refs]) ?? {}) as FieldStates
+    return (ed.engine.motionFieldStates([...layerIds]) ?? {}) as FieldStates
   } catch {
     return {}
   }
@@ -24,7 +24,7 @@ const runEngineMotionCommand = (ed: EditorController, name: CommandName, args: R
 /** Adds a keyframe at the playhead, or deletes `keyframes` if every layer already has one. */
 export function toggleKeyframe(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: KeyframeField,
   state: KeyframeState,
   keyframes: readonly Keyframe[],
@@ -32,5 +32,5 @@ export function toggleKeyframe(
 ): void {
   if (state === 'keyframe')
     runEngineMotionCommand(ed, 'MOTION_DELETE_KEYFRAMES', { ids: keyframes.map(({ id }) => id) })
-  else runEngineMotionCommand(ed, 'MOTION_ADD_KEYFRAME', { nodes: [...refs], field, timeUs })
+  else runEngineMotionCommand(ed, 'MOTION_ADD_KEYFRAME', { nodes: [...layerIds], field, timeUs })
 }

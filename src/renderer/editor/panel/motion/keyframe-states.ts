@@ -25,10 +25,10 @@ export interface CombinedState {
 
 export function combineKeyframeStates(
   states: FieldStates,
-  refs: readonly string[],
-  key: string,
+  layerIds: readonly string[],
+  fieldKey: string,
 ): CombinedState {
-  const each = refs.map((ref) => states[ref]?.[key])
+  const each = layerIds.map((ref) => states[ref]?.[fieldKey])
   const state = (one: FieldState | undefined) => one?.state ?? 'none'
   const whole = each.length > 0 && each.every((one) => state(one) === 'keyframe')
   return {

@@ -2,8 +2,8 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useRef } from 'react'
 import type { ChangeInfo } from '../../../../shared/design/interaction.ts'
 import { trackPointerInArea } from '../../../design/color/track-pointer.ts'
 import { Slider, useT } from '../../../design/index.ts'
-import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withAdjustment } from '../../images/paints.ts'
-import { cropOf, cropZoom, moveCropInside, undistortCrop, withCrop, zoomCrop } from './image-crop.ts'
+import { adjustmentValue, IMAGE_ADJUSTMENTS, type Paint, withImageAdjustment } from '../../images/paints.ts'
+import { clampCropToImage, cropOf, cropZoom, undistortCrop, withCrop, zoomCrop } from './image-crop.ts'
 import './paints.css'
 
 type Change = (paint: Paint, info: ChangeInfo) => void
@@ -23,7 +23,7 @@ export function ImageAdjustments({ paint, onChange, onCancel }: ImageControlsPro
           key={field}
           label={label}
           value={adjustmentValue(paint, field)}
-          onChange={(value, info) => onChange(withAdjustment(paint, field, value), info)}
+          onChange={(value, info) => onChange(withImageAdjustment(paint, field, value), info)}
           onCancel={onCancel}
         />
       ))}
@@ -88,7 +88,7 @@ export function ImageCropper({ paint, url, layer, onChange, onCancel }: CropPadP
       (_fx, _fy, _dy, at) => {
         const x = crop.x + (at.clientX - clientX) / box.width
         const y = crop.y + (at.clientY - clientY) / box.height
-        last = withCrop(paint, moveCropInside({ ...crop, x, y }))
+        last = withCrop(paint, clampCropToImage({ ...crop, x, y }))
         onChange(last, { final: false, source: 'drag' })
       },
       (cancelled) => (cancelled ? onCancel?.() : onChange(last, { final: true, source: 'drag' })),
@@ -101,7 +101,7 @@ export function ImageCropper({ paint, url, layer, onChange, onCancel }: CropPadP
     event.stopPropagation()
     const by = ARROW_KEY_STEP * (event.shiftKey ? 10 : 1)
     const [dx = 0, dy = 0] = way
-    onChange(withCrop(paint, moveCropInside({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
+    onChange(withCrop(paint, clampCropToImage({ ...crop, x: crop.x + dx * by, y: crop.y + dy * by })), {
       final: true,
       source: 'step',
     })

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { detectVideoType } from '../../../../shared/media/detect-file-type.ts'
 import { Banner, IconButton, Slider, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { type GifFrames, readGifFrames } from '../../images/import-media.ts'
+import { type GifFrames, openGifFrames } from '../../images/import-media.ts'
 import './paints.css'
 import { readDeviceValue, writeDeviceValue } from '../../../device-storage.ts'
 
@@ -16,11 +16,11 @@ export const formatMediaTime = (seconds: number): string =>
  * Loads a video or GIF. Returns its bytes and a blob URL, which is valid until the component unmounts or shows another
  * file.
  */
-function useMediaFile(hash: string, typeOf: (bytes: Uint8Array) => string) {
+function useMediaFile(hash: string, detectMimeType: (bytes: Uint8Array) => string) {
   const { images } = useEditor()
   const [medium, setMedium] = useState<{ url: string; bytes: Uint8Array } | null>(null)
-  const type = useRef(typeOf)
-  type.current = typeOf
+  const type = useRef(detectMimeType)
+  type.current = detectMimeType
   useEffect(() => {
     let url = ''
     let alive = true
@@ -112,7 +112,7 @@ export function GifPreview({ hash, frame, onCover }: GifPreviewProps) {
     if (!medium) return
     let alive = true
     let found: GifFrames | null = null
-    void readGifFrames(medium.bytes).then((decoded) => {
+    void openGifFrames(medium.bytes).then((decoded) => {
       found = decoded
       if (alive) setFrames(decoded)
       else decoded?.close()

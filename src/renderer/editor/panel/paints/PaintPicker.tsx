@@ -17,7 +17,7 @@ import { findImageAction } from '../../ai/service.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useImageUrl, useNodes } from '../../controller/hooks.ts'
 import {
-  fromPickerPaint,
+  applyPickerPaint,
   isGradientType,
   isImageLike,
   type Paint,
@@ -25,39 +25,39 @@ import {
   rotateGradient90,
   toPickerPaint,
 } from '../../images/paints.ts'
-import { hashToBytes, normalizeHash, placeholderFields } from '../../images/thumb-hash.ts'
-import { bindPaint } from '../../variables/binding.ts'
+import { hashToBytes, normalizeImageHash, placeholderFields } from '../../images/thumb-hash.ts'
+import { bindPaintColor } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
-import { createFirstVariable } from '../../variables/variables.ts'
+import { createInFirstCollection } from '../../variables/variables.ts'
 import {
+  applyStyleToSelectionColor,
   bindSelectionColor,
-  cancelSelectionColor,
+  ColorUseTracker,
+  cancelSelectionColorEdit,
   paintOf,
   styleIdOf,
-  styleSelectionColor,
-  TrackedUses,
-  writeGradientUses,
   writeSelectionColor,
+  writeSelectionGradient,
 } from '../colors/change-colors.ts'
-import { pageColors } from '../colors/collect-colors.ts'
+import { mostUsedPageColors } from '../colors/collect-colors.ts'
 import { ShaderPickerPopover, ShaderSettings } from '../effects/Shaders.tsx'
 import { toShaderPaint } from '../effects/shader.ts'
 import { readLayers } from '../handlers.ts'
-import { useEntry } from '../list-entries.ts'
+import { useTrackedEntry } from '../list-entries.ts'
 import { idsOf } from '../mixed.ts'
 import type { PickerProps, PickTarget } from '../places.ts'
 import { useSelectedTextStyles, withSelectedTextStyle } from '../selected-text.ts'
-import { writeListInEachMode } from '../variable-values.ts'
+import { writeListKeepingVariableValues } from '../variable-values.ts'
 import { colorVariableScope, type PaintField } from '../variables/field-bindings.ts'
 import { VariableList } from '../variables/VariableList.tsx'
 import { OpenVariablesButton } from '../variables/VariablePicker.tsx'
 import { chooseImageForPaint } from './choose-image.ts'
 import { backgroundColorBehind, contrastCategoryOfLayers } from './contrast.ts'
 import { ImageAdjustments, ImageCropper } from './ImageControls.tsx'
-import { adaptCropToLayer, isSameCrop, isUnrotatedImage } from './image-crop.ts'
+import { adaptCropToLayer, haveSameCrop, isUnrotatedImage } from './image-crop.ts'
 import { GifPreview, VideoPreview } from './MediaPreview.tsx'
 import { PICKED_CHANGE, paintFromPicker, paintsOf, writePaints } from './paint-edits.ts'
-import { useLayerPreview, usePatternSourcePick } from './pattern-source.ts'
+import { useLayerPreviewUrl, usePatternSourcePick } from './pattern-source.ts'
 import { useSwatchSets } from './swatches.ts'
 import { useGradientHandles } from './use-gradient-handles.ts'
 
@@ -81,7 +81,7 @@ export function PaintPicker({ target, ...props }: PickerProps) {
 function useCommonPickerProps(ed: EditorController, anchor: DOMRect, onClose: () => void) {
   const { sets, set, onSet } = useSwatchSets()
   // read the colours only when the picker opens, so that swatches don't move away while the user changes a colour
-  const [documentColors] = useState(() => pageColors(ed))
+  const [documentColors] = useState(() => mostUsedPageColors(ed))
   return {
     anchor,
     placement: 'left-of-panel',
@@ -119,7 +119,7 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   const t = useT()
   const ed = useEditor()
   const base = useCommonPickerProps(ed, target.anchor, onClose)
-  const followed = useMemo(() => new TrackedUses(ed, target.uses), [ed, target.uses])
+  const followed = useMemo(() => new ColorUseTracker(ed, target.uses), [ed, target.uses])
   const [seen, setSeen] = useState({ followed, uses: target.uses })
   const { uses } = seen.followed === followed ? seen : target
   const [first] = uses
@@ -145,7 +145,7 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
   const style = node && styleIdOf(node, first)
   const onChange = (next: PickerPaint, info: ChangeInfo) => {
     if (isGradientType(paint.type) || next.type !== 'SOLID')
-      return writeGradientUses(ed, currentUses(info), next, info)
+      return writeSelectionGradient(ed, currentUses(info), next, info)
     const { color, opacity } = next
     writeSelectionColor(
       ed,
@@ -171,7 +171,7 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
           label={t('Libraries')}
           onPick={({ id }) => bindSelectionColor(ed, currentUses(), id)}
           onPickStyle={(style) => {
-            styleSelectionColor(ed, currentUses(), style)
+            applyStyleToSelectionColor(ed, currentUses(), style)
             onClose()
           }}
         />
@@ -179,7 +179,7 @@ function SelectionColorPicker({ target, onClose }: Props<'colors'>) {
       onChange={onChange}
       onCancel={() => {
         isDragging.current = false
-        cancelSelectionColor(ed)
+        cancelSelectionColorEdit(ed)
       }}
     />
   )
@@ -192,7 +192,7 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
   const { nodes } = useSelectedTextStyles(layers)
   const [first] = nodes
   const paints = first ? paintsOf(first, field) : NONE
-  const entry = useEntry(target, index, paints)
+  const entry = useTrackedEntry(target, index, paints)
   const isGone = !entry
   useEffect(() => {
     if (isGone) onClose()
@@ -214,7 +214,7 @@ function LayerPaintPicker({ target, nodes: layers, canvasColor, onClose }: Props
 interface OpenPaintProps extends Props<'paint'> {
   first: NodeRecord
   paints: readonly Paint[]
-  entry: NonNullable<ReturnType<typeof useEntry>>
+  entry: NonNullable<ReturnType<typeof useTrackedEntry>>
 }
 
 function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry, first }: OpenPaintProps) {
@@ -238,14 +238,14 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     if (at < 0) return
     ed.edit(label, info, () => {
       for (const layer of readLayers(ed, refs))
-        writeListInEachMode(ed, [layer.guid], field, list.with(at, paintFor(layer)))
+        writeListKeepingVariableValues(ed, [layer.guid], field, list.with(at, paintFor(layer)))
     })
   }
   const writePaint = (next: Paint, info: ChangeInfo = PICKED_CHANGE) => {
     const { list, at } = readCurrentPaints()
     const now = list[at]
     if (!now) return
-    const isLeft = isSameCrop(now, next)
+    const isLeft = haveSameCrop(now, next)
     if (!isImageLike(next) || next.imageScaleMode !== 'STRETCH' || (isLeft && refs.length === 1))
       return writePaints(ed, refs, field, list.with(at, next), label, info)
     // layers with different proportions show different parts of an image
@@ -271,7 +271,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
   const stops = useGradientHandles(ed, refs, field, index, gradient)
   const make = field === 'fillPaints' ? findImageAction('make-image') : null
   const onMakeImage = make?.enabled?.(ed) === false ? null : (make?.run ?? null)
-  const image = useImageControls({
+  const image = useImagePickerProps({
     paint,
     layer: first.size,
     latest,
@@ -284,7 +284,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
         onMakeImage(ed)
       }),
   })
-  const pattern = usePatternControls({ refs, field, index, paints, paint })
+  const pattern = usePatternPickerProps({ refs, field, index, paints, paint })
   const [shaders, setShaders] = useState<Element | null>(null)
   const custom = paint.type === 'CUSTOM'
   const background = useMemo(
@@ -303,11 +303,12 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
     if (paint.type !== 'SOLID' || !color) return
     ed.batch('Create variable', () => {
       const value = { r: color.r, g: color.g, b: color.b, a: opacity }
-      const id = createFirstVariable(ed, 'COLOR', { kind: 'literal', value })
+      const id = createInFirstCollection(ed, 'COLOR', { kind: 'literal', value })
       if (!id) return
       // the opacity is now part of the variable's colour
-      if (opacity !== 1) writeListInEachMode(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
-      bindPaint(ed, refs, field, index, id)
+      if (opacity !== 1)
+        writeListKeepingVariableValues(ed, refs, field, paints.with(index, { ...paint, opacity: 1 }))
+      bindPaintColor(ed, refs, field, index, id)
     })
   }
   return (
@@ -356,7 +357,7 @@ function SinglePaintPicker({ target, nodes, canvasColor, onClose, paints, entry,
             current={colorVariableId(paint)}
             styleKind="FILL"
             label={t('Libraries')}
-            onPick={({ id }) => bindPaint(ed, refs, field, index, id)}
+            onPick={({ id }) => bindPaintColor(ed, refs, field, index, id)}
             onPickStyle={({ id }) => {
               applyStyle(ed, refs, field === 'fillPaints' ? 'fill' : 'stroke', id)
               onClose()
@@ -394,7 +395,7 @@ interface ImageInputs {
 }
 
 /** Returns the controls that the colour picker shows for images, GIFs and videos. */
-export function useImageControls({
+export function useImagePickerProps({
   paint,
   layer,
   latest,
@@ -408,15 +409,15 @@ export function useImageControls({
   const choose = () =>
     void chooseImageForPaint(ed, (patch, drop) => {
       const next = {
-        ...fromPickerPaint(latest.current, { ...toPickerPaint(latest.current), type: 'IMAGE' }),
+        ...applyPickerPaint(latest.current, { ...toPickerPaint(latest.current), type: 'IMAGE' }),
         ...patch,
       }
       for (const member of drop) delete next[member]
       set(next)
     })
   if (!isImageLike(paint)) return {}
-  const video = paint.type === 'VIDEO' && normalizeHash(paint.video?.hash)
-  const gif = normalizeHash(paint.animatedImage?.hash)
+  const video = paint.type === 'VIDEO' && normalizeImageHash(paint.video?.hash)
+  const gif = normalizeImageHash(paint.animatedImage?.hash)
   const free = paint.imageScaleMode === 'STRETCH'
   const has = url !== null
   const preview = video ? (
@@ -467,7 +468,7 @@ interface PatternTarget {
   paint: Paint
 }
 
-function usePatternControls({
+function usePatternPickerProps({
   refs,
   field,
   index,
@@ -477,7 +478,7 @@ function usePatternControls({
   const ed = useEditor()
   const on = paint.type === 'PATTERN'
   const source = (on && paint.sourceNodeId) || null
-  const previewUrl = useLayerPreview(ed, source)
+  const previewUrl = useLayerPreviewUrl(ed, source)
   const [picking, setPicking] = usePatternSourcePick(ed, refs, field, index, paints)
   const [node] = useNodes(source ? [source] : [])
   if (!on) return undefined

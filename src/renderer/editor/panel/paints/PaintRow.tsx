@@ -4,7 +4,7 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { ColorInput, useT } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
 import { type Paint, paintImageHash, paintSwatchCss, toPickerPaint } from '../../images/paints.ts'
-import { normalizeHash } from '../../images/thumb-hash.ts'
+import { normalizeImageHash } from '../../images/thumb-hash.ts'
 import { paintFromPicker } from './paint-edits.ts'
 
 const PAINT_TYPE_LABELS: Readonly<Record<string, string>> = {
@@ -37,7 +37,7 @@ export interface PaintRowProps {
 /** Row for one paint: its swatch, its colour or type, and its opacity. */
 export function PaintRow({ paint, label, onChange, onCancel, onPick, className }: PaintRowProps) {
   const t = useT()
-  const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
+  const url = useImageUrl(paintImageHash(paint), normalizeImageHash(paint.imageThumbnail?.hash))
   const solid = paint.type === 'SOLID'
   const hex = rgbToHex(paint.color ?? { r: 0, g: 0, b: 0 })
   const kind = t(paintTypeLabel(paint))

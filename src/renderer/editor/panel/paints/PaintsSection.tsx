@@ -9,7 +9,7 @@ import type { Paint } from '../../images/paints.ts'
 import { ItemList } from '../ItemList.tsx'
 import { useEntryNames } from '../list-entries.ts'
 import { idsOf } from '../mixed.ts'
-import { MotionField } from '../motion/MotionField.tsx'
+import { AnimatableField } from '../motion/MotionField.tsx'
 import type { SectionProps } from '../places.ts'
 import { useSelectedTextStyles } from '../selected-text.ts'
 import { ALWAYS_CHANGED, type ShownFields } from '../shown-fields.ts'
@@ -19,7 +19,7 @@ import { commonStyleId } from '../styles/style-slots.ts'
 import { BoundPaintRow } from '../variables/bound-fields.tsx'
 import type { PaintField } from '../variables/field-bindings.ts'
 import { PaintRow } from './PaintRow.tsx'
-import { commonPaints, createPaint, writePaints } from './paint-edits.ts'
+import { commonPaints, createDefaultPaint, writePaints } from './paint-edits.ts'
 
 declare module '../places.ts' {
   interface PickTargets {
@@ -80,7 +80,7 @@ export function PaintListSection({
     )
     if (paint.type !== 'SOLID') return shown
     const collection = slot === 'fill' ? 'fills' : 'strokes'
-    return <MotionField field={{ type: 'INDEXED_ITEM', collection, index }}>{shown}</MotionField>
+    return <AnimatableField field={{ type: 'INDEXED_ITEM', collection, index }}>{shown}</AnimatableField>
   }
   const filled = paints.length > 0 || shared === null || styled
   return (
@@ -97,7 +97,7 @@ export function PaintListSection({
               label={t(`Add ${lower}`)}
               disabled={refs.length === 0}
               onClick={() =>
-                write([...paints, createPaint(field, nodes, paints.length)], undefined, `Add ${lower}`)
+                write([...paints, createDefaultPaint(field, nodes, paints.length)], undefined, `Add ${lower}`)
               }
             />
           )}

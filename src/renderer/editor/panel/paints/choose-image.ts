@@ -14,10 +14,10 @@ type ApplyImage = (patch: Paint, drop: readonly (keyof Paint)[]) => void
 export async function chooseImageForPaint(ed: EditorController, apply: ApplyImage): Promise<void> {
   if (!ed.images.store) return void showToast({ message: t("Images can't be added to this file") })
   const files = await pickImageFiles(false)
-  if (files.length > 0 && !ed.engine.destroyed) await ed.trackLoading(importImageFile(ed, files, apply))
+  if (files.length > 0 && !ed.engine.destroyed) await ed.trackLoading(importAndApplyImage(ed, files, apply))
 }
 
-async function importImageFile(
+async function importAndApplyImage(
   ed: EditorController,
   files: readonly File[],
   apply: ApplyImage,

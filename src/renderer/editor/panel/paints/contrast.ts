@@ -37,10 +37,10 @@ export function contrastCategoryOfLayers(nodes: readonly NodeRecord[]): Contrast
  * Returns the colour behind a layer: the topmost visible solid fill of the nearest ancestor that has one, otherwise the
  * canvas colour.
  */
-export function backgroundColorBehind(ed: EditorController, ref: string | null, canvasColor: Rgba): Rgba {
-  for (const { guid, type, fillPaints } of layerAndAncestors(ed, ref)) {
+export function backgroundColorBehind(ed: EditorController, layerId: string | null, canvasColor: Rgba): Rgba {
+  for (const { guid, type, fillPaints } of layerAndAncestors(ed, layerId)) {
     if (type === 'CANVAS') break
-    if (guid === ref) continue
+    if (guid === layerId) continue
     const fill = fillPaints?.findLast(
       ({ type, visible, opacity }) => type === 'SOLID' && visible !== false && (opacity ?? 1) > 0,
     )

@@ -32,19 +32,19 @@ const RATIO_TOLERANCE = 0.005
  * Returns a crop of the same area that shows the image without distortion. An image is distorted if its layer was
  * resized to other proportions.
  */
-export function undistortCrop(crop: Crop, paint: Paint, layer?: { x: number; y: number }): Crop {
+export function undistortCrop(crop: Crop, paint: Paint, layerSize?: { x: number; y: number }): Crop {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
-  const by = layer ? (layer.x * crop.h * height) / (layer.y * crop.w * width) : 1
+  const by = layerSize ? (layerSize.x * crop.h * height) / (layerSize.y * crop.w * width) : 1
   if (!(by > 0 && by < Number.POSITIVE_INFINITY) || Math.abs(by - 1) < RATIO_TOLERANCE) return crop
   const [w, h] = [crop.w * Math.sqrt(by), crop.h / Math.sqrt(by)]
   // a crop that was inside the image must not become larger than the image
   const scale = Math.max(crop.w, crop.h) <= 1 ? Math.min(1, 1 / Math.max(w, h)) : 1
   const [x, y] = [crop.x + (crop.w - w * scale) / 2, crop.y + (crop.h - h * scale) / 2]
-  return moveCropInside({ x, y, w: w * scale, h: h * scale })
+  return clampCropToImage({ x, y, w: w * scale, h: h * scale })
 }
 
 /** Whether two paints show the same part of images with equal dimensions. */
-export const isSameCrop = (a: Paint, b: Paint): boolean =>
+export const haveSameCrop = (a: Paint, b: Paint): boolean =>
   isSameEngineValue(a.transform, b.transform) &&
   a.originalImageWidth === b.originalImageWidth &&
   a.originalImageHeight === b.originalImageHeight
@@ -57,7 +57,7 @@ export function zoomCrop(crop: Crop, zoom: number): Crop {
   const most = 1 / Math.max(crop.w, crop.h)
   const scale = Math.max(MIN_SHARE / Math.min(crop.w, crop.h), most / zoom)
   const [w, h] = [crop.w * scale, crop.h * scale]
-  return moveCropInside({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
+  return clampCropToImage({ x: crop.x + (crop.w - w) / 2, y: crop.y + (crop.h - h) / 2, w, h })
 }
 export const cropZoom = ({ w, h }: Crop): number => 1 / Math.max(w, h)
 
@@ -65,9 +65,9 @@ export const cropZoom = ({ w, h }: Crop): number => 1 / Math.max(w, h)
  * Adapts a cropped image to a layer with other proportions. The crop keeps its centre and zoom as far as possible, and
  * the image isn't distorted.
  */
-export function adaptCropToLayer(paint: Paint, layer: { x: number; y: number } = { x: 0, y: 0 }): Paint {
+export function adaptCropToLayer(paint: Paint, layerSize: { x: number; y: number } = { x: 0, y: 0 }): Paint {
   const { originalImageWidth: width = 0, originalImageHeight: height = 0 } = paint
-  const w = (layer.x * height) / (layer.y * width)
+  const w = (layerSize.x * height) / (layerSize.y * width)
   if (!isUnrotatedImage(paint) || !(w > 0 && w < Number.POSITIVE_INFINITY)) return paint
   const crop = cropOf(paint)
   const [x, y] = [crop.x + (crop.w - w) / 2, crop.y + (crop.h - 1) / 2]
@@ -75,7 +75,7 @@ export function adaptCropToLayer(paint: Paint, layer: { x: number; y: number } =
 }
 
 /** Moves a crop back inside the image. A crop that is larger than the image stays where it is. */
-export const moveCropInside = ({ x, y, w, h }: Crop): Crop => ({
+export const clampCropToImage = ({ x, y, w, h }: Crop): Crop => ({
   x: w <= 1 ? Math.min(1 - w, Math.max(0, x)) : x,
   y: h <= 1 ? Math.min(1 - h, Math.max(0, y)) : y,
   w,

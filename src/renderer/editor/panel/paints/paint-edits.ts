@@ -7,13 +7,17 @@ import { BLACK_FILL, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-l
 import { DEFAULTS } from '../../../../shared/schema/index.ts'
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { fromPickerPaint, isGradientType, type Paint, toPickerPaint } from '../../images/paints.ts'
+import { applyPickerPaint, isGradientType, type Paint, toPickerPaint } from '../../images/paints.ts'
 import { commonValue } from '../mixed.ts'
-import { isSameExceptVariableValues, writeListInEachMode } from '../variable-values.ts'
+import { isSameExceptVariableValues, writeListKeepingVariableValues } from '../variable-values.ts'
 import type { PaintField } from '../variables/field-bindings.ts'
 
 /** Returns the paint that the "+" button adds to a list of fills or strokes. */
-export function createPaint(field: PaintField, nodes: readonly NodeRecord[], paintCount: number): Paint {
+export function createDefaultPaint(
+  field: PaintField,
+  nodes: readonly NodeRecord[],
+  paintCount: number,
+): Paint {
   if (paintCount > 0) return { ...BLACK_FILL, opacity: 0.2 }
   if (field === 'strokePaints') return BLACK_FILL
   return nodes.length > 0 && nodes.every(isFrame) ? WHITE_FILL : GREY_FILL
@@ -30,19 +34,19 @@ export const isSameRgb = (a: Paint['color'], b: Paint['color']): boolean =>
  * Converts a paint from the colour picker to the document's format. `base` is the paint before the change. If the user
  * changed a value that came from a variable, the variable is detached.
  */
-export function paintFromPicker(base: Paint, next: PickerPaint): Paint {
-  const shownBefore = toPickerPaint(base)
-  const paint = fromPickerPaint(base, next)
+export function paintFromPicker(originalPaint: Paint, pickerPaint: PickerPaint): Paint {
+  const shownBefore = toPickerPaint(originalPaint)
+  const paint = applyPickerPaint(originalPaint, pickerPaint)
   const isColorLeft =
-    next.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
+    pickerPaint.type === 'SOLID' && shownBefore.type === 'SOLID' && isSameRgb(paint.color, shownBefore.color)
   // the picker shows a shader as a solid colour, which replaces the shader only if the user chooses that colour
-  if (base.type === 'CUSTOM' && isColorLeft && !isSameEngineValue(next, shownBefore))
-    return { ...base, opacity: paint.opacity, blendMode: paint.blendMode }
+  if (originalPaint.type === 'CUSTOM' && isColorLeft && !isSameEngineValue(pickerPaint, shownBefore))
+    return { ...originalPaint, opacity: paint.opacity, blendMode: paint.blendMode }
   // keep the original colour: if it comes from a variable, it may have an alpha that the picker dropped
-  if (isColorLeft && base.type === 'SOLID' && base.color) paint.color = base.color
-  if (!isSameEngineValue(paint.color, base.color) || paint.type !== 'SOLID') delete paint.colorVar
-  if (paint.opacity !== base.opacity) delete paint.opacityVar
-  const stopsVar = isGradientType(paint.type) && transferStopVariables(base, paint.stops ?? [])
+  if (isColorLeft && originalPaint.type === 'SOLID' && originalPaint.color) paint.color = originalPaint.color
+  if (!isSameEngineValue(paint.color, originalPaint.color) || paint.type !== 'SOLID') delete paint.colorVar
+  if (paint.opacity !== originalPaint.opacity) delete paint.opacityVar
+  const stopsVar = isGradientType(paint.type) && transferStopVariables(originalPaint, paint.stops ?? [])
   if (stopsVar) paint.stopsVar = stopsVar
   else delete paint.stopsVar
   return paint
@@ -52,13 +56,13 @@ export const PICKED_CHANGE: ChangeInfo = { final: true, source: 'pick' }
 
 export function writePaints(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: PaintField,
   paints: readonly Paint[],
-  label: string,
+  undoLabel: string,
   info: Pick<ChangeInfo, 'final'> = PICKED_CHANGE,
 ): void {
-  ed.edit(label, info, () => writeListInEachMode(ed, refs, field, paints))
+  ed.edit(undoLabel, info, () => writeListKeepingVariableValues(ed, layerIds, field, paints))
 }
 
 const NONE: readonly Paint[] = []

@@ -9,12 +9,12 @@ import { writePaints } from './paint-edits.ts'
 const PREVIEW_SIZE = 412
 
 /** Renders the layer that a pattern repeats, as a data URL for the colour picker's preview. */
-export function useLayerPreview(ed: EditorController, guid: string | null): string | null {
+export function useLayerPreviewUrl(ed: EditorController, layerId: string | null): string | null {
   const version = useDocumentVersion()
   return useMemo(() => {
-    if (!guid || version < 0) return null
+    if (!layerId || version < 0) return null
     try {
-      const found = ed.engine.renderNodeThumbnailPixels({ node: guid, maxSize: PREVIEW_SIZE })
+      const found = ed.engine.renderNodeThumbnailPixels({ node: layerId, maxSize: PREVIEW_SIZE })
       if (!found?.width || !found.height) return null
       const canvas = document.createElement('canvas')
       canvas.width = found.width
@@ -24,7 +24,7 @@ export function useLayerPreview(ed: EditorController, guid: string | null): stri
     } catch {
       return null
     }
-  }, [ed, guid, version])
+  }, [ed, layerId, version])
 }
 
 /**
@@ -51,14 +51,14 @@ function patternSourceAt(
  */
 export function usePatternSourcePick(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: PaintField | null,
-  index: number,
+  paintIndex: number,
   paints: readonly Paint[],
 ): [picking: boolean, setPicking: (on: boolean) => void] {
   const [picking, setPicking] = useState(false)
-  const latest = useRef({ refs, field, index, paints })
-  latest.current = { refs, field, index, paints }
+  const latest = useRef({ refs: layerIds, field, index: paintIndex, paints })
+  latest.current = { refs: layerIds, field, index: paintIndex, paints }
   useEffect(() => {
     if (!picking) return
     const stop = new AbortController()

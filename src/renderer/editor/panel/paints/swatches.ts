@@ -27,11 +27,11 @@ export function colorToCss(color: Color, alpha: number): string {
 export function collectSwatches(
   variables: readonly Pick<EditorVariable, 'id' | 'type'>[],
   styles: readonly Pick<StyleRecord, 'kind' | 'node'>[],
-  valueOf: (id: string) => unknown,
+  valueOfVariable: (id: string) => unknown,
 ): string[] {
   const found = new Set<string>()
   for (const { id, type } of variables) {
-    const value = type === 'COLOR' ? valueOf(id) : null
+    const value = type === 'COLOR' ? valueOfVariable(id) : null
     if (isColor(value)) found.add(colorToCss(value, value.a ?? 1))
   }
   for (const { kind, node } of styles) {

@@ -2,26 +2,26 @@ import { useEffect, useRef, useState } from 'react'
 import type { GradientStopSelection } from '../../../design/color/use-paint-edit.ts'
 import { startGradientEdit } from '../../controller/canvas-facades.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { modifiersOf } from '../../input/keys.ts'
+import { modifierFlagsOf } from '../../input/keys.ts'
 import type { PaintField } from '../variables/field-bindings.ts'
 
 /**
  * Makes Escape cancel only the current drag on the canvas. Otherwise it would also close the popover that the dragged
  * handles belong to.
  */
-export function useEscapeCancelsDrag(ed: EditorController, on: boolean): void {
+export function useEscapeCancelsDrag(ed: EditorController, isEnabled: boolean): void {
   useEffect(() => {
-    if (!on) return
+    if (!isEnabled) return
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || !ed.gestureActive) return
       event.preventDefault()
       event.stopImmediatePropagation()
-      ed.sendKeyToEngine('down', event, modifiersOf(event))
+      ed.sendKeyToEngine('down', event, modifierFlagsOf(event))
     }
     const options = { capture: true }
     window.addEventListener('keydown', onKeyDown, options)
     return () => window.removeEventListener('keydown', onKeyDown, options)
-  }, [ed, on])
+  }, [ed, isEnabled])
 }
 
 /**
@@ -31,20 +31,20 @@ export function useEscapeCancelsDrag(ed: EditorController, on: boolean): void {
  */
 export function useGradientHandles(
   ed: EditorController,
-  refs: readonly string[],
+  layerIds: readonly string[],
   field: PaintField | null,
-  index: number,
-  gradient: boolean,
+  paintIndex: number,
+  isGradient: boolean,
 ): GradientStopSelection {
   const [stop, setStop] = useState(0)
   const latest = useRef(stop)
   latest.current = stop
   const edit = useRef<ReturnType<typeof startGradientEdit>>(null)
-  const only = refs.length === 1 ? refs[0] : undefined
-  useEscapeCancelsDrag(ed, gradient)
+  const only = layerIds.length === 1 ? layerIds[0] : undefined
+  useEscapeCancelsDrag(ed, isGradient)
   useEffect(() => {
-    if (!only || !field || !gradient) return
-    const started = startGradientEdit(ed.engine, only, field, index)
+    if (!only || !field || !isGradient) return
+    const started = startGradientEdit(ed.engine, only, field, paintIndex)
     edit.current = started
     if (!started) return
     // keep the selected stop if this runs again because another user has moved the paint in its list
@@ -57,7 +57,7 @@ export function useGradientHandles(
       edit.current = null
       if (!ed.engine.destroyed) started.end()
     }
-  }, [ed, only, field, index, gradient])
+  }, [ed, only, field, paintIndex, isGradient])
   if (!only) return {}
   return {
     stop,

@@ -3,7 +3,7 @@ import type { CommandName } from '../../../../../engine/index.ts'
 import { Icon, IconButton, type IconName, MenuButton, useT } from '../../../design/index.ts'
 import {
   COMMANDS_BY_ID,
-  createCommandItem,
+  createCommandMenuItem,
   type EditorCommand,
   isEnabled,
   runEditorCommand,
@@ -110,13 +110,13 @@ function CommandIconButton({ command, icon, disabled, run }: GroupButtonProps) {
 const MORE_COMMANDS = ['arrange.distribute-horizontal', 'arrange.distribute-vertical', 'arrange.tidy-up']
 
 /** Runs a command on the children of the only selected layer, then selects the layer again. */
-function runOnChildren(ed: EditorController, id: string): void {
+function runCommandOnChildren(ed: EditorController, commandId: string): void {
   const [ref] = ed.selection
   const inside = ref ? childIds(ed, ref) : []
   if (!ref || inside.length < 2) return
   ed.engine.setSelection(inside)
   try {
-    runEditorCommand(ed, id)
+    runEditorCommand(ed, commandId)
   } finally {
     ed.engine.setSelection([ref])
   }
@@ -133,11 +133,11 @@ function MoreAlignmentButton({ single }: { single: boolean }) {
       align="end"
       entries={() =>
         MORE_COMMANDS.filter((id) => COMMANDS_BY_ID.has(id)).map((id) => ({
-          ...createCommandItem(ed, id),
+          ...createCommandMenuItem(ed, id),
           ...(single ? { disabled: false } : {}),
         }))
       }
-      onSelect={(id) => (single ? runOnChildren(ed, id) : runEditorCommand(ed, id))}
+      onSelect={(id) => (single ? runCommandOnChildren(ed, id) : runEditorCommand(ed, id))}
     >
       <Icon name="24.more" />
     </MenuButton>

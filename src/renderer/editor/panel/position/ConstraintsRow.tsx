@@ -2,7 +2,7 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { isSizedByContent } from '../../../../shared/document/layer-kinds.ts'
 import { isMixed, type Mixed, PropertyRow, Select, ToggleIconButton, useT } from '../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../controller/hooks.ts'
-import { useWithoutGroups } from '../hooks.ts'
+import { useUngroupedLayerIds } from '../hooks.ts'
 import { commonValue, idsOf } from '../mixed.ts'
 import { ConstraintsDiagram } from './ConstraintsWidget.tsx'
 import {
@@ -27,7 +27,7 @@ export function ConstraintsRow({ nodes: chosen }: { nodes: readonly NodeRecord[]
   const t = useT()
   const ed = useEditor()
   // groups have no constraints of their own, so these are the constraints of the layers inside
-  const leaves = useWithoutGroups(chosen, isSizedByContent)
+  const leaves = useUngroupedLayerIds(chosen, isSizedByContent)
   const inside = useNodes(leaves ?? NONE)
   const nodes = leaves ? inside.filter((node) => node !== null) : chosen
   const valueOf = (axis: 'x' | 'y') =>

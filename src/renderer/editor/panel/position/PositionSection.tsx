@@ -10,8 +10,8 @@ import {
 } from '../../../design/index.ts'
 
 import { useEditor, useUi } from '../../controller/hooks.ts'
-import { handlersForLayers } from '../handlers.ts'
-import { parentLayerOf, useParents, usePropertyLabels } from '../hooks.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
+import { parentLayerOf, useParentLayers, usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, roundForPanel } from '../mixed.ts'
 import { isInsideInstance } from '../sections.ts'
 import { type DisplayedValue, displayedNumber, type ShownFields, UNKNOWN } from '../shown-fields.ts'
@@ -19,11 +19,11 @@ import { NUMBERS_ATTRIBUTE } from '../tab-order.ts'
 import { VariableField } from '../VariableField.tsx'
 import { AlignmentRow, FlipButtons } from './AlignmentRow.tsx'
 import { ConstraintsRow, ConstraintsToggle } from './ConstraintsRow.tsx'
-import { haveAllConstraints, ignoresAutoLayout } from './constraints.ts'
+import { doAllSupportConstraints, ignoresAutoLayout } from './constraints.ts'
 import {
   isMirrored,
   normalizeDegrees,
-  positionOf,
+  positionInFrame,
   rotationDegreesOf,
   rotationOf,
   transformAfterMoveTo,
@@ -35,7 +35,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const labels = usePropertyLabels()
-  const parents = useParents(nodes)
+  const parents = useParentLayers(nodes)
   const constraintsOpen = useUi((ui) => ui.constraintsOpen === true)
   const refs = idsOf(nodes)
   const inLayout = nodes.every((_, at) => isAutoLayoutMode(parents[at]?.stackMode))
@@ -44,7 +44,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const inside = nodes.some(isInsideInstance)
   const held =
     inside || nodes.some((node, at) => isAutoLayoutMode(parents[at]?.stackMode) && !ignoresAutoLayout(node))
-  const constrained = haveAllConstraints(ed, nodes)
+  const constrained = doAllSupportConstraints(ed, nodes)
 
   const place = (axis: 'x' | 'y') => (
     <VariableField
@@ -57,12 +57,12 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
         disabled={held}
-        value={commonNumber(nodes, (node) => roundForPanel(positionOf(ed, node, axis)))}
-        {...handlersForLayers(
+        value={commonNumber(nodes, (node) => roundForPanel(positionInFrame(ed, node, axis)))}
+        {...createNumberFieldHandlers(
           ed,
           axis === 'x' ? 'X-position' : 'Y-position',
           refs,
-          (node) => positionOf(ed, node, axis),
+          (node) => positionInFrame(ed, node, axis),
           (node, value) => transformAfterMoveTo(ed, node, axis, value),
         )}
       />
@@ -93,7 +93,7 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               prefix="24.rotation"
               unit="°"
               value={commonNumber(nodes, (node) => roundForPanel(rotationOf(ed, node)))}
-              {...handlersForLayers(
+              {...createNumberFieldHandlers(
                 ed,
                 'Rotation',
                 refs,
@@ -110,9 +110,9 @@ export function PositionSection({ nodes }: { nodes: readonly NodeRecord[] }) {
 }
 PositionSection.shows = {
   transform: [
-    positionShown(({ transform }) => transform?.m02 ?? 0),
-    positionShown(({ transform }) => transform?.m12 ?? 0),
-    positionShown(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
+    displayedPosition(({ transform }) => transform?.m02 ?? 0),
+    displayedPosition(({ transform }) => transform?.m12 ?? 0),
+    displayedPosition(({ transform }) => (transform ? rotationDegreesOf(transform) : 0)),
   ],
   // the left edge of a mirrored layer depends on its width
   size: [displayedNumber(({ transform, size }) => (transform && isMirrored(transform) ? (size?.x ?? 0) : 0))],
@@ -122,7 +122,7 @@ PositionSection.shows = {
  * Detects changes of a position or rotation that the panel shows. The result is unknown for layers in a group, because
  * moving the group changes their position too.
  */
-function positionShown(read: (node: NodeRecord) => number): DisplayedValue {
+function displayedPosition(read: (node: NodeRecord) => number): DisplayedValue {
   const look = displayedNumber((node) => roundForPanel(read(node)))
   return (layers, ed) => {
     let parent: string | undefined

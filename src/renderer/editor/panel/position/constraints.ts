@@ -83,11 +83,11 @@ export interface Ancestor {
  * Whether a layer has constraints. `chain` contains its ancestors, starting with its parent, and `absolute` says
  * whether the layer ignores auto layout.
  */
-function hasConstraints(chain: readonly Ancestor[], absolute: boolean): boolean {
-  const [parent] = chain
+function supportsConstraints(ancestors: readonly Ancestor[], isAbsolute: boolean): boolean {
+  const [parent] = ancestors
   if (!parent || !isLayer(parent.type)) return false
-  if (!parent.group && isAutoLayoutMode(parent.stackMode) && !absolute) return false
-  const holder = chain.find(({ group }) => !group)
+  if (!parent.group && isAutoLayoutMode(parent.stackMode) && !isAbsolute) return false
+  const holder = ancestors.find(({ group }) => !group)
   return holder !== undefined && isLayer(holder.type)
 }
 
@@ -95,7 +95,7 @@ const MAX_DEPTH = 64
 
 export const ignoresAutoLayout = (node: NodeRecord): boolean => node.stackPositioning === 'ABSOLUTE'
 
-export function haveAllConstraints(
+export function doAllSupportConstraints(
   ed: Pick<EditorController, 'store'>,
   nodes: readonly NodeRecord[],
 ): boolean {
@@ -105,7 +105,7 @@ export function haveAllConstraints(
     const parent = node.parentIndex?.guid
     let chain = holders.get(parent)
     if (!chain) holders.set(parent, (chain = groupsAndFrameAround(ed, node)))
-    return hasConstraints(chain, ignoresAutoLayout(node))
+    return supportsConstraints(chain, ignoresAutoLayout(node))
   })
 }
 

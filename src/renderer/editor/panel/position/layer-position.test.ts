@@ -3,7 +3,7 @@ import { documentOf, layer, testEngine } from '../../../../../engine/fixture.ts'
 import { multiply, rotation, scaling, translation } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import {
-  positionOf,
+  positionInFrame,
   rotationDegreesOf,
   transformAfterMoveTo,
   transformAfterRotation,
@@ -33,7 +33,7 @@ test.each([
     size: { x: 40, y: 20 },
     transform: multiply(translation(x, y), mirror),
   } as const
-  expect([positionOf(ed, photo, 'x'), positionOf(ed, photo, 'y')]).toEqual([100, 50])
+  expect([positionInFrame(ed, photo, 'x'), positionInFrame(ed, photo, 'y')]).toEqual([100, 50])
   expect(transformAfterMoveTo(ed, photo, 'x', 0).transform.m02).toBe(x - 100)
 })
 

@@ -10,7 +10,7 @@ import {
   transformPoint,
 } from '../../../../shared/geometry/matrix.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { groupsTransform } from '../../controller/geometry.ts'
+import { enclosingGroupsTransform } from '../../controller/geometry.ts'
 
 type Axis = 'x' | 'y'
 type Reader = Pick<EditorController, 'store'>
@@ -20,7 +20,7 @@ type Reader = Pick<EditorController, 'store'>
  * the panel.
  */
 function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
-  const chain = groupsTransform(ed, node)
+  const chain = enclosingGroupsTransform(ed, node)
   const transform = node.transform ?? IDENTITY_MATRIX
   return chain === IDENTITY_MATRIX ? transform : multiply(chain, transform)
 }
@@ -29,7 +29,7 @@ function transformInFrame(ed: Reader, node: NodeRecord): Matrix {
  * Returns a layer's x or y position inside its frame. A mirrored layer starts at the edge that is on its left or top
  * now, not at the one that was before mirroring.
  */
-export function positionOf(ed: Reader, node: NodeRecord, axis: Axis): number {
+export function positionInFrame(ed: Reader, node: NodeRecord, axis: Axis): number {
   const m = transformInFrame(ed, node)
   const size = node.size ?? { x: 0, y: 0 }
   const isUpright = Math.abs(m.m01) < 1e-6 && Math.abs(m.m10) < 1e-6
@@ -62,9 +62,14 @@ export const transformAfterMoveTo = (
   ed: Reader,
   node: NodeRecord,
   axis: Axis,
-  value: number,
+  newPosition: number,
 ): { transform: Matrix } =>
-  transformAfterMoveBy(node, groupsTransform(ed, node), axis, value - positionOf(ed, node, axis))
+  transformAfterMoveBy(
+    node,
+    enclosingGroupsTransform(ed, node),
+    axis,
+    newPosition - positionInFrame(ed, node, axis),
+  )
 
 /**
  * Returns a layer's transform after moving it along an axis. `space` is the transform from the layer's parent to the
@@ -72,24 +77,28 @@ export const transformAfterMoveTo = (
  */
 export function transformAfterMoveBy(
   node: NodeRecord,
-  space: Matrix,
+  parentTransform: Matrix,
   axis: Axis,
   delta: number,
 ): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY_MATRIX
-  const { m00, m01, m10, m11 } = invert(space)
+  const { m00, m01, m10, m11 } = invert(parentTransform)
   const x = delta * (axis === 'x' ? m00 : m01)
   const y = delta * (axis === 'x' ? m10 : m11)
   return { transform: { ...transform, m02: transform.m02 + x, m12: transform.m12 + y } }
 }
 
 /** Returns the transform that rotates a layer to `degrees` around its centre. */
-export function transformAfterRotation(ed: Reader, node: NodeRecord, degrees: number): { transform: Matrix } {
+export function transformAfterRotation(
+  ed: Reader,
+  node: NodeRecord,
+  newDegrees: number,
+): { transform: Matrix } {
   const transform = node.transform ?? IDENTITY_MATRIX
   const { x = 0, y = 0 } = node.size ?? {}
-  const chain = groupsTransform(ed, node)
+  const chain = enclosingGroupsTransform(ed, node)
   const centre = transformPoint(multiply(chain, transform), x / 2, y / 2)
-  const by = (-(degrees - rotationOf(ed, node)) * Math.PI) / 180
+  const by = (-(newDegrees - rotationOf(ed, node)) * Math.PI) / 180
   const turned = multiply(rotation(by, centre.x, centre.y), multiply(chain, transform))
   return { transform: roundRotation(multiply(invert(chain), turned)) }
 }

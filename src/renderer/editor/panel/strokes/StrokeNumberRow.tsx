@@ -4,7 +4,7 @@ import { type Mixed, NumericInput, useT } from '../../../design/index.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { FieldSlider, type SliderSpec } from '../effects/FieldSlider.tsx'
 import { FormRow } from '../Form.tsx'
-import { handlersForLayers } from '../handlers.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
 import { idsOf, mixedNumber } from '../mixed.ts'
 
 const useIsDrawMode = (): boolean => useUi((ui) => ui.mode === 'draw')
@@ -51,7 +51,13 @@ export function StrokeNumberRow(props: SettingRowProps) {
   const ed = useEditor()
   const draw = useIsDrawMode()
   const refs = idsOf(nodes)
-  const each = handlersForLayers(ed, undoLabel, refs, read, (node, next) => void write([node.guid], next))
+  const each = createNumberFieldHandlers(
+    ed,
+    undoLabel,
+    refs,
+    read,
+    (node, next) => void write([node.guid], next),
+  )
   const shared: Omit<SliderSpec, 'label' | 'max'> & { value: number | Mixed | null } = {
     min,
     step,

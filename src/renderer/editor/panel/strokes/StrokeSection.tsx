@@ -18,11 +18,11 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import {
+  createMultiNumberHandlers,
+  createNumberFieldHandlers,
   editLayers,
   type Fields,
   finalChange,
-  handlersForEachNumber,
-  handlersForLayers,
 } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
 import { commonNumber, commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
@@ -86,15 +86,19 @@ function strokeWeightOf(node: NodeRecord): number {
  * Returns the fields that change the stroke weight of every side that has a stroke. `next` returns the new weight for a
  * current one.
  */
-function strokeWeightFields(_: NodeRecord, start: NodeRecord, next: (weight: number) => number): Fields {
-  const by = (weight: number) => Math.max(0, next(weight))
-  const side = strokeSideOf(start)
-  const strokeWeight = by(strokeWeightOf(start))
+function strokeWeightFields(
+  _: NodeRecord,
+  nodeAtStart: NodeRecord,
+  changeWeight: (weight: number) => number,
+): Fields {
+  const by = (weight: number) => Math.max(0, changeWeight(weight))
+  const side = strokeSideOf(nodeAtStart)
+  const strokeWeight = by(strokeWeightOf(nodeAtStart))
   if (side === 'ALL') return { strokeWeight }
   if (side !== 'CUSTOM') return { strokeWeight, [SIDE_FIELD[side]]: strokeWeight }
   return {
     strokeWeight,
-    ...Object.fromEntries(SIDE_KEYS.map((key) => [SIDE_FIELD[key], by(sideWeight(start, key))])),
+    ...Object.fromEntries(SIDE_KEYS.map((key) => [SIDE_FIELD[key], by(sideWeight(nodeAtStart, key))])),
   }
 }
 
@@ -113,7 +117,7 @@ function StrokeRows({ nodes }: Props) {
       <PropertyRow
         labels={[t('Position'), t('Weight')]}
         {...(sided
-          ? { action2: settings, action: <StrokeSidesButton nodes={nodes} side={side} /> }
+          ? { action2: settings, action: <StrokeSidesMenu nodes={nodes} side={side} /> }
           : { action: settings })}
       >
         <Select<StrokePosition>
@@ -133,7 +137,7 @@ function StrokeRows({ nodes }: Props) {
                 ? mixedNumber(nodes.flatMap((node) => SIDE_KEYS.map((key) => sideWeight(node, key))))
                 : commonNumber(nodes, strokeWeightOf)
             }
-            {...handlersForEachNumber(ed, 'Stroke weight', refs, strokeWeightFields)}
+            {...createMultiNumberHandlers(ed, 'Stroke weight', refs, strokeWeightFields)}
           />
         </VariableField>
       </PropertyRow>
@@ -149,7 +153,7 @@ function StrokeRows({ nodes }: Props) {
           </PropertyRow>
         </>
       )}
-      <EndPointsRow nodes={nodes} />
+      <EndCapsRow nodes={nodes} />
     </PropertyGrid>
   )
 }
@@ -180,7 +184,7 @@ function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIEL
         prefix={icon}
         min={0}
         value={mixedNumber(nodes.map(get))}
-        {...handlersForLayers(
+        {...createNumberFieldHandlers(
           ed,
           label,
           idsOf(nodes),
@@ -193,7 +197,7 @@ function SideWeightField({ nodes, side }: Props & { side: keyof typeof SIDE_FIEL
   )
 }
 
-function StrokeSidesButton({ nodes, side }: Props & { side: StrokeSide | Mixed | null }) {
+function StrokeSidesMenu({ nodes, side }: Props & { side: StrokeSide | Mixed | null }) {
   const t = useT()
   const ed = useEditor()
   const shown = SIDES.find(({ value }) => value === side) ?? SIDES[0]
@@ -242,7 +246,7 @@ function StrokeSettingsButton({ nodes }: Props) {
 const PLAIN_ENDS = new Set(['NONE', 'ROUND', 'SQUARE'])
 const capIcon = (value: string): IconName => `24.cap.${value.toLowerCase()}` as IconName
 
-function EndPointsRow({ nodes }: Props) {
+function EndCapsRow({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const caps = nodes.every(canHaveEndPoints) ? nodes.map((node) => ed.engine.endCaps(node.guid)) : []
@@ -267,7 +271,7 @@ function EndPointsRow({ nodes }: Props) {
           ed.engine.runCommand('SET_END_CAPS', { refs: nodes.map(({ guid }) => guid), [which]: id })
         }
       >
-        <EndPointPreview value={value} side={which} />
+        <EndCapPreview value={value} side={which} />
         <Icon name="16.chevron.down" />
       </MenuButton>
     )
@@ -280,7 +284,7 @@ function EndPointsRow({ nodes }: Props) {
   )
 }
 
-function EndPointPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
+function EndCapPreview({ value, side }: { value: string | Mixed | null; side: 'start' | 'end' }) {
   const t = useT()
   const point = STROKE_END_SHAPES.find((each) => each.value === value) ?? STROKE_END_SHAPES[0]
   return (

@@ -23,7 +23,7 @@ import {
 import { isSameEngineValue } from '../../controller/canvas-facades.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { handlersForLayers } from '../handlers.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
 import { idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import { BrushPickerPopover, BrushRows } from './BrushRows.tsx'
 import { StrokeNumberRow } from './StrokeNumberRow.tsx'
@@ -81,8 +81,8 @@ export function StrokeSettingsPopover({
           <BrushRows nodes={nodes} />
         ) : (
           <>
-            {kind === 'DYNAMIC' && <DynamicRows nodes={nodes} />}
-            <DashRows nodes={nodes} />
+            {kind === 'DYNAMIC' && <DynamicStrokeRows nodes={nodes} />}
+            <DashPatternRows nodes={nodes} />
             <WidthProfileRow nodes={nodes} />
             <JoinRow nodes={nodes} />
           </>
@@ -111,7 +111,7 @@ const DYNAMIC_FIELDS = [
 ] as const satisfies readonly { id: keyof DynamicStroke; label: string; step: number }[]
 const DYNAMIC_SLIDER_MAX: Readonly<DynamicStroke> = { frequency: 20, wiggle: 50, smoothen: 1 }
 
-function DynamicRows({ nodes }: Props) {
+function DynamicStrokeRows({ nodes }: Props) {
   const ed = useEditor()
   return DYNAMIC_FIELDS.map(({ id, ...field }) => (
     <StrokeNumberRow
@@ -134,7 +134,7 @@ const dashKindOf = (node: NodeRecord): DashKind =>
 const DEFAULT_DASH_LENGTH = 4
 const MAX_DASHES = 32
 
-function DashRows({ nodes }: Props) {
+function DashPatternRows({ nodes }: Props) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -162,7 +162,7 @@ function DashRows({ nodes }: Props) {
         value={mixedNumber(
           nodes.map((node) => dashPatternOf(node)[at] ?? dashPatternOf(node)[0] ?? DEFAULT_DASH_LENGTH),
         )}
-        {...handlersForLayers(
+        {...createNumberFieldHandlers(
           ed,
           label,
           refs,

@@ -61,7 +61,7 @@ export const rememberBrush = (ed: EditorController, entry: BrushEntry): void =>
  * Returns the brush that the user chose last since opening the file. If there is none, returns any brush that the file
  * contains.
  */
-export function defaultBrush(ed: EditorController): BrushEntry | null {
+export function lastUsedOrFirstBrush(ed: EditorController): BrushEntry | null {
   const kept = lastChosenBrush.get(ed)
   if (kept) return kept
   const sections = listBrushSections(ed)

@@ -13,7 +13,7 @@ import {
   type ScatterStroke,
 } from '../../../../shared/look/option-ranges.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { type BrushEntry, defaultBrush, rememberBrush } from './brushes.ts'
+import { type BrushEntry, lastUsedOrFirstBrush, rememberBrush } from './brushes.ts'
 
 export type StrokeKind = 'BASIC' | 'DYNAMIC' | 'BRUSH'
 
@@ -42,7 +42,7 @@ const runEngineCommand = (
 
 export function setStrokeKind(ed: EditorController, refs: readonly string[], kind: StrokeKind): Status {
   if (kind === 'BRUSH') {
-    const brush = defaultBrush(ed)
+    const brush = lastUsedOrFirstBrush(ed)
     return brush
       ? runEngineCommand(ed, 'SET_STROKE_BRUSH', { refs, brush: brush.guid ?? brush.builtin }).status
       : E_UNSUPPORTED
@@ -65,16 +65,17 @@ export const setStretchDirection = (
 export const setScatterSetting = (
   ed: EditorController,
   refs: readonly string[],
-  id: keyof ScatterStroke,
+  setting: keyof ScatterStroke,
   value: number,
-): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [id]: value } })
+): void => void runEngineCommand(ed, 'SET_BRUSH_SETTINGS', { refs, scatter: { [setting]: value } })
 
 export const setDynamicSetting = (
   ed: EditorController,
   refs: readonly string[],
-  id: keyof DynamicStroke,
+  setting: keyof DynamicStroke,
   value: number,
-): void => void runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [id]: value } })
+): void =>
+  void runEngineCommand(ed, 'SET_STROKE_KIND', { refs, kind: 'DYNAMIC', dynamic: { [setting]: value } })
 
 // ---------------------------------------------------------------- stroke per side
 

@@ -21,23 +21,28 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { isImageLike, type Paint, toPickerPaint } from '../../images/paints.ts'
-import { bindPaint } from '../../variables/binding.ts'
+import { bindPaintColor } from '../../variables/binding.ts'
 import { updateStyle } from '../../variables/styles.ts'
 import type { StyleRecord } from '../../variables/variable-index.ts'
 import { EffectSettingsPopover } from '../effects/EffectSettings.tsx'
 import { EFFECT_TYPES, effectTypeInfo } from '../effects/model.ts'
 import { GuideSettingsPopover } from '../guides/GuideSettings.tsx'
 import { describeGuide, guideKindInfo } from '../guides/model.ts'
-import { useEntry, useOpenItem } from '../list-entries.ts'
-import { useImageControls } from '../paints/PaintPicker.tsx'
+import { useOpenItem, useTrackedEntry } from '../list-entries.ts'
+import { useImagePickerProps } from '../paints/PaintPicker.tsx'
 import { PaintRow } from '../paints/PaintRow.tsx'
 import { paintFromPicker } from '../paints/paint-edits.ts'
 import { FontField } from '../type/FontField.tsx'
-import { closestFontName, FONT_SIZES, fontStyleOptions, useFileFamilyCounter } from '../type/font-choices.ts'
+import {
+  FONT_SIZES,
+  fontNameWithClosestStyle,
+  fontStyleOptions,
+  useDocumentFontCounter,
+} from '../type/font-choices.ts'
 import { useFontFamilies } from '../type/font-families.ts'
 import {
   AUTO_LINE_HEIGHT,
-  lineHeightToShow,
+  displayedLineHeight,
   parseLetterSpacing,
   parseLineHeight,
 } from '../type/text-metrics.ts'
@@ -156,7 +161,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
   const t = useT()
   const ed = useEditor()
   const { write, cancel } = useStyleWriter({ style })
-  const entry = useEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
+  const entry = useTrackedEntry(anchor, index, style.node.fillPaints ?? NO_PAINTS)
   // Returns the style's current paints and the edited paint's index. A chosen image may arrive after the picker has
   // closed and other users have changed the list.
   const readCurrentPaints = () => {
@@ -173,7 +178,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
     const { list, at } = readCurrentPaints()
     if (at >= 0) write({ fillPaints: list.with(at, next) }, info)
   }
-  const image = useImageControls({ paint, latest, set: writePaint, cancel, onMakeImage: null })
+  const image = useImagePickerProps({ paint, latest, set: writePaint, cancel, onMakeImage: null })
   const media: readonly PaintType[] = isImageLike(paint) ? ['IMAGE', 'VIDEO'] : []
   const bound = colorVariableId(paint)
   return (
@@ -193,7 +198,7 @@ function StylePaintPicker({ style, paint, index, anchor, onClose }: PaintPickerP
           types={['COLOR']}
           current={bound}
           label={t('Libraries')}
-          onPick={({ id }) => bindPaint(ed, [style.id], 'fillPaints', index, id)}
+          onPick={({ id }) => bindPaintColor(ed, [style.id], 'fillPaints', index, id)}
           footer={<OpenVariablesButton onDone={onClose} />}
         />
       }
@@ -205,11 +210,11 @@ function TextStyleFields({ style }: Props) {
   const t = useT()
   const { write, cancel } = useStyleWriter({ style })
   const list = useFontFamilies()
-  const fileFamilies = useFileFamilyCounter()
+  const fileFamilies = useDocumentFontCounter()
   const { node } = style
   const { family, style: face } = node.fontName ?? { family: 'Inter', style: 'Regular' }
   const size = node.fontSize ?? 12
-  const line = lineHeightToShow(node.lineHeight)
+  const line = displayedLineHeight(node.lineHeight)
   const spacing = node.letterSpacing ?? { value: 0, units: 'PERCENT' }
   const pixels = spacing.units === 'PIXELS'
   const onText = (field: string, typed: object | null) => {
@@ -225,7 +230,13 @@ function TextStyleFields({ style }: Props) {
           list={list}
           fileFamilies={fileFamilies}
           onPick={(font) =>
-            write({ fontName: closestFontName(font.family, fontStyleOptions(list, font.family), font.style) })
+            write({
+              fontName: fontNameWithClosestStyle(
+                font.family,
+                fontStyleOptions(list, font.family),
+                font.style,
+              ),
+            })
           }
         />
       </PropertyRow>

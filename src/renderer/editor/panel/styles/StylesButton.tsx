@@ -4,8 +4,8 @@ import { tx } from '../../../../shared/i18n/index.ts'
 import { STYLE_SLOT, type StyleSlot } from '../../../../shared/styles/styles.ts'
 import { IconButton, isMixed, Popover, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { componentOfSlot } from '../../registry.ts'
-import { bindPaint } from '../../variables/binding.ts'
+import { componentForSlot } from '../../registry.ts'
+import { bindPaintColor } from '../../variables/binding.ts'
 import { applyStyle } from '../../variables/styles.ts'
 import { idsOf } from '../mixed.ts'
 import { colorVariableScope } from '../variables/field-bindings.ts'
@@ -76,7 +76,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
           currentStyle={applied}
           onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
           onPick={({ id }) =>
-            bindPaint(ed, refs, slot === 'fill' ? 'fillPaints' : 'strokePaints', 0, id, true)
+            bindPaintColor(ed, refs, slot === 'fill' ? 'fillPaints' : 'strokePaints', 0, id, true)
           }
           onClose={close}
           footer={
@@ -105,7 +105,7 @@ export function StylesButton({ nodes, slot, mixed, onOpenPicker }: StylesButtonP
             currentStyle={applied}
             onPickStyle={({ id }) => applyStyle(ed, refs, slot, id)}
             stylesTab={t(texts.none)}
-            onBrowse={componentOfSlot('over.libraries') && browse}
+            onBrowse={componentForSlot('over.libraries') && browse}
             onDone={close}
           />
         </Popover>

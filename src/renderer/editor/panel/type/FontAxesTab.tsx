@@ -7,8 +7,15 @@ import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
 import { cancelScrub } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { AXIS_LABELS, type Axis, axisMarks, axisSteps, compareAxes, withAxisValue } from './font-axes.ts'
-import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './text-runs.ts'
+import {
+  AXIS_LABELS,
+  type Axis,
+  axisSliderMarks,
+  axisStepSizes,
+  compareAxes,
+  withAxisValue,
+} from './font-axes.ts'
+import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
 import { axisTagNumber, summaryValue, type TextSummary } from './text-summary.ts'
 
 interface AxisProps {
@@ -22,7 +29,7 @@ export function FontAxesTab({
   summary,
   info,
   axes,
-  more,
+  more: parametricAxes,
 }: AxisProps & { axes: readonly Axis[]; more: readonly Axis[] }) {
   const t = useT()
   const [open, setOpen] = useState(false)
@@ -33,13 +40,13 @@ export function FontAxesTab({
   return (
     <FormRows>
       {rows(axes)}
-      {more.length > 0 && (
+      {parametricAxes.length > 0 && (
         <button type="button" className="axes-more" aria-expanded={open} onClick={() => setOpen(!open)}>
           <Icon name={open ? '16.chevron.down' : '16.chevron.right'} />
           {t('Additional axes')}
         </button>
       )}
-      {open && rows(more)}
+      {open && rows(parametricAxes)}
     </FormRows>
   )
 }
@@ -48,15 +55,20 @@ export function FontAxesTab({
  * Returns the value that a variable font's axis has if the text doesn't set one. For the optical size this is the font
  * size, for other axes the value of the named style or the font's default.
  */
-function defaultAxisValue(axis: Axis, info: FontInfo | null, size: number, style: string): number {
-  if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, size))
-  const named = info?.instances.find(
-    ({ name }) => normalizeStyleName(String(name)) === normalizeStyleName(style),
+function defaultAxisValue(
+  axis: Axis,
+  fontInfo: FontInfo | null,
+  fontSize: number,
+  styleName: string,
+): number {
+  if (axis.tag === 'opsz') return Math.min(axis.max, Math.max(axis.min, fontSize))
+  const named = fontInfo?.instances.find(
+    ({ name }) => normalizeStyleName(String(name)) === normalizeStyleName(styleName),
   )
-  const at = info?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
+  const at = fontInfo?.axes.findIndex(({ tag }) => tag === axis.tag) ?? -1
   const value = (named?.values as number[] | undefined)?.[at]
   if (typeof value === 'number') return value
-  return axis.tag === 'wght' && style ? parseStyleName(style).weight : axis.default
+  return axis.tag === 'wght' && styleName ? parseStyleName(styleName).weight : axis.default
 }
 
 function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
@@ -73,7 +85,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
   const name = t(label)
   const value: number | Mixed = summaryValue(summary, `axis:${tag}`, usual)
   const shown = isMixed(value) ? usual : value
-  const { step, big } = axisSteps(axis)
+  const { step, big } = axisStepSizes(axis)
   const optical = tag === 'opsz'
   const detached: boolean | Mixed = summaryValue(summary, 'detachOpticalSizeFromFontSize', false)
   const automatic = detached === false
@@ -84,7 +96,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
     ...(optical && { detachOpticalSizeFromFontSize: true }),
   })
   const set = (next: number, info: ChangeInfo) =>
-    void editRuns(ed, label, info, refs, (letters) => withValue(letters, next))
+    void editSelectedTextRuns(ed, label, info, refs, (letters) => withValue(letters, next))
   const own = ({ fontVariations, fontName, fontSize = axis.default }: CharacterFormatting) =>
     fontVariations?.find(({ axisTag }) => axisTag === axisTagNumber(tag))?.value ??
     defaultAxisValue(axis, info, fontSize, fontName?.style ?? '')
@@ -113,7 +125,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
           set(shown + way * big, { final: true, source: 'step' })
         }}
       >
-        {axisMarks(axis).map((stop) => (
+        {axisSliderMarks(axis).map((stop) => (
           <i
             key={stop}
             data-on={stop === shown ? '' : undefined}
@@ -135,7 +147,7 @@ function AxisRow({ nodes, summary, info, axis }: AxisProps & { axis: Axis }) {
           label={t('Set optical size automatically')}
           checked={automatic}
           onChange={(on) =>
-            editRuns(ed, 'Optical size', { final: true }, refs, ({ fontVariations = [] }) => ({
+            editSelectedTextRuns(ed, 'Optical size', { final: true }, refs, ({ fontVariations = [] }) => ({
               detachOpticalSizeFromFontSize: !on,
               fontVariations: withAxisValue(fontVariations, axis, on ? null : shown),
             }))

@@ -7,7 +7,7 @@ import {
   type FontName,
   findFamily,
   hasFontStyle,
-  isListedFamily,
+  isShownInFontPicker,
 } from './font-families.ts'
 import { retryPreviews } from './font-previews.ts'
 import './type.css'
@@ -28,7 +28,7 @@ const valueOrNull = (value: string | Mixed) => (isMixed(value) ? null : value)
 export function FontField({
   family,
   style,
-  list,
+  list: families,
   fileFamilies,
   disabled,
   onPreview,
@@ -39,11 +39,11 @@ export function FontField({
   // The font when the picker was opened. The picker marks this one, because `family` and `style` change with each
   // preview.
   const [opened, setOpened] = useState<{ family: string | null; style: string | null } | null>(null)
-  const entry = isMixed(family) ? undefined : findFamily(list, family)
+  const entry = isMixed(family) ? undefined : findFamily(families, family)
   const missing =
     !isMixed(family) &&
-    list !== null &&
-    (!entry || !isListedFamily(entry) || (!isMixed(style) && !hasFontStyle(entry, style)))
+    families !== null &&
+    (!entry || !isShownInFontPicker(entry) || (!isMixed(style) && !hasFontStyle(entry, style)))
   const open = () => {
     retryPreviews()
     setOpened({ family: valueOrNull(family), style: valueOrNull(style) })
@@ -78,7 +78,7 @@ export function FontField({
         <FontPicker
           anchor={button.current}
           {...opened}
-          list={list}
+          list={families}
           fileFamilies={fileFamilies}
           onPreview={onPreview}
           onPick={(font) => {

@@ -19,7 +19,7 @@ import {
   type FontFamilyEntry,
   type FontName,
   filterFamilies,
-  fontFilterMenu,
+  fontFilterMenuEntries,
 } from './font-families.ts'
 import './type.css'
 import { getFontUploader, useUploadedFamilies } from './uploaded-fonts.ts'
@@ -134,7 +134,7 @@ export function FontPicker(props: FontPickerProps) {
           <MenuButton
             className="font-filter"
             label={t('Show fonts')}
-            entries={fontFilterMenu(fonts.scope()?.orgName ?? null).map((entry) =>
+            entries={fontFilterMenuEntries(fonts.scope()?.orgName ?? null).map((entry) =>
               typeof entry === 'object' && 'id' in entry ? { ...entry, checked: entry.id === filter } : entry,
             )}
             onSelect={(id) => {

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Icon, IconButton, Portal, useT } from '../../../design/index.ts'
 import type { FontFamilyEntry } from './font-families.ts'
-import { useFontPreview } from './font-previews.ts'
+import { usePreviewFontFamily } from './font-previews.ts'
 
 const INTERFACE_FONT = 'var(--ds-font-family, inherit)'
 
@@ -15,25 +15,33 @@ interface FontRowProps {
   onStyles: (row: Element) => void
 }
 
-export function FontRow({ family, current, active, stylesOpen, onHover, onPick, onStyles }: FontRowProps) {
+export function FontRow({
+  family,
+  current: isCurrent,
+  active: isHighlighted,
+  stylesOpen,
+  onHover,
+  onPick,
+  onStyles: onOpenStyles,
+}: FontRowProps) {
   const t = useT()
-  const css = useFontPreview(family)
+  const css = usePreviewFontFamily(family)
   const row = useRef<HTMLDivElement>(null)
   return (
     <div
       ref={row}
       role="option"
-      aria-selected={current}
+      aria-selected={isCurrent}
       tabIndex={-1}
       className="font-row"
-      data-active={active || stylesOpen ? '' : undefined}
+      data-active={isHighlighted || stylesOpen ? '' : undefined}
       data-family={family.family}
       onPointerEnter={onHover}
       onMouseDown={(event) => event.preventDefault()}
       onClick={onPick}
       onKeyDown={() => {}}
     >
-      <span className="font-check">{current && <Icon name="16.check" />}</span>
+      <span className="font-check">{isCurrent && <Icon name="16.check" />}</span>
       {css === undefined ? (
         <span className="font-loading" role="img" aria-label={family.family} />
       ) : (
@@ -52,7 +60,7 @@ export function FontRow({ family, current, active, stylesOpen, onHover, onPick, 
           aria-expanded={stylesOpen}
           onClick={(event) => {
             event.stopPropagation()
-            if (row.current) onStyles(row.current)
+            if (row.current) onOpenStyles(row.current)
           }}
         />
       )}
@@ -74,11 +82,18 @@ const MENU_GAP = 4
 const ESTIMATED_HEIGHT = 200
 
 /** Menu with the styles of one font family, next to the list of families. */
-export function FontStylesMenu({ family, anchor, current, onHover, onPick, onClose }: StylesMenuProps) {
+export function FontStylesMenu({
+  family,
+  anchor,
+  current: currentStyle,
+  onHover,
+  onPick,
+  onClose,
+}: StylesMenuProps) {
   const t = useT()
   const menu = useRef<HTMLDivElement>(null)
   const [at, setAt] = useState<{ left: number; top: number } | null>(null)
-  const preview = useFontPreview(family)
+  const preview = usePreviewFontFamily(family)
   const inFace = family.source !== 'google' && family.source !== 'shared' && preview
   const faces = family.faces.filter(
     (face, index, all) => all.findIndex(({ style }) => style === face.style) === index,
@@ -134,11 +149,11 @@ export function FontStylesMenu({ family, anchor, current, onHover, onPick, onClo
             key={face.style}
             type="button"
             role="menuitemradio"
-            aria-checked={face.style === current}
+            aria-checked={face.style === currentStyle}
             onPointerEnter={() => onHover(face.style)}
             onClick={() => onPick(face.style)}
           >
-            <span className="font-check">{face.style === current && <Icon name="16.check" />}</span>
+            <span className="font-check">{face.style === currentStyle && <Icon name="16.check" />}</span>
             <span
               style={
                 inFace

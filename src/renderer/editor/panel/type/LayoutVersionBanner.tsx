@@ -2,15 +2,15 @@ import { useState } from 'react'
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { Button, useT } from '../../../design/index.ts'
 import { idsKey, useEditor } from '../../controller/hooks.ts'
-import { writeLayers } from '../handlers.ts'
+import { writeLayerFields } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { layoutVersionsOf, outdatedLayoutParts, withLatestVersions } from './text-metrics.ts'
+import { latestLayoutVersions, layoutVersionsOf, outdatedLayoutParts } from './text-metrics.ts'
 
 /**
  * Banner for texts from older files, which still use an earlier text layout. It offers to update them, and afterwards
  * to revert the update.
  */
-export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] }) {
+export function OutdatedTextLayoutBanner({ nodes }: { nodes: readonly NodeRecord[] }) {
   const t = useT()
   const ed = useEditor()
   const refs = idsOf(nodes)
@@ -31,12 +31,12 @@ export function LayoutVersionBanner({ nodes }: { nodes: readonly NodeRecord[] })
             ? t('Older right-to-left text rendering used')
             : t('Older text layout method used')
   const onUpdate = () => {
-    ed.batch('Update text rendering', () => writeLayers(ed, refs, withLatestVersions))
+    ed.batch('Update text rendering', () => writeLayerFields(ed, refs, latestLayoutVersions))
     setUpdate({ key, before: nodes })
   }
   const onRevert = () => {
     const old = new Map(before?.map((node) => [node.guid, layoutVersionsOf(node)]))
-    ed.batch('Revert text rendering', () => writeLayers(ed, refs, ({ guid }) => old.get(guid)))
+    ed.batch('Revert text rendering', () => writeLayerFields(ed, refs, ({ guid }) => old.get(guid)))
     setUpdate(null)
   }
   return (

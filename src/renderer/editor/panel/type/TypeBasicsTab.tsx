@@ -4,7 +4,7 @@ import { directionOfText } from '../../../../shared/text/direction.ts'
 import { NumericInput, SegmentedControl, Select, Switch, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { FormRow, FormRows } from '../Form.tsx'
-import { handlersForLayers } from '../handlers.ts'
+import { createNumberFieldHandlers } from '../handlers.ts'
 import { commonValue, idsOf, mixedNumber, mixedValue } from '../mixed.ts'
 import { SwitchTextDirectionButton } from '../styles/SwitchDirectionButton.tsx'
 import { VariableField } from '../VariableField.tsx'
@@ -35,7 +35,7 @@ export function TypeBasicsTab({ nodes, summary }: TypeTabProps) {
           prefix={field === 'paragraphIndent' ? '24.text.indent' : '24.text.paragraph'}
           min={0}
           value={mixedNumber(nodes.map((node) => node[field] ?? 0))}
-          {...handlersForLayers(
+          {...createNumberFieldHandlers(
             ed,
             label,
             refs,
@@ -132,7 +132,7 @@ export function TypeBasicsTab({ nodes, summary }: TypeTabProps) {
               placeholder={t('Max lines')}
               value={nullIfZero(mixedNumber(nodes.map((node) => node.maxLines ?? 0)))}
               onClear={() => ed.setProps(refs, { maxLines: 0 }, 'Max lines')}
-              {...handlersForLayers(
+              {...createNumberFieldHandlers(
                 ed,
                 'Max lines',
                 refs,

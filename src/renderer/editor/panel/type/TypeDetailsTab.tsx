@@ -4,9 +4,15 @@ import { useEditor } from '../../controller/hooks.ts'
 import { FormRows } from '../Form.tsx'
 import { cancelScrub } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { FEATURES, featureKey, isOnByDefault, numberedFeatures, switchFeature } from './font-features.ts'
+import {
+  FEATURES,
+  featureKey,
+  featureListsAfterToggle,
+  isOnByDefault,
+  numberedFeatures,
+} from './font-features.ts'
 import { clampUnderlineMetric, type Metric, OFFSET_LIMITS, THICKNESS_LIMITS } from './text-metrics.ts'
-import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './text-runs.ts'
+import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
 import { summaryValue, type TypeTabProps, useTextWriter } from './text-summary.ts'
 import { UnderlineMetricField } from './UnderlineMetric.tsx'
 
@@ -22,8 +28,8 @@ export function TypeDetailsTab({ nodes, summary, info }: TypeTabProps) {
   const underlined = summaryValue<string>(summary, 'textDecoration', 'NONE') === 'UNDERLINE'
   const offered = new Set(info?.features)
   const toggle = (tag: string, value: boolean, byDefault: boolean, label: string) =>
-    editRuns(ed, label, { final: true }, idsOf(nodes), (letters) => ({
-      ...switchFeature(
+    editSelectedTextRuns(ed, label, { final: true }, idsOf(nodes), (letters) => ({
+      ...featureListsAfterToggle(
         tag,
         value,
         byDefault,

@@ -3,9 +3,9 @@ import type { NodeRecord } from '../../../../../engine/index.ts'
 import { parseStyleName } from '../../../../shared/fonts/match.ts'
 import { isMixed, type Mixed, Popover, ScrollArea, Tabs, useT } from '../../../design/index.ts'
 import { FontAxesTab } from './FontAxesTab.tsx'
-import { groupAxes } from './font-axes.ts'
+import { separateParametricAxes } from './font-axes.ts'
 import { findFamily, useFontFamilies } from './font-families.ts'
-import { useFontPreview } from './font-previews.ts'
+import { usePreviewFontFamily } from './font-previews.ts'
 import { TypeBasicsTab } from './TypeBasicsTab.tsx'
 import { TypeDetailsTab } from './TypeDetailsTab.tsx'
 import { summaryValue, type TextSummary, type TypeTabProps, useFontInfo } from './text-summary.ts'
@@ -21,7 +21,7 @@ interface TypeSettingsProps {
 export function TypeSettingsPopover({ nodes, summary, anchor, onClose }: TypeSettingsProps) {
   const t = useT()
   const info = useFontInfo(summary)
-  const axes = groupAxes(info?.axes ?? [])
+  const axes = separateParametricAxes(info?.axes ?? [])
   const variable = axes.shown.length + axes.more.length > 0
   const [chosen, setChosen] = useState('basics')
   const tab = chosen === 'variable' && !variable ? 'basics' : chosen
@@ -67,7 +67,7 @@ function TypePreview({ nodes, summary }: Pick<TypeTabProps, 'nodes' | 'summary'>
   const list = useFontFamilies()
   const known = isMixed(family) ? undefined : findFamily(list, family)
   // previews from the online catalogue contain only the characters of the family's name
-  const css = useFontPreview(known && known.source !== 'google' ? known : null)
+  const css = usePreviewFontFamily(known && known.source !== 'google' ? known : null)
   const decoration: string | Mixed = summaryValue(summary, 'textDecoration', 'NONE')
   const letterCase: string | Mixed = summaryValue(summary, 'textCase', 'ORIGINAL')
   const look = isMixed(style) ? null : parseStyleName(style)

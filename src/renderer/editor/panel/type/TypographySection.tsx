@@ -15,7 +15,7 @@ import {
   useT,
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { BoundPropertyRow, UnboundFieldButton } from '../components/BindButton.tsx'
+import { BindUnboundFieldButton, BoundPropertyRow } from '../components/BindButton.tsx'
 import { toBindTarget } from '../components/property-binding.ts'
 import { cancelScrub, exitToCanvas } from '../handlers.ts'
 import { usePropertyLabels } from '../hooks.ts'
@@ -28,12 +28,17 @@ import { StylesButton } from '../styles/StylesButton.tsx'
 import { commonStyleId } from '../styles/style-slots.ts'
 import { VariableField } from '../VariableField.tsx'
 import { FontField } from './FontField.tsx'
-import { closestFontName, FONT_SIZES, fontStyleOptions, useFileFamilyCounter } from './font-choices.ts'
+import {
+  FONT_SIZES,
+  fontNameWithClosestStyle,
+  fontStyleOptions,
+  useDocumentFontCounter,
+} from './font-choices.ts'
 import { type FontName, useFontFamilies } from './font-families.ts'
-import { LayoutVersionBanner } from './LayoutVersionBanner.tsx'
+import { OutdatedTextLayoutBanner } from './LayoutVersionBanner.tsx'
 import { TypeSettingsPopover } from './TypeSettings.tsx'
-import { AUTO_LINE_HEIGHT, lineHeightToShow, parseLetterSpacing, parseLineHeight } from './text-metrics.ts'
-import { type CharacterFormatting, editRuns, numberHandlersPerRun } from './text-runs.ts'
+import { AUTO_LINE_HEIGHT, displayedLineHeight, parseLetterSpacing, parseLineHeight } from './text-metrics.ts'
+import { type CharacterFormatting, editSelectedTextRuns, numberHandlersPerRun } from './text-runs.ts'
 import { summaryValue, type TextSummary, useTextSummary, useTextWriter } from './text-summary.ts'
 import './type.css'
 
@@ -46,7 +51,7 @@ const TYPICAL_LINE_HEIGHT = 1.2
  * and decrease it.
  */
 const lineHeightAsNumber = ({ lineHeight, fontSize }: CharacterFormatting): number =>
-  lineHeightToShow(lineHeight).value ?? Math.round((fontSize ?? DEFAULT_FONT_SIZE) * TYPICAL_LINE_HEIGHT)
+  displayedLineHeight(lineHeight).value ?? Math.round((fontSize ?? DEFAULT_FONT_SIZE) * TYPICAL_LINE_HEIGHT)
 
 const toLineHeight = (unit: string | undefined, typed: number): CharacterFormatting['lineHeight'] => {
   const value = Math.max(0, typed)
@@ -73,12 +78,12 @@ export function TypographySection({ nodes }: SectionProps) {
       title={t('Typography')}
       actions={
         <>
-          {bound && <UnboundFieldButton {...bound} {...TEXT_FIELD} />}
+          {bound && <BindUnboundFieldButton {...bound} {...TEXT_FIELD} />}
           <StylesButton nodes={words} slot="text" />
         </>
       }
     >
-      <LayoutVersionBanner nodes={nodes} />
+      <OutdatedTextLayoutBanner nodes={nodes} />
       {styled && <AppliedStyle nodes={words} slot="text" />}
       {bound && (
         <PropertyGrid className="bound-words">
@@ -124,7 +129,7 @@ function FontRows({ nodes, summary }: Props) {
   const refs = idsOf(nodes)
   const write = useTextWriter(nodes)
   const list = useFontFamilies()
-  const fileFamilies = useFileFamilyCounter()
+  const fileFamilies = useDocumentFontCounter()
   const family: string | Mixed = summaryValue(summary, 'fontFamily', 'Inter')
   const style: string | Mixed = summaryValue(summary, 'fontStyle', 'Regular')
   const size: number | Mixed = summaryValue(summary, 'fontSize', DEFAULT_FONT_SIZE)
@@ -132,8 +137,8 @@ function FontRows({ nodes, summary }: Props) {
   // Sets the font. If the user chose only a family, every part of the text keeps its style, so bold words stay bold.
   const setFont = ({ family, style, nearest }: FontName, info: Pick<ChangeInfo, 'final'>) => {
     const offered = fontStyleOptions(list, family)
-    editRuns(ed, 'Font', info, refs, ({ fontName }) => ({
-      fontName: closestFontName(family, offered, (nearest && fontName?.style) || style),
+    editSelectedTextRuns(ed, 'Font', info, refs, ({ fontName }) => ({
+      fontName: fontNameWithClosestStyle(family, offered, (nearest && fontName?.style) || style),
     }))
   }
   // Whether a font is being previewed on the text. Each preview is undone before the next one.
@@ -152,7 +157,7 @@ function FontRows({ nodes, summary }: Props) {
   const pickSize = (fontSize: number, info?: ChangeInfo) => write({ fontSize }, 'Font size', info)
 
   const lineHeight: NodeRecord['lineHeight'] | Mixed = summaryValue(summary, 'lineHeight', AUTO_LINE_HEIGHT)
-  const line = isMixed(lineHeight) ? null : lineHeightToShow(lineHeight)
+  const line = isMixed(lineHeight) ? null : displayedLineHeight(lineHeight)
   const spacing: NodeRecord['letterSpacing'] | Mixed = summaryValue(summary, 'letterSpacing', {
     value: 0,
     units: 'PERCENT',
@@ -253,7 +258,7 @@ function FontRows({ nodes, summary }: Props) {
               refs,
               lineHeightAsNumber,
               (value, { lineHeight: own }) => ({
-                lineHeight: toLineHeight(lineHeightToShow(own).unit, value),
+                lineHeight: toLineHeight(displayedLineHeight(own).unit, value),
               }),
             )}
             onChange={(value, info) =>

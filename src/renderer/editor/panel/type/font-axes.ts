@@ -33,7 +33,7 @@ export const compareAxes = (a: Axis, b: Axis): number =>
  */
 const PARAMETRIC_AXIS = /^[XY][A-Z]{3}$|^(HVSB|PARA)$/
 
-export function groupAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
+export function separateParametricAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] } {
   const sorted = axes.filter(({ min, max }) => max > min).sort(compareAxes)
   return {
     shown: sorted.filter(({ tag }) => !PARAMETRIC_AXIS.test(tag)),
@@ -45,7 +45,7 @@ export function groupAxes(axes: readonly Axis[]): { shown: Axis[]; more: Axis[] 
  * Returns a small and a big step for changing an axis. The small one is about a hundredth of the axis, rounded up to 1,
  * 2 or 5 times a power of ten.
  */
-export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: number; big: number } {
+export function axisStepSizes({ min, max }: Pick<Axis, 'min' | 'max'>): { step: number; big: number } {
   const rough = (max - min || 1) / 100
   const power = 10 ** Math.floor(Math.log10(rough))
   const lead = rough / power
@@ -56,9 +56,9 @@ export function axisSteps({ min, max }: Pick<Axis, 'min' | 'max'>): { step: numb
 const MAX_MARKS = 15
 
 /** Returns the values to mark on an axis: its default, and the values of named styles that are far enough apart. */
-export function axisMarks(axis: Axis): number[] {
+export function axisSliderMarks(axis: Axis): number[] {
   const { min, max, default: usual } = axis
-  const apart = MAX_MARKS * axisSteps(axis).step
+  const apart = MAX_MARKS * axisStepSizes(axis).step
   const stops = [usual]
   for (const value of [...new Set(axis.instances ?? [])].sort((a, b) => a - b))
     if (value >= min && value <= max && stops.every((kept) => Math.abs(kept - value) >= apart))

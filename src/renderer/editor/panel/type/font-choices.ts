@@ -4,7 +4,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { type FileFamilies, type FontFamilyEntry, findFamily } from './font-families.ts'
 
 /** Returns a function that counts how often the file uses each font family. It is called when a list of fonts opens. */
-export function useFileFamilyCounter(): () => FileFamilies {
+export function useDocumentFontCounter(): () => FileFamilies {
   const { engine } = useEditor()
   const latest = useRef(engine)
   latest.current = engine
@@ -18,17 +18,21 @@ export function useFileFamilyCounter(): () => FileFamilies {
 
 /** Returns the styles of a font family. The current style is always included, even if the font is missing. */
 export function fontStyleOptions(
-  list: readonly FontFamilyEntry[] | null,
+  families: readonly FontFamilyEntry[] | null,
   family: string,
-  current?: string,
+  currentStyle?: string,
 ): string[] {
-  const styles = findFamily(list, family)?.styles ?? []
-  return !current || styles.includes(current) ? [...styles] : [current, ...styles]
+  const styles = findFamily(families, family)?.styles ?? []
+  return !currentStyle || styles.includes(currentStyle) ? [...styles] : [currentStyle, ...styles]
 }
 
-export const closestFontName = (family: string, styles: readonly string[], style: string) => ({
+export const fontNameWithClosestStyle = (
+  family: string,
+  availableStyles: readonly string[],
+  wantedStyle: string,
+) => ({
   family,
-  style: closestStyleName(styles, style),
+  style: closestStyleName(availableStyles, wantedStyle),
   postscript: '',
 })
 

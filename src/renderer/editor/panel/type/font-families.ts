@@ -56,7 +56,10 @@ export const FONT_FILTERS = [
 ] as const
 export type FontFilter = (typeof FONT_FILTERS)[number]['value']
 
-export function fontFilterMenu(orgName: string | null = null, opts: { local?: boolean } = {}): MenuEntry[] {
+export function fontFilterMenuEntries(
+  orgName: string | null = null,
+  opts: { local?: boolean } = {},
+): MenuEntry[] {
   const entry = (value: FontFilter, label?: string): MenuEntry => ({
     id: value,
     label: label ?? t(FONT_FILTERS.find((filter) => filter.value === value)?.label ?? value),
@@ -101,7 +104,7 @@ const KNOWN_SYSTEM_FONTS: ReadonlySet<string> = new Set([
 ])
 const SHOWN_PLAYWRITE = new Set(['playwrite us modern', 'playwrite us trad'])
 
-export function isListedFamily({ family, styles, source }: FontFamilyEntry): boolean {
+export function isShownInFontPicker({ family, styles, source }: FontFamilyEntry): boolean {
   if (styles.length === 0) return false
   if (source !== 'google') return true
   const name = family.toLowerCase()
@@ -112,12 +115,12 @@ export function isListedFamily({ family, styles, source }: FontFamilyEntry): boo
 const POPULAR_COUNT = 100
 
 /** Returns the lower-case names of the most popular families and of those that come with the application. */
-function popularFamilies(list: readonly FontFamilyEntry[]): ReadonlySet<string> {
-  const ranked = list
+function popularFamilyNames(families: readonly FontFamilyEntry[]): ReadonlySet<string> {
+  const ranked = families
     .filter(({ popularity }) => popularity !== undefined)
     .sort((a, b) => (a.popularity ?? 0) - (b.popularity ?? 0))
     .slice(0, POPULAR_COUNT)
-  const own = list.filter(({ source }) => source === 'bundled')
+  const own = families.filter(({ source }) => source === 'bundled')
   return new Set([...own, ...ranked].map(({ family }) => family.toLowerCase()))
 }
 
@@ -128,12 +131,12 @@ const fold = (text: string): string =>
 const searchTokens = (query: string): string[] => fold(query).split(' ').filter(Boolean)
 
 export function filterFamilies(
-  list: readonly FontFamilyEntry[],
+  families: readonly FontFamilyEntry[],
   filter: string,
   query: string,
-  inFile: FileFamilies = new Set(),
+  documentFamilies: FileFamilies = new Set(),
 ): FontFamilyEntry[] {
-  const listed = list.filter(isListedFamily)
+  const listed = families.filter(isShownInFontPicker)
   const name = ({ family }: FontFamilyEntry) => family.toLowerCase()
   const filtered = filteredBy()
   const words = searchTokens(query)
@@ -150,12 +153,14 @@ export function filterFamilies(
   function filteredBy(): FontFamilyEntry[] {
     switch (filter) {
       case 'file': {
-        const used = listed.filter((entry) => inFile.has(name(entry)))
-        if (!(inFile instanceof Map)) return used
-        return used.sort((a, b) => (inFile.get(name(b)) ?? 0) - (inFile.get(name(a)) ?? 0))
+        const used = listed.filter((entry) => documentFamilies.has(name(entry)))
+        if (!(documentFamilies instanceof Map)) return used
+        return used.sort(
+          (a, b) => (documentFamilies.get(name(b)) ?? 0) - (documentFamilies.get(name(a)) ?? 0),
+        )
       }
       case 'popular': {
-        const popular = popularFamilies(listed)
+        const popular = popularFamilyNames(listed)
         return listed.filter((entry) => popular.has(name(entry)))
       }
       case 'installed':

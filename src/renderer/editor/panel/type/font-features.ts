@@ -58,17 +58,17 @@ export const featureKey = (tag: string): string => `feature:${storedFeatureName(
  * Returns the lists of enabled and disabled features after one of them was switched. A feature that is in its default
  * state is in neither list.
  */
-export function switchFeature(
+export function featureListsAfterToggle(
   tag: string,
-  value: boolean,
-  byDefault: boolean,
-  on: readonly string[],
-  off: readonly string[],
+  enabled: boolean,
+  enabledByDefault: boolean,
+  toggledOn: readonly string[],
+  toggledOff: readonly string[],
 ): FeatureLists {
   const name = storedFeatureName(tag)
   const without = (list: readonly string[]) => list.filter((each) => each !== name)
-  const lists = { on: without(on), off: without(off) }
-  if (value !== byDefault) lists[value ? 'on' : 'off'].push(name)
+  const lists = { on: without(toggledOn), off: without(toggledOff) }
+  if (enabled !== enabledByDefault) lists[enabled ? 'on' : 'off'].push(name)
   // return empty lists too, because characters without lists of their own use those of the whole text
   return { toggledOnOTFeatures: lists.on, toggledOffOTFeatures: lists.off }
 }

@@ -49,10 +49,11 @@ export const toCssString = (name: string): string =>
 async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
   // the name would be unreadable in a font that contains only symbols
   if (family.faces[0]?.symbols) return FAILED
-  if (family.source === 'local' && (await isUsableByName(family))) return { css: toCssString(family.family) }
+  if (family.source === 'local' && (await isFamilyNameUsableInCss(family)))
+    return { css: toCssString(family.family) }
   if (typeof FontFace === 'undefined' || !document.fonts) return FAILED
   const name = `__fontPreview${++lastFaceNumber}`
-  const source = await previewSourceOf(family)
+  const source = await fontFaceSourceOf(family)
   if (!source) return FAILED
   const face = await new FontFace(name, source, family.variable ? ALL_WEIGHTS : {}).load()
   document.fonts.add(face)
@@ -66,7 +67,7 @@ async function loadPreviewFace(family: FontFamilyEntry): Promise<PreviewState> {
  * Recently changed fonts count as not installed: the browser reads installed fonts directly from their files, and the
  * page would crash if a file was overwritten meanwhile.
  */
-async function isUsableByName(family: FontFamilyEntry): Promise<boolean> {
+async function isFamilyNameUsableInCss(family: FontFamilyEntry): Promise<boolean> {
   const { source, postscriptName, written = 0 } = regularFaceOf(family) ?? {}
   if (source === 'user' && Date.now() - written < FINISHED_AGE_MS) return false
   if (source !== 'user' || !postscriptName || typeof FontFace === 'undefined') return true
@@ -87,7 +88,7 @@ const regularFaceOf = ({ faces }: FontFamilyEntry) =>
   )[0]
 
 /** Removes the oldest loaded fonts that no row shows, until `MAX_LOADED_FACES` are left. */
-function removeUnusedFaces(): void {
+function evictUnusedFaces(): void {
   let spare =
     [...previewStates.values()].filter((state) => 'face' in state && state.face).length - MAX_LOADED_FACES
   for (const [key, state] of previewStates) {
@@ -105,7 +106,7 @@ export function retryPreviews(): void {
     if ('failed' in state && !visibleRowsByFamily.has(key)) previewStates.delete(key)
 }
 
-async function previewSourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
+async function fontFaceSourceOf(family: FontFamilyEntry): Promise<string | ArrayBuffer | null> {
   if (family.source === 'bundled') {
     const url = BUNDLED_URLS[family.faces[0]?.id ?? '']
     return url ? `url(${JSON.stringify(url)})` : null
@@ -131,33 +132,37 @@ function startQueuedLoads() {
 }
 
 /** Adds a preview to the loading queue. It is skipped if no row needs the preview any more when its turn comes. */
-export function queuePreview(family: () => FontFamilyEntry, key: string): void {
+export function queuePreviewLoad(getFamily: () => FontFamilyEntry, familyKey: string): void {
   queue.push(async () => {
-    if (!listenersByFamily.get(key)?.size) return void listenersByFamily.delete(key)
-    const state = await loadPreviewFace(family()).catch(() => FAILED)
-    previewStates.set(key, state)
-    const told = listenersByFamily.get(key) ?? []
-    listenersByFamily.delete(key)
+    if (!listenersByFamily.get(familyKey)?.size) return void listenersByFamily.delete(familyKey)
+    const state = await loadPreviewFace(getFamily()).catch(() => FAILED)
+    previewStates.set(familyKey, state)
+    const told = listenersByFamily.get(familyKey) ?? []
+    listenersByFamily.delete(familyKey)
     for (const tell of told) tell()
-    removeUnusedFaces()
+    evictUnusedFaces()
   })
   startQueuedLoads()
 }
 
-function watchPreview(key: string, family: () => FontFamilyEntry, tell: () => void): () => void {
-  visibleRowsByFamily.set(key, (visibleRowsByFamily.get(key) ?? 0) + 1)
-  const queued = listenersByFamily.has(key)
-  const callbacks = listenersByFamily.get(key) ?? new Set()
-  if (!previewStates.has(key)) {
-    callbacks.add(tell)
-    listenersByFamily.set(key, callbacks)
-    if (!queued) queuePreview(family, key)
+function subscribeToPreview(
+  familyKey: string,
+  getFamily: () => FontFamilyEntry,
+  onLoaded: () => void,
+): () => void {
+  visibleRowsByFamily.set(familyKey, (visibleRowsByFamily.get(familyKey) ?? 0) + 1)
+  const queued = listenersByFamily.has(familyKey)
+  const callbacks = listenersByFamily.get(familyKey) ?? new Set()
+  if (!previewStates.has(familyKey)) {
+    callbacks.add(onLoaded)
+    listenersByFamily.set(familyKey, callbacks)
+    if (!queued) queuePreviewLoad(getFamily, familyKey)
   }
   return () => {
-    callbacks.delete(tell)
-    const left = (visibleRowsByFamily.get(key) ?? 1) - 1
-    if (left > 0) visibleRowsByFamily.set(key, left)
-    else visibleRowsByFamily.delete(key)
+    callbacks.delete(onLoaded)
+    const left = (visibleRowsByFamily.get(familyKey) ?? 1) - 1
+    if (left > 0) visibleRowsByFamily.set(familyKey, left)
+    else visibleRowsByFamily.delete(familyKey)
   }
 }
 
@@ -165,12 +170,13 @@ function watchPreview(key: string, family: () => FontFamilyEntry, tell: () => vo
  * Returns the CSS font family for showing a family's name in its own font. Undefined while the font is loading, null if
  * there is no preview.
  */
-export function useFontPreview(family: FontFamilyEntry | null): string | null | undefined {
+export function usePreviewFontFamily(family: FontFamilyEntry | null): string | null | undefined {
   const key = family && previewKey(family)
   const newest = useRef(family)
   newest.current = family
   const subscribe = useCallback(
-    (tell: () => void) => (key ? watchPreview(key, () => newest.current as FontFamilyEntry, tell) : () => {}),
+    (tell: () => void) =>
+      key ? subscribeToPreview(key, () => newest.current as FontFamilyEntry, tell) : () => {},
     [key],
   )
   const state = useSyncExternalStore(subscribe, () => (key ? previewStates.get(key) : undefined))

@@ -2,7 +2,7 @@ import type { Engine, NodeRecord } from '../../../../../engine/index.ts'
 import type { Mixed } from '../../../../shared/design/interaction.ts'
 import { countParagraphs } from '../../../../shared/text/edit-text.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { writeLayers } from '../handlers.ts'
+import { writeLayerFields } from '../handlers.ts'
 import { commonValue } from '../mixed.ts'
 
 export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
@@ -11,7 +11,7 @@ export type ListType = 'PLAIN' | 'UNORDERED_LIST' | 'ORDERED_LIST'
  * Returns the first and last paragraph that a list style applies to: the selected ones while the text is being edited,
  * otherwise all.
  */
-function selectedParagraphs(
+function selectedParagraphRange(
   { textEdit }: Engine,
   { guid, textData }: NodeRecord,
 ): [first: number, last: number] {
@@ -22,7 +22,7 @@ function selectedParagraphs(
 }
 
 export function commonListType(engine: Engine, node: NodeRecord): ListType | Mixed | null {
-  const [first, last] = selectedParagraphs(engine, node)
+  const [first, last] = selectedParagraphRange(engine, node)
   const lines = node.textData?.lines?.slice(first, last + 1) ?? []
   return commonValue(lines, (line) => (line.lineType ?? 'PLAIN') as ListType) ?? 'PLAIN'
 }
@@ -30,9 +30,9 @@ export function commonListType(engine: Engine, node: NodeRecord): ListType | Mix
 /** Sets the list style of paragraphs. While a text is being edited, only its selected paragraphs change. */
 export const setListType = (ed: EditorController, refs: readonly string[], lineType: ListType): void =>
   ed.batch('List style', () =>
-    writeLayers(ed, refs, (node) => {
+    writeLayerFields(ed, refs, (node) => {
       const { textData = {} } = node
-      const [first, last] = selectedParagraphs(ed.engine, node)
+      const [first, last] = selectedParagraphRange(ed.engine, node)
       const lines = Array.from({ length: countParagraphs(textData.characters ?? '') }, (_, at) => {
         const line = textData.lines?.[at] ?? { lineType: 'PLAIN', indentationLevel: 0 }
         const indentationLevel = lineType === 'PLAIN' ? 0 : Math.max(1, line.indentationLevel ?? 1)

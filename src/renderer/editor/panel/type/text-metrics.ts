@@ -35,7 +35,7 @@ export function clampUnderlineMetric(
 export function parseUnderlineMetric(
   raw: string,
   current: Metric,
-  autoEm: number | undefined,
+  automaticEm: number | undefined,
   limits: MetricLimits,
   fontSize: number,
 ): Metric | undefined {
@@ -49,7 +49,7 @@ export function parseUnderlineMetric(
     ? own.units === 'PIXELS'
       ? (own.value / fontSize) * 100
       : own.value
-    : (autoEm ?? 0) * 100
+    : (automaticEm ?? 0) * 100
   const done = (value: number, units: 'PIXELS' | 'PERCENT') =>
     clampUnderlineMetric({ value, units }, limits, fontSize)
   if (text === '%') return done(round(percent), 'PERCENT')
@@ -85,7 +85,7 @@ export const layoutVersionsOf = (node: NodeRecord): Versions =>
   Object.fromEntries(VERSIONS.map((field) => [field, node[field] ?? null])) as Versions
 
 /** Returns the fields that update a text to the current layout versions. Higher versions are kept. */
-export const withLatestVersions = (node: NodeRecord): Versions =>
+export const latestLayoutVersions = (node: NodeRecord): Versions =>
   Object.fromEntries(
     VERSIONS.map((field) => [field, Math.max(LATEST_TEXT_LAYOUT_VERSION, node[field] ?? 0)]),
   ) as Versions
@@ -93,7 +93,11 @@ export const withLatestVersions = (node: NodeRecord): Versions =>
 type LineHeight = NodeRecord['lineHeight']
 
 /** Returns a line height as fields show it: automatic, in pixels or in percent. */
-export function lineHeightToShow(height: LineHeight): { value: number | null; unit?: '%'; label?: 'Auto' } {
+export function displayedLineHeight(height: LineHeight): {
+  value: number | null
+  unit?: '%'
+  label?: 'Auto'
+} {
   const { value = 100, units = 'PERCENT' } = height ?? {}
   if (units === 'PERCENT' && value === 100) return { value: null, label: 'Auto' }
   if (units === 'PIXELS') return { value }

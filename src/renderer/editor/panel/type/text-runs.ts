@@ -47,7 +47,7 @@ interface Run {
  * Splits a text into runs of equally formatted characters. While the text is being edited, only the selected characters
  * count. If there is only a caret, returns the formatting of the next typed character.
  */
-export function runsOf(engine: Engine, node: NodeRecord): Run[] {
+export function selectedTextRuns(engine: Engine, node: NodeRecord): Run[] {
   const { characters = '', characterStyleIDs: ids, styleOverrideTable: table } = node.textData ?? {}
   const { textEdit } = engine
   const edit = textEdit?.active && textEdit.ref === node.guid ? textEdit : null
@@ -83,21 +83,21 @@ export function runsOf(engine: Engine, node: NodeRecord): Run[] {
 
 /** Returns the different formattings among all selected characters. */
 export const distinctFormattings = (engine: Engine, nodes: readonly NodeRecord[]): Set<CharacterFormatting> =>
-  new Set(nodes.flatMap((node) => runsOf(engine, node).map(({ letters }) => letters)))
+  new Set(nodes.flatMap((node) => selectedTextRuns(engine, node).map(({ letters }) => letters)))
 
 /**
  * Changes the formatting of every run in the selected texts. `fieldsOf` returns the new fields for a run's current
  * formatting. All changes during one drag are a single undo step.
  */
-export const editRuns = (
+export const editSelectedTextRuns = (
   ed: EditorController,
-  label: string,
+  undoLabel: string,
   info: Pick<ChangeInfo, 'final'>,
   refs: readonly string[],
   fieldsOf: (letters: CharacterFormatting, at: { ref: string; from: number }) => Fields,
 ): boolean =>
-  editLayers(ed, label, info, refs, ({ guid }, start) => {
-    const writes = runsOf(ed.engine, start).map((run) => ({
+  editLayers(ed, undoLabel, info, refs, ({ guid }, start) => {
+    const writes = selectedTextRuns(ed.engine, start).map((run) => ({
       run,
       fields: fieldsOf(run.letters, { ref: guid, from: run.from }),
     }))
@@ -118,13 +118,13 @@ export const editRuns = (
  */
 export function numberHandlersPerRun(
   ed: EditorController,
-  label: string,
+  undoLabel: string,
   refs: readonly string[],
   get: (letters: CharacterFormatting) => number,
   set: (value: number, letters: CharacterFormatting) => Fields,
 ): Pick<NumericInputProps, 'onStep' | 'onExpression' | 'onScrubBy'> {
   const each = (info: ChangeInfo, next: (value: number) => number) =>
-    void editRuns(ed, label, info, refs, (letters) => set(next(get(letters)), letters))
+    void editSelectedTextRuns(ed, undoLabel, info, refs, (letters) => set(next(get(letters)), letters))
   return {
     onStep: (delta) => each(finalChange('step'), (value) => value + delta),
     onExpression: (rule, info) => each(info, rule),

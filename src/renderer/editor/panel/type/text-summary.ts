@@ -27,16 +27,16 @@ export const axisTagNumber = (tag: string): number =>
  * Converts formatting to separate values by name. The font's family, style, axes and features get their own names, so
  * that each of them can be compared alone.
  */
-function summarizeFormatting(letters: CharacterFormatting): StyleSummary {
-  const { family, style } = letters.fontName ?? {}
+function summarizeFormatting(formatting: CharacterFormatting): StyleSummary {
+  const { family, style } = formatting.fontName ?? {}
   const values: Record<string, unknown> = {
-    ...letters,
+    ...formatting,
     fontName: { family, style },
     fontFamily: family,
     fontStyle: style,
-    ...featureStatesByKey(letters),
+    ...featureStatesByKey(formatting),
   }
-  for (const { axisTag, value } of letters.fontVariations ?? [])
+  for (const { axisTag, value } of formatting.fontVariations ?? [])
     values[`axis:${axisTagName(axisTag ?? 0)}`] = value
   return { values, mixed: new Set() }
 }

@@ -1,15 +1,15 @@
 import { describe, expect, test } from 'vitest'
 import type { FontFaceEntry } from '../../../../shared/fonts/face.ts'
-import { axisMarks, axisSteps } from './font-axes.ts'
-import { type FontFamilyEntry, filterFamilies, fontFilterMenu } from './font-families.ts'
-import { switchFeature } from './font-features.ts'
+import { axisSliderMarks, axisStepSizes } from './font-axes.ts'
+import { type FontFamilyEntry, filterFamilies, fontFilterMenuEntries } from './font-families.ts'
+import { featureListsAfterToggle } from './font-features.ts'
 import { toCssString } from './font-previews.ts'
 import {
+  latestLayoutVersions,
   layoutVersionsOf,
   OFFSET_LIMITS,
   outdatedLayoutParts,
   parseUnderlineMetric,
-  withLatestVersions,
 } from './text-metrics.ts'
 
 const family = (name: string, more: Partial<FontFamilyEntry> = {}): FontFamilyEntry => ({
@@ -50,7 +50,7 @@ test('families that are unsuitable for text are hidden, unless the user installe
 })
 
 test("the filter menu doesn't end with a separator", () => {
-  const ids = fontFilterMenu(null, { local: false }).map((entry) =>
+  const ids = fontFilterMenuEntries(null, { local: false }).map((entry) =>
     entry === '-' ? '-' : 'id' in entry && entry.id,
   )
   expect(ids).toEqual(['all', '-', 'file', '-', 'popular', 'google', 'variable'])
@@ -79,16 +79,19 @@ describe('typed offsets of underlines', () => {
 test('an axis has marks at named values that are far enough apart', () => {
   const weight = { tag: 'wght', name: 'Weight', min: 100, max: 900, default: 400 }
   const hundreds = [100, 200, 300, 400, 500, 600, 700, 800, 900]
-  expect(axisSteps(weight)).toEqual({ step: 10, big: 100 })
-  expect(axisMarks({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
+  expect(axisStepSizes(weight)).toEqual({ step: 10, big: 100 })
+  expect(axisSliderMarks({ ...weight, instances: hundreds })).toEqual([100, 400, 600, 800])
 })
 
 test('a feature in its default state is in neither list', () => {
-  expect(switchFeature('liga', true, true, [], ['LIGA'])).toEqual({
+  expect(featureListsAfterToggle('liga', true, true, [], ['LIGA'])).toEqual({
     toggledOnOTFeatures: [],
     toggledOffOTFeatures: [],
   })
-  expect(switchFeature('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual(['ZERO', 'SS01'])
+  expect(featureListsAfterToggle('ss01', true, false, ['ZERO'], []).toggledOnOTFeatures).toEqual([
+    'ZERO',
+    'SS01',
+  ])
 })
 
 test('only texts with a stored version can be outdated', () => {
@@ -97,7 +100,7 @@ test('only texts with a stored version can be outdated', () => {
   const old = { ...node, textUserLayoutVersion: 0, textBidiVersion: 9 }
   expect(outdatedLayoutParts(old)).toEqual(['layout'])
   // updating keeps a higher version, and reverting restores the original versions
-  expect(withLatestVersions(old)).toEqual({
+  expect(latestLayoutVersions(old)).toEqual({
     textUserLayoutVersion: 1,
     textExplicitLayoutVersion: 1,
     textBidiVersion: 9,

@@ -9,11 +9,14 @@ const bridgeFonts = () => (window.quorix?.role === 'editor' ? window.quorix.font
  * Returns the families in `list` that the user has uploaded to the application. They are only requested if `wanted` is
  * true.
  */
-export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: boolean): FontFamilyEntry[] {
+export function useUploadedFamilies(
+  families: FontFamilyEntry[] | null,
+  isEnabled: boolean,
+): FontFamilyEntry[] {
   const [names, setNames] = useState<ReadonlySet<string>>(new Set())
   // request the uploaded fonts again when `list` changes, because an upload changes it
   useEffect(() => {
-    if (!wanted) return
+    if (!isEnabled) return
     let alive = true
     bridgeFonts()
       ?.uploaded()
@@ -24,10 +27,10 @@ export function useUploadedFamilies(list: FontFamilyEntry[] | null, wanted: bool
     return () => {
       alive = false
     }
-  }, [wanted, list])
+  }, [isEnabled, families])
   return useMemo(
-    () => (list ?? []).filter(({ family, source }) => source === 'local' && names.has(family)),
-    [list, names],
+    () => (families ?? []).filter(({ family, source }) => source === 'local' && names.has(family)),
+    [families, names],
   )
 }
 
@@ -37,8 +40,8 @@ export const getFontUploader = () => {
   return fonts && (() => void uploadFontFiles(fonts).catch(() => {}))
 }
 
-async function uploadFontFiles(fonts: NonNullable<ReturnType<typeof bridgeFonts>>): Promise<void> {
-  const result = await fonts.upload()
+async function uploadFontFiles(fontBridge: NonNullable<ReturnType<typeof bridgeFonts>>): Promise<void> {
+  const result = await fontBridge.upload()
   if ('cancelled' in result || result.failed.length === 0) return
   const files = result.failed.join(', ')
   showToast({

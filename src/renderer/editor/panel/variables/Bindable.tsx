@@ -4,7 +4,7 @@ import { cx, IconButton, isMixed, type Mixed, useT } from '../../../design/index
 import { useEditor } from '../../controller/hooks.ts'
 import { variableValueOnLayer } from '../../variables/binding.ts'
 import type { AssetFilter } from './asset-list.ts'
-import { BoundPill, type BoundPillProps, useLocalAssets } from './pills.tsx'
+import { type BoundPillProps, BoundVariablePill, useLocalAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 import './variables.css'
 
@@ -105,7 +105,7 @@ function BoundValuePill({
   const value = variableValueOnLayer(useEditor(), pill.id, consumer)
   const text = typeof value === 'string' ? value : undefined
   return (
-    <BoundPill
+    <BoundVariablePill
       {...pill}
       showValue
       value={typeof value === 'number' ? formatVariableValue('FLOAT', value) : text}

@@ -5,7 +5,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable } from '../../variables/binding.ts'
 import { idsOf } from '../mixed.ts'
 import type { SectionProps } from '../places.ts'
-import { commonBinding } from './field-bindings.ts'
+import { commonBoundVariable } from './field-bindings.ts'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
 /** Button for binding the characters of the selected texts to a variable. */
@@ -13,7 +13,7 @@ export function TextVariableButton({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const found = commonBinding(nodes, ['TEXT_DATA'])
+  const found = commonBoundVariable(nodes, ['TEXT_DATA'])
   const bound = isMixed(found) ? null : found
   const spec = BINDING_SPECS.TEXT_DATA
   const close = () => setAnchor(null)

@@ -20,7 +20,7 @@ import { isColor, StyleIcon, VariableIcon } from './asset-icons.tsx'
 import {
   type AssetFilter,
   assetListLines,
-  indexAfterKey,
+  indexAfterArrowKey,
   itemPositions,
   type ListItem,
 } from './asset-list.ts'
@@ -85,7 +85,7 @@ export function VariableList(props: VariableListProps) {
     })
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || places.length === 0) return
-    const next = indexAfterKey(places, activeAt < 0 && !query ? start : activeAt, event.key)
+    const next = indexAfterArrowKey(places, activeAt < 0 && !query ? start : activeAt, event.key)
     if (next !== null) {
       setActive(places[next]?.item.id ?? null)
     } else if (event.key === 'Enter' && (event.target as Element).tagName === 'INPUT') {

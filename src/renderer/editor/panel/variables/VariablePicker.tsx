@@ -1,6 +1,6 @@
 import { Button, Popover, type PopoverProps, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { componentOfSlot } from '../../registry.ts'
+import { componentForSlot } from '../../registry.ts'
 import { VariableList, type VariableListProps } from './VariableList.tsx'
 
 export interface VariablePickerProps
@@ -25,7 +25,7 @@ export function VariablePicker(props: VariablePickerProps) {
 export function OpenVariablesButton({ onDone }: { onDone?: () => void }) {
   const t = useT()
   const { ui } = useEditor()
-  if (!componentOfSlot('over.variables')) return null
+  if (!componentForSlot('over.variables')) return null
   return (
     <Button
       variant="ghost"

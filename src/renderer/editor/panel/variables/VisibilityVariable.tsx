@@ -13,8 +13,8 @@ import { useEditor } from '../../controller/hooks.ts'
 import { bindVariable, variableValueOnLayer } from '../../variables/binding.ts'
 import { readLayers } from '../handlers.ts'
 import { idsOf } from '../mixed.ts'
-import { commonBinding } from './field-bindings.ts'
-import { BoundPill, useLocalAssets } from './pills.tsx'
+import { commonBoundVariable } from './field-bindings.ts'
+import { BoundVariablePill, useLocalAssets } from './pills.tsx'
 import { OpenVariablesButton, VariablePicker } from './VariablePicker.tsx'
 
 interface Props {
@@ -22,7 +22,7 @@ interface Props {
 }
 const VARIABLE_ICON: IconName = '24.variable.small'
 const BOOLEAN_ICON: IconName = '24.variable.boolean'
-const visibilityBinding = (nodes: readonly NodeRecord[]) => commonBinding(nodes, ['VISIBLE'])
+const visibilityBinding = (nodes: readonly NodeRecord[]) => commonBoundVariable(nodes, ['VISIBLE'])
 
 interface PickerProps extends Props {
   anchor: Element
@@ -76,7 +76,7 @@ export function VisibilityVariableRow({ nodes }: Props) {
         data-visibility-variable={current === null ? 'mixed' : ''}
       >
         {current ? (
-          <BoundPill
+          <BoundVariablePill
             id={current}
             label="Visibility"
             prefix={BOOLEAN_ICON}

@@ -5,7 +5,7 @@ import type { VarType } from '../../../../shared/variables/values.ts'
 import { Icon, type IconName, Swatch } from '../../../design/index.ts'
 import { useImageUrl } from '../../controller/hooks.ts'
 import { type Paint, paintImageHash, paintSwatchCss } from '../../images/paints.ts'
-import { normalizeHash } from '../../images/thumb-hash.ts'
+import { normalizeImageHash } from '../../images/thumb-hash.ts'
 
 export const VAR_TYPE_ICON: Readonly<Record<VarType, IconName>> = {
   COLOR: '16.variable.color',
@@ -64,7 +64,7 @@ function TextStyleIcon({ font = 'Medium' }: { font?: string }) {
 const WHITE: Paint = { type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 } }
 
 function PaintStyleIcon({ paint }: { paint: Paint }) {
-  const url = useImageUrl(paintImageHash(paint), normalizeHash(paint.imageThumbnail?.hash))
+  const url = useImageUrl(paintImageHash(paint), normalizeImageHash(paint.imageThumbnail?.hash))
   return (
     <Swatch
       shape="round"

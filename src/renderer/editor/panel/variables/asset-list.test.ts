@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import {
   type AssetSource,
   assetListLines,
-  indexAfterKey,
+  indexAfterArrowKey,
   itemPositions,
   type ListLine,
 } from './asset-list.ts'
@@ -37,7 +37,7 @@ test('arrow keys move along a row of colours and to the row below', () => {
     assetListLines([source(undefined, names), source('Kit', ['b'])], { types: ['COLOR'] }, '', true),
   )
   const walk = (from: number, ...keys: string[]) =>
-    keys.reduce<number | null>((at, key) => indexAfterKey(places, at ?? -1, `Arrow${key}`), from)
+    keys.reduce<number | null>((at, key) => indexAfterArrowKey(places, at ?? -1, `Arrow${key}`), from)
   expect(walk(-1, 'Down', 'Right', 'Down')).toBe(9)
   expect(walk(7, 'Down', 'Up')).toBe(2)
   expect(walk(9, 'Down', 'Down')).toBe(11)

@@ -55,18 +55,21 @@ const TILES_IN_LINE = 8
 /** Returns the lines of the list, with a heading for each group of variables and each folder of styles. */
 export function assetListLines(
   sources: readonly AssetSource[],
-  offer: AssetFilter,
+  filter: AssetFilter,
   query: string,
-  grid: boolean,
+  showColorsAsTiles: boolean,
 ): ListLine[] {
   const matches = createNameMatcher(query)
-  const literals = (offer.literals ?? []).filter(({ label }) => matches(label))
+  const literals = (filter.literals ?? []).filter(({ label }) => matches(label))
   const lines: ListLine[] = literals.map((choice) => ({
     items: [{ kind: 'literal', id: choice.id, choice }],
     tiles: false,
   }))
   for (const source of sources) {
-    const own = [...styleLines(source, offer, matches, grid), ...variableLines(source, offer, matches, grid)]
+    const own = [
+      ...styleLines(source, filter, matches, showColorsAsTiles),
+      ...variableLines(source, filter, matches, showColorsAsTiles),
+    ]
     if (own.length > 0 && source.libraryName) lines.push({ library: source.libraryName })
     lines.push(...own)
   }
@@ -74,20 +77,26 @@ export function assetListLines(
 }
 
 function linesWithHeading(
-  head: string,
-  group: string,
+  heading: string,
+  groupName: string,
   items: readonly ListItem[],
-  tiles: boolean,
+  asTiles: boolean,
 ): ListLine[] {
   if (items.length === 0) return []
-  const lines: ListLine[] = head || group ? [{ head, group }] : []
-  const step = tiles ? TILES_IN_LINE : 1
-  for (let at = 0; at < items.length; at += step) lines.push({ items: items.slice(at, at + step), tiles })
+  const lines: ListLine[] = heading || groupName ? [{ head: heading, group: groupName }] : []
+  const step = asTiles ? TILES_IN_LINE : 1
+  for (let at = 0; at < items.length; at += step)
+    lines.push({ items: items.slice(at, at + step), tiles: asTiles })
   return lines
 }
 
-function styleLines(source: AssetSource, offer: AssetFilter, matches: Matches, grid: boolean): ListLine[] {
-  const { styleKind, types } = offer
+function styleLines(
+  source: AssetSource,
+  filter: AssetFilter,
+  matches: Matches,
+  showColorsAsTiles: boolean,
+): ListLine[] {
+  const { styleKind, types } = filter
   const styles = source.styles.filter(({ kind, name }) => kind === styleKind && matches(name))
   const lines: ListLine[] = []
   // styles keep the order that the user gave them, so a folder can occur more than once
@@ -97,15 +106,25 @@ function styleLines(source: AssetSource, offer: AssetFilter, matches: Matches, g
     while (end < styles.length && splitName(styles[end]?.name ?? '').group === group) end++
     const items = styles.slice(at, end).map((style): ListItem => ({ kind: 'style', id: style.id, style }))
     lines.push(
-      ...linesWithHeading(types.length > 0 ? t('Styles') : '', group, items, grid && styleKind === 'FILL'),
+      ...linesWithHeading(
+        types.length > 0 ? t('Styles') : '',
+        group,
+        items,
+        showColorsAsTiles && styleKind === 'FILL',
+      ),
     )
     at = end
   }
   return lines
 }
 
-function variableLines(source: AssetSource, offer: AssetFilter, matches: Matches, grid: boolean): ListLine[] {
-  const { types, scope = null, except } = offer
+function variableLines(
+  source: AssetSource,
+  filter: AssetFilter,
+  matches: Matches,
+  showColorsAsTiles: boolean,
+): ListLine[] {
+  const { types, scope = null, except } = filter
   if (types.length === 0) return []
   const inCollection = new Map<string, EditorVariable[]>()
   for (const variable of source.variables) {
@@ -125,7 +144,7 @@ function variableLines(source: AssetSource, offer: AssetFilter, matches: Matches
     }
     return [...groups].flatMap(([group, list]) => {
       const items = list.map((variable): ListItem => ({ kind: 'variable', id: variable.id, variable }))
-      const isTile = (_: ListItem, at: number) => grid && list[at]?.type === 'COLOR'
+      const isTile = (_: ListItem, at: number) => showColorsAsTiles && list[at]?.type === 'COLOR'
       const tiles = items.filter(isTile)
       const rows = items.filter((item, at) => !isTile(item, at))
       return [
@@ -155,16 +174,20 @@ export const itemPositions = (lines: readonly ListLine[]): ItemPosition[] =>
  * Returns the index of the item that an arrow key leads to, or null if the list doesn't handle the key. Without a
  * current item, the first one is next.
  */
-export function indexAfterKey(places: readonly ItemPosition[], from: number, key: string): number | null {
-  const at = places[from]
+export function indexAfterArrowKey(
+  positions: readonly ItemPosition[],
+  currentIndex: number,
+  key: string,
+): number | null {
+  const at = positions[currentIndex]
   if (!at) return key === 'ArrowDown' || key === 'ArrowUp' ? 0 : null
-  const beside = { ArrowLeft: from - 1, ArrowRight: from + 1 }[key]
-  if (beside !== undefined) return places[beside]?.line === at.line ? beside : null
+  const beside = { ArrowLeft: currentIndex - 1, ArrowRight: currentIndex + 1 }[key]
+  if (beside !== undefined) return positions[beside]?.line === at.line ? beside : null
   const down = key === 'ArrowDown'
   if (!down && key !== 'ArrowUp') return null
   const next = down
-    ? places.find(({ line }) => line > at.line)
-    : places.findLast(({ line }) => line < at.line)
-  if (!next) return from
-  return places.findLastIndex(({ line, column }) => line === next.line && column <= at.column)
+    ? positions.find(({ line }) => line > at.line)
+    : positions.findLast(({ line }) => line < at.line)
+  if (!next) return currentIndex
+  return positions.findLastIndex(({ line, column }) => line === next.line && column <= at.column)
 }

@@ -6,7 +6,7 @@ import { useLibraries, useRemoteAssets } from '../../libraries/hooks.ts'
 import { importAsset } from '../../libraries/import-assets.ts'
 import { remoteVariableValue } from '../../libraries/remote-assets.ts'
 import { variableValueOnLayer } from '../../variables/binding.ts'
-import { type EditorVariable, freshLocalAssets, type LocalAssets } from '../../variables/variable-index.ts'
+import { type EditorVariable, type LocalAssets, reloadLocalAssets } from '../../variables/variable-index.ts'
 import type { AssetSource, ListItem } from './asset-list.ts'
 import { useLocalAssets } from './pills.tsx'
 
@@ -14,7 +14,7 @@ import { useLocalAssets } from './pills.tsx'
  * Returns the variables and styles to choose from, by source (the file and each library), and a function that returns a
  * variable's value on a layer.
  */
-export function useAssetSources(consumer?: string) {
+export function useAssetSources(layerId?: string) {
   const t = useT()
   const ed = useEditor()
   const assets = useLocalAssets()
@@ -25,13 +25,13 @@ export function useAssetSources(consumer?: string) {
     return [
       assets,
       ...remote.map((source) => ({ ...source, libraryName: source.name })),
-      ...copiesFromOtherLibraries(offered, assets, (library) => names.get(library) ?? t('Library')),
+      ...copiedAssetsByLibrary(offered, assets, (library) => names.get(library) ?? t('Library')),
     ]
   }, [assets, remote, names, t])
   const valueOf = (variable: EditorVariable & ListedRemote) => {
     const { remote: ref } = variable
     const source = ref && !ref.imported && remote.find(({ library }) => library === ref.library)
-    return source ? remoteVariableValue(variable.id, source) : variableValueOnLayer(ed, variable.id, consumer)
+    return source ? remoteVariableValue(variable.id, source) : variableValueOnLayer(ed, variable.id, layerId)
   }
   return { sources, valueOf }
 }
@@ -41,17 +41,17 @@ type ListedRemote = Extract<ListItem, { kind: 'variable' }>['variable']
  * Returns copies that the file has of variables and styles from other libraries: from removed ones, or from libraries
  * that aren't loaded yet.
  */
-function copiesFromOtherLibraries(
-  offered: ReadonlySet<string>,
+function copiedAssetsByLibrary(
+  excludedLibraries: ReadonlySet<string>,
   { library: { collections, variables, styles } }: LocalAssets,
-  nameOf: (library: string) => string,
+  libraryNameOf: (library: string) => string,
 ): AssetSource[] {
   const libraryOf = ({ node }: { node: NodeRecord }) => node.sourceLibraryKey ?? ''
   const libraries = new Set([...variables, ...styles].map(libraryOf))
   return [...libraries]
-    .filter((library) => !offered.has(library))
+    .filter((library) => !excludedLibraries.has(library))
     .map((library) => {
-      const libraryName = nameOf(library)
+      const libraryName = libraryNameOf(library)
       const from = <Asset extends { node: NodeRecord }>(list: readonly Asset[]) =>
         list
           .filter((asset) => libraryOf(asset) === library)
@@ -84,15 +84,23 @@ export function useAssetImport() {
     // another item was chosen meanwhile, or the list was closed
     if (latest.current !== item || ed.engine.destroyed) return
     setComing(null)
-    const copy = id && importedItem(item, id, freshLocalAssets(ed))
+    const copy = id && importedItem(item, id, reloadLocalAssets(ed))
     if (copy) use(copy)
     else showToast({ kind: 'error', message: t("This couldn't be brought from the library") })
   }
   return { coming, bring }
 }
 
-function importedItem(item: ListItem, id: string, { lookup, style: styleOf }: LocalAssets): ListItem | null {
-  const variable = item.kind === 'variable' && lookup.variable(id)
-  const style = item.kind === 'style' && styleOf(id)
-  return variable ? { kind: 'variable', id, variable } : style ? { kind: 'style', id, style } : null
+function importedItem(
+  item: ListItem,
+  importedId: string,
+  { lookup, style: styleOf }: LocalAssets,
+): ListItem | null {
+  const variable = item.kind === 'variable' && lookup.variable(importedId)
+  const style = item.kind === 'style' && styleOf(importedId)
+  return variable
+    ? { kind: 'variable', id: importedId, variable }
+    : style
+      ? { kind: 'style', id: importedId, style }
+      : null
 }

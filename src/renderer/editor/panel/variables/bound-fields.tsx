@@ -4,10 +4,10 @@ import { colorVariableId } from '../../../../shared/variables/records.ts'
 import { isMixed, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import type { Paint } from '../../images/paints.ts'
-import { bindEffect, bindPaint } from '../../variables/binding.ts'
+import { bindEffectVariable, bindPaintColor } from '../../variables/binding.ts'
 import { idsOf } from '../mixed.ts'
 import { BindableField, type BindableOptions } from './Bindable.tsx'
-import { colorVariableScope, commonEffectBinding, type PaintField } from './field-bindings.ts'
+import { colorVariableScope, commonEffectVariable, type PaintField } from './field-bindings.ts'
 import { ColorVariablePill, type ColorVariablePillProps } from './pills.tsx'
 import { VariableList } from './VariableList.tsx'
 import { VariablePicker } from './VariablePicker.tsx'
@@ -33,11 +33,11 @@ export function EffectVariableField({ nodes, index, member, ...look }: EffectVar
     <BindableField
       {...look}
       target={`effects[${index}].${member}`}
-      bound={commonEffectBinding(nodes, index, member)}
+      bound={commonEffectVariable(nodes, index, member)}
       types={['FLOAT']}
       scope="EFFECT_FLOAT"
       consumer={first.guid}
-      onBind={(id) => bindEffect(ed, idsOf(nodes), index, member, id)}
+      onBind={(id) => bindEffectVariable(ed, idsOf(nodes), index, member, id)}
     />
   )
 }
@@ -49,7 +49,7 @@ interface EffectColorProps extends ItemProps, Pick<ColorVariablePillProps, 'colo
 /** Shows the variable that an effect's colour is bound to, or the colour's field if it isn't bound. */
 export function EffectColorField({ nodes, index, color, children }: EffectColorProps) {
   const ed = useEditor()
-  const bound = commonEffectBinding(nodes, index, 'color')
+  const bound = commonEffectVariable(nodes, index, 'color')
   if (!bound || isMixed(bound)) return <>{children}</>
   return (
     <BoundColorPill
@@ -60,13 +60,13 @@ export function EffectColorField({ nodes, index, color, children }: EffectColorP
       label="Color"
       scope="EFFECT_COLOR"
       consumer={nodes[0]?.guid}
-      onBind={(id) => bindEffect(ed, idsOf(nodes), index, 'color', id)}
+      onBind={(id) => bindEffectVariable(ed, idsOf(nodes), index, 'color', id)}
     />
   )
 }
 
 /** List of the variables that can be bound to an effect's colour. The colour picker shows it. */
-export function EffectColorVariables({ nodes, index }: ItemProps) {
+export function EffectColorVariableList({ nodes, index }: ItemProps) {
   const t = useT()
   const ed = useEditor()
   return (
@@ -75,7 +75,7 @@ export function EffectColorVariables({ nodes, index }: ItemProps) {
       scope="EFFECT_COLOR"
       consumer={nodes[0]?.guid}
       label={t('Libraries')}
-      onPick={({ id }) => bindEffect(ed, idsOf(nodes), index, 'color', id)}
+      onPick={({ id }) => bindEffectVariable(ed, idsOf(nodes), index, 'color', id)}
     />
   )
 }
@@ -100,7 +100,7 @@ export function BoundPaintRow({ nodes, field, index, paint, ...rest }: BoundPain
       label={field === 'fillPaints' ? 'Fill' : 'Stroke'}
       scope={colorVariableScope(nodes, field)}
       consumer={nodes[0]?.guid}
-      onBind={(id) => bindPaint(ed, idsOf(nodes), field, index, id)}
+      onBind={(id) => bindPaintColor(ed, idsOf(nodes), field, index, id)}
     />
   )
 }

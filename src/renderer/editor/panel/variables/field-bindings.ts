@@ -22,7 +22,7 @@ const NONE: Bindings = new Map()
 // cached, because every field of the panel reads the bindings of all selected layers, which can be thousands
 const bindingsCache = new WeakMap<NodeRecord, Bindings>()
 
-function bindingsOf(node: NodeRecord): Bindings {
+function boundVariablesOf(node: NodeRecord): Bindings {
   if (!node.parameterConsumptionMap) return NONE
   let found = bindingsCache.get(node)
   if (!found) bindingsCache.set(node, (found = boundVariableIds(node)))
@@ -30,7 +30,7 @@ function bindingsOf(node: NodeRecord): Bindings {
 }
 
 const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
-  const bindings = bindingsOf(node)
+  const bindings = boundVariablesOf(node)
   return bindings.get(field) ?? (isCorner(field) ? bindings.get('CORNER_RADIUS') : undefined) ?? null
 }
 
@@ -38,7 +38,7 @@ const variableBoundTo = (node: NodeRecord, field: FieldName): string | null => {
  * Returns the variable that the layers' fields are bound to. MIXED if layers or fields differ, null if nothing is
  * bound.
  */
-export function commonBinding(
+export function commonBoundVariable(
   nodes: readonly NodeRecord[],
   fields: readonly FieldName[],
 ): string | Mixed | null {
@@ -54,25 +54,25 @@ export function commonBinding(
  * Binds fields of layers to a variable, or detaches them if `variable` is null. If a variable is bound to the radius of
  * all corners and only one corner changes, the other corners stay bound to it.
  */
-export function bindFields(
+export function bindFieldsToVariable(
   ed: EditorController,
   refs: readonly string[],
   fields: readonly FieldName[],
-  variable: string | null,
+  variableId: string | null,
 ): void {
   const whole = fields.some(isCorner)
-    ? readLayers(ed, refs).filter((node) => bindingsOf(node).has('CORNER_RADIUS'))
+    ? readLayers(ed, refs).filter((node) => boundVariablesOf(node).has('CORNER_RADIUS'))
     : []
-  if (whole.length === 0) return bindVariable(ed, refs, fields, variable)
-  ed.batch(variable ? 'Apply variable' : 'Detach variable', () => {
+  if (whole.length === 0) return bindVariable(ed, refs, fields, variableId)
+  ed.batch(variableId ? 'Apply variable' : 'Detach variable', () => {
     for (const node of whole) {
-      const bindings = bindingsOf(node)
+      const bindings = boundVariablesOf(node)
       const held = bindings.get('CORNER_RADIUS') as string
       const others = CORNER_FIELDS.filter((corner) => !bindings.has(corner) && !fields.includes(corner))
       bindVariable(ed, [node.guid], 'CORNER_RADIUS', null)
       if (others.length > 0) bindVariable(ed, [node.guid], others, held)
     }
-    bindVariable(ed, refs, fields, variable)
+    bindVariable(ed, refs, fields, variableId)
   })
 }
 
@@ -99,7 +99,7 @@ const EFFECT_VARIABLE_FIELD: Readonly<Record<string, keyof Effect>> = {
  * Returns the variable that one value of an effect is bound to, for example its radius. `index` is the effect's
  * position in the layers' lists of effects.
  */
-export const commonEffectBinding = (
+export const commonEffectVariable = (
   nodes: readonly NodeRecord[],
   index: number,
   member: string,

@@ -53,7 +53,7 @@ export interface BoundPillProps {
 }
 
 /** Replaces a field while a variable determines its value. Shows the variable, with a button to detach it. */
-export function BoundPill({
+export function BoundVariablePill({
   id,
   label,
   prefix,

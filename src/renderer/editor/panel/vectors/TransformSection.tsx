@@ -14,17 +14,17 @@ import {
   removeRepeat,
   repeatIcon,
   repeatLabel,
-  repeatsOf,
+  repeatModifiersOf,
   updateRepeat,
 } from './repeats.ts'
 
 /** Section for the repeats of a transform group, which show its contents several times. */
-export function TransformSection({ nodes }: SectionProps) {
+export function TransformModifiersSection({ nodes }: SectionProps) {
   const t = useT()
   const ed = useEditor()
   const groups = nodes.filter(isTransformGroup)
   const edited = nodes.length === 1 ? groups[0] : undefined
-  const rows = edited ? repeatsOf(edited) : []
+  const rows = edited ? repeatModifiersOf(edited) : []
   const [open, setOpen, names] = useOpenItem(idsOf(nodes), edited?.transformModifiers ?? [])
   const opened = rows.find(({ index }) => index === open?.index)
   const ref = edited?.guid ?? ''

@@ -13,7 +13,7 @@ import {
   SegmentedControl,
   useT,
 } from '../../../design/index.ts'
-import { COMMANDS_BY_ID, createCommandItem, shortcutOf } from '../../commands/index.ts'
+import { COMMANDS_BY_ID, createCommandMenuItem, shortcutOf } from '../../commands/index.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { Mirroring, VectorPoint } from '../../controller/vector-editor.ts'
 import { usePropertyLabels } from '../hooks.ts'
@@ -91,7 +91,7 @@ export function VectorPointsSection() {
               label={t('More actions')}
               tooltip
               align="end"
-              entries={MORE_COMMANDS.map((id) => ({ ...createCommandItem(ed, id), disabled: true }))}
+              entries={MORE_COMMANDS.map((id) => ({ ...createCommandMenuItem(ed, id), disabled: true }))}
               onSelect={() => {}}
             >
               <Icon name="24.more" />

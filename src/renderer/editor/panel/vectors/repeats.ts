@@ -13,7 +13,7 @@ export interface RepeatRow {
   index: number
   modifier: Modifier
 }
-export const repeatsOf = (node: NodeRecord): RepeatRow[] =>
+export const repeatModifiersOf = (node: NodeRecord): RepeatRow[] =>
   (node.transformModifiers ?? []).flatMap((modifier, index) =>
     (modifier.type ?? 'REPEAT') === 'REPEAT' ? [{ index, modifier }] : [],
   )
@@ -46,7 +46,7 @@ export const applyTransforms = (ed: EditorController, refs: readonly string[]): 
 
 export function updateRepeat(
   ed: EditorController,
-  ref: string,
+  groupId: string,
   index: number,
   patch: Modifier,
   info: ChangeInfo = { final: true, source: 'pick' },
@@ -59,6 +59,6 @@ export function updateRepeat(
   ed.edit(
     'Change repeat',
     info,
-    () => void ed.engine.runCommand('SET_TRANSFORM_MODIFIER', { refs: [ref], index, modifier }),
+    () => void ed.engine.runCommand('SET_TRANSFORM_MODIFIER', { refs: [groupId], index, modifier }),
   )
 }

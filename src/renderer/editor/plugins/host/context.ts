@@ -22,17 +22,17 @@ export function refuse(message: string): never {
 }
 
 /** Checks a value that a plugin sets. If it is invalid, the error names the property as the plugin interface does. */
-export function checkValue<Value>(name: string, check: () => Value): Value {
+export function validatePropertyValue<Value>(propertyName: string, validate: () => Value): Value {
   try {
-    return check()
+    return validate()
   } catch (error) {
-    if (error instanceof RejectedValueError) refuse(`in set_${name}: ${error.message}`)
+    if (error instanceof RejectedValueError) refuse(`in set_${propertyName}: ${error.message}`)
     throw error
   }
 }
 
 /** Returns the result of a conversion, or undefined if the conversion refuses its input. */
-export function resultUnlessRefused<Value>(convert: () => Value): Value | undefined {
+export function undefinedIfRefused<Value>(convert: () => Value): Value | undefined {
   try {
     return convert()
   } catch (error) {

@@ -14,7 +14,7 @@ import {
   isPage,
   requireNode,
   requireNodeIds,
-  runWithOwnSelection,
+  runWithTemporarySelection,
   writeFields,
 } from './nodes.ts'
 import { insertChild } from './tree.ts'
@@ -41,7 +41,7 @@ export function createNodeOfType(context: PluginContext, type: NodeType): NodeHa
 
 function createPage(context: PluginContext): NodeHandle {
   let made: string | undefined
-  runWithOwnSelection(context, [], () => {
+  runWithTemporarySelection(context, [], () => {
     made = context.ed.engine.runCommand('CREATE_PAGE').created[0]
   })
   return findHandle(context, made) ?? refuse("Couldn't create a page")
@@ -55,13 +55,13 @@ function runCreateCommand(
   refs: readonly string[],
   command: CommandName,
   args: Readonly<Record<string, unknown>>,
-  failure: string,
+  failureMessage: string,
 ): string {
   let id: string | undefined
-  runWithOwnSelection(context, refs, () => {
+  runWithTemporarySelection(context, refs, () => {
     id = context.ed.engine.runCommand(command, { refs, ...args }).created[0]
   })
-  return id ?? refuse(failure)
+  return id ?? refuse(failureMessage)
 }
 
 function insertAndGetHandle(
@@ -74,7 +74,7 @@ function insertAndGetHandle(
   return findHandle(context, id)
 }
 
-export function group(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
+export function groupNodes(context: PluginContext, nodes: unknown, parent: unknown, index: unknown) {
   const refs = requireNodeIds(context, nodes, 'group')
   if (typeof parent !== 'string') return refuse('in group: Second argument must be a parent node')
   requireNode(context, parent, [])
@@ -86,7 +86,7 @@ export function group(context: PluginContext, nodes: unknown, parent: unknown, i
   )
 }
 
-export function booleanOperation(
+export function applyBooleanOperation(
   context: PluginContext,
   operation: 'UNION' | 'SUBTRACT' | 'INTERSECT' | 'EXCLUDE',
   nodes: unknown,
@@ -124,10 +124,11 @@ export function combineAsVariants(context: PluginContext, nodes: unknown, parent
   return insertAndGetHandle(context, id, parent, index)
 }
 
-export function createInstance(context: PluginContext, id: string) {
-  if (requireNode(context, id, []).type !== 'SYMBOL') refuse("createInstance: the node isn't a component")
+export function createInstance(context: PluginContext, componentId: string) {
+  if (requireNode(context, componentId, []).type !== 'SYMBOL')
+    refuse("createInstance: the node isn't a component")
   const parent = context.ed.engine.getSelection().pageId
-  const args = { main: id, x: 0, y: 0, parent }
+  const args = { main: componentId, x: 0, y: 0, parent }
   return findHandle(
     context,
     runCreateCommand(context, [], 'INSERT_INSTANCE', args, "Couldn't create an instance"),
@@ -140,7 +141,7 @@ export function cloneNode(context: PluginContext, id: string) {
   const page = isPage(node)
   const copies = page
     ? [runCreateCommand(context, [], 'DUPLICATE_PAGE', { page: id }, "Couldn't clone this node")]
-    : runWithOwnSelection(context, [id], () =>
+    : runWithTemporarySelection(context, [id], () =>
         context.ed.engine.command('DUPLICATE', { refs: [id], keepsSize: true }),
       )
   const [copy] = copies
@@ -156,7 +157,7 @@ export function createNodeFromSvg(context: PluginContext, svg: unknown) {
     colorProfile: engine.colorProfile,
   })
   if (!message) return refuse('Failed to parse the SVG')
-  const [frame] = runWithOwnSelection(context, [], () => engine.paste(message, { inPlace: true }))
+  const [frame] = runWithTemporarySelection(context, [], () => engine.paste(message, { inPlace: true }))
   if (!frame) return refuse('Failed to import the SVG')
   showSkipped(skipped)
   writeFields(context, frame, { transform: IDENTITY_MATRIX }, 'transform')
@@ -167,22 +168,27 @@ export function createNodeFromSvg(context: PluginContext, svg: unknown) {
 
 const STORED_TYPES: Readonly<Record<string, string>> = { BOOLEAN: 'BOOL' }
 
-function componentCommand(context: PluginContext, command: CommandName, args: object, failure: string) {
+function runComponentCommand(
+  context: PluginContext,
+  command: CommandName,
+  args: object,
+  failureMessage: string,
+) {
   context.write()
   const { status, error } = context.ed.engine.runCommand(command, { ...args })
-  if (status !== OK) refuse(error ? formatRefusal(error) : `${failure} (status ${status})`)
+  if (status !== OK) refuse(error ? formatRefusal(error) : `${failureMessage} (status ${status})`)
 }
 
 export function addComponentProperty(
   context: PluginContext,
-  ref: string,
+  componentId: string,
   name: string,
   type: string,
   defaultValue: unknown,
 ): string {
-  const args = { ref, name, type: STORED_TYPES[type] ?? type, defaultValue, plugin: true }
-  componentCommand(context, 'ADD_COMPONENT_PROPERTY', args, 'addComponentProperty: refused')
-  const { properties = [] } = context.ed.engine.componentInfo(ref) ?? {}
+  const args = { ref: componentId, name, type: STORED_TYPES[type] ?? type, defaultValue, plugin: true }
+  runComponentCommand(context, 'ADD_COMPONENT_PROPERTY', args, 'addComponentProperty: refused')
+  const { properties = [] } = context.ed.engine.componentInfo(componentId) ?? {}
   return properties.findLast((each) => each.name === name)?.apiName ?? name
 }
 
@@ -190,30 +196,35 @@ const propertyIdOf = (key: string) => key.slice(key.lastIndexOf('#') + 1)
 
 export function editComponentProperty(
   context: PluginContext,
-  ref: string,
+  componentId: string,
   key: string,
   changes: unknown,
 ): string {
   const { name, defaultValue } = isObject(changes) ? changes : {}
   const args = {
-    ref,
+    ref: componentId,
     prop: propertyIdOf(key),
     ...(name !== undefined && { name: String(name) }),
     ...(defaultValue !== undefined && { defaultValue }),
   }
-  componentCommand(context, 'EDIT_COMPONENT_PROPERTY', args, 'editComponentProperty: refused')
+  runComponentCommand(context, 'EDIT_COMPONENT_PROPERTY', args, 'editComponentProperty: refused')
   return key
 }
 
-export function setProperties(context: PluginContext, ref: string, values: unknown): void {
-  const { properties = [] } = context.ed.engine.componentInfo(ref) ?? {}
+export function setInstanceProperties(context: PluginContext, instanceId: string, values: unknown): void {
+  const { properties = [] } = context.ed.engine.componentInfo(instanceId) ?? {}
   for (const [key, value] of Object.entries(isObject(values) ? values : {})) {
     const [name] = key.split('#')
     const property =
       properties.find(({ id }) => id === propertyIdOf(key)) ?? properties.find((each) => each.name === name)
     if (!property) return refuse(`Could not find a component property with name: '${key}'`)
     const failure = `setProperties: ${key} = ${JSON.stringify(value)} was refused`
-    componentCommand(context, 'SET_COMPONENT_PROPERTY', { ref, prop: property.id, value }, failure)
+    runComponentCommand(
+      context,
+      'SET_COMPONENT_PROPERTY',
+      { ref: instanceId, prop: property.id, value },
+      failure,
+    )
   }
 }
 
@@ -233,14 +244,14 @@ export function getViewport(context: PluginContext) {
   return { center, zoom, bounds: { x: center.x - width / 2, y: center.y - height / 2, width, height } }
 }
 
-export function setViewport(context: PluginContext, name: string, value: unknown): void {
+export function setViewportProperty(context: PluginContext, property: string, value: unknown): void {
   const { engine } = context.ed
   const { center, zoom } = getViewport(context)
   const to = isObject(value) ? { x: numberOr(value.x), y: numberOr(value.y) } : center
-  engine.centerOn(to.x, to.y, name === 'zoom' ? Math.max(0.01, numberOr(value, zoom)) : zoom)
+  engine.centerOn(to.x, to.y, property === 'zoom' ? Math.max(0.01, numberOr(value, zoom)) : zoom)
 }
 
-export function selectionColors(context: PluginContext) {
+export function getSelectionColors(context: PluginContext) {
   const { engine } = context.ed
   const { refs } = engine.getSelection()
   if (refs.length === 0) return null

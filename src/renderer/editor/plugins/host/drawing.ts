@@ -25,7 +25,7 @@ import {
   numberOr,
   type PluginContext,
   refuse,
-  resultUnlessRefused,
+  undefinedIfRefused,
 } from './context.ts'
 import {
   ancestors,
@@ -33,7 +33,7 @@ import {
   parentIdOf,
   requireNode,
   requireNodeIds,
-  runWithOwnSelection,
+  runWithTemporarySelection,
   writeFields,
 } from './nodes.ts'
 import { insertChild } from './tree.ts'
@@ -41,10 +41,15 @@ import { insertChild } from './tree.ts'
 type Modifier = NonNullable<NodeRecord['transformModifiers']>[number]
 
 /** Runs a drawing command and returns the ids of the layers that it created. */
-function runDrawCommand(context: PluginContext, what: string, command: CommandName, args: Fields): string[] {
+function runDrawCommand(
+  context: PluginContext,
+  apiMember: string,
+  command: CommandName,
+  args: Fields,
+): string[] {
   context.write()
   const { status, created } = context.ed.engine.runCommand(command, args)
-  if (status !== OK) refuse(`in ${what}: the engine refused the change (status ${status})`)
+  if (status !== OK) refuse(`in ${apiMember}: the engine refused the change (status ${status})`)
   return created
 }
 
@@ -54,7 +59,7 @@ const isRepeat = ({ type = 'REPEAT' }: Modifier) => type === 'REPEAT'
 
 const repeatsOf = (node: NodeRecord) => (node.transformModifiers ?? []).filter(isRepeat)
 
-export const modifiersOf = (_it: PluginContext, node: NodeRecord): unknown[] =>
+export const transformModifiersToApi = (_context: PluginContext, node: NodeRecord): unknown[] =>
   repeatsOf(node).map((modifier) => {
     const radial = modifier.repeatType === 'RADIAL'
     return {
@@ -80,7 +85,7 @@ function parseRepeatCount(value: unknown, path: string): number {
   return value
 }
 
-function parseModifier(value: unknown, path: string): Modifier {
+function parseTransformModifier(value: unknown, path: string): Modifier {
   if (!isObject(value)) return refuse(`${path}: expected a TransformModifier`)
   const wrong = (name: string, more = '') =>
     refuse(`${path}.${name}: invalid enum value '${String(value[name])}'${more}`)
@@ -113,17 +118,17 @@ function writeModifiers(context: PluginContext, node: NodeRecord, modifiers: rea
   writeFields(context, node.guid, { transformModifiers: [...modifiers, ...others] }, 'transformModifiers')
 }
 
-export function setModifiers(context: PluginContext, node: NodeRecord, value: unknown): void {
+export function setTransformModifiers(context: PluginContext, node: NodeRecord, value: unknown): void {
   if (!Array.isArray(value))
     return refuse('in set_transformModifiers: Expected an array of TransformModifier')
-  const given = value.map((each: unknown, i) => parseModifier(each, `transformModifiers[${i}]`))
-  const untouched = modifiersOf(context, node).map((each) =>
-    resultUnlessRefused(() => parseModifier(each, '')),
+  const given = value.map((each: unknown, i) => parseTransformModifier(each, `transformModifiers[${i}]`))
+  const untouched = transformModifiersToApi(context, node).map((each) =>
+    undefinedIfRefused(() => parseTransformModifier(each, '')),
   )
   writeModifiers(context, node, applyPartialWrite('TransformModifier', repeatsOf(node), untouched, given))
 }
 
-export function transformGroup(
+export function createTransformGroup(
   context: PluginContext,
   nodes: unknown,
   parent: unknown,
@@ -139,7 +144,7 @@ export function transformGroup(
   if (lies.some((id) => refs.includes(id))) refuse('Cannot move a node into itself or its descendants')
   if (!Array.isArray(modifiers))
     return refuse('in transformGroup: Fourth argument must be an array of TransformModifier')
-  const list = modifiers.map((each, i) => parseModifier(each, `modifiers[${i}]`))
+  const list = modifiers.map((each, i) => parseTransformModifier(each, `modifiers[${i}]`))
   const first = list[0] ?? { count: REPEAT_COUNT_RANGE[0], repeatType: 'LINEAR', offset: { x: 0, y: 0 } }
   runDrawCommand(context, 'transformGroup', 'ADD_TRANSFORM_MODIFIER', { refs, modifier: first })
   const around = parentIdOf(requireNode(context, refs[0], ['parentIndex']))
@@ -151,7 +156,7 @@ export function transformGroup(
       insertChild(context, parent, group.guid, numberOr(index, -1))
   } catch (error) {
     // ungroup the nodes again, so that a failed call changes nothing
-    runWithOwnSelection(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
+    runWithTemporarySelection(context, [group.guid], () => context.ed.engine.command('UNGROUP'))
     throw error
   }
   return findHandle(context, group.guid)
@@ -164,7 +169,7 @@ const brushApiName = (name: string) => name.toUpperCase().replace(/[^A-Z0-9]+/g,
 /** Returns the application's own brushes of one type: STRETCH or SCATTER. */
 const builtinBrushes = (type: unknown) => BUILTIN_BRUSHES.filter((brush) => brush.type === type)
 
-export function complexStrokeOf(context: PluginContext, node: NodeRecord): unknown {
+export function complexStrokeToApi(context: PluginContext, node: NodeRecord): unknown {
   if (!node.strokeBrush) {
     const { dynamicStrokeSettings: dynamic } = node
     return dynamic ? { type: 'DYNAMIC', ...DYNAMIC_STROKE_DEFAULTS, ...dynamic } : { type: 'BASIC' }
@@ -193,15 +198,16 @@ const STROKE = 'complexStrokeProperties'
  * Returns a number from a plugin's settings, or fails if it is outside the range. If `ours` is true, a value above the
  * range is lowered instead, because that limit isn't part of the plugin interface.
  */
-function numberInRange(
-  value: Fields,
+function requireNumberInRange(
+  settings: Fields,
   key: string,
   [low, high]: readonly [number, number],
-  ours = false,
+  clampTooHigh = false,
 ): number {
-  const given = value[key]
+  const given = settings[key]
   if (!isNumber(given)) return refuse(`${STROKE}.${key}: expected a number`)
-  if (given < low || (given > high && !ours)) refuse(`${STROKE}.${key}: must be between ${low} and ${high}`)
+  if (given < low || (given > high && !clampTooHigh))
+    refuse(`${STROKE}.${key}: must be between ${low} and ${high}`)
   return clamp(given, low, high)
 }
 
@@ -217,9 +223,9 @@ export function setComplexStroke(context: PluginContext, { guid }: NodeRecord, v
   if (type === 'BASIC') return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type })
   if (type === 'DYNAMIC') {
     const dynamic = {
-      frequency: numberInRange(value, 'frequency', DYNAMIC_STROKE_RANGES.frequency),
-      wiggle: numberInRange(value, 'wiggle', DYNAMIC_STROKE_RANGES.wiggle),
-      smoothen: numberInRange(value, 'smoothen', DYNAMIC_STROKE_RANGES.smoothen),
+      frequency: requireNumberInRange(value, 'frequency', DYNAMIC_STROKE_RANGES.frequency),
+      wiggle: requireNumberInRange(value, 'wiggle', DYNAMIC_STROKE_RANGES.wiggle),
+      smoothen: requireNumberInRange(value, 'smoothen', DYNAMIC_STROKE_RANGES.smoothen),
     }
     return void runDrawCommand(context, STROKE, 'SET_STROKE_KIND', { refs, kind: type, dynamic })
   }
@@ -252,15 +258,15 @@ const parseScatterSettings = (value: Fields) =>
     Object.entries(SCATTER_STROKE_RANGES).flatMap(([key, range]) =>
       value[key] === undefined
         ? []
-        : [[key, numberInRange(value, key, range, key === 'gap' || key === 'wiggle')]],
+        : [[key, requireNumberInRange(value, key, range, key === 'gap' || key === 'wiggle')]],
     ),
   )
 
-export function loadBrushes(context: PluginContext, type: unknown): void {
-  if (type !== 'STRETCH' && type !== 'SCATTER')
-    refuse(`in loadBrushesAsync: invalid brush type '${String(type)}' (expected 'STRETCH' or 'SCATTER')`)
+export function installBuiltinBrushes(context: PluginContext, brushType: unknown): void {
+  if (brushType !== 'STRETCH' && brushType !== 'SCATTER')
+    refuse(`in loadBrushesAsync: invalid brush type '${String(brushType)}' (expected 'STRETCH' or 'SCATTER')`)
   context.write()
-  for (const { name, type: kind, artwork, settings } of builtinBrushes(type)) {
+  for (const { name, type: kind, artwork, settings } of builtinBrushes(brushType)) {
     if (installedBrush(context, name, kind)) continue
     if (!context.ed.engine.installBrush({ name, type: kind, artwork: artwork(), settings }))
       refuse(`loadBrushesAsync: the brush ${brushApiName(name)} couldn't be installed`)
@@ -269,7 +275,7 @@ export function loadBrushes(context: PluginContext, type: unknown): void {
 
 const PROFILE = 'variableWidthStrokeProperties'
 
-export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
+export function widthProfileToApi(_context: PluginContext, node: NodeRecord): unknown {
   const points = parseWidthPoints(node.variableWidthPoints)
   const widthProfile = findProfilePreset(points)
   if (widthProfile === 'UNIFORM') return null
@@ -279,7 +285,7 @@ export function widthProfileOf(_it: PluginContext, node: NodeRecord): unknown {
 const pointsToApi = (points: readonly WidthPoint[]) =>
   points.map(({ position, ascent, descent }) => ({ position, width: (ascent + descent) / 2 }))
 
-function pointsFrom(value: unknown) {
+function widthPointsFromApi(value: unknown) {
   const list = `${PROFILE}.variableWidthPoints`
   if (!Array.isArray(value)) return refuse(`${list}: expected an array`)
   if (value.length === 0) refuse(`${list}: a CUSTOM profile needs at least one point`)
@@ -299,10 +305,10 @@ function pointsFrom(value: unknown) {
  * The sides are kept unless the plugin changes the width.
  */
 function widthPointsKeepingSides(node: NodeRecord, value: unknown): WidthPoint[] {
-  const given = pointsFrom(value)
+  const given = widthPointsFromApi(value)
   const old = parseWidthPoints(node.variableWidthPoints)
   return old.length > 0
-    ? applyPartialWrite('VariableWidthPoint', old, pointsFrom(pointsToApi(old)), given)
+    ? applyPartialWrite('VariableWidthPoint', old, widthPointsFromApi(pointsToApi(old)), given)
     : given
 }
 

@@ -28,7 +28,7 @@ const slowImageStore = () => {
 }
 
 /** Runs a plugin's code on a document without an editor around it. Returns everything that the plugin logged. */
-export async function runPluginOn(
+export async function runPluginAndGetLog(
   engine: TestEngine,
   code: string,
   { editorType = 'vuzir' as 'vuzir' | 'dev' } = {},

@@ -19,56 +19,56 @@ function requireGrid(node: NodeRecord, name: string): void {
   if (node.stackMode !== 'GRID') refuse(`in set_${name}: Can only set ${name} on a node with layoutMode GRID`)
 }
 
-export function setGridCount(
+export function setGridTrackCount(
   context: PluginContext,
   node: NodeRecord,
   axis: GridAxis,
-  name: string,
+  propertyName: string,
   value: unknown,
 ) {
-  requireGrid(node, name)
-  if (!isCount(value)) return refuse(`in set_${name}: Expected an integer greater than or equal to 1`)
+  requireGrid(node, propertyName)
+  if (!isCount(value)) return refuse(`in set_${propertyName}: Expected an integer greater than or equal to 1`)
   if (axis === 'rows' && addsRowsAutomatically(node))
     refuse(
-      `in set_${name}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
+      `in set_${propertyName}: Cannot set gridRowCount while the number of rows is automatic (gridAutoTracks ROWS)`,
     )
   const ids = requireNode(context, node.guid, [], true).childIds ?? []
   const children = context.ed.engine.readNodes(ids).map((child) => ({ guid: child.guid, node: child }))
   // use the session id of this editor, so that two users who add a column or row at the same time create different ids
   const session = context.ed.source.sessionID ?? 1
   const { frame, items } = setTrackCount(node, axis, value, session, children)
-  writeFields(context, node.guid, frame, name)
-  for (const { guid, fields } of items) writeFields(context, guid, fields, name)
+  writeFields(context, node.guid, frame, propertyName)
+  for (const { guid, fields } of items) writeFields(context, guid, fields, propertyName)
 }
 
 const SIZINGS: readonly unknown[] = ['FIXED', 'FLEX', 'HUG']
 
-export function setGridSizes(
+export function setGridTrackSizes(
   context: PluginContext,
   node: NodeRecord,
   axis: GridAxis,
-  name: string,
+  propertyName: string,
   value: unknown,
 ) {
-  requireGrid(node, name)
+  requireGrid(node, propertyName)
   const tracks = tracksOf(node, axis)
   if (!Array.isArray(value) || value.length !== tracks.length)
     return refuse(
-      `in set_${name}: Grid track sizes must be the same length as the grid ${axis === 'rows' ? 'row' : 'column'} count`,
+      `in set_${propertyName}: Grid track sizes must be the same length as the grid ${axis === 'rows' ? 'row' : 'column'} count`,
     )
   const sized = tracks.map((track, i): Track => {
     const given: unknown = value[i]
     if (!isObject(given) || !SIZINGS.includes(given.type))
-      return refuse(`in set_${name}: Expected {type: "FIXED" | "FLEX" | "HUG", value?} at index ${i}`)
+      return refuse(`in set_${propertyName}: Expected {type: "FIXED" | "FLEX" | "HUG", value?} at index ${i}`)
     const size = given.type !== 'HUG' && isNumber(given.value) ? given.value : 1
     if (given.type === 'FIXED' && size < 0)
-      refuse(`in set_${name}: Grid track size value must be non-negative for FIXED tracks`)
+      refuse(`in set_${propertyName}: Grid track size value must be non-negative for FIXED tracks`)
     return { ...track, sizing: { type: given.type as Track['sizing']['type'], value: size } }
   })
-  writeFields(context, node.guid, trackFields(axis, sized), name)
+  writeFields(context, node.guid, trackFields(axis, sized), propertyName)
 }
 
-export function gridAnchor(node: NodeRecord, parent: NodeRecord | null, axis: GridAxis): number {
+export function gridTrackIndexOf(node: NodeRecord, parent: NodeRecord | null, axis: GridAxis): number {
   const anchor = node[ANCHOR[axis]]
   if (parent?.stackMode !== 'GRID' || !anchor) return 0
   return Math.max(
@@ -80,55 +80,56 @@ export function gridAnchor(node: NodeRecord, parent: NodeRecord | null, axis: Gr
 export function placeInGrid(
   context: PluginContext,
   node: NodeRecord,
-  at: Partial<Record<GridAxis, unknown>>,
-  what: string,
+  trackIndices: Partial<Record<GridAxis, unknown>>,
+  operation: string,
 ): void {
   const grid = parentOf(context, node)
   if (grid?.stackMode !== 'GRID')
-    return refuse(`in ${what}: The node's parent isn't a grid (layoutMode GRID)`)
+    return refuse(`in ${operation}: The node's parent isn't a grid (layoutMode GRID)`)
   if (grid.gridReflowEnabled)
     refuse(
-      `in ${what}: cannot set grid child position directly inside of a grid with automatically positioned items, use parent.insertChild() instead to change the layer index.`,
+      `in ${operation}: cannot set grid child position directly inside of a grid with automatically positioned items, use parent.insertChild() instead to change the layer index.`,
     )
   const tracks = { rows: tracksOf(grid, 'rows'), columns: tracksOf(grid, 'columns') }
   const fields: Record<string, string> = {}
   for (const axis of ['rows', 'columns'] as const) {
-    const index = at[axis]
+    const index = trackIndices[axis]
     if (index === undefined) continue
     const track = Number.isInteger(index) ? tracks[axis][index as number] : undefined
     if (!track)
       return refuse(
-        `in ${what}: ${axis === 'rows' ? 'Row' : 'Column'} index ${String(index)} is out of bounds for a grid with ${tracks.columns.length} columns and ${tracks.rows.length} rows`,
+        `in ${operation}: ${axis === 'rows' ? 'Row' : 'Column'} index ${String(index)} is out of bounds for a grid with ${tracks.columns.length} columns and ${tracks.rows.length} rows`,
       )
     fields[ANCHOR[axis]] = track.id
   }
-  writeFields(context, node.guid, fields, what)
+  writeFields(context, node.guid, fields, operation)
 }
 
 export function appendChildAt(
   context: PluginContext,
-  grid: string,
-  child: string,
+  gridId: string,
+  childId: string,
   row: unknown,
   column: unknown,
 ) {
-  if (requireNode(context, grid, ['stackMode']).stackMode !== 'GRID')
+  if (requireNode(context, gridId, ['stackMode']).stackMode !== 'GRID')
     refuse('in appendChildAt: Can only call appendChildAt on a node with layoutMode GRID')
-  insertChild(context, grid, child)
-  placeInGrid(context, requireNode(context, child), { rows: row, columns: column }, 'appendChildAt')
+  insertChild(context, gridId, childId)
+  placeInGrid(context, requireNode(context, childId), { rows: row, columns: column }, 'appendChildAt')
 }
 
-export function reorderGrid(
+export function reorderGridTracks(
   context: PluginContext,
-  id: string,
+  gridId: string,
   axis: GridAxis,
-  from: unknown,
-  to: unknown,
+  fromIndices: unknown,
+  toIndex: unknown,
 ): void {
   const what = axis === 'rows' ? 'reorderRows' : 'reorderColumns'
-  const node = requireNode(context, id)
+  const node = requireNode(context, gridId)
   if (node.stackMode !== 'GRID') refuse(`in ${what}: Can only reorder tracks on a node with layoutMode GRID`)
-  const indices = (Array.isArray(from) ? from : [from]).map(Number)
-  if (!indices.every(Number.isInteger) || !isNumber(to)) return refuse(`in ${what}: Expected track indices`)
-  writeFields(context, id, reorderTracks(node, axis, indices, to), what)
+  const indices = (Array.isArray(fromIndices) ? fromIndices : [fromIndices]).map(Number)
+  if (!indices.every(Number.isInteger) || !isNumber(toIndex))
+    return refuse(`in ${what}: Expected track indices`)
+  writeFields(context, gridId, reorderTracks(node, axis, indices, toIndex), what)
 }

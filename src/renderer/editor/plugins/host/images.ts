@@ -2,14 +2,14 @@ import { findImageFormat } from '../../../../shared/export/image-formats.ts'
 import type { Setting } from '../../../../shared/export/settings.ts'
 import { sha1 } from '../../../../shared/sha1.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { showMissingContent } from '../../controller/missing-content.ts'
+import { showMissingContentError } from '../../controller/missing-content.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
 import { takeDocumentSnapshot } from '../../export/render.ts'
 import { isObject, numberOr, type PluginContext, refuse } from './context.ts'
 import { isPage, requireNode } from './nodes.ts'
 
 /** Reads the size of a PNG, GIF or JPEG image from its first bytes. Returns null for any other data. */
-function imageSize(bytes: Uint8Array): { width: number; height: number } | null {
+function readImageSize(bytes: Uint8Array): { width: number; height: number } | null {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const begins = (...head: number[]) => head.every((byte, i) => bytes[i] === byte)
   if (begins(0x89, 0x50) && bytes.length >= 24)
@@ -32,14 +32,14 @@ const TYPES: Readonly<Record<number, string>> = { 0x89: 'image/png', 0x47: 'imag
 /** Returns the original size of an image in pixels. */
 export async function getImageSize(context: PluginContext, hash: string) {
   const bytes = await imageBytes(context, hash)
-  return imageSize(bytes) ?? refuse('Image type is unsupported')
+  return readImageSize(bytes) ?? refuse('Image type is unsupported')
 }
 
 /**
  * Returns the bytes of an image. This is refused if the file can't be exported, because it hands out the original
  * image.
  */
-export async function getOriginalImage(
+export async function getOriginalImageBytes(
   context: Pick<PluginContext, 'ed'>,
   hash: string,
 ): Promise<Uint8Array> {
@@ -52,9 +52,9 @@ const imageBytes = async (context: Pick<PluginContext, 'ed'>, hash: string): Pro
 
 export function createImage(context: PluginContext, bytes: unknown): { hash: string } {
   if (!(bytes instanceof Uint8Array)) return refuse('createImage: expected a Uint8Array')
-  if (!imageSize(bytes)) refuse('Image type is unsupported')
+  if (!readImageSize(bytes)) refuse('Image type is unsupported')
   const hash = sha1(bytes)
-  void context.ed.images.storeKnownImage(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
+  void context.ed.images.storeImageWithRetries(hash, bytes, TYPES[bytes[0]] ?? 'image/jpeg')
   void context.ed.engine.addImageBytes(hash, bytes)
   return { hash }
 }
@@ -62,7 +62,7 @@ export function createImage(context: PluginContext, bytes: unknown): { hash: str
 export async function exportNode(
   context: PluginContext,
   id: string,
-  given: unknown,
+  exportSettings: unknown,
 ): Promise<Uint8Array | string> {
   const ed = context.ed as EditorController
   const node = requireNode(context, id, [], true)
@@ -71,7 +71,7 @@ export async function exportNode(
   const refs = isPage(node) ? (node.childIds ?? []).filter(visible) : [id]
   if (refs.length === 0) refuse('in exportAsync: the page is empty')
   if (!isExportAllowed(ed)) refuse('in exportAsync: export is not allowed in this file')
-  const asked = isObject(given) ? given : {}
+  const asked = isObject(exportSettings) ? exportSettings : {}
   const format = String(asked.format ?? 'PNG')
   if (format === 'JSON_REST_V1') refuse('exportAsync with JSON_REST_V1 is not supported in Mirelo yet')
   const imageType = format === 'SVG_STRING' ? 'SVG' : findImageFormat(format)
@@ -90,6 +90,6 @@ export async function exportNode(
   const moment = takeDocumentSnapshot(ed, imageType === 'PDF' ? refs.length : 1)
   const { bytes, error, lacking } = await moment.draw(refs, setting).finally(moment.end)
   if (!bytes) return refuse(error ?? 'Export failed')
-  showMissingContent(lacking)
+  showMissingContentError(lacking)
   return format === 'SVG_STRING' ? new TextDecoder().decode(bytes) : bytes
 }

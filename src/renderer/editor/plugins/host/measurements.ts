@@ -21,7 +21,7 @@ function measurementToApi(context: PluginContext, measurement: Measurement) {
 export const measurementsOf = (context: PluginContext, node: NodeRecord): unknown[] =>
   (node.annotationMeasurements ?? []).map((each) => measurementToApi(context, each))
 
-function parseEnd(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
+function parseEndpoint(value: unknown, name: 'start' | 'end'): { node: string; side: Side } {
   const { node, side } = isObject(value) ? value : {}
   const id = isObject(node) ? node.id : node
   if (typeof id !== 'string' || !id) return refuse(`in addMeasurement: Expected ${name}.node to be a node`)
@@ -30,7 +30,7 @@ function parseEnd(value: unknown, name: 'start' | 'end'): { node: string; side: 
   return { node: id, side: side as Side }
 }
 
-function parseOptions(value: unknown, operation: string): Record<string, unknown> {
+function parseMeasurementOptions(value: unknown, operation: string): Record<string, unknown> {
   const { offset, freeText } = isObject(value) ? value : {}
   const text = freeText === undefined ? {} : { freeText: String(freeText ?? '') }
   if (offset == null) return text
@@ -47,12 +47,12 @@ const findMeasurement = (context: PluginContext, page: string, id: unknown) =>
 
 export function addMeasurement(
   context: PluginContext,
-  page: string,
+  pageId: string,
   from: unknown,
   to: unknown,
-  more: unknown,
+  options: unknown,
 ) {
-  const [start, finish] = [parseEnd(from, 'start'), parseEnd(to, 'end')]
+  const [start, finish] = [parseEndpoint(from, 'start'), parseEndpoint(to, 'end')]
   if (start.node === finish.node && start.side === finish.side)
     refuse("in addMeasurement: Measurement can't point to itself")
   if (finish.side !== start.side && finish.side !== OPPOSITE[start.side])
@@ -60,28 +60,29 @@ export function addMeasurement(
       `in addMeasurement: Measurement start side ${start.side} and end side ${finish.side} must be on the same axis`,
     )
   for (const { node } of [start, finish]) requireNode(context, node, [])
-  const given = parseOptions(more, 'addMeasurement')
+  const given = parseMeasurementOptions(options, 'addMeasurement')
   context.write()
   const { status, created } = context.ed.engine.runCommand('MEASUREMENT_ADD', {
     from: start.node,
     to: finish.node,
     side: start.side,
     toSameSide: start.side === finish.side,
-    page,
+    page: pageId,
     ...given,
   })
-  const made = findMeasurement(context, page, created[0])
+  const made = findMeasurement(context, pageId, created[0])
   if (status !== OK || !made)
     return refuse(`in addMeasurement: the measurement was refused (status ${status})`)
   return measurementToApi(context, made)
 }
 
-export function editMeasurement(context: PluginContext, page: string, id: unknown, changes: unknown) {
-  if (!findMeasurement(context, page, id)) refuse(`in editMeasurement: No measurement with id ${String(id)}`)
-  const given = parseOptions(changes, 'editMeasurement')
+export function editMeasurement(context: PluginContext, pageId: string, id: unknown, changes: unknown) {
+  if (!findMeasurement(context, pageId, id))
+    refuse(`in editMeasurement: No measurement with id ${String(id)}`)
+  const given = parseMeasurementOptions(changes, 'editMeasurement')
   context.write()
-  const status = context.ed.engine.command('MEASUREMENT_UPDATE', { id, page, ...given })
-  const now = findMeasurement(context, page, id)
+  const status = context.ed.engine.command('MEASUREMENT_UPDATE', { id, page: pageId, ...given })
+  const now = findMeasurement(context, pageId, id)
   if (status !== OK || !now) return refuse(`in editMeasurement: the change was refused (status ${status})`)
   return measurementToApi(context, now)
 }

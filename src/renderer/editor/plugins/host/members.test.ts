@@ -2,7 +2,7 @@ import type { CanvasKit } from 'canvaskit-wasm'
 import { beforeAll, expect, test } from 'vitest'
 import { testEngine } from '../../../../../engine/fixture.ts'
 import { startPaintingInNode } from '../../../../../engine/look/fixture.ts'
-import { emptyDocument, runPluginOn } from './fixture.ts'
+import { emptyDocument, runPluginAndGetLog } from './fixture.ts'
 import { READ, VALUES } from './samples.ts'
 
 let kit: CanvasKit
@@ -29,7 +29,7 @@ const refuses = (run, reason) => {
 }`
 
 const tells = (code: string, engine = emptyDocument(kit)) =>
-  runPluginOn(
+  runPluginAndGetLog(
     engine,
     `${SAME}
     vuzir.on('run', async () => {

@@ -1,16 +1,16 @@
 import type { NodeRecord } from '../../../../../engine/index.ts'
 import { throwMotionInputError as refuseInput } from '../../../../shared/motion/parse-input.ts'
-import { animatableLayer } from '../../timeline/layer-motion.ts'
+import { requireAnimatableLayer } from '../../timeline/layer-motion.ts'
 import {
-  addCustomStyle,
-  addStyle,
-  editStyle,
+  addAnimationStyle,
+  addCustomAnimationStyle,
+  editAnimationStyle,
   type LayerStyleConfig,
   listLayerStyles,
-  removeStyles,
+  removeAnimationStyles,
 } from '../../timeline/layer-styles.ts'
 import { isObject, type PluginContext } from './context.ts'
-import { runForMethod } from './motion.ts'
+import { withMethodInErrors } from './motion.ts'
 
 const configOf = (value: unknown): LayerStyleConfig => (isObject(value) ? value : {})
 
@@ -22,14 +22,14 @@ export const animationStylesOf = (context: PluginContext, { guid }: NodeRecord) 
  * that aren't in the list are removed.
  */
 export const setAnimationStyles = (context: PluginContext, { guid: id }: NodeRecord, value: unknown) =>
-  runForMethod('set_animationStyles', () => {
+  withMethodInErrors('set_animationStyles', () => {
     if (!Array.isArray(value))
       return refuseInput(
         'animationStyles: an array of {styleId, name, duration, timelineOffset, props} or {type: "CUSTOM", styleId, timelineOffset}',
       )
     if (!value.every(isObject)) refuseInput('animationStyles: each entry an object')
     const wanted = value as (LayerStyleConfig & { id?: unknown })[]
-    animatableLayer(context, id)
+    requireAnimatableLayer(context, id)
     const current = new Map(listLayerStyles(context, id).map((entry) => [entry.id, entry]))
     const keptBy = (entry: (typeof wanted)[number]) => current.get(String(entry.id))
     for (const entry of wanted) {
@@ -41,7 +41,7 @@ export const setAnimationStyles = (context: PluginContext, { guid: id }: NodeRec
     }
     const kept = new Set(wanted.map(keptBy))
     const gone = [...current.values()].filter((entry) => !kept.has(entry)).map((entry) => entry.id)
-    if (gone.length > 0) removeStyles(context, id, gone)
+    if (gone.length > 0) removeAnimationStyles(context, id, gone)
     for (const entry of wanted) {
       const old = keptBy(entry)
       const { type, duration, timelineOffset, props, visible, styleId } = entry
@@ -50,17 +50,18 @@ export const setAnimationStyles = (context: PluginContext, { guid: id }: NodeRec
         const offset = timelineOffset ?? old?.timelineOffset ?? 0
         const binding = old && 'type' in old ? old : null
         if (binding && binding.styleId === style && binding.timelineOffset === offset) continue
-        addCustomStyle(context, id, style, { timelineOffset: offset }, binding?.id)
-      } else if (old) editStyle(context, id, old.id, { duration, timelineOffset, props, visible, styleId })
-      else addStyle(context, id, styleId, { type, duration, timelineOffset, props, visible })
+        addCustomAnimationStyle(context, id, style, { timelineOffset: offset }, binding?.id)
+      } else if (old)
+        editAnimationStyle(context, id, old.id, { duration, timelineOffset, props, visible, styleId })
+      else addAnimationStyle(context, id, styleId, { type, duration, timelineOffset, props, visible })
     }
   })
 
 export const styleOperations = {
   'motion.applyStyle': (it: PluginContext, id: string, styleId: unknown, config: unknown) =>
-    runForMethod('applyAnimationStyle', () => addStyle(it, id, styleId, configOf(config))),
+    withMethodInErrors('applyAnimationStyle', () => addAnimationStyle(it, id, styleId, configOf(config))),
   'motion.editStyle': (it: PluginContext, id: string, entry: unknown, change: unknown) =>
-    runForMethod('editAnimationStyle', () => editStyle(it, id, entry, configOf(change))),
+    withMethodInErrors('editAnimationStyle', () => editAnimationStyle(it, id, entry, configOf(change))),
   'motion.removeStyle': (it: PluginContext, id: string, entry: unknown) =>
-    runForMethod('removeAnimationStyle', () => removeStyles(it, id, [entry])),
+    withMethodInErrors('removeAnimationStyle', () => removeAnimationStyles(it, id, [entry])),
 }

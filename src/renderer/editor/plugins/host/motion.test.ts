@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { emptyDocument, runPluginOn } from './fixture.ts'
+import { emptyDocument, runPluginAndGetLog } from './fixture.ts'
 
 const BOX = `
 const frame = vuzir.createFrame()
@@ -10,7 +10,7 @@ const refusal = (run) => { try { run(); return 'fine' } catch (error) { return e
 
 test('a plugin animates layers by keyframes', async () => {
   const engine = await emptyDocument()
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     engine,
     `${BOX}
     const track = (...values) => ({
@@ -46,7 +46,7 @@ test('a plugin animates layers by keyframes', async () => {
 })
 
 test('a plugin applies animation styles to layers, including custom styles of the file', async () => {
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     await emptyDocument(),
     `${BOX}
     console.log(vuzir.motion.vuzirAnimationStyles().some(({ styleId }) => styleId === 'Opacity'))
@@ -86,7 +86,7 @@ test('a plugin applies animation styles to layers, including custom styles of th
 })
 
 test('a plugin changes the animations of a layer, even if a custom style has the name of a built-in one', async () => {
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     await emptyDocument(),
     `${BOX}
     const run = async () => {

@@ -12,14 +12,18 @@ import {
 } from '../../../../shared/motion/parse-style-input.ts'
 import { tracksToPlugin } from '../../../../shared/motion/track-commands.ts'
 import { keysBetween } from '../../../../shared/schema/index.ts'
-import { createEmptyStyle, createStyleEntry, customStyles } from '../../timeline/animation-styles.ts'
+import {
+  createEmptyStyleNode,
+  createStyleAnimationNode,
+  listCustomStyles,
+} from '../../timeline/animation-styles.ts'
 import {
   removeTrack,
-  setTimeline,
+  replaceTracks,
   setTrackKeyframes,
-  setTracks,
   timelineLayerOf,
   timelineOf,
+  updateTimelineSettings,
   variableFinder,
 } from '../../timeline/layer-motion.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
@@ -29,7 +33,7 @@ import { requireNode, throwIfRefused } from './nodes.ts'
  * Runs an operation on behalf of a plugin. If the plugin passed invalid motion data, the error names the method that it
  * called.
  */
-export function runForMethod<Answer>(method: string, run: () => Answer): Answer {
+export function withMethodInErrors<Answer>(method: string, run: () => Answer): Answer {
   try {
     return run()
   } catch (error) {
@@ -44,26 +48,33 @@ export const keyframesOf = (context: PluginContext, { guid }: NodeRecord) =>
   tracksToPlugin(timelineLayerOf(context, guid)?.tracks ?? [])
 
 export const setKeyframes = (context: PluginContext, { guid }: NodeRecord, value: unknown) =>
-  runForMethod('set_manualKeyframeTracks', () => setTracks(context, guid, value))
+  withMethodInErrors('set_manualKeyframeTracks', () => replaceTracks(context, guid, value))
 
 export function timelinesOf(context: PluginContext, { guid }: NodeRecord) {
   const model = timelineOf(context, guid)
   return model ? [{ id: model.timelineId, duration: model.durationUs / 1_000_000 }] : []
 }
 
-function setDuration(context: PluginContext, id: string, timeline: unknown, seconds: unknown) {
-  runForMethod('setTimelineDuration', () => {
+function setTimelineDuration(
+  context: PluginContext,
+  nodeId: string,
+  expectedTimelineId: unknown,
+  seconds: unknown,
+) {
+  withMethodInErrors('setTimelineDuration', () => {
     if (!Number.isFinite(seconds)) refuseInput('Expected a number of seconds')
-    const { timelineId } = timelineOf(context, id) ?? refuseInput(`${id} has no timeline`)
-    if (timeline !== timelineId)
-      refuseInput(`Timeline ${String(timeline)} isn't this node's (${timelineId}): use node.timelines`)
-    setTimeline(context, id, { duration: seconds })
+    const { timelineId } = timelineOf(context, nodeId) ?? refuseInput(`${nodeId} has no timeline`)
+    if (expectedTimelineId !== timelineId)
+      refuseInput(
+        `Timeline ${String(expectedTimelineId)} isn't this node's (${timelineId}): use node.timelines`,
+      )
+    updateTimelineSettings(context, nodeId, { duration: seconds })
   })
 }
 
 // ---------------------------------------------------------------- custom animation styles
 
-const customStylesOf = (context: PluginContext) => customStyles(context.ed)
+const customStylesOf = (context: PluginContext) => listCustomStyles(context.ed)
 
 const requireCustomStyle = (context: PluginContext, id: string): CustomAnimationStyle =>
   customStylesOf(context).find((style) => style.id === id) ??
@@ -84,8 +95,8 @@ function applyNodeChanges(context: PluginContext, ...nodeChanges: object[]) {
   throwIfRefused(context.ed.engine.applyChanges(change as never, 'user'), 'animationEntries')
 }
 
-function createStyle(context: PluginContext) {
-  const record = createEmptyStyle(context.ed)
+function createAnimationStyle(context: PluginContext) {
+  const record = createEmptyStyleNode(context.ed)
   applyNodeChanges(context, record)
   return { id: record.guid }
 }
@@ -106,23 +117,28 @@ function setStyleProperty(context: PluginContext, id: string, name: string, valu
   applyNodeChanges(context, { guid: id, name: value })
 }
 
-function addEntry(context: PluginContext, id: string, definition: unknown, props: unknown) {
-  return runForMethod('addAnimationEntryAsync', () => {
-    const { templates } = requireCustomStyle(context, id)
+function addStyleEntry(context: PluginContext, customStyleId: string, definition: unknown, props: unknown) {
+  return withMethodInErrors('addAnimationEntryAsync', () => {
+    const { templates } = requireCustomStyle(context, customStyleId)
     const isOwn = (each: string) => customStylesOf(context).some((style) => style.id === each)
     const styleId = isObject(definition) ? definition.styleId : definition
     const template = parseStyleEntry(variableFinder(context), isOwn, styleId, props)
     const last = templates.at(-1)?.id
     const after = (last && requireNode(context, last).parentIndex?.position) || ''
-    const record = createStyleEntry(context.ed, id, keysBetween(after, null, 1)[0]!, template)
+    const record = createStyleAnimationNode(
+      context.ed,
+      customStyleId,
+      keysBetween(after, null, 1)[0]!,
+      template,
+    )
     applyNodeChanges(context, record)
     return publicEntry({ ...template, id: record.guid })
   })
 }
 
-function removeEntry(context: PluginContext, id: string, entry: unknown) {
-  const found = requireCustomStyle(context, id).templates.find((each) => each.id === entry)
-  if (!found) return refuse(`in removeAnimationEntry: no entry ${String(entry)}`)
+function removeStyleEntry(context: PluginContext, customStyleId: string, entryId: unknown) {
+  const found = requireCustomStyle(context, customStyleId).templates.find((each) => each.id === entryId)
+  if (!found) return refuse(`in removeAnimationEntry: no entry ${String(entryId)}`)
   applyNodeChanges(context, { guid: found.id, phase: 'REMOVED' })
 }
 
@@ -134,19 +150,19 @@ function removeCustomStyle(context: PluginContext, id: string) {
 
 export const motionOperations = {
   'motion.applyTrack': (it: PluginContext, id: string, field: unknown, track: unknown) =>
-    runForMethod('applyManualKeyframeTrack', () =>
+    withMethodInErrors('applyManualKeyframeTrack', () =>
       setTrackKeyframes(it, id, field, isObject(track) ? track.keyframes : undefined),
     ),
   'motion.removeTrack': (it: PluginContext, id: string, field: unknown) =>
-    runForMethod('removeManualKeyframeTrack', () => removeTrack(it, id, field)),
-  'motion.setDuration': setDuration,
+    withMethodInErrors('removeManualKeyframeTrack', () => removeTrack(it, id, field)),
+  'motion.setDuration': setTimelineDuration,
   'motion.styles': () => vuzirAnimationStyles(),
   'motion.playhead': ({ ed }: PluginContext) => (ed.ui.get().motion?.timeUs ?? 0) / 1_000_000,
   'motion.localStyles': (it: PluginContext) => customStylesOf(it).map(({ id }) => ({ id })),
-  'motion.createStyle': createStyle,
+  'motion.createStyle': createAnimationStyle,
   'motion.style.get': getStyleProperty,
   'motion.style.set': setStyleProperty,
-  'motion.style.addEntry': addEntry,
-  'motion.style.removeEntry': removeEntry,
+  'motion.style.addEntry': addStyleEntry,
+  'motion.style.removeEntry': removeStyleEntry,
   'motion.style.remove': removeCustomStyle,
 }

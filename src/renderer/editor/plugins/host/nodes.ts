@@ -40,11 +40,11 @@ export function readNode(
   { ed: { engine } }: PluginContext,
   id: string,
   fields?: readonly string[],
-  childIds = false,
+  withChildIds = false,
 ): NodeRecord | null {
   const node = engine.readNode(id, {
     ...(fields && { fields: [...fields, ...TYPE_FIELDS] }),
-    childIds,
+    childIds: withChildIds,
   })
   // Plugins can't access the internal page, which contains styles and components from libraries. The user doesn't see
   // it, so layers on it would be lost.
@@ -56,8 +56,9 @@ export const requireNode = (
   context: PluginContext,
   id: string,
   fields?: readonly string[],
-  childIds = false,
-): NodeRecord => readNode(context, id, fields, childIds) ?? refuse(`The node with id "${id}" does not exist`)
+  withChildIds = false,
+): NodeRecord =>
+  readNode(context, id, fields, withChildIds) ?? refuse(`The node with id "${id}" does not exist`)
 
 export const findHandle = (context: PluginContext, id: string | null | undefined): NodeHandle | null => {
   const node = id ? readNode(context, id, []) : null
@@ -91,12 +92,12 @@ export function* ancestors(context: PluginContext, node: NodeRecord): Generator<
 }
 
 /** If the engine refused a change, throws an error that names the property as the plugin interface does. */
-export function throwIfRefused(status: Status, what: string): void {
+export function throwIfRefused(status: Status, propertyName: string): void {
   if (status === OK) return
   refuse(
     status === E_READONLY
-      ? `in set_${what}: Cannot write to a read-only node (a library copy)`
-      : `in set_${what}: the engine refused the change (status ${status})`,
+      ? `in set_${propertyName}: Cannot write to a read-only node (a library copy)`
+      : `in set_${propertyName}: the engine refused the change (status ${status})`,
   )
 }
 
@@ -117,15 +118,15 @@ export function writeFields(
   context: PluginContext,
   id: string,
   fields: WrittenFields,
-  what: string,
+  propertyName: string,
   options?: { keepChildren?: boolean },
 ): void {
   if (Object.keys(fields).length === 0) return
   // a status contains the time when it was set, whose number of ms is larger than this limit
-  if (what !== 'devStatus' && containsTooLargeNumber(fields))
-    refuse(`in set_${what}: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
+  if (propertyName !== 'devStatus' && containsTooLargeNumber(fields))
+    refuse(`in set_${propertyName}: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
-  throwIfRefused(context.ed.engine.setProps([id], fields, options), what)
+  throwIfRefused(context.ed.engine.setProps([id], fields, options), propertyName)
 }
 
 /** Returns the ids in a list of nodes, and fails if one of them doesn't exist. */
@@ -140,15 +141,15 @@ export function requireNodeIds(context: PluginContext, nodes: unknown, operation
  * Runs a command that needs or changes the selection, without affecting the user's own selection. Returns the ids of
  * the layers that the command selected.
  */
-export function runWithOwnSelection(
+export function runWithTemporarySelection(
   context: PluginContext,
   refs: readonly string[],
   run: () => void,
-  page?: string,
+  pageId?: string,
 ): string[] {
   const { engine } = context.ed
   context.write()
-  throwIfRefused(engine.beginAside({ refs, page }), 'selection')
+  throwIfRefused(engine.beginAside({ refs, page: pageId }), 'selection')
   try {
     run()
   } finally {

@@ -2,7 +2,7 @@ import type { Ops } from '../run/run.ts'
 import { type PluginContext, refuse } from './context.ts'
 import {
   addComponentProperty,
-  booleanOperation,
+  applyBooleanOperation,
   cloneNode,
   combineAsVariants,
   createComponentFromNode,
@@ -10,60 +10,60 @@ import {
   createNodeFromSvg,
   createNodeOfType,
   editComponentProperty,
+  getSelectionColors,
   getViewport,
-  group,
+  groupNodes,
   mainComponent,
-  selectionColors,
-  setProperties,
-  setViewport,
+  setInstanceProperties,
+  setViewportProperty,
 } from './create.ts'
-import { createTextPath, loadBrushes, transformGroup } from './drawing.ts'
-import { appendChildAt, placeInGrid, reorderGrid } from './grids.ts'
-import { createImage, exportNode, getImageSize, getOriginalImage } from './images.ts'
+import { createTextPath, createTransformGroup, installBuiltinBrushes } from './drawing.ts'
+import { appendChildAt, placeInGrid, reorderGridTracks } from './grids.ts'
+import { createImage, exportNode, getImageSize, getOriginalImageBytes } from './images.ts'
 import { addMeasurement, editMeasurement } from './measurements.ts'
 import { motionOperations } from './motion.ts'
 import { styleOperations } from './motion-styles.ts'
 import { findHandle, isPage, readNode, requireNode } from './nodes.ts'
 import { getProp, getProps, setProp } from './properties.ts'
 import { setReactions } from './reactions.ts'
-import { editResource, readResources } from './resources.ts'
+import { editDevResource, getDevResources } from './resources.ts'
 import { createStyle, getStyleProperty, localStyles, removeStyle, setStyleProperty } from './styles.ts'
 import {
-  allFontNames,
-  availableFonts,
   deleteCharacters,
-  getRange,
+  fontNamesInText,
+  getStyledSegments,
+  getTextRangeProperty,
   insertCharacters,
-  setRange,
-  styledSegments,
+  listAvailableFonts,
+  setTextRangeProperty,
 } from './text.ts'
 import {
-  findDescendants,
+  findDescendantsAsJson,
+  findTopLevelFrame,
+  getPluginData,
+  getPluginDataKeys,
   getRelaunchData,
   insertChild,
   nodeCss,
-  pluginData,
-  pluginDataKeys,
   removeNode,
-  rescale,
-  resize,
+  resizeNode,
+  scaleNode,
   setPluginData,
   setRelaunchData,
-  topLevelFrame,
 } from './tree.ts'
 import {
   bindVariable,
-  changeCollectionMode,
   createCollection,
   createVariable,
+  editCollectionModes,
   getCollectionProperty,
   getVariableProperty,
+  listLocalVariables,
   localCollections,
-  localVariables,
   removeCollection,
   removeVariable,
   setCollectionProperty,
-  setVariableMode,
+  setNodeVariableMode,
   setVariableProperty,
   setVariableValue,
 } from './variables.ts'
@@ -78,28 +78,29 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'node.set': setProp,
   'node.insertChild': insertChild,
   'node.remove': removeNode,
-  'node.descendants': findDescendants,
-  'node.resize': resize,
+  'node.descendants': findDescendantsAsJson,
+  'node.resize': resizeNode,
   'node.resizeAlone': (it, id: string, width: unknown, height: unknown) =>
-    resize(it, id, width, height, false),
-  'node.rescale': rescale,
-  'node.pluginData': pluginData,
-  'node.pluginDataKeys': pluginDataKeys,
+    resizeNode(it, id, width, height, false),
+  'node.rescale': scaleNode,
+  'node.pluginData': getPluginData,
+  'node.pluginDataKeys': getPluginDataKeys,
   'node.setPluginData': setPluginData,
   'node.relaunchData': getRelaunchData,
   'node.setRelaunchData': setRelaunchData,
   'node.css': nodeCss,
-  'node.topLevelFrame': topLevelFrame,
+  'node.topLevelFrame': findTopLevelFrame,
   'node.setReactions': setReactions,
-  'devResources.read': readResources,
-  'devResources.edit': editResource,
+  'devResources.read': getDevResources,
+  'devResources.edit': editDevResource,
 
   'grid.place': (it, id: string, rows: unknown, columns: unknown) =>
     placeInGrid(it, requireNode(it, id), { rows, columns }, 'setGridChildPosition'),
   'grid.append': appendChildAt,
-  'grid.reorderRows': (it, id: string, from: unknown, to: unknown) => reorderGrid(it, id, 'rows', from, to),
+  'grid.reorderRows': (it, id: string, from: unknown, to: unknown) =>
+    reorderGridTracks(it, id, 'rows', from, to),
   'grid.reorderColumns': (it, id: string, from: unknown, to: unknown) =>
-    reorderGrid(it, id, 'columns', from, to),
+    reorderGridTracks(it, id, 'columns', from, to),
 
   'create.node': createNodeOfType,
   'create.clone': cloneNode,
@@ -107,38 +108,38 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'create.component': createComponentFromNode,
   'create.instance': createInstance,
   'create.variants': combineAsVariants,
-  'create.group': group,
-  'create.transformGroup': transformGroup,
+  'create.group': groupNodes,
+  'create.transformGroup': createTransformGroup,
   'create.textPath': createTextPath,
   ...Object.fromEntries(
     (['UNION', 'SUBTRACT', 'INTERSECT', 'EXCLUDE'] as const).map((operation): [string, Operation] => [
       `create.${operation.toLowerCase()}`,
       (it, nodes: unknown, parent: unknown, index: unknown) =>
-        booleanOperation(it, operation, nodes, parent, index),
+        applyBooleanOperation(it, operation, nodes, parent, index),
     ]),
   ),
   'component.addProperty': addComponentProperty,
   'component.editProperty': editComponentProperty,
   'instance.mainComponent': mainComponent,
-  'instance.setProperties': setProperties,
+  'instance.setProperties': setInstanceProperties,
 
   'text.getRange': (it, id: string, name: string, start: unknown, end: unknown) =>
-    getRange(it, id, name, start, end),
+    getTextRangeProperty(it, id, name, start, end),
   'text.setRange': (it, id: string, name: string, start: unknown, end: unknown, value: unknown) =>
-    setRange(it, id, name, start, end, value),
+    setTextRangeProperty(it, id, name, start, end, value),
   'text.insert': insertCharacters,
   'text.delete': deleteCharacters,
-  'text.segments': styledSegments,
-  'text.fontNames': allFontNames,
-  'text.availableFonts': availableFonts,
+  'text.segments': getStyledSegments,
+  'text.fontNames': fontNamesInText,
+  'text.availableFonts': listAvailableFonts,
   // nothing to do: the engine loads the fonts that it draws with by itself
   'text.loadFont': () => undefined,
 
   'image.create': createImage,
   'image.export': exportNode,
   'image.size': getImageSize,
-  'image.bytes': getOriginalImage,
-  'draw.loadBrushes': loadBrushes,
+  'image.bytes': getOriginalImageBytes,
+  'draw.loadBrushes': installBuiltinBrushes,
 
   'page.current': (it) => findHandle(it, it.ed.engine.getSelection().pageId),
   'page.setCurrent'(it, id: string) {
@@ -148,14 +149,14 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   // pages are always loaded, so this only checks that the page exists
   'page.load': (it, id: string) => void requireNode(it, id, []),
   'page.viewport': getViewport,
-  'page.setViewport': setViewport,
+  'page.setViewport': setViewportProperty,
   'page.showNodes'(it, nodes: unknown) {
     const given = Array.isArray(nodes) ? nodes.map((id) => readNode(it, String(id), [], true)) : []
     // a page has no position of its own, so show the layers on it
     const refs = given.flatMap((node) => (node && isPage(node) ? (node.childIds ?? []) : (node?.guid ?? [])))
     it.ed.engine.command('ZOOM_TO_SELECTION', { refs })
   },
-  'page.selectionColors': selectionColors,
+  'page.selectionColors': getSelectionColors,
   'page.addMeasurement': addMeasurement,
   'page.editMeasurement': editMeasurement,
 
@@ -166,17 +167,17 @@ const OPERATIONS: Readonly<Record<string, Operation>> = {
   'style.local': localStyles,
 
   'variable.bind': bindVariable,
-  'variable.setMode': setVariableMode,
+  'variable.setMode': setNodeVariableMode,
   'variable.create': createVariable,
   'variable.get': getVariableProperty,
   'variable.set': setVariableProperty,
   'variable.setValue': setVariableValue,
   'variable.remove': removeVariable,
-  'variable.local': localVariables,
+  'variable.local': listLocalVariables,
   'collection.create': createCollection,
   'collection.get': getCollectionProperty,
   'collection.set': setCollectionProperty,
-  'collection.mode': changeCollectionMode,
+  'collection.mode': editCollectionModes,
   'collection.remove': removeCollection,
   'collection.local': localCollections,
 

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { testEngine } from '../../../../../engine/fixture.ts'
-import { emptyDocument, runPluginOn } from './fixture.ts'
+import { emptyDocument, runPluginAndGetLog } from './fixture.ts'
 import { READ, VALUES } from './samples.ts'
 
 test('every property of every type returns the written value, also after the document was saved and opened', async () => {
   const engine = emptyDocument()
-  const written = await runPluginOn(
+  const written = await runPluginAndGetLog(
     engine,
     `const VALUES = ${JSON.stringify(VALUES)}
     ${READ}
@@ -23,7 +23,7 @@ test('every property of every type returns the written value, also after the doc
 
   const reopened = testEngine()
   reopened.loadKiwi(engine.encodeDocumentKiwi())
-  const read = await runPluginOn(
+  const read = await runPluginAndGetLog(
     reopened,
     `const VALUES = ${JSON.stringify(VALUES)}
     ${READ}
@@ -35,7 +35,7 @@ test('every property of every type returns the written value, also after the doc
 })
 
 test('different sides or corners make the common value mixed', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const box = vuzir.createRectangle()
     box.cornerRadius = 6
@@ -49,7 +49,7 @@ test('different sides or corners make the common value mixed', async () => {
 })
 
 test('truncating a text can be turned off again', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const text = vuzir.createText()
     for (const value of ['ENDING', 'DISABLED']) {
@@ -62,7 +62,7 @@ test('truncating a text can be turned off again', async () => {
 })
 
 test('a plugin can write unchanged values to layers of an instance, even to properties that only the main component can change', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const main = vuzir.createComponent()
     const box = vuzir.createRectangle()
@@ -78,7 +78,7 @@ test('a plugin can write unchanged values to layers of an instance, even to prop
 })
 
 test('a text keeps a name that a plugin gave it, even if this was already its automatic name', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const main = vuzir.createComponent()
     const text = vuzir.createText()
@@ -95,7 +95,7 @@ test('a text keeps a name that a plugin gave it, even if this was already its au
 })
 
 test('writing an unchanged side or corner keeps the variable that is bound to all of them', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const box = vuzir.createRectangle()
     const sizes = vuzir.variables.createVariableCollection('Sizes')
@@ -163,7 +163,7 @@ test.each([
     `in setRelaunchData: The command "go" isn't in the manifest's relaunchButtons`,
   ],
 ])('%s is refused', async (code, reason) => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const box = vuzir.createRectangle(), frame = vuzir.createFrame()
     try { ${code} } catch (error) { console.log(error.message) }

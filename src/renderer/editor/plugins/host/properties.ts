@@ -3,14 +3,14 @@ import { addsRowsAutomatically } from '../../../../shared/geometry/grid-tracks.t
 import { roundRotation } from '../../../../shared/geometry/matrix.ts'
 import { requireOneOf } from '../../../../shared/properties/index.ts'
 import { replaceChangedCharacters } from '../../../../shared/text/edit-text.ts'
-import { checkValue, type PluginContext, refuse } from './context.ts'
+import { type PluginContext, refuse, validatePropertyValue } from './context.ts'
 import {
-  complexStrokeOf,
-  modifiersOf,
+  complexStrokeToApi,
   setComplexStroke,
-  setModifiers,
+  setTransformModifiers,
   setWidthProfile,
-  widthProfileOf,
+  transformModifiersToApi,
+  widthProfileToApi,
 } from './drawing.ts'
 import { measurementsOf } from './measurements.ts'
 import { keyframesOf, setKeyframes, timelinesOf } from './motion.ts'
@@ -22,16 +22,16 @@ import {
   annotations,
   backgrounds,
   children,
-  componentProperties,
-  cornerAccessor,
+  componentPropertiesToApi,
   cornerRadius,
+  cornerRadiusAccessor,
   detachedInfo,
   devStatus,
   type Field,
   fills,
   gridAnchorAccessor,
   gridCountAccessor,
-  gridSizesAccessor,
+  gridTrackSizesAccessor,
   POSITION_FIELDS,
   paddingPairAccessor,
   readOnlyAccessor,
@@ -44,10 +44,10 @@ import {
   textPropertyAccessor,
   transformOnPage,
 } from './property-accessors.ts'
-import { reactionsOf } from './reactions.ts'
-import { needCharacters, RANGE_FIELDS } from './text.ts'
-import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
-import { fromTransform, paintsFromApi, paintsToApi, toTransform } from './values/paints.ts'
+import { reactionsToApi } from './reactions.ts'
+import { RANGE_FIELDS, requireTextWithinLimit } from './text.ts'
+import { effectsFromApi, effectToApi, layoutGridsFromApi, layoutGridToApi } from './values/effects.ts'
+import { matrixFromApi, matrixToApi, paintsFromApi, paintsToApi } from './values/paints.ts'
 import { apiFieldName } from './variables.ts'
 
 /** Maximum length of a node's name. Lists of layers would need seconds to show longer names. */
@@ -71,9 +71,9 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
   height: readOnlyAccessor((_it, { size }) => size?.y ?? 0, 'size'),
   relativeTransform: {
     fields: ['transform'],
-    get: (_it, { transform }) => toTransform(transform),
+    get: (_it, { transform }) => matrixToApi(transform),
     set(context, node, value) {
-      const transform = roundRotation(fromTransform(value, 'in set_relativeTransform'))
+      const transform = roundRotation(matrixFromApi(value, 'in set_relativeTransform'))
       // the user couldn't select a layer without an area, or rotate it back
       if (Math.abs(transform.m00 * transform.m11 - transform.m01 * transform.m10) < 1e-9)
         refuse('in set_relativeTransform: Expected a Transform that leaves the layer an area')
@@ -81,7 +81,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     },
   },
   absoluteTransform: readOnlyAccessor(
-    (context, node) => toTransform(transformOnPage(context, node)),
+    (context, node) => matrixToApi(transformOnPage(context, node)),
     ...POSITION_FIELDS,
   ),
   absoluteBoundingBox: absoluteBounds,
@@ -120,9 +120,14 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
   },
   layoutGrids: {
     fields: ['layoutGrids'],
-    get: (_it, { layoutGrids = [] }) => layoutGrids.map(gridToApi),
+    get: (_it, { layoutGrids = [] }) => layoutGrids.map(layoutGridToApi),
     set: (context, node, value) =>
-      writeFields(context, node.guid, { layoutGrids: gridsFromApi(value, node.layoutGrids) }, 'layoutGrids'),
+      writeFields(
+        context,
+        node.guid,
+        { layoutGrids: layoutGridsFromApi(value, node.layoutGrids) },
+        'layoutGrids',
+      ),
   },
   fillStyleId: styleIdAccessor('fillStyleId', 'styleIdForFill', 'FILL'),
   strokeStyleId: styleIdAccessor('strokeStyleId', 'styleIdForStrokeFill', 'STROKE'),
@@ -131,23 +136,23 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
   gridStyleId: styleIdAccessor('gridStyleId', 'styleIdForGrid', 'GRID'),
   strokeWeight,
   strokeCap,
-  complexStrokeProperties: { get: complexStrokeOf, set: setComplexStroke },
-  variableWidthStrokeProperties: { get: widthProfileOf, set: setWidthProfile },
-  transformModifiers: { get: modifiersOf, set: setModifiers },
-  reactions: readOnlyAccessor((_it, node) => reactionsOf(node), 'prototypeInteractions'),
+  complexStrokeProperties: { get: complexStrokeToApi, set: setComplexStroke },
+  variableWidthStrokeProperties: { get: widthProfileToApi, set: setWidthProfile },
+  transformModifiers: { get: transformModifiersToApi, set: setTransformModifiers },
+  reactions: readOnlyAccessor((_it, node) => reactionsToApi(node), 'prototypeInteractions'),
 
   cornerRadius,
-  topLeftRadius: cornerAccessor('topLeftRadius'),
-  topRightRadius: cornerAccessor('topRightRadius'),
-  bottomLeftRadius: cornerAccessor('bottomLeftRadius'),
-  bottomRightRadius: cornerAccessor('bottomRightRadius'),
+  topLeftRadius: cornerRadiusAccessor('topLeftRadius'),
+  topRightRadius: cornerRadiusAccessor('topRightRadius'),
+  bottomLeftRadius: cornerRadiusAccessor('bottomLeftRadius'),
+  bottomRightRadius: cornerRadiusAccessor('bottomRightRadius'),
 
   horizontalPadding: paddingPairAccessor('horizontalPadding', 'paddingLeft', 'paddingRight'),
   verticalPadding: paddingPairAccessor('verticalPadding', 'paddingTop', 'paddingBottom'),
   gridRowCount: gridCountAccessor('rows', 'gridRowCount'),
   gridColumnCount: gridCountAccessor('columns', 'gridColumnCount'),
-  gridRowSizes: gridSizesAccessor('rows', 'gridRowSizes'),
-  gridColumnSizes: gridSizesAccessor('columns', 'gridColumnSizes'),
+  gridRowSizes: gridTrackSizesAccessor('rows', 'gridRowSizes'),
+  gridColumnSizes: gridTrackSizesAccessor('columns', 'gridColumnSizes'),
   gridRowAnchorIndex: gridAnchorAccessor('rows', 'gridRowAnchorIndex'),
   gridColumnAnchorIndex: gridAnchorAccessor('columns', 'gridColumnAnchorIndex'),
   gridAutoTracks: {
@@ -170,7 +175,7 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(
         context,
         node.guid,
-        { textData: replaceChangedCharacters(node.textData ?? {}, needCharacters(value)) },
+        { textData: replaceChangedCharacters(node.textData ?? {}, requireTextWithinLimit(value)) },
         'characters',
       ),
   },
@@ -183,7 +188,9 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
     fields: ['textWrapStyle'],
     get: (_it, { textWrapStyle = 'AUTO' }) => textWrapStyle,
     set(context, node, value) {
-      const textWrapStyle = checkValue('textWrapStyle', () => requireOneOf(value, TEXT_WRAP_STYLES))
+      const textWrapStyle = validatePropertyValue('textWrapStyle', () =>
+        requireOneOf(value, TEXT_WRAP_STYLES),
+      )
       writeFields(context, node.guid, { textWrapStyle }, 'textWrapStyle')
     },
   },
@@ -200,11 +207,11 @@ const ACCESSORS: Readonly<Record<string, Accessor>> = {
       writeFields(context, node.guid, { description: String(value ?? '') }, 'description'),
   },
   componentPropertyDefinitions: readOnlyAccessor(
-    (context, node) => componentProperties(context, node, 'defaultValue'),
+    (context, node) => componentPropertiesToApi(context, node, 'defaultValue'),
     'name',
   ),
   componentProperties: readOnlyAccessor(
-    (context, node) => componentProperties(context, node, 'value'),
+    (context, node) => componentPropertiesToApi(context, node, 'value'),
     'name',
   ),
 
@@ -238,16 +245,16 @@ export function getProp(context: PluginContext, id: string, name: string): unkno
 }
 
 let lastAsked: { names: string; accessors: [string, Accessor][]; fields?: Field[] } | null = null
-function accessorsFor(names: string) {
-  if (lastAsked?.names === names) return lastAsked
-  const accessors = names.split(',').flatMap((name): [string, Accessor][] => {
+function accessorsFor(commaSeparatedNames: string) {
+  if (lastAsked?.names === commaSeparatedNames) return lastAsked
+  const accessors = commaSeparatedNames.split(',').flatMap((name): [string, Accessor][] => {
     const accessor = accessorOf(name)
     return accessor ? [[name, accessor]] : []
   })
   const fields = accessors.every(([, accessor]) => accessor.fields)
     ? [...new Set(accessors.flatMap(([, accessor]) => accessor.fields!))]
     : undefined
-  lastAsked = { names, accessors, fields }
+  lastAsked = { names: commaSeparatedNames, accessors, fields }
   return lastAsked
 }
 
@@ -255,8 +262,12 @@ function accessorsFor(names: string) {
  * Returns several properties of a node at once. Properties that can't be read are left out: the plugin gets the error
  * when it reads them one by one.
  */
-export function getProps(context: PluginContext, id: string, names: string): Record<string, unknown> {
-  const { accessors, fields } = accessorsFor(names)
+export function getProps(
+  context: PluginContext,
+  id: string,
+  commaSeparatedNames: string,
+): Record<string, unknown> {
+  const { accessors, fields } = accessorsFor(commaSeparatedNames)
   const node = readNode(context, id, fields)
   const values: Record<string, unknown> = {}
   if (!node) return values

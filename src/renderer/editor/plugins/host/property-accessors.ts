@@ -25,8 +25,8 @@ import {
   requireOneOf,
 } from '../../../../shared/properties/index.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { checkValue, isObject, type PluginContext, refuse } from './context.ts'
-import { gridAnchor, placeInGrid, setGridCount, setGridSizes } from './grids.ts'
+import { isObject, type PluginContext, refuse, validatePropertyValue } from './context.ts'
+import { gridTrackIndexOf, placeInGrid, setGridTrackCount, setGridTrackSizes } from './grids.ts'
 import {
   ancestors,
   DOCUMENT_ID,
@@ -40,7 +40,7 @@ import {
   toNodeHandle,
   writeFields,
 } from './nodes.ts'
-import { getWholeText, RANGE_FIELDS, setWholeText } from './text.ts'
+import { getWholeTextProperty, RANGE_FIELDS, setWholeTextProperty } from './text.ts'
 import { paintFromApi, paintsFromApi, paintsToApi, rgb } from './values/paints.ts'
 
 export type Field = keyof NodeRecord
@@ -53,7 +53,7 @@ export interface Accessor {
 }
 
 const needNumber = (name: string, value: unknown, ...range: [min?: number, max?: number]) =>
-  checkValue(name, () => requireNumber(value, ...range))
+  validatePropertyValue(name, () => requireNumber(value, ...range))
 
 // ---------------------------------------------------------------- properties with their own definition
 
@@ -109,7 +109,7 @@ export const cornerRadius: Accessor = {
   },
 }
 
-export const cornerAccessor = (name: keyof typeof CORNERS): Accessor => ({
+export const cornerRadiusAccessor = (name: keyof typeof CORNERS): Accessor => ({
   fields: ALL_CORNER_FIELDS,
   get: (_it, node) => cornerRadiusOrZero(node, CORNERS[name]),
   set(context, node, value) {
@@ -169,18 +169,21 @@ export const absoluteBounds: Accessor = {
 
 const PROPERTY_TYPES: Readonly<Record<string, string>> = { BOOL: 'BOOLEAN' }
 
-export function componentProperties(
+export function componentPropertiesToApi(
   context: PluginContext,
   { guid }: NodeRecord,
-  of: 'value' | 'defaultValue',
+  valueKey: 'value' | 'defaultValue',
 ) {
   const { properties = [] } = context.ed.engine.componentInfo(guid) ?? {}
   return Object.fromEntries(
     properties.map((each) => {
       const type = PROPERTY_TYPES[each.type] ?? each.type
       const isVariant = each.type === 'VARIANT'
-      const value = of === 'defaultValue' && isVariant ? each.variantOptions?.[0] : each.value
-      return [each.apiName, { type, [of]: value, ...(isVariant && { variantOptions: each.variantOptions }) }]
+      const value = valueKey === 'defaultValue' && isVariant ? each.variantOptions?.[0] : each.value
+      return [
+        each.apiName,
+        { type, [valueKey]: value, ...(isVariant && { variantOptions: each.variantOptions }) },
+      ]
     }),
   )
 }
@@ -208,16 +211,16 @@ export function detachedInfo(context: PluginContext, node: NodeRecord): unknown 
 export const TEXT_WRAP_STYLES = ['AUTO', 'BALANCE', 'PRETTY'] as const
 
 export const textPropertyAccessor = (name: string): Accessor => ({
-  get: (it, node) => getWholeText(it, node, name),
-  ...(RANGE_FIELDS[name].write && { set: (it, node, value) => setWholeText(it, node, name, value) }),
+  get: (it, node) => getWholeTextProperty(it, node, name),
+  ...(RANGE_FIELDS[name].write && { set: (it, node, value) => setWholeTextProperty(it, node, name, value) }),
 })
 
 /** The fills of a node. In a text, they can differ between characters. */
 export const fills: Accessor = {
   get: (context, node) =>
-    isText(node.type) ? getWholeText(context, node, 'fills') : paintsToApi(node.fillPaints),
+    isText(node.type) ? getWholeTextProperty(context, node, 'fills') : paintsToApi(node.fillPaints),
   set(context, node, value) {
-    if (isText(node.type)) setWholeText(context, node, 'fills', value)
+    if (isText(node.type)) setWholeTextProperty(context, node, 'fills', value)
     else
       writeFields(context, node.guid, { fillPaints: paintsFromApi(value, 'fills', node.fillPaints) }, 'fills')
   },
@@ -249,7 +252,7 @@ export const strokeCap: Accessor = {
     return ends.start === ends.end ? ends.start : MIXED
   },
   set(context, node, value) {
-    const cap = checkValue('strokeCap', () => requireOneOf(value, CAPS))
+    const cap = validatePropertyValue('strokeCap', () => requireOneOf(value, CAPS))
     if (!context.ed.engine.endCaps(node.guid))
       return writeFields(context, node.guid, { strokeCap: cap }, 'strokeCap')
     context.write()
@@ -373,14 +376,14 @@ export const readOnlyAccessor = (get: Accessor['get'], ...fields: Field[]): Acce
 })
 export const gridCountAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) => (node.stackMode === 'GRID' ? tracksOf(node, axis).length : 0),
-  set: (context, node, value) => setGridCount(context, node, axis, name, value),
+  set: (context, node, value) => setGridTrackCount(context, node, axis, name, value),
 })
-export const gridSizesAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
+export const gridTrackSizesAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
   get: (_it, node) =>
     tracksOf(node, axis).map(({ sizing: { type, value } }) => (type === 'HUG' ? { type } : { type, value })),
-  set: (context, node, value) => setGridSizes(context, node, axis, name, value),
+  set: (context, node, value) => setGridTrackSizes(context, node, axis, name, value),
 })
 export const gridAnchorAccessor = (axis: 'rows' | 'columns', name: string): Accessor => ({
-  get: (it, node) => gridAnchor(node, parentOf(it, node), axis),
+  get: (it, node) => gridTrackIndexOf(node, parentOf(it, node), axis),
   set: (it, node, value) => placeInGrid(it, node, { [axis]: value }, `set_${name}`),
 })

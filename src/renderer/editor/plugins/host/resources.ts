@@ -4,7 +4,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import { isObject, type PluginContext, refuse } from './context.ts'
 import { requireNode } from './nodes.ts'
-import { findDescendants } from './tree.ts'
+import { findDescendantsAsJson } from './tree.ts'
 
 /**
  * Returns the source of a file's dev resources: links to code, tickets and stories. They are stored separately from the
@@ -16,11 +16,13 @@ function requireDevResources(context: PluginContext, call: string) {
 }
 
 /** Returns the links of a layer, optionally followed by those of all layers inside it. */
-export async function readResources(context: PluginContext, id: string, includeChildren: unknown) {
+export async function getDevResources(context: PluginContext, id: string, includeChildren: unknown) {
   const { devMode, fileKey } = requireDevResources(context, 'getDevResourcesAsync')
   requireNode(context, id, [])
   const inside =
-    includeChildren === true ? (JSON.parse(findDescendants(context, id, null)) as { ids: string[] }).ids : []
+    includeChildren === true
+      ? (JSON.parse(findDescendantsAsJson(context, id, null)) as { ids: string[] }).ids
+      : []
   const order = new Map([id, ...inside].map((layer, i) => [layer, i]))
   const links = await devMode.links(fileKey, [...order.keys()])
   return links
@@ -28,19 +30,21 @@ export async function readResources(context: PluginContext, id: string, includeC
     .map(({ name, url, nodeId }) => ({ name, url, nodeId }))
 }
 
-export async function editResource(
+export async function editDevResource(
   context: PluginContext,
   id: string,
-  url: unknown,
-  value: unknown,
+  currentUrl: unknown,
+  changes: unknown,
 ): Promise<void> {
   const call = 'editDevResourceAsync'
   const { devMode, fileKey } = requireDevResources(context, call)
   if (isViewOnly(context.ed as EditorController)) refuse(`in ${call}: This file is view-only`)
   requireNode(context, id, [])
-  const found = (await devMode.links(fileKey, [id])).find((each: DevResourceRecord) => each.url === url)
-  if (!found) return refuse(`in ${call}: The node has no dev resource ${String(url)}`)
-  const given = isObject(value) ? value : {}
+  const found = (await devMode.links(fileKey, [id])).find(
+    (each: DevResourceRecord) => each.url === currentUrl,
+  )
+  if (!found) return refuse(`in ${call}: The node has no dev resource ${String(currentUrl)}`)
+  const given = isObject(changes) ? changes : {}
   const link = given.url == null ? null : parseHttpLink(String(given.url))
   if (given.url != null && !link) refuse(`in ${call}: Expected a url that starts with http:// or https://`)
   const patch = { ...(given.name != null && { name: String(given.name) }), ...(link && { url: link }) }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { emptyDocument, runPluginOn } from './fixture.ts'
+import { emptyDocument, runPluginAndGetLog } from './fixture.ts'
 
 test('creating a small design system is one undo step and keeps the user’s selection', async () => {
   const engine = emptyDocument()
   engine.setViewport(1000, 800, 1, 1000, 800)
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     engine,
     `vuzir.on('run', async () => {
       const page = vuzir.currentPage
@@ -71,7 +71,7 @@ test('creating a small design system is one undo step and keeps the user’s sel
 })
 
 test('texts keep their formatting when characters are inserted and deleted', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const text = vuzir.createText()
     text.characters = 'one two'
@@ -90,7 +90,7 @@ test('texts keep their formatting when characters are inserted and deleted', asy
 })
 
 test('plugins can resize groups and layers that fill their container, and an empty group is removed', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const column = vuzir.createFrame()
     column.layoutMode = 'VERTICAL'
@@ -113,7 +113,7 @@ test('plugins can resize groups and layers that fill their container, and an emp
 })
 
 test('nodes can be found by type, name and data, also after a plugin has renamed them', async () => {
-  const told = await runPluginOn(
+  const told = await runPluginAndGetLog(
     emptyDocument(),
     `const frame = vuzir.createFrame()
     const boxes = ['a', 'b', 'c'].map((name) => {
@@ -139,8 +139,8 @@ test('nodes can be found by type, name and data, also after a plugin has renamed
 
 test('plugins can only write statuses and annotations in Dev Mode', async () => {
   const engine = emptyDocument()
-  await runPluginOn(engine, "vuzir.createFrame().name = 'A'; vuzir.closePlugin()")
-  const told = await runPluginOn(
+  await runPluginAndGetLog(engine, "vuzir.createFrame().name = 'A'; vuzir.closePlugin()")
+  const told = await runPluginAndGetLog(
     engine,
     `const [frame] = vuzir.currentPage.children
     const fails = (run) => { try { run() } catch (error) { console.log(error.message) } }
@@ -163,7 +163,7 @@ test('plugins can only write statuses and annotations in Dev Mode', async () => 
 })
 
 test('plugins can’t access the internal page', async () => {
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     emptyDocument(),
     `const run = async () => {
       const style = vuzir.createPaintStyle()
@@ -178,7 +178,7 @@ test('plugins can’t access the internal page', async () => {
 })
 
 test('numbers that are too large for documents are refused before anything changes', async () => {
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     emptyDocument(),
     `const refused = (run) => { try { run(); return 'fine' } catch (error) { return error.message.slice(0, 40) } }
     const page = vuzir.currentPage
@@ -211,7 +211,7 @@ test('numbers that are too large for documents are refused before anything chang
 })
 
 test('a plugin can use an image that it created before and after the image is saved', async () => {
-  const logged = await runPluginOn(
+  const logged = await runPluginAndGetLog(
     emptyDocument(),
     `const png = new Uint8Array(24)
     png.set([0x89, 0x50, 0x4e, 0x47])

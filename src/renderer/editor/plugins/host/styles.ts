@@ -1,8 +1,8 @@
 import { type NodeRecord, OK, type StyleInfo, type WrittenFields } from '../../../../../engine/index.ts'
 import { type PluginContext, refuse } from './context.ts'
 import { requireNode, throwIfRefused, writeFields } from './nodes.ts'
-import { convertRangeValue, RANGE_FIELDS } from './text.ts'
-import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
+import { RANGE_FIELDS, rangeValueFromApi } from './text.ts'
+import { effectsFromApi, effectToApi, layoutGridsFromApi, layoutGridToApi } from './values/effects.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 
 const TYPES = { FILL: 'PAINT', TEXT: 'TEXT', EFFECT: 'EFFECT', GRID: 'GRID' } as const
@@ -34,7 +34,7 @@ export function getStyleProperty(context: PluginContext, id: string, name: strin
     case 'effects':
       return (node.effects ?? []).map(effectToApi)
     case 'layoutGrids':
-      return (node.layoutGrids ?? []).map(gridToApi)
+      return (node.layoutGrids ?? []).map(layoutGridToApi)
   }
   if (!isTextField(name)) return (node as unknown as Record<string, unknown>)[name] ?? null
   if (style.styleType !== 'TEXT') return null
@@ -42,26 +42,26 @@ export function getStyleProperty(context: PluginContext, id: string, name: strin
   return read(node[field] as never)
 }
 
-function styleFieldsFor(name: string, value: unknown, node: NodeRecord): WrittenFields {
-  switch (name) {
+function styleFieldsFromApi(propertyName: string, value: unknown, node: NodeRecord): WrittenFields {
+  switch (propertyName) {
     case 'name':
     case 'description':
-      return { [name]: String(value) }
+      return { [propertyName]: String(value) }
     case 'paints':
-      return { fillPaints: paintsFromApi(value, name, node.fillPaints) }
+      return { fillPaints: paintsFromApi(value, propertyName, node.fillPaints) }
     case 'effects':
       return { effects: effectsFromApi(value, node) }
     case 'layoutGrids':
-      return { layoutGrids: gridsFromApi(value, node.layoutGrids) }
+      return { layoutGrids: layoutGridsFromApi(value, node.layoutGrids) }
   }
-  const known = isTextField(name) ? RANGE_FIELDS[name] : undefined
-  if (!known?.write) return refuse(`Setting ${name} on a style is not supported in Mirelo yet`)
-  return { [known.field]: convertRangeValue(known, value, node[known.field]) }
+  const known = isTextField(propertyName) ? RANGE_FIELDS[propertyName] : undefined
+  if (!known?.write) return refuse(`Setting ${propertyName} on a style is not supported in Mirelo yet`)
+  return { [known.field]: rangeValueFromApi(known, value, node[known.field]) }
 }
 
 export function setStyleProperty(context: PluginContext, id: string, name: string, value: unknown): void {
   requireStyle(context, id)
-  writeFields(context, id, styleFieldsFor(name, value, requireNode(context, id)), name)
+  writeFields(context, id, styleFieldsFromApi(name, value, requireNode(context, id)), name)
 }
 
 const styleKindOf = (type: unknown): Kind =>

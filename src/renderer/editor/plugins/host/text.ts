@@ -5,7 +5,7 @@ import { requireNumber, requireOneOf } from '../../../../shared/properties/index
 import { MODEL } from '../../../../shared/schema/index.ts'
 import { replaceTextRange } from '../../../../shared/text/edit-text.ts'
 import { MIXED } from '../../../machine/codec.ts'
-import { checkValue, type PluginContext, refuse, resultUnlessRefused } from './context.ts'
+import { type PluginContext, refuse, undefinedIfRefused, validatePropertyValue } from './context.ts'
 import { requireNode, writeFields } from './nodes.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 import {
@@ -20,8 +20,8 @@ import {
   letterSpacingToApi,
   lineHeightFromApi,
   lineHeightToApi,
-  metricFromApi,
   metricToApi,
+  underlineMetricFromApi,
 } from './values/texts.ts'
 
 type Field = keyof NodeRecord & keyof WrittenFields
@@ -40,8 +40,8 @@ const rangeField = <Name extends Field>(
 const enumParser =
   <Name extends string>(property: string, names: readonly Name[]) =>
   (value: unknown): Name =>
-    checkValue(property, () => requireOneOf(value, names))
-const parseFontSize = (value: unknown) => checkValue('fontSize', () => requireNumber(value, 1))
+    validatePropertyValue(property, () => requireOneOf(value, names))
+const parseFontSize = (value: unknown) => validatePropertyValue('fontSize', () => requireNumber(value, 1))
 
 /** Formatting that can differ between parts of a text, by the names of the plugin interface. */
 export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
@@ -66,10 +66,10 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
     enumParser('textDecorationStyle', ['SOLID', 'DOTTED', 'WAVY']),
   ),
   textDecorationOffset: rangeField('textUnderlineOffset', metricToApi, (value) =>
-    metricFromApi(value, 'textDecorationOffset'),
+    underlineMetricFromApi(value, 'textDecorationOffset'),
   ),
   textDecorationThickness: rangeField('textDecorationThickness', metricToApi, (value) =>
-    metricFromApi(value, 'textDecorationThickness'),
+    underlineMetricFromApi(value, 'textDecorationThickness'),
   ),
   textDecorationColor: rangeField('textDecorationFillPaints', decorationColorToApi, decorationColorFromApi),
   textDecorationSkipInk: rangeField('textDecorationSkipInk', (value) => value ?? false, Boolean),
@@ -81,18 +81,27 @@ export const RANGE_FIELDS: Readonly<Record<string, RangeField>> = {
 /**
  * Converts a value from a plugin to the document's format. Details of the old value that plugins can't see are kept.
  */
-export function convertRangeValue({ field, read, write }: RangeField, value: unknown, old: unknown): unknown {
-  const given = write!(value, old as never)
-  const untouched = resultUnlessRefused(() => write!(read(old as never), old as never))
-  return old === undefined
+export function rangeValueFromApi(
+  { field, read, write }: RangeField,
+  value: unknown,
+  storedValue: unknown,
+): unknown {
+  const given = write!(value, storedValue as never)
+  const untouched = undefinedIfRefused(() => write!(read(storedValue as never), storedValue as never))
+  return storedValue === undefined
     ? given
-    : applyPartialWrite(MODEL.definition('NodeChange').byName.get(field)!.type!, old, untouched, given)
+    : applyPartialWrite(
+        MODEL.definition('NodeChange').byName.get(field)!.type!,
+        storedValue,
+        untouched,
+        given,
+      )
 }
 
 const capital = (name: string) => name[0].toUpperCase() + name.slice(1)
 const charactersOf = ({ textData }: NodeRecord) => textData?.characters ?? ''
 
-function checkRange(node: NodeRecord, start: unknown, end: unknown): { from: number; to: number } {
+function requireTextRange(node: NodeRecord, start: unknown, end: unknown): { from: number; to: number } {
   if (!isText(node.type)) refuse('Expected a text node')
   const { length } = charactersOf(node)
   const valid = Number.isInteger(start) && Number.isInteger(end) && (start as number) >= 0
@@ -124,74 +133,88 @@ const storedRangeValue = (node: NodeRecord, style: RangeStyle, field: Field): un
     ? undefined
     : ((style?.values as NodeRecord | undefined)?.[field] ?? node[field])
 
-export function getRange(
+export function getTextRangeProperty(
   context: PluginContext,
   id: string,
-  name: string,
+  propertyName: string,
   start: unknown,
   end: unknown,
 ): unknown {
   const node = requireNode(context, id)
-  const range = checkRange(node, start, end)
-  const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
+  const range = requireTextRange(node, start, end)
+  const known = Object.hasOwn(RANGE_FIELDS, propertyName) ? RANGE_FIELDS[propertyName] : undefined
   if (known) return rangeStyleValue(node, context.ed.engine.textRangeStyle(id, range), known)
-  if (Object.hasOwn(WHOLE_TEXT_PROPERTIES, name)) return WHOLE_TEXT_PROPERTIES[name](node)
-  return name.startsWith('boundVariable:')
+  if (Object.hasOwn(WHOLE_TEXT_PROPERTIES, propertyName)) return WHOLE_TEXT_PROPERTIES[propertyName](node)
+  return propertyName.startsWith('boundVariable:')
     ? null
-    : refuse(`getRange${capital(name)} is not supported in Mirelo yet`)
+    : refuse(`getRange${capital(propertyName)} is not supported in Mirelo yet`)
 }
 
-export function setRange(
+export function setTextRangeProperty(
   context: PluginContext,
   id: string,
-  name: string,
+  propertyName: string,
   start: unknown,
   end: unknown,
   value: unknown,
 ): void {
   const { engine } = context.ed
   const node = requireNode(context, id)
-  const range = checkRange(node, start, end)
-  const known = Object.hasOwn(RANGE_FIELDS, name) ? RANGE_FIELDS[name] : undefined
-  if (!known?.write) return refuse(`setRange${capital(name)} is not supported in Mirelo yet`)
+  const range = requireTextRange(node, start, end)
+  const known = Object.hasOwn(RANGE_FIELDS, propertyName) ? RANGE_FIELDS[propertyName] : undefined
+  if (!known?.write) return refuse(`setRange${capital(propertyName)} is not supported in Mirelo yet`)
   const old = storedRangeValue(node, engine.textRangeStyle(id, range), known.field)
-  const fields = { [known.field]: convertRangeValue(known, value, old) }
+  const fields = { [known.field]: rangeValueFromApi(known, value, old) }
   context.write()
   engine.setStyleRange(range)
   try {
-    writeFields(context, id, fields, name)
+    writeFields(context, id, fields, propertyName)
   } finally {
     engine.setStyleRange(null)
   }
 }
 
 /** Returns a property of the whole text. It is mixed if parts of the text have different values. */
-export function getWholeText(context: PluginContext, node: NodeRecord, name: string): unknown {
+export function getWholeTextProperty(
+  context: PluginContext,
+  node: NodeRecord,
+  propertyName: string,
+): unknown {
   const { length } = charactersOf(node)
   if (!length || !node.textData?.styleOverrideTable?.length)
-    return RANGE_FIELDS[name].read(node[RANGE_FIELDS[name].field] as never)
+    return RANGE_FIELDS[propertyName].read(node[RANGE_FIELDS[propertyName].field] as never)
   return rangeStyleValue(
     node,
     context.ed.engine.textRangeStyle(node.guid, { from: 0, to: length }),
-    RANGE_FIELDS[name],
+    RANGE_FIELDS[propertyName],
   )
 }
 
 /** Sets a property for the whole text. Parts with their own value get the new value too. */
-export function setWholeText(context: PluginContext, node: NodeRecord, name: string, value: unknown): void {
+export function setWholeTextProperty(
+  context: PluginContext,
+  node: NodeRecord,
+  propertyName: string,
+  value: unknown,
+): void {
   const { length } = charactersOf(node)
   if (length && node.textData?.styleOverrideTable?.length)
-    return setRange(context, node.guid, name, 0, length, value)
-  const known = RANGE_FIELDS[name]
-  writeFields(context, node.guid, { [known.field]: convertRangeValue(known, value, node[known.field]) }, name)
+    return setTextRangeProperty(context, node.guid, propertyName, 0, length, value)
+  const known = RANGE_FIELDS[propertyName]
+  writeFields(
+    context,
+    node.guid,
+    { [known.field]: rangeValueFromApi(known, value, node[known.field]) },
+    propertyName,
+  )
 }
 
 /** Maximum length of a text that plugins can write. Laying out a longer text would take too long. */
 const MAX_TEXT_LENGTH = 1_000_000
 
-export function needCharacters(value: unknown, others = 0): string {
+export function requireTextWithinLimit(value: unknown, existingLength = 0): string {
   const characters = String(value ?? '')
-  return characters.length + others <= MAX_TEXT_LENGTH
+  return characters.length + existingLength <= MAX_TEXT_LENGTH
     ? characters
     : refuse(`in set_characters: A text holds at most ${MAX_TEXT_LENGTH} characters`)
 }
@@ -218,17 +241,23 @@ export function insertCharacters(
   const { length } = charactersOf(node)
   if (!Number.isInteger(start) || (start as number) < 0 || (start as number) > length)
     refuse(`Expected 0 <= start <= ${length}`)
-  replaceCharacters(context, node, start as number, start as number, needCharacters(characters, length))
+  replaceCharacters(
+    context,
+    node,
+    start as number,
+    start as number,
+    requireTextWithinLimit(characters, length),
+  )
 }
 
 export function deleteCharacters(context: PluginContext, id: string, start: unknown, end: unknown): void {
   const node = requireNode(context, id)
-  const { from, to } = checkRange(node, start, end)
+  const { from, to } = requireTextRange(node, start, end)
   replaceCharacters(context, node, from, to, '')
 }
 
 /** Returns the start and end of each run of characters with a common style. */
-function runsOf(node: NodeRecord, from: number, to: number): [number, number][] {
+function styleRunRanges(node: NodeRecord, from: number, to: number): [number, number][] {
   const ids = node.textData?.characterStyleIDs ?? []
   const runs: [number, number][] = []
   for (let start = from; start < to; ) {
@@ -246,22 +275,22 @@ interface Segment extends Record<string, unknown> {
   end: number
 }
 
-export function styledSegments(
+export function getStyledSegments(
   context: PluginContext,
   id: string,
-  names: unknown,
+  propertyNames: unknown,
   start = 0,
   end = -1,
 ): Segment[] {
   const node = requireNode(context, id)
-  if (!Array.isArray(names)) return refuse('getStyledTextSegments: expected a list of fields')
+  if (!Array.isArray(propertyNames)) return refuse('getStyledTextSegments: expected a list of fields')
   const characters = charactersOf(node)
   const last = end < 0 ? characters.length : end
   if (!characters || last <= start) return []
-  checkRange(node, start, last)
-  const fields = (names as string[]).filter((name) => Object.hasOwn(RANGE_FIELDS, name))
+  requireTextRange(node, start, last)
+  const fields = (propertyNames as string[]).filter((name) => Object.hasOwn(RANGE_FIELDS, name))
   const segments: { from: number; to: number; values: Record<string, unknown>; key: string }[] = []
-  for (const [from, to] of runsOf(node, start, last)) {
+  for (const [from, to] of styleRunRanges(node, start, last)) {
     const style = fields.length > 0 ? context.ed.engine.textRangeStyle(id, { from, to }) : null
     const values = Object.fromEntries(
       fields.map((name) => [name, rangeStyleValue(node, style, RANGE_FIELDS[name])]),
@@ -284,7 +313,7 @@ const uniqueFonts = (fonts: readonly Font[]): Font[] => [
   ...new Map(fonts.map((font) => [`${font.family}/${font.style}`, font])).values(),
 ]
 
-export function allFontNames(context: PluginContext, id: string): Font[] {
+export function fontNamesInText(context: PluginContext, id: string): Font[] {
   const { fontName, textData } = requireNode(context, id, ['fontName', 'textData'])
   const own = (textData?.styleOverrideTable ?? []).flatMap((entry) =>
     entry.fontName ? [fontNameToApi(entry.fontName)] : [],
@@ -306,7 +335,7 @@ const INTER_STYLES = [
   'Bold Italic',
 ]
 
-export async function availableFonts(context: PluginContext): Promise<{ fontName: Font }[]> {
+export async function listAvailableFonts(context: PluginContext): Promise<{ fontName: Font }[]> {
   const { fonts } = await import('../../fonts/index.ts')
   const installed = await fonts.listFamilies().catch(() => [])
   const all = [

@@ -66,7 +66,7 @@ interface Criteria {
 /** Ids under which the application stores its own data in documents. Plugins with these ids find nothing. */
 const RESERVED_PLUGIN_IDS: readonly string[] = [BUTTON_PLUGIN, SOCIAL_PLUGIN_ID, WORKFLOW_PLUGIN_ID]
 
-function createDataFilter(
+function createPluginDataFilter(
   context: PluginContext,
   { pluginData, sharedPluginData }: Criteria,
 ): (node: NodeRecord) => boolean {
@@ -89,7 +89,7 @@ function createDataFilter(
  * Returns all nodes inside a node as JSON, from back to front and with parents before their children. Because there can
  * be tens of thousands, they are read at once and returned as lists of ids, types and names instead of node objects.
  */
-export function findDescendants(context: PluginContext, id: string, criteria: Criteria | null): string {
+export function findDescendantsAsJson(context: PluginContext, id: string, criteria: Criteria | null): string {
   const { engine } = context.ed
   const pages = id === DOCUMENT_ID ? engine.pages().map(({ guid }) => guid) : null
   if (!pages) requireNode(context, id, [])
@@ -97,7 +97,7 @@ export function findDescendants(context: PluginContext, id: string, criteria: Cr
   const wanted = Array.isArray(types) ? new Set<string>(types) : null
   const fits =
     criteria && (criteria.pluginData || criteria.sharedPluginData)
-      ? createDataFilter(context, criteria)
+      ? createPluginDataFilter(context, criteria)
       : null
   const skips = context.flags.skipInvisibleInstanceChildren === true
   const fields = [
@@ -134,12 +134,12 @@ export function findDescendants(context: PluginContext, id: string, criteria: Cr
 
 // ---------------------------------------------------------------- sizes
 
-export function resize(
+export function resizeNode(
   context: PluginContext,
   id: string,
   width: unknown,
   height: unknown,
-  withConstraints = true,
+  appliesConstraints = true,
 ): void {
   const node = requireNode(context, id)
   const line = node.type === 'LINE'
@@ -158,24 +158,24 @@ export function resize(
   for (const axis of ['x', 'y'] as const)
     if (changes[axis] && sizingOf(node, parent, axis) !== 'FIXED')
       Object.assign(fields, sizingChanges(node, parent, axis, 'FIXED').node)
-  writeFields(context, id, fields, 'resize', { keepChildren: !withConstraints })
+  writeFields(context, id, fields, 'resize', { keepChildren: !appliesConstraints })
 }
 
 /** Resizes a group by scaling its children, because a group is always as large as its contents. */
-function resizeGroup(context: PluginContext, id: string, asked: { width?: number; height?: number }): void {
-  if (Object.keys(asked).length === 0) return
+function resizeGroup(context: PluginContext, id: string, newSize: { width?: number; height?: number }): void {
+  if (Object.keys(newSize).length === 0) return
   context.write()
-  throwIfRefused(context.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...asked }), 'resize')
+  throwIfRefused(context.ed.engine.command('RESIZE_GROUPS', { refs: [id], ...newSize }), 'resize')
 }
 
-export function rescale(context: PluginContext, id: string, scale: unknown): void {
+export function scaleNode(context: PluginContext, id: string, scale: unknown): void {
   if (!isNumber(scale) || scale < 0.01) return refuse('in rescale: Expected scale ≥ 0.01')
   requireNode(context, id, [])
   context.write()
   throwIfRefused(context.ed.engine.command('SCALE_LAYERS', { refs: [id], factor: scale }), 'rescale')
 }
 
-export function topLevelFrame(context: PluginContext, id: string): NodeHandle | null {
+export function findTopLevelFrame(context: PluginContext, id: string): NodeHandle | null {
   const node = requireNode(context, id, ['parentIndex'])
   if (isPage(node)) return null
   const [page, top] = [node, ...ancestors(context, node)].reverse()
@@ -198,7 +198,7 @@ export function nodeCss(context: PluginContext, id: string): Record<string, stri
 
 const MAX_DATA_BYTES = 100 * 1024
 
-function checkNamespace(namespace: string): void {
+function requireValidNamespace(namespace: string): void {
   if (namespace.length < 3) refuse('The namespace must be at least 3 characters')
   if (namespace.length > 1000) refuse('The namespace can be at most 1000 characters')
   if (!/^[A-Za-z0-9_.]*$/.test(namespace))
@@ -207,14 +207,14 @@ function checkNamespace(namespace: string): void {
 
 function pluginDataOwner(context: PluginContext, namespace: string | null): string {
   if (namespace === null) return context.pluginId
-  checkNamespace(namespace)
+  requireValidNamespace(namespace)
   return `shared:${namespace}`
 }
 
 const pluginDataOf = (context: PluginContext, id: string) =>
   requireNode(context, id, ['pluginData']).pluginData ?? []
 
-export function pluginData(
+export function getPluginData(
   context: PluginContext,
   id: string,
   namespace: string | null,
@@ -226,7 +226,7 @@ export function pluginData(
   )
 }
 
-export function pluginDataKeys(context: PluginContext, id: string, namespace: string | null): string[] {
+export function getPluginDataKeys(context: PluginContext, id: string, namespace: string | null): string[] {
   const owner = pluginDataOwner(context, namespace)
   return pluginDataOf(context, id).flatMap(({ pluginID, key, value }) =>
     pluginID === owner && key && value ? [key] : [],

@@ -9,33 +9,38 @@ const NAMES = new Map<string, string>(
 )
 export const apiFieldName = (field: string): string => NAMES.get(field) ?? field
 
-export function bindVariable(context: PluginContext, id: string, name: string, variable: unknown): void {
-  requireNode(context, id, [])
-  const target = Object.hasOwn(BINDABLE_PROPERTIES, name)
-    ? BINDABLE_PROPERTIES[name as keyof typeof BINDABLE_PROPERTIES]
+export function bindVariable(
+  context: PluginContext,
+  nodeId: string,
+  propertyName: string,
+  variableId: unknown,
+): void {
+  requireNode(context, nodeId, [])
+  const target = Object.hasOwn(BINDABLE_PROPERTIES, propertyName)
+    ? BINDABLE_PROPERTIES[propertyName as keyof typeof BINDABLE_PROPERTIES]
     : undefined
-  if (!target) return refuse(`setBoundVariable: ${name} can't be bound`)
+  if (!target) return refuse(`setBoundVariable: ${propertyName} can't be bound`)
   context.write()
   const { engine } = context.ed
-  const refs = [id]
-  const bound = () => engine.boundVariables(id).some((each) => each.target === target)
-  if (variable == null && !bound()) return
+  const refs = [nodeId]
+  const bound = () => engine.boundVariables(nodeId).some((each) => each.target === target)
+  if (variableId == null && !bound()) return
   const status =
-    variable == null
+    variableId == null
       ? engine.command('DETACH_VARIABLE', { refs, target })
-      : engine.command('BIND_VARIABLE', { refs, target, variable: String(variable) })
-  if (status !== OK) refuse(`setBoundVariable: ${name} can't be bound here (status ${status})`)
+      : engine.command('BIND_VARIABLE', { refs, target, variable: String(variableId) })
+  if (status !== OK) refuse(`setBoundVariable: ${propertyName} can't be bound here (status ${status})`)
 }
 
-export function setVariableMode(
+export function setNodeVariableMode(
   context: PluginContext,
-  id: string,
+  nodeId: string,
   collection: unknown,
   mode: unknown,
 ): void {
-  const isPage = requireNode(context, id, []).type === 'CANVAS'
+  const isPage = requireNode(context, nodeId, []).type === 'CANVAS'
   context.write()
-  const where = isPage ? { page: id } : { refs: [id] }
+  const where = isPage ? { page: nodeId } : { refs: [nodeId] }
   const args = { ...where, collection: String(collection), mode: String(mode ?? '') }
   throwIfRefused(context.ed.engine.command('SET_VARIABLE_MODE', args), 'explicitVariableModes')
 }
@@ -82,18 +87,22 @@ export function setVariableProperty(context: PluginContext, id: string, name: st
 
 export function setVariableValue(
   context: PluginContext,
-  variable: string,
-  mode: string,
-  given: unknown,
+  variableId: string,
+  modeId: string,
+  apiValue: unknown,
 ): void {
-  const alias = isObject(given) && given.type === 'VARIABLE_ALIAS' ? { alias: given.id } : null
+  const alias = isObject(apiValue) && apiValue.type === 'VARIABLE_ALIAS' ? { alias: apiValue.id } : null
   // a colour without an alpha is opaque
-  const value = alias ?? (isObject(given) && 'r' in given ? { a: 1, ...given } : given)
+  const value = alias ?? (isObject(apiValue) && 'r' in apiValue ? { a: 1, ...apiValue } : apiValue)
   // layers that are bound to the variable couldn't store a larger number
   if (typeof value === 'number' && !(Math.abs(value) <= MAX_EXACT_NUMBER))
     refuse(`setValueForMode: Numbers must be between ${-MAX_EXACT_NUMBER} and ${MAX_EXACT_NUMBER}`)
   context.write()
-  const status = context.ed.engine.command('SET_VARIABLE_VALUE', { variable, mode, value })
+  const status = context.ed.engine.command('SET_VARIABLE_VALUE', {
+    variable: variableId,
+    mode: modeId,
+    value,
+  })
   if (status !== OK) refuse(`setValueForMode: the value was refused (status ${status})`)
 }
 
@@ -113,7 +122,7 @@ export function removeVariable(context: PluginContext, id: string): void {
   throwIfRefused(context.ed.engine.command('DELETE_VARIABLES', { variables: [id] }), 'variable')
 }
 
-export const localVariables = (context: PluginContext, type: unknown): { id: string }[] =>
+export const listLocalVariables = (context: PluginContext, type: unknown): { id: string }[] =>
   context.ed.engine
     .variables()
     .filter(({ resolvedType }) => (type == null ? TYPES.includes(resolvedType) : resolvedType === type))
@@ -164,32 +173,38 @@ export function removeCollection(context: PluginContext, id: string): void {
  * Adds, renames or removes a mode of a collection. An unknown `what` must not count as "remove", which would delete the
  * values of all variables in this mode.
  */
-export function changeCollectionMode(
+export function editCollectionModes(
   context: PluginContext,
-  what: unknown,
-  collection: string,
-  first: unknown,
-  second: unknown,
+  action: unknown,
+  collectionId: string,
+  modeIdOrName: unknown,
+  newName: unknown,
 ): string | null {
   const { engine } = context.ed
   context.write()
   const run = () => {
-    switch (what) {
+    switch (action) {
       case 'add':
-        return engine.runCommand('ADD_VARIABLE_MODE', { collection, name: String(first ?? 'Mode') })
+        return engine.runCommand('ADD_VARIABLE_MODE', {
+          collection: collectionId,
+          name: String(modeIdOrName ?? 'Mode'),
+        })
       case 'rename':
         return engine.runCommand('RENAME_VARIABLE_MODE', {
-          collection,
-          mode: String(first),
-          name: String(second),
+          collection: collectionId,
+          mode: String(modeIdOrName),
+          name: String(newName),
         })
       case 'remove':
-        return engine.runCommand('DELETE_VARIABLE_MODE', { collection, mode: String(first) })
+        return engine.runCommand('DELETE_VARIABLE_MODE', {
+          collection: collectionId,
+          mode: String(modeIdOrName),
+        })
       default:
-        return refuse(`Unknown change of a mode: ${String(what)}`)
+        return refuse(`Unknown change of a mode: ${String(action)}`)
     }
   }
   const { status, created } = run()
-  if (status !== OK) refuse(`in ${String(what)}Mode: the collection refused (status ${status})`)
+  if (status !== OK) refuse(`in ${String(action)}Mode: the collection refused (status ${status})`)
   return created[0] ?? null
 }

@@ -12,7 +12,7 @@ import {
   NATIVE_TYPES,
 } from '../../../../shared/schema/index.ts'
 import { createAliasData } from '../../../../shared/variables/values.ts'
-import { effectsFromApi, effectToApi, gridsFromApi, gridToApi } from './values/effects.ts'
+import { effectsFromApi, effectToApi, layoutGridsFromApi, layoutGridToApi } from './values/effects.ts'
 import { paintsFromApi, paintsToApi } from './values/paints.ts'
 
 type Fields = Record<string, unknown>
@@ -90,7 +90,11 @@ describe('writing unchanged values back changes nothing', () => {
   test.each<[string, unknown, () => unknown]>([
     ['fills by plugins', paints, () => paintsFromApi(paintsToApi(paints), 'fills', paints)],
     ['effects by plugins', effects, () => effectsFromApi(effects.map(effectToApi), layer as never)],
-    ['guides by plugins', layoutGrids, () => gridsFromApi(layoutGrids.map(gridToApi), layoutGrids)],
+    [
+      'guides by plugins',
+      layoutGrids,
+      () => layoutGridsFromApi(layoutGrids.map(layoutGridToApi), layoutGrids),
+    ],
     ['reactions', interactions, () => writeReactions(interactionsToReactions(interactions))],
     ...(['fills', 'strokes', 'effects', 'layoutGrids', 'exportSettings'] as const).map(
       (name): [string, unknown, () => unknown] => [

@@ -82,7 +82,7 @@ interface Reader {
 /**
  * Notifies a plugin of changes to the document, the selection and the current page. Returns a function that stops this.
  */
-export function followDocument(
+export function forwardDocumentEvents(
   run: Pick<PluginRun, 'dispatch' | 'listensFor'>,
   engine: Engine,
   { handleAt, pageOf }: Reader,

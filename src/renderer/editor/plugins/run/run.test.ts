@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { layer, testEngine } from '../../../../../engine/fixture.ts'
 import { NodeHandle } from '../../../machine/codec.ts'
-import { codeRefusal } from './code-check.ts'
+import { codeRefusalReason } from './code-check.ts'
 import { PluginRun, type RunEnvironment, type RunSpec } from './run.ts'
 
 const runs: PluginRun[] = []
@@ -156,13 +156,15 @@ test('requests get a response from the plugin, or an error when it ends', async 
   )
   await run.start()
   const node = new NodeHandle('1:1', 'FRAME')
-  expect(await run.generate(node, 'css')).toEqual({ result: [{ title: 'A', code: 'b', language: 'css' }] })
+  expect(await run.generateCode(node, 'css')).toEqual({
+    result: [{ title: 'A', code: 'b', language: 'css' }],
+  })
   const loading = vi.fn()
   expect(await run.parameterInput('k', 'star', {}, loading)).toMatchObject({
     suggestions: [{ name: 'star' }],
   })
   expect(loading.mock.calls).toEqual([['Looking']])
-  const waiting = run.generate(node, 'never')
+  const waiting = run.generateCode(node, 'never')
   run.stop()
   expect(await waiting).toEqual({ result: null, error: 'The plugin was closed' })
   expect(await run.parameterInput('k', '', {}, loading)).toEqual({ error: 'The plugin was closed' })
@@ -174,4 +176,4 @@ test.each([
   ['1.0.0', 'a\n// b\nimport("x")', 'SyntaxError: possible import expression rejected around line 3'],
   ['1.0.0', 'a.import("x"); reimport("y")', null],
   ['1.0.0', '/** @type {import("./vuzir").Node} */\nlet a', null],
-])('%s %j', (api, code, refusal) => expect(codeRefusal(api, code)).toBe(refusal))
+])('%s %j', (api, code, refusal) => expect(codeRefusalReason(api, code)).toBe(refusal))

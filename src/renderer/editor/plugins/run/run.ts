@@ -12,8 +12,8 @@ import {
 } from '../../../machine/page-vm.ts'
 import { interfaceScript } from '../interface/script.ts'
 import type { CodeBlock, Events } from '../interface/vuzir.d.ts'
-import { codeRefusal } from './code-check.ts'
-import { type RunEngine, WriteSlice } from './write-slice.ts'
+import { codeRefusalReason } from './code-check.ts'
+import { type RunEngine, WriteTransaction } from './write-slice.ts'
 
 export interface RunSpec {
   /** Id under which the plugin's data is stored. */
@@ -102,7 +102,7 @@ export class PluginRun {
   readonly flags: Record<string, boolean> = {}
   private readonly spec: RunSpec
   private readonly env: RunEnvironment
-  private readonly slice: WriteSlice
+  private readonly slice: WriteTransaction
   private readonly ops: Ops
   private readonly listening = new Set<string>()
   private readonly timers = new Map<number, ReturnType<typeof setTimeout>>()
@@ -127,7 +127,7 @@ export class PluginRun {
   constructor(spec: RunSpec, env: RunEnvironment) {
     this.spec = spec
     this.env = env
-    this.slice = new WriteSlice(env.engine, spec.name)
+    this.slice = new WriteTransaction(env.engine, spec.name)
     this.ended = new Promise((resolve) => {
       this.resolveEnded = resolve
     })
@@ -171,7 +171,7 @@ export class PluginRun {
     const vm = this.vm as Vm | null
     if (!vm || !this.running) return
     try {
-      const refusal = codeRefusal(spec.manifest.api, spec.code)
+      const refusal = codeRefusalReason(spec.manifest.api, spec.code)
       if (refusal) throw new VmError(refusal)
       await vm.evaluate(spec.code, spec.manifest.main ?? 'code.js')
       // the plugin's own promise may have caught the error that stopped its code
@@ -337,7 +337,7 @@ export class PluginRun {
   }
 
   /** Requests the code for a layer from the plugin. Dev Mode shows it. */
-  generate(node: NodeHandle, language: string): Promise<Generated> {
+  generateCode(node: NodeHandle, language: string): Promise<Generated> {
     return this.ask(this.generating, (request) => {
       const late = () => this.generating.get(request)?.({ result: null, error: 'Code generation timed out' })
       setTimeout(late, GENERATE_TIMEOUT_MS)

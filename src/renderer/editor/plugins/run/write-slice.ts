@@ -9,7 +9,7 @@ const IDLE_POLL_MS = 30
  * Changes that a plugin makes in one go. All slices of a run are a single undo step. A slice ends together with the
  * code that started it, so that the user can make changes between two slices.
  */
-export class WriteSlice {
+export class WriteTransaction {
   private open = false
   private joins = false
   private readonly engine: RunEngine

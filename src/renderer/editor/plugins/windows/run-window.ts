@@ -51,10 +51,10 @@ const clampToWindow = (value: number, most: number) => Math.max(MARGIN, Math.min
 export function createWindowOps(
   run: Pick<PluginRun, 'enter' | 'dispatch' | 'close' | 'stop'>,
   owner: WindowOwner,
-  around: WindowSurroundings,
+  surroundings: WindowSurroundings,
 ): { ops: Ops; end(): void } {
   const { runId, pluginId } = owner
-  const { ui } = around
+  const { ui } = surroundings
   let asked = false
   let loaded = false
   let queue: unknown[] = []
@@ -63,7 +63,7 @@ export function createWindowOps(
     if (value == null) return usual
     if (!Number.isInteger(value) || (value as number) < 0)
       throw new Error(`in ${call}: Expected "${name}" to be an integer greater than or equal to 0`)
-    const most = around.view()[name] - 2 * MARGIN - (name === 'height' ? TITLE_BAR : 0)
+    const most = surroundings.view()[name] - 2 * MARGIN - (name === 'height' ? TITLE_BAR : 0)
     return Math.max(0, Math.min(value as number, most))
   }
   const sizeFor = (call: string, width: unknown, height: unknown) => ({
@@ -75,9 +75,9 @@ export function createWindowOps(
     if (position != null) {
       if (!isPoint(position))
         throw new Error('in showUI: Expected "position" to be {x, y} with finite numbers')
-      return rounded(position.windowSpace === true ? position : around.toView(position))
+      return rounded(position.windowSpace === true ? position : surroundings.toView(position))
     }
-    const view = around.view()
+    const view = surroundings.view()
     const whole = height + TITLE_BAR
     const left = ui.positions.get(pluginId)
     if (!left) return rounded({ x: (view.width - width) / 2, y: (view.height - whole) / 2 })
@@ -90,7 +90,7 @@ export function createWindowOps(
     if (!ui.window(runId)) return
     ui.removeWindow(runId)
     ui.handlers.delete(runId)
-    around.closed?.()
+    surroundings.closed?.()
   }
 
   function open(html: string, options: WindowOptions) {
@@ -98,7 +98,7 @@ export function createWindowOps(
     const size = sizeFor('showUI', options.width, options.height)
     const position = placeFor(options.position, size.width, size.height)
     asked = true
-    const page = options.themeColors === true ? addThemeToPage(html, around.theme()) : html
+    const page = options.themeColors === true ? addThemeToPage(html, surroundings.theme()) : html
     const title = typeof options.title === 'string' ? options.title : owner.name
     ui.putWindow({ ...owner, ...size, position, title, src: null, visible: options.visible !== false })
     ui.handlers.set(runId, {
@@ -106,9 +106,9 @@ export function createWindowOps(
         await run.enter('__uiMessage', encodeValue({ message, props: { origin } }))
       },
       drop(data, at) {
-        const { x, y } = around.toCanvas(at)
+        const { x, y } = surroundings.toCanvas(at)
         const { items = [], files = [], dropMetadata } = data
-        const { node, within } = around.nodeAt(at)
+        const { node, within } = surroundings.nodeAt(at)
         void run.dispatch('drop', { node, ...within, absoluteX: x, absoluteY: y, items, files, dropMetadata })
       },
       close: () => void run.close(),
@@ -122,12 +122,12 @@ export function createWindowOps(
   }
 
   async function fill(page: string) {
-    const served = await around.serve?.(page).catch(() => null)
+    const served = await surroundings.serve?.(page).catch(() => null)
     // if the window was closed meanwhile, this changes nothing
     ui.patchWindow(runId, {
       src: served
         ? { url: served.url }
-        : { srcdoc: addContentSecurityPolicy(createPluginFrameHtml(page), around.policy) },
+        : { srcdoc: addContentSecurityPolicy(createPluginFrameHtml(page), surroundings.policy) },
     })
   }
 
@@ -147,7 +147,7 @@ export function createWindowOps(
     'ui.reposition': (x: number, y: number) => {
       if (!ui.window(runId)) throw new Error(`No UI to reposition. ${MISSING_UI_HINT}`)
       if (!isPoint({ x, y })) throw new Error('in reposition: Expected x and y to be finite numbers')
-      const position = rounded(around.toView({ x, y }))
+      const position = rounded(surroundings.toView({ x, y }))
       ui.positions.set(pluginId, position)
       ui.patchWindow(runId, { position })
     },
@@ -155,7 +155,7 @@ export function createWindowOps(
       const window = ui.window(runId)
       if (!window) throw new Error(`Cannot get the UI position. ${MISSING_UI_HINT}`)
       const windowSpace = window.position ?? { x: 0, y: 0 }
-      return { windowSpace, canvasSpace: around.toCanvas(windowSpace) }
+      return { windowSpace, canvasSpace: surroundings.toCanvas(windowSpace) }
     },
   }
   return { ops, end }

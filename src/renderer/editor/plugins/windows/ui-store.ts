@@ -78,7 +78,7 @@ export class PluginUiStore {
   putWindow(window: PluginWindow): void {
     this.set({ windows: [...withoutRun(this.snapshot.windows, window.runId), window] })
     // a visible window already shows that its plugin is running
-    if (window.visible) this.setRunning(window.runId, window.name, false)
+    if (window.visible) this.setRunningToast(window.runId, window.name, false)
   }
   patchWindow(runId: string, patch: Partial<PluginWindow>): void {
     const window = this.window(runId)
@@ -93,11 +93,11 @@ export class PluginUiStore {
    * Shows or hides the toast for a running plugin. If the run has `ended`, a visible toast says so for a moment before
    * it disappears.
    */
-  setRunning(runId: string, name: string, on: boolean, ended = false): void {
+  setRunningToast(runId: string, name: string, isRunning: boolean, showsDone = false): void {
     const shown = this.snapshot.running.find((each) => each.runId === runId)
     const put = (state: RunningToast['state']) =>
       this.set({ running: [...withoutRun(this.snapshot.running, runId), { runId, name, state }] })
-    if (on) {
+    if (isRunning) {
       if (this.window(runId)?.visible) return
       if (shown?.state === 'running' || this.pending.has(runId)) return
       const show = () => {
@@ -111,7 +111,7 @@ export class PluginUiStore {
     this.pending.delete(runId)
     if (shown?.state !== 'running') return
     const remove = () => this.set({ running: withoutRun(this.snapshot.running, runId) })
-    if (!ended) return remove()
+    if (!showsDone) return remove()
     put('done')
     setTimeout(remove, RUNNING_DONE_MS)
   }

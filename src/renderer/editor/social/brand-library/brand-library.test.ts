@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type Brand, defaultFormats } from '../../../../shared/brands/records.ts'
-import { freshLocalAssets } from '../../variables/variable-index.ts'
+import { reloadLocalAssets } from '../../variables/variable-index.ts'
 import { closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { newStepWriter } from '../post-data.ts'
-import { brandsFromOtherDevices } from './brand-modes.ts'
+import { newStepRunner } from '../post-data.ts'
+import { brandNamesFromOtherDevices } from './brand-modes.ts'
 import { countChangedBrands, readMarker } from './marker.ts'
 import { updateBrandLibrary } from './update-library.ts'
 
@@ -27,9 +27,9 @@ const brand = (id: string, name: string, hex: string, more: Partial<Brand> = {})
   updated: 1,
   ...more,
 })
-const update = (...brands: Brand[]) => updateBrandLibrary(ed, newStepWriter(ed), brands)
-const modes = () => freshLocalAssets(ed).collections[0]!.modes.map(({ id, name }) => ({ id, name }))
-const variable = (name: string) => freshLocalAssets(ed).variables.find((each) => each.name === name)!
+const update = (...brands: Brand[]) => updateBrandLibrary(ed, newStepRunner(ed), brands)
+const modes = () => reloadLocalAssets(ed).collections[0]!.modes.map(({ id, name }) => ({ id, name }))
+const variable = (name: string) => reloadLocalAssets(ed).variables.find((each) => each.name === name)!
 function logos() {
   const page = ed.engine.pages().find(({ name }) => name === 'Logos')!
   const children = (id: string) => ed.engine.readNode(id, { childIds: true })!.childIds!
@@ -55,13 +55,13 @@ test('a renamed brand keeps its mode and its logo, so whatever is bound to them 
     brand('c', 'Can', '#111111'),
   ]
   expect(countChangedBrands(readMarker(ed), next)).toBe(2)
-  expect(brandsFromOtherDevices(ed, next)).toEqual(['Ada， Ltd.'])
-  await updateBrandLibrary(ed, newStepWriter(ed), next, ['Ada， Ltd.'])
+  expect(brandNamesFromOtherDevices(ed, next)).toEqual(['Ada， Ltd.'])
+  await updateBrandLibrary(ed, newStepRunner(ed), next, ['Ada， Ltd.'])
   expect(modes()[0]).toEqual({ id: b!.id, name: 'Ada' })
   expect(logos()[0]).toEqual({ id: logoB!.id, name: 'Brand=Ada' })
   expect(modes()).toHaveLength(2)
   expect(variable('Color/Primary').id).toBe(primary.id)
-  expect(freshLocalAssets(ed).styles).toHaveLength(4)
+  expect(reloadLocalAssets(ed).styles).toHaveLength(4)
   expect(countChangedBrands(readMarker(ed), next)).toBe(0)
 
   const before = [modes(), logos()]
@@ -101,20 +101,20 @@ test('updates and adds the brands of this device, and removes those of other dev
   for (const name of ['Color/Primary', 'Color/Gold'])
     expect(colorOfAda(name)).toMatchObject({ value: { r: 1, g: 0, b: 0 } })
   for (const brands of [here, owners]) expect(countChangedBrands(readMarker(ed), brands)).toBe(0)
-  expect(brandsFromOtherDevices(ed, owners)).toEqual(['Zeki'])
+  expect(brandNamesFromOtherDevices(ed, owners)).toEqual(['Zeki'])
 
   // when another device's brand is removed, the brand of the same name on this device replaces it
-  expect(brandsFromOtherDevices(ed, here)).toEqual(['Ada', 'Bora'])
-  await updateBrandLibrary(ed, newStepWriter(ed), here, ['Ada'])
+  expect(brandNamesFromOtherDevices(ed, here)).toEqual(['Ada', 'Bora'])
+  await updateBrandLibrary(ed, newStepRunner(ed), here, ['Ada'])
   expect(colorOfAda('Color/Primary')).toMatchObject({ value: { r: 0, g: 0, b: 1 } })
   expect(modes().map(({ name }) => name)).toEqual(['Ada', 'Bora', 'Zeki'])
-  expect(brandsFromOtherDevices(ed, here)).toEqual(['Bora'])
+  expect(brandNamesFromOtherDevices(ed, here)).toEqual(['Bora'])
 })
 
 test('changes nothing if there are more brands than a collection can have modes', async () => {
   const many = Array.from({ length: 51 }, (_, at) => brand(`b${at}`, `Brand ${at}`, '#123456'))
   await expect(update(...many)).rejects.toThrow('room for 50 brands')
-  expect(freshLocalAssets(ed).collections).toHaveLength(0)
+  expect(reloadLocalAssets(ed).collections).toHaveLength(0)
 })
 
 test('reports a brand whose logo can’t be read, and still counts it as changed', async () => {

@@ -1,20 +1,20 @@
 import { brandModeName } from '../../../../shared/brands/colors.ts'
 import type { Brand } from '../../../../shared/brands/records.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { freshLocalAssets } from '../../variables/variable-index.ts'
+import { reloadLocalAssets } from '../../variables/variable-index.ts'
 import {
   type BrandLibraryMarker,
-  modesFromOtherDevices,
+  modeNamesFromOtherDevices,
   oldNamesInLibrary,
   readMarker,
-  writableBrands,
+  resolveBrandNameConflicts,
 } from './marker.ts'
-import { runOrThrow } from './run-or-throw.ts'
+import { runCommandOrThrow } from './run-or-throw.ts'
 
 export const BRAND_COLLECTION = 'Brand'
 
 const brandCollectionIn = (ed: EditorController) =>
-  freshLocalAssets(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
+  reloadLocalAssets(ed).collections.find(({ name }) => name === BRAND_COLLECTION)
 
 /**
  * Whether the collection's only mode belongs to no brand. A collection needs at least one mode, so the last one stays
@@ -29,15 +29,15 @@ function oldModeName({ id }: Brand, renamed: ReadonlyMap<string, string>): strin
 }
 
 /** Returns the names of brands that are in the library, but not on this device. */
-export function brandsFromOtherDevices(ed: EditorController, brands: readonly Brand[]): string[] {
+export function brandNamesFromOtherDevices(ed: EditorController, localBrands: readonly Brand[]): string[] {
   const marker = readMarker(ed)
   const modes = brandCollectionIn(ed)?.modes ?? []
   if (isOnlyModeUnused(marker, modes)) return []
-  const own = writableBrands(marker, brands)
+  const own = resolveBrandNameConflicts(marker, localBrands)
   const renamed = oldNamesInLibrary(marker, own)
   const known = new Set(own.flatMap((brand) => [brandModeName(brand), oldModeName(brand, renamed)]))
   const unknown = modes.flatMap(({ name }) => (known.has(name) ? [] : [name]))
-  return [...new Set([...unknown, ...modesFromOtherDevices(marker, brands)])]
+  return [...new Set([...unknown, ...modeNamesFromOtherDevices(marker, localBrands)])]
 }
 
 interface BrandModes {
@@ -52,14 +52,15 @@ interface BrandModes {
  * Gives each brand its own mode in the variable collection. An existing mode is renamed instead of replaced, because
  * posts in all files refer to it. The modes in `gone` are deleted, all others stay.
  */
-export function ensureBrandModes(
+export function syncBrandModes(
   ed: EditorController,
   brands: readonly Brand[],
-  renamed: ReadonlyMap<string, string>,
-  gone: ReadonlySet<string> = new Set(),
+  oldNames: ReadonlyMap<string, string>,
+  removedNames: ReadonlySet<string> = new Set(),
 ): BrandModes {
   const known = brandCollectionIn(ed)
-  const collection = known?.id ?? runOrThrow(ed, 'CREATE_VARIABLE_COLLECTION', { name: BRAND_COLLECTION })[0]!
+  const collection =
+    known?.id ?? runCommandOrThrow(ed, 'CREATE_VARIABLE_COLLECTION', { name: BRAND_COLLECTION })[0]!
   const read = () => brandCollectionIn(ed)!.modes
   const before = read()
   const modes = new Map<string, string>()
@@ -67,30 +68,33 @@ export function ensureBrandModes(
   const isLeft = ({ id }: { id: string }) => ![...modes.values()].includes(id)
   const assignMode = (brand: Brand, mode: { id: string; name: string }) => {
     const name = brandModeName(brand)
-    if (mode.name !== name) runOrThrow(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
+    if (mode.name !== name) runCommandOrThrow(ed, 'RENAME_VARIABLE_MODE', { collection, mode: mode.id, name })
     modes.set(brand.id, mode.id)
   }
   // look for the old names first, because two brands may have swapped their names
-  for (const nameOf of [(brand: Brand) => oldModeName(brand, renamed), brandModeName])
+  for (const nameOf of [(brand: Brand) => oldModeName(brand, oldNames), brandModeName])
     for (const brand of brands) {
       const own = before.find((mode) => mode.name === nameOf(brand) && isLeft(mode))
       if (own && !modes.has(brand.id)) assignMode(brand, own)
     }
   const isNobodys = !known || isOnlyModeUnused(readMarker(ed), before)
-  const free = before.filter((mode) => isLeft(mode) && (isNobodys || gone.has(mode.name)))
+  const free = before.filter((mode) => isLeft(mode) && (isNobodys || removedNames.has(mode.name)))
   while (free.length && read().length > 1)
-    runOrThrow(ed, 'DELETE_VARIABLE_MODE', { collection, mode: free.pop()!.id })
+    runCommandOrThrow(ed, 'DELETE_VARIABLE_MODE', { collection, mode: free.pop()!.id })
   for (const brand of brands) {
     if (modes.has(brand.id)) continue
     const spare = free.pop()
     if (spare) assignMode(brand, spare)
     else
-      modes.set(brand.id, runOrThrow(ed, 'ADD_VARIABLE_MODE', { collection, name: brandModeName(brand) })[0]!)
+      modes.set(
+        brand.id,
+        runCommandOrThrow(ed, 'ADD_VARIABLE_MODE', { collection, name: brandModeName(brand) })[0]!,
+      )
     added.add(modes.get(brand.id)!)
   }
   // the first mode is the collection's default: change it only if no other device has brands in the library
   const first = !read().some(isLeft) && brands[0] && modes.get(brands[0].id)
   if (first && read()[0]?.id !== first)
-    runOrThrow(ed, 'MOVE_VARIABLE_MODE', { collection, mode: first, index: 0 })
+    runCommandOrThrow(ed, 'MOVE_VARIABLE_MODE', { collection, mode: first, index: 0 })
   return { collection, modes, added }
 }

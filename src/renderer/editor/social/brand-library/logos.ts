@@ -9,7 +9,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { createNode } from '../../controller/create-layers.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
 import { createImagePaint } from '../../images/paints.ts'
-import { runOrThrow } from './run-or-throw.ts'
+import { runCommandOrThrow } from './run-or-throw.ts'
 
 const LOGO_PAGE = 'Logos'
 export const LOGO_SET = 'Logo'
@@ -54,7 +54,7 @@ function logoSize(image: ImportedImage | null | undefined): { x: number; y: numb
 
 function ensurePage(ed: EditorController, name: string): string {
   const found = ed.engine.pages().find((page) => page.name === name)
-  return found?.guid ?? runOrThrow(ed, 'CREATE_PAGE', { name })[0]!
+  return found?.guid ?? runCommandOrThrow(ed, 'CREATE_PAGE', { name })[0]!
 }
 
 interface Variant {
@@ -63,8 +63,8 @@ interface Variant {
   value: string | null
 }
 
-function logoVariantsOf({ engine }: EditorController, set: string): Variant[] {
-  const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
+function readLogoVariants({ engine }: EditorController, logoSetId: string): Variant[] {
+  const ids = engine.readNode(logoSetId, { fields: [], childIds: true })?.childIds ?? []
   return engine.readNodes(ids, { fields: ['name'] }).map(({ guid, name }) => ({
     id: guid,
     value: parseVariantName(name ?? '')?.find(([property]) => property === BRAND_PROPERTY)?.[1] ?? null,
@@ -88,8 +88,8 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
       transform: { ...IDENTITY_MATRIX, m02: at * (LOGO_SIDE + VARIANT_GAP) },
     }),
   )
-  runOrThrow(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
-  const [set] = runOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: frames })
+  runCommandOrThrow(ed, 'CREATE_COMPONENT', { refs: frames, mode: frames.length > 1 ? 'MULTIPLE' : 'SINGLE' })
+  const [set] = runCommandOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: frames })
   engine.setProps([set!], { name: LOGO_SET })
   return set!
 }
@@ -99,12 +99,12 @@ function createLogoSet(ed: EditorController, page: string, brands: readonly Bran
  * brands. Variants of renamed brands are found by the old names. Variants of the brands in `gone` are deleted, all
  * others stay.
  */
-export function ensureLogoSet(
+export function syncLogoSet(
   ed: EditorController,
   brands: readonly Brand[],
   logos: LogosByBrand,
-  renamed: ReadonlyMap<string, string>,
-  gone: ReadonlySet<string> = new Set(),
+  oldNames: ReadonlyMap<string, string>,
+  removedNames: ReadonlySet<string> = new Set(),
 ): string | null {
   const { engine } = ed
   const { pageId, refs } = engine.getSelection()
@@ -113,19 +113,24 @@ export function ensureLogoSet(
     engine.setCurrentPage(page)
     const found = findLogoSet(ed, page)
     const names = new Set(brands.map(brandModeName))
-    const leaves = ({ value }: Variant) => value !== null && gone.has(value) && !names.has(value)
-    if (!brands.length && (!found || logoVariantsOf(ed, found).every(leaves))) {
-      if (found) runOrThrow(ed, 'DELETE', { refs: [found] })
+    const leaves = ({ value }: Variant) => value !== null && removedNames.has(value) && !names.has(value)
+    if (!brands.length && (!found || readLogoVariants(ed, found).every(leaves))) {
+      if (found) runCommandOrThrow(ed, 'DELETE', { refs: [found] })
       return null
     }
     const set = found ?? createLogoSet(ed, page, brands)
-    const before = logoVariantsOf(ed, set)
+    const before = readLogoVariants(ed, set)
     const edit = (oldValue: string, newValue: string) =>
-      runOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', { refs: [set], prop: BRAND_PROPERTY, oldValue, newValue })
-    const has = (value: string) => logoVariantsOf(ed, set).some((variant) => variant.value === value)
+      runCommandOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', {
+        refs: [set],
+        prop: BRAND_PROPERTY,
+        oldValue,
+        newValue,
+      })
+    const has = (value: string) => readLogoVariants(ed, set).some((variant) => variant.value === value)
     // rename the variants to the brands' ids first, because two brands may have swapped their names
     const moving = brands.filter(({ id }) => {
-      const old = renamed.get(id)
+      const old = oldNames.get(id)
       const value = old !== undefined && brandModeName({ id, name: old })
       if (!value || !has(value)) return false
       edit(value, id)
@@ -135,13 +140,13 @@ export function ensureLogoSet(
     for (const brand of brands) {
       const name = brandModeName(brand)
       if (has(name)) continue
-      const last = logoVariantsOf(ed, set).at(-1)!
-      const [made] = runOrThrow(ed, 'ADD_VARIANT', { refs: [last.id] })
-      runOrThrow(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
+      const last = readLogoVariants(ed, set).at(-1)!
+      const [made] = runCommandOrThrow(ed, 'ADD_VARIANT', { refs: [last.id] })
+      runCommandOrThrow(ed, 'SET_VARIANT_PROPERTIES', { refs: [made!], values: { [BRAND_PROPERTY]: name } })
     }
-    const left = logoVariantsOf(ed, set).filter(leaves)
-    if (left.length) runOrThrow(ed, 'DELETE', { refs: left.map(({ id }) => id) })
-    arrangeLogos(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
+    const left = readLogoVariants(ed, set).filter(leaves)
+    if (left.length) runCommandOrThrow(ed, 'DELETE', { refs: left.map(({ id }) => id) })
+    updateLogoVariants(ed, set, brands, logos, new Set(found && before.map(({ id }) => id)))
     return set
   } finally {
     if (engine.readNode(pageId, { fields: [] })) engine.setCurrentPage(pageId)
@@ -153,29 +158,29 @@ export function ensureLogoSet(
  * Updates the logos and puts all variants into one row. They are in the order of the brands, or stay in their present
  * order if some belong to other devices.
  */
-function arrangeLogos(
+function updateLogoVariants(
   ed: EditorController,
-  set: string,
+  logoSetId: string,
   brands: readonly Brand[],
   logos: LogosByBrand,
-  known: ReadonlySet<string>,
+  existingVariantIds: ReadonlySet<string>,
 ): void {
   const { engine } = ed
-  const variants = logoVariantsOf(ed, set).map((variant) => ({
+  const variants = readLogoVariants(ed, logoSetId).map((variant) => ({
     ...variant,
     ...engine.readNode(variant.id, { fields: ['transform', 'size'] }),
     at: brands.findIndex((brand) => brandModeName(brand) === variant.value),
   }))
   const isShared = variants.some(({ at }) => at < 0)
   const placeOf = ({ id, at, transform }: (typeof variants)[number]) =>
-    !isShared ? at : known.has(id) ? (transform?.m02 ?? 0) : Number.POSITIVE_INFINITY
+    !isShared ? at : existingVariantIds.has(id) ? (transform?.m02 ?? 0) : Number.POSITIVE_INFINITY
   let x = SET_PAD
   let tallest = 0
   for (const variant of variants.sort((a, b) => placeOf(a) - placeOf(b) || a.at - b.at)) {
     const brand = brands[variant.at]
     const logo = brand && logos.get(brand.id)
     // a logo of another device's brand, or one that can't be read now, stays as it is
-    const isKept = !brand || (logo === undefined && known.has(variant.id))
+    const isKept = !brand || (logo === undefined && existingVariantIds.has(variant.id))
     const size = isKept ? (variant.size ?? logoSize(null)) : logoSize(logo)
     engine.setProps([variant.id], {
       ...(!isKept && { size, fillPaints: logo ? [createImagePaint(logo.hash, logo, logo.name)] : [] }),
@@ -184,5 +189,5 @@ function arrangeLogos(
     x += size.x + VARIANT_GAP
     tallest = Math.max(tallest, size.y)
   }
-  engine.setProps([set], { size: { x: x - VARIANT_GAP + SET_PAD, y: tallest + 2 * SET_PAD } })
+  engine.setProps([logoSetId], { size: { x: x - VARIANT_GAP + SET_PAD, y: tallest + 2 * SET_PAD } })
 }

@@ -17,9 +17,9 @@ export interface BrandLibraryMarker {
 }
 
 const DOCUMENT = '0:0'
-type Reading = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 
-export function readMarker(ed: Reading): BrandLibraryMarker | null {
+export function readMarker(ed: HasEngine): BrandLibraryMarker | null {
   const value = readSocialRecord(pluginDataOf(ed, DOCUMENT), 'brandLibrary')
   if (!isObject(value) || !isObject(value.generatedFrom) || !isObject(value.names)) return null
   const { generatedFrom, names } = value as unknown as BrandLibraryMarker
@@ -27,15 +27,15 @@ export function readMarker(ed: Reading): BrandLibraryMarker | null {
 }
 
 /** Returns the marker without the brands whose variable modes are in `gone`. */
-export function withoutBrandsOfModes(
+export function withoutRemovedBrands(
   marker: BrandLibraryMarker | null,
-  gone: ReadonlySet<string>,
+  removedNames: ReadonlySet<string>,
 ): BrandLibraryMarker | null {
-  if (!marker || !gone.size) return marker
+  if (!marker || !removedNames.size) return marker
   const left = <Value>(record: Readonly<Record<string, Value>>) =>
     Object.fromEntries(
       Object.entries(record).filter(
-        ([id]) => !gone.has(brandModeName({ id, name: String(marker.names[id]) })),
+        ([id]) => !removedNames.has(brandModeName({ id, name: String(marker.names[id]) })),
       ),
     )
   return { v: 1, generatedFrom: left(marker.generatedFrom), names: left(marker.names) }
@@ -45,19 +45,19 @@ export function withoutBrandsOfModes(
  * Stores which brands were written to the library. Entries of all other brands are kept. Brands for which `isWhole`
  * returns false still count as changed.
  */
-export function writeMarker(
-  ed: Reading,
-  before: BrandLibraryMarker | null,
+export function updateMarker(
+  ed: HasEngine,
+  previous: BrandLibraryMarker | null,
   brands: readonly Brand[],
-  isWhole: (brand: Brand) => boolean,
+  isComplete: (brand: Brand) => boolean,
 ): void {
   const marker: BrandLibraryMarker = {
     v: 1,
     generatedFrom: {
-      ...before?.generatedFrom,
-      ...Object.fromEntries(brands.filter(isWhole).map(({ id, updated }) => [id, updated])),
+      ...previous?.generatedFrom,
+      ...Object.fromEntries(brands.filter(isComplete).map(({ id, updated }) => [id, updated])),
     },
-    names: { ...before?.names, ...Object.fromEntries(brands.map(({ id, name }) => [id, name])) },
+    names: { ...previous?.names, ...Object.fromEntries(brands.map(({ id, name }) => [id, name])) },
   }
   writeSocial(ed, DOCUMENT, 'brandLibrary', marker)
 }
@@ -66,11 +66,11 @@ export function writeMarker(
  * Returns the variable modes of brands that aren't on this device: they came from other devices, or were deleted here
  * since.
  */
-export function modesFromOtherDevices(
+export function modeNamesFromOtherDevices(
   marker: BrandLibraryMarker | null,
-  brands: readonly Pick<Brand, 'id'>[],
+  localBrands: readonly Pick<Brand, 'id'>[],
 ): Set<string> {
-  const here = new Set(brands.map(({ id }) => id))
+  const here = new Set(localBrands.map(({ id }) => id))
   return new Set(
     Object.entries(marker?.names ?? {}).flatMap(([id, name]) =>
       here.has(id) || typeof name !== 'string' ? [] : [brandModeName({ id, name })],
@@ -82,8 +82,11 @@ export function modesFromOtherDevices(
  * Returns the brands of this device with the names that they can have in the library. Posts find their brand by its
  * name, so a name that another device's brand already uses stays with that brand.
  */
-export function writableBrands(marker: BrandLibraryMarker | null, brands: readonly Brand[]): Brand[] {
-  const theirs = modesFromOtherDevices(marker, brands)
+export function resolveBrandNameConflicts(
+  marker: BrandLibraryMarker | null,
+  brands: readonly Brand[],
+): Brand[] {
+  const theirs = modeNamesFromOtherDevices(marker, brands)
   return brands.flatMap((brand) => {
     const name = theirs.has(brandModeName(brand)) ? marker?.names[brand.id] : brand.name
     const own = typeof name === 'string' && { ...brand, name }
@@ -93,7 +96,8 @@ export function writableBrands(marker: BrandLibraryMarker | null, brands: readon
 
 /** Returns the number of brands on this device that are new or were changed since the library was updated. */
 export const countChangedBrands = (marker: BrandLibraryMarker | null, brands: readonly Brand[]): number =>
-  writableBrands(marker, brands).filter(({ id, updated }) => marker?.generatedFrom[id] !== updated).length
+  resolveBrandNameConflicts(marker, brands).filter(({ id, updated }) => marker?.generatedFrom[id] !== updated)
+    .length
 
 /** Returns the names that renamed brands still have in the library, by brand id. */
 export const oldNamesInLibrary = (

@@ -4,13 +4,19 @@ import { hexToRgba } from '../../../../shared/design/color.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { VARIABLE_LIMITS, type VarType } from '../../../../shared/variables/values.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { freshLocalAssets } from '../../variables/variable-index.ts'
-import type { Writer } from '../post-data.ts'
-import { refitLogosAfter } from '../templates/fill-posts.ts'
-import { brandsFromOtherDevices, ensureBrandModes } from './brand-modes.ts'
-import { ensureLogoSet, importLogos, type LogosByBrand } from './logos.ts'
-import { oldNamesInLibrary, readMarker, withoutBrandsOfModes, writableBrands, writeMarker } from './marker.ts'
-import { runOrThrow } from './run-or-throw.ts'
+import { reloadLocalAssets } from '../../variables/variable-index.ts'
+import type { UndoStepRunner } from '../post-data.ts'
+import { writeAndRefitLogos } from '../templates/fill-posts.ts'
+import { brandNamesFromOtherDevices, syncBrandModes } from './brand-modes.ts'
+import { importLogos, type LogosByBrand, syncLogoSet } from './logos.ts'
+import {
+  oldNamesInLibrary,
+  readMarker,
+  resolveBrandNameConflicts,
+  updateMarker,
+  withoutRemovedBrands,
+} from './marker.ts'
+import { runCommandOrThrow } from './run-or-throw.ts'
 
 export const FONT_HEADING = 'Font/Heading'
 export const FONT_BODY = 'Font/Body'
@@ -27,15 +33,15 @@ const TEXT_STYLES = [
 const cleanVariableName = (name: string) => name.replace(/[.{}]/g, ' ').replace(/\s+/g, ' ').trim()
 
 function ensureVariable(ed: EditorController, collection: string, name: string, type: VarType): string {
-  const known = freshLocalAssets(ed).variables.find(
+  const known = reloadLocalAssets(ed).variables.find(
     (variable) => variable.collection === collection && variable.name === name && variable.type === type,
   )
-  return known?.id ?? runOrThrow(ed, 'CREATE_VARIABLE', { collection, type, name })[0]!
+  return known?.id ?? runCommandOrThrow(ed, 'CREATE_VARIABLE', { collection, type, name })[0]!
 }
 
 function ensureTextStyle(ed: EditorController, name: string): string {
-  const known = freshLocalAssets(ed).styles.find((style) => style.kind === 'TEXT' && style.name === name)
-  return known?.id ?? runOrThrow(ed, 'CREATE_STYLE', { type: 'TEXT', name })[0]!
+  const known = reloadLocalAssets(ed).styles.find((style) => style.kind === 'TEXT' && style.name === name)
+  return known?.id ?? runCommandOrThrow(ed, 'CREATE_STYLE', { type: 'TEXT', name })[0]!
 }
 
 /**
@@ -45,21 +51,21 @@ function ensureTextStyle(ed: EditorController, name: string): string {
  */
 function writeBrandLibrary(
   ed: EditorController,
-  given: readonly Brand[],
+  allBrands: readonly Brand[],
   logos: LogosByBrand,
-  gone: ReadonlySet<string>,
+  removedNames: ReadonlySet<string>,
 ) {
   const { engine } = ed
-  const marker = withoutBrandsOfModes(readMarker(ed), gone)
-  const brands = writableBrands(marker, given)
+  const marker = withoutRemovedBrands(readMarker(ed), removedNames)
+  const brands = resolveBrandNameConflicts(marker, allBrands)
   const renamed = oldNamesInLibrary(marker, brands)
-  const { collection, modes, added } = ensureBrandModes(ed, brands, renamed, gone)
-  const known = new Set(freshLocalAssets(ed).variables.map(({ id }) => id))
+  const { collection, modes, added } = syncBrandModes(ed, brands, renamed, removedNames)
+  const known = new Set(reloadLocalAssets(ed).variables.map(({ id }) => id))
   const written = new Set<string>()
   const set = (variable: string, brand: Brand, value: unknown) => {
     const mode = modes.get(brand.id)!
     written.add(`${variable} ${mode}`)
-    runOrThrow(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
+    runCommandOrThrow(ed, 'SET_VARIABLE_VALUE', { variable, mode, value })
   }
 
   const colors = new Map(brands.map((brand) => [brand.id, brandColorsByName(brand)]))
@@ -103,12 +109,12 @@ function writeBrandLibrary(
       lineHeight: { value: lineHeight, units: 'PERCENT' },
       fontName: { family, style, postscript: '' },
     })
-    runOrThrow(ed, 'BIND_VARIABLE', { refs: [id], target: 'FONT_FAMILY', variable: fonts[font] })
+    runCommandOrThrow(ed, 'BIND_VARIABLE', { refs: [id], target: 'FONT_FAMILY', variable: fonts[font] })
     return id
   })
 
-  const logoSet = ensureLogoSet(ed, brands, logos, renamed, gone)
-  writeMarker(ed, marker, brands, ({ id }) => logos.has(id))
+  const logoSet = syncLogoSet(ed, brands, logos, renamed, removedNames)
+  updateMarker(ed, marker, brands, ({ id }) => logos.has(id))
   return { collection, modes, logoSet, styles }
 }
 
@@ -118,7 +124,7 @@ function fillMissingColors(
   collection: string,
   isUnset: (variable: string, mode: string) => boolean,
 ): void {
-  const colors = freshLocalAssets(ed).variables.filter(
+  const colors = reloadLocalAssets(ed).variables.filter(
     (variable) =>
       variable.collection === collection &&
       variable.type === 'COLOR' &&
@@ -128,12 +134,12 @@ function fillMissingColors(
   for (const { id } of colors)
     for (const [mode, value] of primary?.values ?? [])
       if (id !== primary!.id && isUnset(id, mode) && value.kind === 'literal')
-        runOrThrow(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
+        runCommandOrThrow(ed, 'SET_VARIABLE_VALUE', { variable: id, mode, value: value.value })
 }
 
 /** Returns the value of a text variable in the first mode of its collection. */
 function textInFirstMode(ed: EditorController, variable: string): string {
-  const { collections, variables } = freshLocalAssets(ed)
+  const { collections, variables } = reloadLocalAssets(ed)
   const found = variables.find(({ id }) => id === variable)
   const mode = collections.find(({ id }) => id === found?.collection)?.modes[0]
   const value = mode && found!.values.get(mode.id)
@@ -146,11 +152,11 @@ function textInFirstMode(ed: EditorController, variable: string): string {
  */
 export async function updateBrandLibrary(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   brands: readonly Brand[],
-  gone: readonly string[] = [],
+  removedNames: readonly string[] = [],
 ): Promise<string[]> {
-  const staying = brandsFromOtherDevices(ed, brands).filter((name) => !gone.includes(name))
+  const staying = brandNamesFromOtherDevices(ed, brands).filter((name) => !removedNames.includes(name))
   if (brands.length + staying.length > VARIABLE_LIMITS.modes)
     throw new Error(
       t('The brands library has room for {n} brands. Remove some, then update it.', {
@@ -159,8 +165,8 @@ export async function updateBrandLibrary(
     )
   const logos = await importLogos(ed, brands)
   if (!(await ed.whenFree())) return []
-  writer('Update brands library', () =>
-    refitLogosAfter(ed, () => void writeBrandLibrary(ed, brands, logos, new Set(gone))),
+  runStep('Update brands library', () =>
+    writeAndRefitLogos(ed, () => void writeBrandLibrary(ed, brands, logos, new Set(removedNames))),
   )
   return brands.filter(({ id }) => !logos.has(id)).map(({ name }) => name)
 }

@@ -114,10 +114,10 @@ const FIELDS = ['parentIndex', 'styleType', ...POST_FIELDS]
  * Returns the ids of the posts that contain the changed layers, on any page. Null means all posts: a component, style
  * or variable was changed, which any post may use.
  */
-function postsAffectedBy({ engine }: EditorController, touched: Iterable<string>): string[] | null {
+function postsAffectedBy({ engine }: EditorController, changedLayerIds: Iterable<string>): string[] | null {
   const parents = new Map<string, string | undefined>()
   const posts: string[] = []
-  for (const id of touched) {
+  for (const id of changedLayerIds) {
     let at: string | undefined = id
     for (let level = 0; at && level < MAX_ANCESTORS && !parents.has(at); level++) {
       const node = engine.readNode(at, { fields: FIELDS })

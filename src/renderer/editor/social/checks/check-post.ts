@@ -18,16 +18,16 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { isAnimated } from '../board.ts'
 import { isLaterSlide } from '../carousels.ts'
-import { pluginDataOf, readPost, type Writer, writePost } from '../post-data.ts'
-import { colourBehindText, drawPostSample, minimumContrast, textColour } from './contrast.ts'
-import { outermostLogos, type PostLayer, sidesOverlapped, visibleLayersOf } from './post-layers.ts'
+import { pluginDataOf, readPost, type UndoStepRunner, writePost } from '../post-data.ts'
+import { estimateColorBehindText, minimumContrast, renderPostForSampling, textColour } from './contrast.ts'
+import { outermostLogos, overlappedSafeAreaSides, type PostLayer, visibleLayersOf } from './post-layers.ts'
 
-type Reading = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 
 /**
  * Returns the problems of a post, without those that the user chose to ignore. Returns none if the layer isn't a post.
  */
-export function checkPost(ed: Reading, id: string): PostProblem[] {
+export function checkPost(ed: HasEngine, id: string): PostProblem[] {
   const post = readPost(ed, id)
   if (!post) return []
   const format = findFormat(post.formatId)
@@ -91,7 +91,7 @@ function safeAreaProblems(
   return layers.flatMap((layer) => {
     const { node, box } = layer
     if (node.type !== 'TEXT' && !logos.includes(layer)) return []
-    const sides = sidesOverlapped(box, insets, size)
+    const sides = overlappedSafeAreaSides(box, insets, size)
     if (!sides.length) return []
     const reason = (['platform', 'grid'] as const).find((each) => sides.some((side) => why[side] === each))
     const params = { name: node.name ?? '', sides: sides.join(',') }
@@ -106,7 +106,7 @@ function logoProblems({ brandId }: PostData, logos: readonly PostLayer[]): PostP
   return [createProblem('logo', 'several', message, logos[1]!.box)]
 }
 
-function videoProblems(ed: Reading, id: string, format: SocialFormat | null): PostProblem[] {
+function videoProblems(ed: HasEngine, id: string, format: SocialFormat | null): PostProblem[] {
   const limits = format?.video
   const timeline = limits && isAnimated(ed, id) ? ed.engine.motionTimeline(id) : null
   if (!limits || !timeline) return []
@@ -130,18 +130,18 @@ function videoProblems(ed: Reading, id: string, format: SocialFormat | null): Po
 }
 
 function contrastProblems(
-  ed: Reading,
+  ed: HasEngine,
   id: string,
-  width: number,
+  postWidth: number,
   layers: readonly PostLayer[],
 ): PostProblem[] {
   const texts = layers.filter(({ node, box }) => node.type === 'TEXT' && box.width > 0 && box.height > 0)
-  const picture = texts.length ? drawPostSample(ed, id) : null
+  const picture = texts.length ? renderPostForSampling(ed, id) : null
   if (!picture) return []
-  const scale = picture.width / Math.max(1, width)
+  const scale = picture.width / Math.max(1, postWidth)
   return texts.flatMap(({ node, box }) => {
     const color = textColour(node)
-    const backdrop = color && colourBehindText(picture, scale, box, color)
+    const backdrop = color && estimateColorBehindText(picture, scale, box, color)
     if (!backdrop) return []
     const [ratio, min] = [contrastRatio(color, backdrop), minimumContrast(node)]
     // compare the numbers as they are displayed, so that no message says that 4.5 is less than 4.5
@@ -158,9 +158,9 @@ const sameProblems = (a: readonly PostProblem[], b: readonly PostProblem[]) =>
  * Stores the problems found by the checks in the post, as an undo step. Problems that people or agents reported are
  * kept. Returns false if nothing has changed.
  */
-export function storeProblemsAsStep(
+export function storeProblemsWithUndo(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   id: string,
   found: readonly PostProblem[],
 ): boolean {
@@ -168,7 +168,7 @@ export function storeProblemsAsStep(
   if (!post) return false
   const problems = [...post.problems.filter((each) => !isFromAutomaticCheck(each)), ...parseProblems(found)]
   if (sameProblems(problems, post.problems)) return false
-  writer('Check posts', () => writePost(ed, id, { ...post, problems }))
+  runStep('Check posts', () => writePost(ed, id, { ...post, problems }))
   return true
 }
 

@@ -1,19 +1,19 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createGreyFill, GREY_FILL, WHITE_FILL } from '../../../../shared/look/new-layer-defaults.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { newStepWriter, readPost, type Writer } from '../post-data.ts'
-import { changePostFormat, ignoreProblems, newPost, updatePostData } from '../posts.ts'
+import { newStepRunner, readPost, type UndoStepRunner } from '../post-data.ts'
+import { addPostToPage, changePostFormat, ignoreProblems, updatePostData } from '../posts.ts'
 import { attachAutoCheck } from './auto-check.ts'
-import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from './check-post.ts'
-import { colourBehindText, legibleColour } from './contrast.ts'
+import { checkPost, storeProblemsWithoutUndo, storeProblemsWithUndo } from './check-post.ts'
+import { chooseLegibleColor, estimateColorBehindText } from './contrast.ts'
 import { fixProblem, planFix } from './fix-problem.ts'
-import { isLogo, sidesOverlapped } from './post-layers.ts'
+import { isLogo, overlappedSafeAreaSides } from './post-layers.ts'
 
 let ed: TestBoard
-let write: Writer
+let write: UndoStepRunner
 beforeEach(async () => {
   ed = await createTestBoard()
-  write = newStepWriter(ed)
+  write = newStepRunner(ed)
 })
 afterEach(() => closeBoard(ed))
 
@@ -27,7 +27,7 @@ const text = (name: string) => ({
 const kinds = (id: string) => checkPost(ed, id).map((problem) => problem.id.replace(/:\d+:\d+$/, ''))
 
 test('finds covered and illegible texts, and fixes each in one undo step', () => {
-  const story = newPost(ed, write, { formatId: 'instagram.story' })
+  const story = addPostToPage(ed, write, { formatId: 'instagram.story' })
   addTestLayer(ed, story, [0, 0, 1080, 1920], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Photo',
@@ -40,8 +40,8 @@ test('finds covered and illegible texts, and fixes each in one undo step', () =>
     { kind: 'safe-area', params: { say: 'safePlatform', name: 'Title', sides: 'top' } },
     { kind: 'contrast', params: { ratio: '1.4', min: '4.5' } },
   ])
-  expect(storeProblemsAsStep(ed, write, story, found)).toBe(true)
-  expect(storeProblemsAsStep(ed, write, story, checkPost(ed, story))).toBe(false)
+  expect(storeProblemsWithUndo(ed, write, story, found)).toBe(true)
+  expect(storeProblemsWithUndo(ed, write, story, checkPost(ed, story))).toBe(false)
   for (const { id } of found) expect(fixProblem(ed, story, id)).toBe(true)
   const { transform, fillPaints } = ed.engine.readNode(title)!
   expect(transform).toMatchObject({ m02: 100, m12: 270 })
@@ -52,7 +52,7 @@ test('finds covered and illegible texts, and fixes each in one undo step', () =>
 
 test('checks text on a photo when the photo is loaded, or counts as missing', async () => {
   const stop = attachAutoCheck(ed)
-  const post = newPost(ed, write, { formatId: 'x.post' })
+  const post = addPostToPage(ed, write, { formatId: 'x.post' })
   const image = { hash: Array<number>(20).fill(7), name: 'night' }
   addTestLayer(ed, post, [0, 0, 1600, 900], {
     type: 'ROUNDED_RECTANGLE',
@@ -68,9 +68,9 @@ test('checks text on a photo when the photo is loaded, or counts as missing', as
 })
 
 test('ignored problems stay ignored until the post gets another format', () => {
-  const post = newPost(ed, write, { formatId: 'x.post' })
+  const post = addPostToPage(ed, write, { formatId: 'x.post' })
   updatePostData(ed, write, [post], { caption: 'x'.repeat(281) })
-  storeProblemsAsStep(ed, write, post, checkPost(ed, post))
+  storeProblemsWithUndo(ed, write, post, checkPost(ed, post))
   ignoreProblems(ed, write, post, ['check:caption:count'])
   expect([checkPost(ed, post), readPost(ed, post)?.problems]).toEqual([[], []])
   updatePostData(ed, write, [post], { caption: 'x'.repeat(290) })
@@ -83,7 +83,7 @@ test('ignored problems stay ignored until the post gets another format', () => {
 })
 
 test('stores problems without an undo step, and keeps those that people reported', () => {
-  const post = newPost(ed, write, { formatId: 'x.post' })
+  const post = addPostToPage(ed, write, { formatId: 'x.post' })
   const noted = { id: 'n', kind: 'label', detail: 'Blurred', fix: 'blur', source: 'review' }
   updatePostData(ed, write, [post], { caption: 'x'.repeat(281), problems: [noted] })
   const { undoLabel } = ed.engine.undoState()
@@ -99,7 +99,7 @@ test('stores problems without an undo step, and keeps those that people reported
 })
 
 test('only the first slide of a carousel has a caption, and a brand needs one logo', () => {
-  const [first, second] = [0, 1].map(() => newPost(ed, write, { formatId: 'instagram.carousel' }))
+  const [first, second] = [0, 1].map(() => addPostToPage(ed, write, { formatId: 'instagram.carousel' }))
   for (const [index, id] of [first!, second!].entries())
     updatePostData(ed, write, [id], { group: { id: 'g', index }, caption: 'x'.repeat(2300), brandId: 'b' })
   expect(kinds(first!)).toEqual(['check:caption:count', 'check:logo:missing'])
@@ -118,7 +118,7 @@ test('only the first slide of a carousel has a caption, and a brand needs one lo
 })
 
 test('accepts small text that is legible', () => {
-  const post = newPost(ed, write, { formatId: 'instagram.post' })
+  const post = addPostToPage(ed, write, { formatId: 'instagram.post' })
   addTestLayer(ed, post, [0, 0, 1080, 1350], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Ground',
@@ -132,7 +132,7 @@ test('accepts small text that is legible', () => {
 test('accepts a layer that reaches up to half a unit into a covered band', () => {
   const bands = { top: 10, right: 0, bottom: 0, left: 0 }
   const at = (y: number) =>
-    sidesOverlapped({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
+    overlappedSafeAreaSides({ x: 0, y, width: 5, height: 5 }, bands, { width: 100, height: 100 })
   expect([at(9.6), at(9.4)]).toEqual([[], ['top']])
 })
 
@@ -145,7 +145,7 @@ test('ignores the soft edges of characters when measuring the colour behind them
     const level = i % 15 < 5 ? 255 : i % 15 < 8 ? 187 : 0x76
     pixels.set([level, level, level, 255], i * 4)
   }
-  const behind = colourBehindText(
+  const behind = estimateColorBehindText(
     { pixels, width, height },
     0.5,
     { x: 0, y: 0, width: 20, height: 20 },
@@ -153,7 +153,7 @@ test('ignores the soft edges of characters when measuring the colour behind them
   )
   expect(behind).toMatchObject({ r: 0x76 / 255 })
   expect(
-    colourBehindText(
+    estimateColorBehindText(
       { pixels: pixels.fill(255), width, height },
       1,
       { x: 0, y: 0, width: 9, height: 9 },
@@ -161,6 +161,6 @@ test('ignores the soft edges of characters when measuring the colour behind them
     ),
   ).toBeNull()
   const pale = { r: 0.8, g: 0.8, b: 0.8, a: 1 }
-  expect(legibleColour(pale, 4.5, ['#ffffff', '#0b3d91'])).toMatchObject({ r: 0x0b / 255 })
-  expect(legibleColour(pale, 4.5, [])).toMatchObject({ r: 0, g: 0, b: 0 })
+  expect(chooseLegibleColor(pale, 4.5, ['#ffffff', '#0b3d91'])).toMatchObject({ r: 0x0b / 255 })
+  expect(chooseLegibleColor(pale, 4.5, [])).toMatchObject({ r: 0, g: 0, b: 0 })
 })

@@ -36,13 +36,13 @@ export function textColour({ fillPaints = [] }: Pick<NodeRecord, 'fillPaints'>):
 }
 
 /** Draws a post as an image for measuring colours. Returns null if it can't be drawn now. */
-export function drawPostSample(
+export function renderPostForSampling(
   { engine }: Pick<EditorController, 'engine'>,
-  post: string,
+  postId: string,
   maxSize = SAMPLE_SIZE,
 ): EnginePixels | null {
   try {
-    const picture = engine.renderNodeThumbnailPixels({ node: post, maxSize })
+    const picture = engine.renderNodeThumbnailPixels({ node: postId, maxSize })
     return picture?.width && picture.height ? picture : null
   } catch {
     return null
@@ -53,7 +53,7 @@ export function drawPostSample(
  * Returns the median of one colour channel. An average would include the soft edges of characters, which are a mix of
  * text and background.
  */
-function median(counts: Uint32Array, total: number): number {
+function histogramMedian(counts: Uint32Array, total: number): number {
   let seen = 0
   for (const [value, count] of counts.entries()) {
     seen += count
@@ -66,7 +66,7 @@ function median(counts: Uint32Array, total: number): number {
  * Returns the colour behind a text, or null if only the text's own colour is visible. `scale` is the size of the image
  * relative to the post.
  */
-export function colourBehindText(
+export function estimateColorBehindText(
   { pixels, width, height }: EnginePixels,
   scale: number,
   box: Box,
@@ -94,7 +94,7 @@ export function colourBehindText(
     }
   }
   if (!total) return null
-  const [r, g, b] = channels.map((counts) => median(counts, total)) as [number, number, number]
+  const [r, g, b] = channels.map((counts) => histogramMedian(counts, total)) as [number, number, number]
   return { r, g, b, a: 1 }
 }
 
@@ -102,10 +102,10 @@ const BLACK: Rgba = { r: 0, g: 0, b: 0, a: 1 }
 const WHITE: Rgba = { r: 1, g: 1, b: 1, a: 1 }
 
 /** Returns the first of the brand's colours that has enough contrast to the background, or else black or white. */
-export function legibleColour(backdrop: Rgba, minimum: number, brandHexes: readonly string[]): Rgba {
+export function chooseLegibleColor(backdrop: Rgba, minContrast: number, brandHexes: readonly string[]): Rgba {
   for (const hex of brandHexes) {
     const color = hexToRgba(hex.replace(/^#/, '').slice(0, 6))
-    if (color && contrastRatio({ ...color, a: 1 }, backdrop) >= minimum) return { ...color, a: 1 }
+    if (color && contrastRatio({ ...color, a: 1 }, backdrop) >= minContrast) return { ...color, a: 1 }
   }
   return contrastRatio(WHITE, backdrop) > contrastRatio(BLACK, backdrop) ? WHITE : BLACK
 }

@@ -7,16 +7,16 @@ import { findLoadedBrand } from '../../../brands/brands-repository.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { localAssets } from '../../variables/variable-index.ts'
 import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
-import { runOrThrow } from '../brand-library/run-or-throw.ts'
-import { newStepWriter, openStepWriter, readPost, type Writer } from '../post-data.ts'
+import { runCommandOrThrow } from '../brand-library/run-or-throw.ts'
+import { newStepRunner, openStepRunner, readPost, type UndoStepRunner } from '../post-data.ts'
 import { updatePostData } from '../posts.ts'
 import { checkPost, storeProblemsWithoutUndo } from './check-post.ts'
 import {
-  colourBehindText,
-  drawPostSample,
+  chooseLegibleColor,
+  estimateColorBehindText,
   FINE_SAMPLE_SIZE,
-  legibleColour,
   minimumContrast,
+  renderPostForSampling,
   textColour,
 } from './contrast.ts'
 import {
@@ -45,7 +45,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   if (kind === 'safe-area') return planSafeAreaFix(ed, id, post.formatId, box, about)
   if (kind === 'contrast') {
     const colors = findLoadedBrand(post.brandId)?.colors ?? []
-    return planColorFix(
+    return planContrastFix(
       ed,
       id,
       box.width,
@@ -58,7 +58,7 @@ export function planFix(ed: EditorController, id: string, problemId: string): Fi
   if (kind !== 'caption' || about !== 'hashtags' || !most || post.hashtags.length <= most) return null
   const hashtags = post.hashtags.slice(0, most)
   return () => {
-    updatePostData(ed, openStepWriter, [id], { hashtags })
+    updatePostData(ed, openStepRunner, [id], { hashtags })
     return id
   }
 }
@@ -101,30 +101,31 @@ function planSafeAreaFix(
   }
 }
 
-function planColorFix(
+function planContrastFix(
   ed: EditorController,
   id: string,
-  width: number,
+  postWidth: number,
   layerId: string,
   brandHexes: readonly string[],
 ): Fix | null {
   const layer = visibleLayersOf(ed, id).find(({ node }) => node.guid === layerId && node.type === 'TEXT')
   const own = layer && textColour(layer.node)
-  const picture = own && drawPostSample(ed, id, FINE_SAMPLE_SIZE)
-  const backdrop = picture && colourBehindText(picture, picture.width / Math.max(1, width), layer.box, own)
+  const picture = own && renderPostForSampling(ed, id, FINE_SAMPLE_SIZE)
+  const backdrop =
+    picture && estimateColorBehindText(picture, picture.width / Math.max(1, postWidth), layer.box, own)
   if (!backdrop) return null
-  const { r, g, b } = legibleColour(backdrop, minimumContrast(layer.node), brandHexes)
+  const { r, g, b } = chooseLegibleColor(backdrop, minimumContrast(layer.node), brandHexes)
   const color = { r, g, b, a: 1 }
   const paints = layer.node.fillPaints ?? []
   const at = paints.findIndex(({ type = 'SOLID', visible }) => type === 'SOLID' && visible !== false)
   const plain = { color, opacity: 1, colorVar: undefined, opacityVar: undefined }
   const fillPaints =
     at < 0 ? [{ ...createGreyFill(0), color }] : paints.with(at, { ...paints[at]!, ...plain })
-  const variable = brandVariableWithColor(ed, layerId, color)
+  const variable = findBrandVariableByColor(ed, layerId, color)
   return () => {
     ed.engine.setProps([layerId], { fillPaints })
     const target = `fillPaints[${Math.max(0, at)}].color`
-    if (variable) runOrThrow(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
+    if (variable) runCommandOrThrow(ed, 'BIND_VARIABLE', { refs: [layerId], target, variable })
     return id
   }
 }
@@ -133,7 +134,7 @@ function planColorFix(
  * Returns the brand variable that has this colour on a layer. If the fix uses the variable, the colour changes with the
  * post's brand.
  */
-function brandVariableWithColor(ed: EditorController, layer: string, color: Rgba): string | null {
+function findBrandVariableByColor(ed: EditorController, layer: string, color: Rgba): string | null {
   const { variables, library, lookup } = localAssets(ed)
   const own = [...variables, ...library.variables].find(
     ({ id, type, collection }) =>
@@ -147,12 +148,12 @@ function brandVariableWithColor(ed: EditorController, layer: string, color: Rgba
 const isSameColor = (value: unknown, color: Rgba): boolean =>
   !!value && typeof value === 'object' && rgbToHex(value as Rgba) === rgbToHex(color)
 
-function planLogoFix(ed: EditorController, id: string, about: string): Fix | null {
+function planLogoFix(ed: EditorController, id: string, issue: string): Fix | null {
   const show = (refs: readonly string[], visible: boolean) => () => {
     ed.engine.setProps(refs, { visible })
     return id
   }
-  if (about === 'several') {
+  if (issue === 'several') {
     const others = outermostLogos(visibleLayersOf(ed, id)).slice(1)
     return others.length
       ? show(
@@ -173,11 +174,11 @@ export function fixProblem(
   ed: EditorController,
   id: string,
   problemId: string,
-  writer: Writer = newStepWriter(ed),
+  runStep: UndoStepRunner = newStepRunner(ed),
 ): boolean {
   const fix = planFix(ed, id, problemId)
   if (!fix) return false
-  const post = writer('Fix post', fix)
+  const post = runStep('Fix post', fix)
   // check the post at once, so that the problem's pin disappears without a delay
   storeProblemsWithoutUndo(ed, post, checkPost(ed, post))
   return true

@@ -14,7 +14,7 @@ import type { EditorController } from '../../controller/controller.ts'
 
 /** Functions that find the layers of a post and their positions in it. */
 
-type Reading = Pick<EditorController, 'engine'>
+type HasEngine = Pick<EditorController, 'engine'>
 /** Tolerance in units of the post. A layer that reaches less than this into a covered band isn't reported. */
 const BAND_TOLERANCE = 0.5
 
@@ -36,7 +36,7 @@ const boxIn = (matrix: Matrix, width: number, height: number): Box =>
   transformedBounds(matrix, 0, 0, width, height)
 
 /** Returns the visible layers of a post, from back to front. */
-export function visibleLayersOf({ engine }: Reading, post: string): PostLayer[] {
+export function visibleLayersOf({ engine }: HasEngine, post: string): PostLayer[] {
   const spaces = new Map<string, Matrix>([[post, IDENTITY_MATRIX]])
   const layers: PostLayer[] = []
   for (const read of engine.readNodes([post], { fields: FIELDS, subtree: true })) {
@@ -75,7 +75,7 @@ interface Size {
 }
 
 /** Returns the sides of the post on which a box reaches into the covered band. */
-export function sidesOverlapped(box: Box, insets: Insets, { width, height }: Size): Side[] {
+export function overlappedSafeAreaSides(box: Box, insets: Insets, { width, height }: Size): Side[] {
   const sides: Side[] = []
   if (insets.top > 0 && box.y < insets.top - BAND_TOLERANCE) sides.push('top')
   if (insets.bottom > 0 && box.y + box.height > height - insets.bottom + BAND_TOLERANCE) sides.push('bottom')
@@ -105,7 +105,7 @@ export function offsetIntoSafeArea(
  * Whether a layer can be moved by its transform. It can't if auto layout or an instance positions it, or if its parent
  * is scaled or rotated in the post.
  */
-export function canMoveLayer({ engine }: Reading, { node, parent, base }: PostLayer): boolean {
+export function canMoveLayer({ engine }: HasEngine, { node, parent, base }: PostLayer): boolean {
   if (node.guid.startsWith('I')) return false
   const { stackMode = 'NONE' } = engine.readNode(parent, { fields: ['stackMode'] }) ?? {}
   if (stackMode !== 'NONE' && node.stackPositioning !== 'ABSOLUTE') return false

@@ -5,22 +5,22 @@ import type { Setting } from '../../../../shared/export/settings.ts'
 import { t } from '../../../../shared/i18n/index.ts'
 import { archiveNameOfPosts, BYTES_PER_MEGABYTE, JPEG_STEPS } from '../../../../shared/social/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { showMissingContent } from '../../controller/missing-content.ts'
+import { showMissingContentError } from '../../controller/missing-content.ts'
 import { isExportAllowed } from '../../controller/permissions.ts'
 import { type AnimatedJob, renderAnimated } from '../../export/animated/render.ts'
 import { reserveAnimatedExport } from '../../export/animated/run.ts'
 import { type ExportedFile, takeDocumentSnapshot } from '../../export/render.ts'
-import { saveExported } from '../../export/run.ts'
+import { saveExportedFiles } from '../../export/run.ts'
 import { nextFrame } from '../../session/scheduling.ts'
 import { canWritePosts, pageOfPost } from '../board.ts'
-import { newStepWriter, readCampaigns, readPost, type Writer, writePost } from '../post-data.ts'
+import { newStepRunner, readCampaigns, readPost, type UndoStepRunner, writePost } from '../post-data.ts'
 import { mbLabel, numberLabel } from './labels.ts'
 import {
-  detectCodecs,
   type ExportOverrides,
   type PostExportPlan,
   type PresetChoice,
   planExports,
+  updateDetectedCodecs,
 } from './plan-export.ts'
 
 /** Draws the planned files of posts, and saves them. */
@@ -57,7 +57,7 @@ interface FittedImage {
 /**
  * Draws an image, and lowers its quality until it is small enough. A PNG becomes a JPEG if the platform accepts that.
  */
-export async function renderWithinLimit(
+export async function renderWithinSizeLimit(
   render: (settings: Setting) => Promise<ExportFile>,
   settings: Setting,
   maxBytes: number | null,
@@ -108,7 +108,7 @@ async function renderPlannedFile(
     if (maxBytes && bytes.length > maxBytes) warnings.push(tooHeavy(bytes))
     return { file: { name, bytes }, warnings }
   }
-  const fitted = await renderWithinLimit(
+  const fitted = await renderWithinSizeLimit(
     (settings) => renderers.still(ed, plan.slides, settings),
     still ?? {},
     maxBytes,
@@ -233,7 +233,7 @@ export async function exportPosts(
   const plan = () => planExports(ed, ids, options.preset, options.overrides)
   let plans = plan()
   if (!plans.some(({ animated }) => animated)) return renderPlannedFiles(ed, plans, options)
-  if (await detectCodecs(plans)) plans = plan()
+  if (await updateDetectedCodecs(plans)) plans = plan()
   const done = reserveAnimatedExport(ed)
   if (!done) {
     const error = t('An animation is already being exported')
@@ -256,14 +256,18 @@ export async function exportPosts(
 }
 
 /** Marks posts as exported, all at the same time. Layers that are no longer posts are skipped. */
-export function markExported(ed: EditorController, writer: Writer, ids: readonly string[]): void {
+export function markPostsExported(
+  ed: EditorController,
+  runStep: UndoStepRunner,
+  ids: readonly string[],
+): void {
   const posts = ids.flatMap((id) => {
     const data = readPost(ed, id)
     return data ? [{ id, data }] : []
   })
   if (!posts.length) return
   const exportedAt = Date.now()
-  writer('Export posts', () => {
+  runStep('Export posts', () => {
     for (const { id, data } of posts) writePost(ed, id, { ...data, status: 'exported', exportedAt })
   })
 }
@@ -285,11 +289,11 @@ async function renderAndSave(
 ): Promise<{ saved: boolean; result: PostExportResult }> {
   const result = await exportPosts(ed, ids, options)
   if (!result.files.length || options.signal?.aborted) return { saved: false, result }
-  const saved = await saveExported(ed, result.files)
+  const saved = await saveExportedFiles(ed, result.files)
   if (saved) {
-    showMissingContent(result.lacking)
+    showMissingContentError(result.lacking)
     // wait until the user has finished a drag that may have started in the meantime
-    if (canWritePosts(ed) && (await ed.whenFree())) markExported(ed, newStepWriter(ed), result.exported)
+    if (canWritePosts(ed) && (await ed.whenFree())) markPostsExported(ed, newStepRunner(ed), result.exported)
   }
   return { saved: saved !== null, result }
 }

@@ -1,19 +1,20 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { newStepWriter, type Writer } from '../post-data.ts'
-import { newPost, updatePostData } from '../posts.ts'
-import { exportPosts, type PostRenderers, renderWithinLimit } from './export-posts.ts'
+import { newStepRunner, type UndoStepRunner } from '../post-data.ts'
+import { addPostToPage, updatePostData } from '../posts.ts'
+import { exportPosts, type PostRenderers, renderWithinSizeLimit } from './export-posts.ts'
 import { planExports } from './plan-export.ts'
 
 let ed: TestBoard
-let write: Writer
+let write: UndoStepRunner
 beforeEach(async () => {
   ed = await createTestBoard()
-  write = newStepWriter(ed)
+  write = newStepRunner(ed)
 })
 afterEach(() => closeBoard(ed))
 
-const post = (formatId: string, name?: string) => newPost(ed, write, { formatId, ...(name && { name }) })
+const post = (formatId: string, name?: string) =>
+  addPostToPage(ed, write, { formatId, ...(name && { name }) })
 function carousel(formatId: string, count: number): string[] {
   const ids = Array.from({ length: count }, () => post(formatId))
   for (const [index, id] of ids.entries()) updatePostData(ed, write, [id], { group: { id: formatId, index } })
@@ -88,7 +89,7 @@ const weigh: PostRenderers['still'] = async (_, __, { imageType, quality = 1 }) 
   bytes: new Uint8Array(imageType === 'PNG' ? 900 : Math.round(1000 * quality)),
 })
 const fit = (imageType: 'PNG' | 'JPEG' | 'PDF', max: number | null, jpeg = true, quality?: number) =>
-  renderWithinLimit(
+  renderWithinSizeLimit(
     (settings) => weigh(ed, [], settings),
     { imageType, ...(quality && { quality }) },
     max,

@@ -82,7 +82,7 @@ const codecKey = ({ format, quality, fps }: AnimatedSettings, width: number, hei
  * Finds out which codecs this device will use. Returns true if they differ from the usual ones, because existing plans
  * are then wrong.
  */
-export async function detectCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
+export async function updateDetectedCodecs(plans: readonly PostExportPlan[]): Promise<boolean> {
   const { findVideoCodec } = await import('../../export/animated/video.ts')
   let isNews = false
   for (const { animated, width, height } of plans) {
@@ -96,7 +96,7 @@ export async function detectCodecs(plans: readonly PostExportPlan[]): Promise<bo
 }
 
 /** Returns the slides of a post's carousel in order, or only the post itself. */
-export function slidesOfCarousel(ed: EditorController, id: string, post: PostData): string[] {
+export function carouselSlideIds(ed: EditorController, id: string, post: PostData): string[] {
   if (!post.group || !hasSlides(post.formatId)) return [id]
   const board = boardOfPost(ed, id)
   // in a design file no board numbers the slides, so a copied carousel may still have the id of the original
@@ -122,7 +122,7 @@ function planPostExport(
   ed: EditorController,
   id: string,
   presetId: string = AUTO_PRESET,
-  over: ExportOverrides = {},
+  overrides: ExportOverrides = {},
 ): PostExportPlan | null {
   const post = readPost(ed, id)
   if (!post) return null
@@ -153,21 +153,21 @@ function planPostExport(
   const fileFor = (extension: string) =>
     postFileName(campaign?.name ?? null, name === format?.name ? label : name, label, extension)
   return preset.still
-    ? planStill(plan, preset, over, fileFor, () => slidesOfCarousel(ed, id, post))
-    : planVideo(ed, plan, preset, over, fileFor)
+    ? planImageExport(plan, preset, overrides, fileFor, () => carouselSlideIds(ed, id, post))
+    : planVideoExport(ed, plan, preset, overrides, fileFor)
 }
 
 type UnnamedPlan = Omit<PostExportPlan, 'file'>
 
-function planStill(
+function planImageExport(
   plan: UnnamedPlan,
   { still }: StillPreset,
   { jpegQuality }: ExportOverrides,
-  fileFor: (extension: string) => string,
-  slidesOf: () => string[],
+  fileNameFor: (extension: string) => string,
+  getSlideIds: () => string[],
 ): PostExportPlan {
   const { format: imageType, scale, quality } = still
-  const slides = imageType === 'PDF' ? slidesOf() : plan.slides
+  const slides = imageType === 'PDF' ? getSlideIds() : plan.slides
   const items = imageType === 'PDF' ? exceededSlideLimits(slides.length, plan.format) : null
   const warnings = items
     ? [
@@ -195,20 +195,20 @@ function planStill(
       ...(imageType === 'JPEG' && { quality: jpegQuality ?? quality ?? JPEG_STEPS[0] }),
       ...(imageType === 'PDF' && { contentsOnly: true }),
     },
-    file: fileFor(imageType === 'JPEG' ? 'jpg' : imageType.toLowerCase()),
+    file: fileNameFor(imageType === 'JPEG' ? 'jpg' : imageType.toLowerCase()),
   }
 }
 
-function planVideo(
+function planVideoExport(
   ed: EditorController,
   plan: UnnamedPlan,
   preset: AnimatedPreset,
-  over: ExportOverrides,
-  fileFor: (extension: string) => string,
+  overrides: ExportOverrides,
+  fileNameFor: (extension: string) => string,
 ): PostExportPlan {
   const { format: container, size } = preset.animated
-  const fps = over.fps ?? preset.animated.fps
-  const quality = over.videoQuality ?? preset.animated.quality
+  const fps = overrides.fps ?? preset.animated.fps
+  const quality = overrides.videoQuality ?? preset.animated.quality
   const animated: AnimatedSettings = { format: container, size, fps, quality, loop: true }
   const scale = exportScaleFor(size, plan.width, plan.height)
   const even = (side: number) => Math.ceil(Math.round(side * scale) / 2) * 2
@@ -270,7 +270,7 @@ function planVideo(
     bitrate,
     codec: codec.label,
     ...(durationSec !== undefined && { durationSec }),
-    file: fileFor(CONTAINER[container]),
+    file: fileNameFor(CONTAINER[container]),
   }
 }
 
@@ -281,17 +281,17 @@ type OverridesOfPost = (post: string) => ExportOverrides | undefined
  * Plans one file for each slide of a carousel, in a folder of their own if there are several. Returns null if the post
  * isn't a slide.
  */
-function planCarousel(
+function planCarouselExport(
   ed: EditorController,
   id: string,
   presetOf: PresetOfPost,
-  overOf: OverridesOfPost,
+  overridesOf: OverridesOfPost,
 ): PostExportPlan[] | null {
   const post = readPost(ed, id)
   const format = post && findFormat(post.formatId)
   if (!post?.group || format?.kind !== 'carousel') return null
-  const plans = slidesOfCarousel(ed, id, post).flatMap(
-    (slide) => planPostExport(ed, slide, presetOf(slide), overOf(slide)) ?? [],
+  const plans = carouselSlideIds(ed, id, post).flatMap(
+    (slide) => planPostExport(ed, slide, presetOf(slide), overridesOf(slide)) ?? [],
   )
   const [first] = plans
   if (!first) return null
@@ -320,7 +320,10 @@ function planCarousel(
 }
 
 /** Renames the folder of a carousel if another one already uses its name. Otherwise their slides would get mixed up. */
-function withUniqueFolder(slides: readonly PostExportPlan[], taken: Set<string>): readonly PostExportPlan[] {
+function withUniqueFolder(
+  slides: readonly PostExportPlan[],
+  takenFolders: Set<string>,
+): readonly PostExportPlan[] {
   const [first] = slides
   const end = first?.file.lastIndexOf('/') ?? -1
   if (!first || end < 0) return slides
@@ -328,8 +331,8 @@ function withUniqueFolder(slides: readonly PostExportPlan[], taken: Set<string>)
   // compare the names as they will be on disk, where upper and lower case may be the same
   const keyOf = (folder: string) => safePathParts(folder).join('/').toLowerCase()
   let folder = name
-  for (let number = 2; taken.has(keyOf(folder)); number++) folder = `${name} ${number}`
-  taken.add(keyOf(folder))
+  for (let number = 2; takenFolders.has(keyOf(folder)); number++) folder = `${name} ${number}`
+  takenFolders.add(keyOf(folder))
   return slides.map((slide) => ({ ...slide, file: folder + slide.file.slice(end) }))
 }
 
@@ -348,7 +351,7 @@ export function planExports(
   const plans: PostExportPlan[] = []
   for (const id of ids) {
     if (covered.has(id)) continue
-    const slides = planCarousel(ed, id, presetOf, overOf)
+    const slides = planCarouselExport(ed, id, presetOf, overOf)
     // if PDF is chosen for every slide, make one file of them
     const isPdf = slides?.every(({ still }) => still?.imageType === 'PDF') ?? false
     if (slides && !isPdf) {
@@ -373,9 +376,9 @@ export function planExports(
  */
 export function videoLimitsOfPost(
   ed: EditorController,
-  root: string,
+  postId: string,
 ): { text: string; minUs?: number; maxUs?: number } | null {
-  const post = readPost(ed, root)
+  const post = readPost(ed, postId)
   const format = post && findFormat(post.formatId)
   if (!format) return null
   const text = videoLimitsLabel(format.id, defaultExportPreset(format.id, true).animated?.fps)

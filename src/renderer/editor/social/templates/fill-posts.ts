@@ -16,9 +16,9 @@ import { localAssets } from '../../variables/variable-index.ts'
 import { postContaining, readBoard } from '../board.ts'
 import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
 import { BRAND_PROPERTY } from '../brand-library/logos.ts'
-import { runOrThrow } from '../brand-library/run-or-throw.ts'
-import { newStepWriter, readPost, type Writer, writePost } from '../post-data.ts'
-import { writeAndRename } from '../post-names.ts'
+import { runCommandOrThrow } from '../brand-library/run-or-throw.ts'
+import { newStepRunner, readPost, type UndoStepRunner, writePost } from '../post-data.ts'
+import { writeAndRenamePosts } from '../post-names.ts'
 import { importProductPhotos, showPhotoProblems } from './product-photos.ts'
 import { findLogos, hasImageFill, isBrandLogo, type SlotLayer, slotsOf } from './slots.ts'
 import { localTemplates } from './template-list.ts'
@@ -28,9 +28,9 @@ import { localTemplates } from './template-list.ts'
  */
 
 /** Gives posts a brand: they show its colours, its fonts and its logo, if it has one. */
-export function applyBrandInStep(ed: EditorController, postIds: readonly string[], brand: Brand): void {
+export function applyBrandToPosts(ed: EditorController, postIds: readonly string[], brand: Brand): void {
   if (!postIds.length) return
-  showBrandInStep(ed, postIds, brandModeName(brand))
+  switchPostsToBrand(ed, postIds, brandModeName(brand))
   for (const id of postIds) {
     const post = readPost(ed, id)
     if (post && post.brandId !== brand.id) writePost(ed, id, { ...post, brandId: brand.id, productIds: [] })
@@ -41,7 +41,7 @@ export function applyBrandInStep(ed: EditorController, postIds: readonly string[
  * Gives posts the appearance of a brand that isn't on this device. It is copied from other posts of the brand on the
  * same page.
  */
-export function copyBrandFromOtherPostsInStep(
+export function copyBrandFromOtherPosts(
   ed: EditorController,
   postIds: readonly string[],
   brandId: string,
@@ -53,17 +53,18 @@ export function copyBrandFromOtherPostsInStep(
       const collection = explicitModeId === null ? undefined : lookup.collection(collectionId)
       const mode =
         collection?.name === BRAND_COLLECTION && collection.modes.find((each) => each.id === explicitModeId)
-      if (mode) return showBrandInStep(ed, postIds, mode.name)
+      if (mode) return switchPostsToBrand(ed, postIds, mode.name)
     }
   }
 }
 
 /** Switches posts to a brand's colours, fonts and logo. `brandName` is the brand's name in the brand library. */
-function showBrandInStep(ed: EditorController, postIds: readonly string[], brandName: string): void {
+function switchPostsToBrand(ed: EditorController, postIds: readonly string[], brandName: string): void {
   const { collections, library } = localAssets(ed)
   for (const { id, name: collection, modes } of [...collections, ...library.collections]) {
     const mode = collection === BRAND_COLLECTION && modes.find((each) => each.name === brandName)
-    if (mode) runOrThrow(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
+    if (mode)
+      runCommandOrThrow(ed, 'SET_VARIABLE_MODE', { refs: [...postIds], collection: id, mode: mode.id })
   }
   const logos = postIds.flatMap((id) => findLogos(ed, id))
   const wearing = logos.filter((id) =>
@@ -75,7 +76,7 @@ function showBrandInStep(ed: EditorController, postIds: readonly string[], brand
   )
   if (wearing.length) {
     const before = ed.engine.readNodes(wearing, { fields: ['size', 'transform'] })
-    runOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: brandName })
+    runCommandOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: wearing, prop: BRAND_PROPERTY, value: brandName })
     for (const logo of before) fitLogo(ed, logo, sizeOf(ed, ed.engine.componentInfo(logo.guid)?.source))
   }
 }
@@ -90,7 +91,7 @@ const scaleToFit = (space: Point, size: Point): number => Math.min(space.x / siz
  * Runs a function that may change the shape of a brand's logo, and then adjusts the logo's size in templates and posts.
  * Otherwise it would be cropped, or cover the layers next to it.
  */
-export function refitLogosAfter(ed: EditorController, write: () => void): void {
+export function writeAndRefitLogos(ed: EditorController, write: () => void): void {
   const { engine } = ed
   // templates come first, because their posts depend on them
   const roots = [
@@ -124,12 +125,17 @@ export function refitLogosAfter(ed: EditorController, write: () => void): void {
  * from a template, the logo stays within the space that it has there (`space`). Elsewhere it covers the same area as
  * before, with the same centre. In both cases, switching back restores the original size.
  */
-function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, room: Size, part = 1): void {
+function fitLogo(
+  ed: EditorController,
+  { guid, size, transform }: NodeRecord,
+  availableSize: Size,
+  relativeScale = 1,
+): void {
   const { engine } = ed
   const natural = sizeOf(ed, engine.componentInfo(guid)?.main?.ref)
   if (!size || !natural?.x || !natural.y) return
-  const scale = room
-    ? part * scaleToFit(room, natural)
+  const scale = availableSize
+    ? relativeScale * scaleToFit(availableSize, natural)
     : Math.sqrt((size.x * size.y) / (natural.x * natural.y))
   const next = { x: Math.round(natural.x * scale), y: Math.round(natural.y * scale) }
   const now = sizeOf(ed, guid)
@@ -137,7 +143,7 @@ function fitLogo(ed: EditorController, { guid, size, transform }: NodeRecord, ro
   const corner = translation((size.x - next.x) / 2, (size.y - next.y) / 2)
   engine.setProps([guid], {
     size: next,
-    ...(!room && { transform: multiply(transform ?? IDENTITY_MATRIX, corner) }),
+    ...(!availableSize && { transform: multiply(transform ?? IDENTITY_MATRIX, corner) }),
   })
 }
 
@@ -151,11 +157,11 @@ export interface FillReport {
 }
 export type SlotValues = Partial<Record<TextRole, string>>
 
-const setImageInStep = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
+const setLayerImage = ({ engine }: EditorController, layer: string, picture: ImportedImage) =>
   engine.setProps([layer], { fillPaints: [createImagePaint(picture.hash, picture, picture.name)] })
 
 /** Writes texts and an image into the layers of a post that have the matching roles. */
-export function fillSlotsInStep(
+export function fillPostSlots(
   ed: EditorController,
   postId: string,
   values: SlotValues,
@@ -171,7 +177,8 @@ export function fillSlotsInStep(
     const own = properties.filter((each) => each.type === 'TEXT')
     const bound =
       property && (own.find(({ apiName }) => apiName === property) ?? own.find((each) => each.name === name))
-    if (bound) runOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: [postId], prop: bound.id, value: text })
+    if (bound)
+      runCommandOrThrow(ed, 'SET_COMPONENT_PROPERTY', { refs: [postId], prop: bound.id, value: text })
     else ed.engine.setProps([nodeId], { textData: { characters: text } })
   }
   const roles = Object.keys(values).filter((role) => isTextRole(role) && typeof values[role] === 'string')
@@ -181,8 +188,8 @@ export function fillSlotsInStep(
     else if (own.some(({ data }) => data.locked)) report.locked.push(role)
     else {
       for (const slot of own)
-        if (role === 'picture') setImageInStep(ed, slot.nodeId, picture!)
-        else if (role === 'headline') writeAndRename(ed, [postId], () => write(slot, values[role]!))
+        if (role === 'picture') setLayerImage(ed, slot.nodeId, picture!)
+        else if (role === 'headline') writeAndRenamePosts(ed, [postId], () => write(slot, values[role]!))
         else write(slot, values[role]!)
       report.filled.push(role)
     }
@@ -195,13 +202,13 @@ export function fillSlotsInStep(
  * photo, the foremost first. The result is the image that one of them is or belongs to, or else the first image of the
  * post that isn't locked. Null if the image must stay, undefined if the layers aren't in such a post.
  */
-function imageToReplace(ed: EditorController, layers: readonly string[]): string | null | undefined {
-  const post = layers[0] && postContaining(ed, layers[0])
+function findReplaceableImage(ed: EditorController, layerIds: readonly string[]): string | null | undefined {
+  const post = layerIds[0] && postContaining(ed, layerIds[0])
   if (!post || ed.engine.readNode(post.id, { fields: [] })?.type !== 'INSTANCE') return undefined
   const slots = new Map(slotsOf(ed, post.id).map(({ nodeId, data }) => [nodeId, data]))
   const pictures = [...slots].filter(([, { role }]) => role === 'picture')
   // at a point of the canvas, there may also be layers behind the post
-  const inside = layers.filter((layer) => postContaining(ed, layer)?.id === post.id)
+  const inside = layerIds.filter((layer) => postContaining(ed, layer)?.id === post.id)
   let isLogo = false
   for (const layer of inside) {
     const way: NodeRecord[] = []
@@ -229,24 +236,24 @@ const coversPost = ({ size }: NodeRecord, whole: Point) =>
 
 /** Whether a photo put on this layer must not replace anything, because the image is locked or is the brand's logo. */
 export const isImageLocked = (ed: EditorController, layer: string): boolean =>
-  imageToReplace(ed, [layer]) === null
+  findReplaceableImage(ed, [layer]) === null
 
 /** Whether a photo put on this layer replaces an image of its post. */
 export const canReplaceImage = (ed: EditorController, layer: string): boolean =>
-  typeof imageToReplace(ed, [layer]) === 'string'
+  typeof findReplaceableImage(ed, [layer]) === 'string'
 
 /**
  * Replaces an image of a post with a photo, as an undo step. Returns the id of its layer, or null if no image can be
  * replaced.
  */
-function replaceImage(
+function replacePostImage(
   ed: EditorController,
-  layers: readonly string[],
+  layerIds: readonly string[],
   picture: ImportedImage,
 ): string | null {
-  const photo = picture.video ? null : imageToReplace(ed, layers)
+  const photo = picture.video ? null : findReplaceableImage(ed, layerIds)
   if (!photo) return null
-  newStepWriter(ed)('Place image', () => setImageInStep(ed, photo, picture))
+  newStepRunner(ed)('Place image', () => setLayerImage(ed, photo, picture))
   return photo
 }
 
@@ -257,16 +264,16 @@ function replaceImage(
  */
 export const replaceImageInPost = (
   ed: EditorController,
-  layers: readonly string[],
+  layerIds: readonly string[],
   picture: ImportedImage,
-): boolean => replaceImage(ed, layers, picture) !== null
+): boolean => replacePostImage(ed, layerIds, picture) !== null
 
 /**
  * Puts a photo into the post from a template at a point of the canvas. Returns the id of the layer that shows it, or
  * null if no image can be replaced.
  */
 export const replaceImageAt = (ed: EditorController, at: Point, picture: ImportedImage): string | null =>
-  replaceImage(ed, ed.engine.hitTest(at.x, at.y), picture)
+  replacePostImage(ed, ed.engine.hitTest(at.x, at.y), picture)
 
 /**
  * Assigns a product to posts, or none if `productId` is null. The product's photo replaces all images that aren't
@@ -274,7 +281,7 @@ export const replaceImageAt = (ed: EditorController, at: Point, picture: Importe
  */
 export async function setProductOfPosts(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   postIds: readonly string[],
   brandId: string | null,
   productId: string | null,
@@ -282,12 +289,12 @@ export async function setProductOfPosts(
   const found = await importProductPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
   const picture = productId && found.photos.get(productId)
   if (!(await ed.whenFree())) return
-  writer('Edit post', () => {
+  runStep('Edit post', () => {
     for (const id of postIds) {
       const post = readPost(ed, id)
       if (!post) continue
       writePost(ed, id, { ...post, productIds: productId ? [productId] : [] })
-      if (picture) fillSlotsInStep(ed, id, {}, picture)
+      if (picture) fillPostSlots(ed, id, {}, picture)
     }
   })
   showPhotoProblems(found)

@@ -16,27 +16,27 @@ import { loadBrand } from '../../../brands/brands-repository.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { runKeepingSelection } from '../../controller/select.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
-import { arrangePostsInStep } from '../arrange.ts'
+import { arrangePosts } from '../arrange.ts'
 import { layerBounds, readBoard } from '../board.ts'
-import { runOrThrow } from '../brand-library/run-or-throw.ts'
-import { newSlideGroup } from '../carousels.ts'
+import { runCommandOrThrow } from '../brand-library/run-or-throw.ts'
+import { createSlideGroup } from '../carousels.ts'
 import { positionForNewPost } from '../new-post-position.ts'
-import { readPost, type Writer, writePost } from '../post-data.ts'
-import {
-  applyBrandInStep,
-  copyBrandFromOtherPostsInStep,
-  fillSlotsInStep,
-  type SlotValues,
-} from './fill-posts.ts'
+import { readPost, type UndoStepRunner, writePost } from '../post-data.ts'
+import { applyBrandToPosts, copyBrandFromOtherPosts, fillPostSlots, type SlotValues } from './fill-posts.ts'
 import { importProductPhotos, showPhotoProblems } from './product-photos.ts'
 import { guessSlots, slotsOf } from './slots.ts'
-import { ensureTemplate, templateVariants } from './template-list.ts'
+import { ensureTemplateInFile, templateVariants } from './template-list.ts'
 
 /** Creates posts from templates. Functions whose names end with `Now` must be called in an open undo step. */
 
 /** Inserts an instance of a component, and returns its id. This changes the selection. */
-export const insertInstanceInStep = (ed: EditorController, main: string, page: string, at: Point): string =>
-  runOrThrow(ed, 'INSERT_INSTANCE', { main, parent: page, x: Math.round(at.x), y: Math.round(at.y) })[0]!
+export const insertInstanceAt = (ed: EditorController, main: string, page: string, at: Point): string =>
+  runCommandOrThrow(ed, 'INSERT_INSTANCE', {
+    main,
+    parent: page,
+    x: Math.round(at.x),
+    y: Math.round(at.y),
+  })[0]!
 
 interface NewTemplatePost {
   key: string
@@ -54,7 +54,7 @@ interface NewTemplatePost {
  * Returns the format that the template names for a variant, or else the one closest to its size. Every post needs a
  * format.
  */
-function formatOfTemplateVariant(
+function findVariantFormatId(
   { engine }: EditorController,
   data: SocialTemplate,
   { id, value }: TemplateVariant,
@@ -64,24 +64,20 @@ function formatOfTemplateVariant(
 }
 
 /** Creates a post from a template, and returns its id. This changes the selection. */
-export function createTemplatePostInStep(
-  ed: EditorController,
-  page: string,
-  options: NewTemplatePost,
-): string {
+export function createTemplatePost(ed: EditorController, page: string, options: NewTemplatePost): string {
   const { key, node, data, formatId, at, record, name } = options
   const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
   if (!variant) throw new Error(`The template "${data.name}" has no variants`)
-  const id = insertInstanceInStep(ed, variant.id, page, at)
+  const id = insertInstanceAt(ed, variant.id, page, at)
   const given =
     formatId ||
     findFormatOfVariant(data, variant.value) ||
     record.formatId ||
-    formatOfTemplateVariant(ed, data, variant)
+    findVariantFormatId(ed, data, variant)
   const post: PostData = {
     ...record,
     formatId: given,
-    group: record.group ?? newSlideGroup(given),
+    group: record.group ?? createSlideGroup(given),
     template: { key, variant: variant.value },
   }
   // write all fields in one call, because an import may create hundreds of posts
@@ -90,10 +86,10 @@ export function createTemplatePostInStep(
 }
 
 /** Returns the texts of a post by their roles, such as "headline". */
-function textsByRole(ed: EditorController, id: string): SlotValues {
-  const tagged = slotsOf(ed, id).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
+function readTextsByRole(ed: EditorController, postId: string): SlotValues {
+  const tagged = slotsOf(ed, postId).map(({ nodeId, data }) => ({ nodeId, role: data.role }))
   const texts: SlotValues = {}
-  for (const { nodeId, role } of tagged.length ? tagged : guessSlots(ed, id))
+  for (const { nodeId, role } of tagged.length ? tagged : guessSlots(ed, postId))
     if (isTextRole(role))
       texts[role] = ed.engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
   return texts
@@ -108,45 +104,45 @@ interface TemplateValues {
 }
 
 /** Converts posts and plain frames to instances of a template, and keeps their texts. Returns the ids of the posts. */
-export function applyTemplateInStep(
+export function applyLoadedTemplate(
   ed: EditorController,
-  ids: readonly string[],
-  main: string,
+  postIds: readonly string[],
+  componentId: string,
   template: SocialTemplate,
   { key, variant: value, productId, brand, picture }: TemplateValues,
 ): string[] {
   const { engine } = ed
-  const variants = templateVariants(ed, main, template)
-  return ids.flatMap((id) => {
+  const variants = templateVariants(ed, componentId, template)
+  return postIds.flatMap((id) => {
     const post = readPost(ed, id)
     const variant = chooseVariant(variants, template, post?.formatId, value)
     const node = engine.readNode(id, { fields: ['transform', 'size', 'parentIndex', 'name'] })
     const parent = node?.parentIndex?.guid
     if (!variant || !node || !parent) return []
     const isNew = post?.template?.key !== key
-    const texts = isNew ? textsByRole(ed, id) : {}
+    const texts = isNew ? readTextsByRole(ed, id) : {}
     let made = id
-    if (node.type === 'INSTANCE') runOrThrow(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
+    if (node.type === 'INSTANCE') runCommandOrThrow(ed, 'SWAP_INSTANCE', { refs: [id], main: variant.id })
     else
       runKeepingSelection(ed, () => {
-        made = insertInstanceInStep(ed, variant.id, parent, layerBounds(node))
+        made = insertInstanceAt(ed, variant.id, parent, layerBounds(node))
         const siblings = engine.readNode(parent, { fields: [], childIds: true })?.childIds ?? []
         engine.moveNodes([made], parent, siblings.indexOf(id) + 1, {
           keepLocal: true,
           inPlaceOf: id,
         })
         if (node.name) engine.setProps([made], { name: node.name })
-        runOrThrow(ed, 'DELETE', { refs: [id] })
+        runCommandOrThrow(ed, 'DELETE', { refs: [id] })
       })
-    fillSlotsInStep(ed, made, texts)
-    const record = post ?? createPostData(formatOfTemplateVariant(ed, template, variant))
+    fillPostSlots(ed, made, texts)
+    const record = post ?? createPostData(findVariantFormatId(ed, template, variant))
     writePost(ed, made, {
       ...record,
       template: { key, variant: variant.value },
       ...(productId && { productIds: [productId] }),
     })
-    if (brand) applyBrandInStep(ed, [made], brand)
-    if (picture) fillSlotsInStep(ed, made, {}, picture)
+    if (brand) applyBrandToPosts(ed, [made], brand)
+    if (picture) fillPostSlots(ed, made, {}, picture)
     return [made]
   })
 }
@@ -160,17 +156,17 @@ interface ApplyOptions {
 
 export async function applyTemplate(
   ed: EditorController,
-  writer: Writer,
-  ids: readonly string[],
+  runStep: UndoStepRunner,
+  postIds: readonly string[],
   { key, variant, brandId, productId }: ApplyOptions,
 ): Promise<string[]> {
-  const { node, data } = await ensureTemplate(ed, key)
+  const { node, data } = await ensureTemplateInFile(ed, key)
   const brand = brandId ? await loadBrand(brandId) : null
   const found = await importProductPhotos(ed, brandId && productId ? [{ brandId, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return []
-  const made = writer('Apply template', () =>
-    applyTemplateInStep(ed, ids, node, data, { key, variant, productId, brand, picture }),
+  const made = runStep('Apply template', () =>
+    applyLoadedTemplate(ed, postIds, node, data, { key, variant, productId, brand, picture }),
   )
   showPhotoProblems(found)
   return made
@@ -191,12 +187,12 @@ interface PlaceOptions
 }
 
 /** Creates a post from a template on the shown page, with its brand and product photo. The selection stays the same. */
-export function placeTemplatePostInStep(ed: EditorController, options: PlaceOptions): string {
+export function placeTemplatePost(ed: EditorController, options: PlaceOptions): string {
   const { node, data, formatId, brandId, brand, picture, productId, campaignId = null } = options
   return runKeepingSelection(ed, () => {
     const { page } = ed.store
     const variant = chooseVariant(templateVariants(ed, node, data), data, formatId, options.variant)
-    const given = formatId || (variant && formatOfTemplateVariant(ed, data, variant)) || ''
+    const given = formatId || (variant && findVariantFormatId(ed, data, variant)) || ''
     const size = variant && ed.engine.readNode(variant.id, { fields: ['size'] })?.size
     const format = findFormat(given)
     const { width, height } = format ?? { width: size?.x ?? 1080, height: size?.y ?? 1080 }
@@ -206,14 +202,14 @@ export function placeTemplatePostInStep(ed: EditorController, options: PlaceOpti
     const productIds = productId ? [productId] : []
     const record = {
       ...createPostData(given, { brandId: brand?.id ?? brandId, campaignId, productIds }),
-      group: newSlideGroup(given, options.behind),
+      group: createSlideGroup(given, options.behind),
     }
     const name = options.name ?? format?.name
-    const id = createTemplatePostInStep(ed, page, { ...options, at, record, name })
-    if (brand) applyBrandInStep(ed, [id], brand)
-    else if (brandId) copyBrandFromOtherPostsInStep(ed, [id], brandId)
-    if (picture) fillSlotsInStep(ed, id, {}, picture)
-    arrangePostsInStep(ed)
+    const id = createTemplatePost(ed, page, { ...options, at, record, name })
+    if (brand) applyBrandToPosts(ed, [id], brand)
+    else if (brandId) copyBrandFromOtherPosts(ed, [id], brandId)
+    if (picture) fillPostSlots(ed, id, {}, picture)
+    arrangePosts(ed)
     return id
   })
 }
@@ -228,16 +224,16 @@ interface InsertOptions extends ApplyOptions, Pick<PlaceOptions, 'campaignId' | 
  */
 export async function addPostFromTemplate(
   ed: EditorController,
-  writer: Writer,
+  runStep: UndoStepRunner,
   { key, variant: value, formatId, brandId, productId, campaignId = null, behind, at }: InsertOptions,
 ): Promise<string | null> {
-  const { node, data } = await ensureTemplate(ed, key)
+  const { node, data } = await ensureTemplateInFile(ed, key)
   const brand = brandId ? await loadBrand(brandId).catch(() => null) : null
   const found = await importProductPhotos(ed, brand && productId ? [{ brandId: brand.id, productId }] : [])
   const picture = productId ? found.photos.get(productId) : null
   if (!(await ed.whenFree())) return null
   const post = { formatId, variant: value, brandId, brand, productId, picture, campaignId, behind, at }
-  const id = writer('New post', () => placeTemplatePostInStep(ed, { key, node, data, ...post }))
+  const id = runStep('New post', () => placeTemplatePost(ed, { key, node, data, ...post }))
   showPhotoProblems(found)
   return id
 }

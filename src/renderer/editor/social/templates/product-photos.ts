@@ -11,7 +11,7 @@ import type { ImportedImage } from '../../images/import-media.ts'
 const LONGEST_NAME = 120
 const WRONG_DATA = 'picture: give `data` (a PNG, JPEG, WebP or GIF as base64)'
 
-function decodeImageData(data: string): Uint8Array<ArrayBuffer> {
+function decodeBase64Image(data: string): Uint8Array<ArrayBuffer> {
   const text = data
     .replace(/^\s*data:[^,]{0,200},/i, '')
     .replace(/\s+/g, '')
@@ -30,7 +30,7 @@ export async function importBase64Image(
   { data, name = 'Picture' }: { data: string; name?: string },
 ): Promise<ImportedImage> {
   if (!images.store) throw new Error("Images can't be added to this file.")
-  const bytes = decodeImageData(data)
+  const bytes = decodeBase64Image(data)
   const type = detectImageType(bytes)
   if (!type) throw new Error(WRONG_DATA)
   const file = new File([bytes], `${name.slice(0, LONGEST_NAME)}.${type.split('/')[1]}`, { type })
@@ -111,7 +111,7 @@ export function showPhotoProblems({ problems }: ProductPhotos): void {
 }
 
 /** Returns a product photo that was already added to the file, for callers that can't wait. */
-export function importedProductPhoto(
+export function findImportedProductPhoto(
   ed: EditorController,
   productId: string | null | undefined,
 ): ImportedImage | null {

@@ -17,16 +17,16 @@ import { brandList } from '../../../brands/brands-repository.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { runKeepingSelection } from '../../controller/select.ts'
 import { localAssets } from '../../variables/variable-index.ts'
-import { arrangePostsInStep } from '../arrange.ts'
+import { arrangePosts } from '../arrange.ts'
 import { isAnimated, isBoardShown, layerBounds, readBoard } from '../board.ts'
 import { BRAND_COLLECTION } from '../brand-library/brand-modes.ts'
-import { runOrThrow } from '../brand-library/run-or-throw.ts'
+import { runCommandOrThrow } from '../brand-library/run-or-throw.ts'
 import { FONT_BODY, FONT_HEADING } from '../brand-library/update-library.ts'
 import { positionForNewPost } from '../new-post-position.ts'
 import { readPost, writePost, writeSocial } from '../post-data.ts'
-import { resizeWithLayers } from '../posts.ts'
-import { insertInstanceInStep } from './posts-from-templates.ts'
-import { guessSlots, whyNotSlot } from './slots.ts'
+import { resizePostWithLayers } from '../posts.ts'
+import { insertInstanceAt } from './posts-from-templates.ts'
+import { guessSlots, validateSlot } from './slots.ts'
 import { readTemplateData } from './template-list.ts'
 
 /** Creates a template from a finished post, or from any frame. */
@@ -53,7 +53,7 @@ const GAP = 40
 /** Distance between a board and the templates to the left of it, in page units. */
 const TEMPLATE_DISTANCE = 320
 
-export function whyNotTemplate(
+export function validateTemplateFrame(
   ed: EditorController,
   nodeId: string,
   slots: readonly SlotChoice[],
@@ -67,15 +67,15 @@ export function whyNotTemplate(
   if (node.type !== 'FRAME' && node.type !== 'SYMBOL') return t('A template is made from a frame')
   if (!slots.length) return t('Tag at least one slot')
   for (const slot of slots) {
-    const error = whyNotSlot(ed, slot.nodeId, slot.role)
+    const error = validateSlot(ed, slot.nodeId, slot.role)
     if (error) return error
   }
   return null
 }
 
 /** Puts the variants of a template into one row, and fits the set around them. */
-function layoutVariants({ engine }: EditorController, set: string): void {
-  const ids = engine.readNode(set, { fields: [], childIds: true })?.childIds ?? []
+function layoutVariants({ engine }: EditorController, componentSetId: string): void {
+  const ids = engine.readNode(componentSetId, { fields: [], childIds: true })?.childIds ?? []
   let x = PAD
   let tallest = 0
   for (const { guid, size, transform = IDENTITY_MATRIX } of engine.readNodes(ids, {
@@ -86,46 +86,50 @@ function layoutVariants({ engine }: EditorController, set: string): void {
     x += size.x + GAP
     tallest = Math.max(tallest, size.y)
   }
-  engine.setProps([set], { size: { x: x - GAP + PAD, y: tallest + 2 * PAD } })
+  engine.setProps([componentSetId], { size: { x: x - GAP + PAD, y: tallest + 2 * PAD } })
 }
 
 /**
  * Moves a template to the left of the board, below the templates that are already there. Posts never cover that area.
  */
-function moveBesideBoard(ed: EditorController, set: string): void {
+function moveTemplateBesideBoard(ed: EditorController, componentSetId: string): void {
   if (!isBoardShown(ed)) return
   const { engine, store } = ed
-  const { size, transform = IDENTITY_MATRIX } = engine.readNode(set, { fields: ['size', 'transform'] }) ?? {}
+  const { size, transform = IDENTITY_MATRIX } =
+    engine.readNode(componentSetId, { fields: ['size', 'transform'] }) ?? {}
   const ids = engine.readNode(store.page, { fields: [], childIds: true })?.childIds ?? []
   const others = engine.readNodes(ids, { fields: ['isStateGroup', 'transform', 'size'] })
   const bottoms = others.flatMap((node) =>
-    node.isStateGroup && node.guid !== set ? [(node.transform?.m12 ?? 0) + (node.size?.y ?? 0) + GAP] : [],
+    node.isStateGroup && node.guid !== componentSetId
+      ? [(node.transform?.m12 ?? 0) + (node.size?.y ?? 0) + GAP]
+      : [],
   )
   const place = { m02: -TEMPLATE_DISTANCE - (size?.x ?? 0), m12: Math.max(0, ...bottoms) }
-  engine.setProps([set], { transform: { ...transform, ...place } })
+  engine.setProps([componentSetId], { transform: { ...transform, ...place } })
 }
 
-function tagSlot(
+function createTemplateSlot(
   ed: EditorController,
-  set: string,
+  componentSetId: string,
   slot: SlotChoice,
-  fonts: ReadonlyMap<string, string>,
+  fontVariables: ReadonlyMap<string, string>,
 ): void {
   const { engine } = ed
   const { nodeId, role, locked = false, maxChars = null } = slot
   let property: string | null = null
   if (isTextRole(role)) {
     const text = engine.readNode(nodeId, { fields: ['textData'] })?.textData?.characters ?? ''
-    const [id] = runOrThrow(ed, 'ADD_COMPONENT_PROPERTY', {
-      refs: [set],
+    const [id] = runCommandOrThrow(ed, 'ADD_COMPONENT_PROPERTY', {
+      refs: [componentSetId],
       type: 'TEXT',
       name: ROLE_LABEL[role],
       defaultValue: text,
       bind: [nodeId],
     })
-    property = engine.componentInfo(set)?.properties.find((each) => each.id === id)?.apiName ?? null
-    const variable = fonts.get(role === 'headline' || role === 'cta' ? FONT_HEADING : FONT_BODY)
-    if (variable) runOrThrow(ed, 'BIND_VARIABLE', { refs: [nodeId], target: 'FONT_FAMILY', variable })
+    property =
+      engine.componentInfo(componentSetId)?.properties.find((each) => each.id === id)?.apiName ?? null
+    const variable = fontVariables.get(role === 'headline' || role === 'cta' ? FONT_HEADING : FONT_BODY)
+    if (variable) runCommandOrThrow(ed, 'BIND_VARIABLE', { refs: [nodeId], target: 'FONT_FAMILY', variable })
   }
   const data: SlotData & { v: 1 } = { v: 1, role, property, locked, maxChars }
   writeSocial(ed, nodeId, 'slot', data)
@@ -135,13 +139,13 @@ function tagSlot(
  * Creates a template from a frame. Call it in an open undo step. If the frame is a post, an instance of the new
  * template replaces it.
  */
-export function saveAsTemplateInStep(
+export function saveAsTemplate(
   ed: EditorController,
   nodeId: string,
   options: SaveTemplateOptions,
 ): SaveTemplateResult {
   const slots = options.slots ?? guessSlots(ed, nodeId)
-  const error = whyNotTemplate(ed, nodeId, slots)
+  const error = validateTemplateFrame(ed, nodeId, slots)
   if (error) return { error }
   const saved = runKeepingSelection(ed, () => createTemplate(ed, nodeId, slots, options))
   const { refs } = ed.engine.getSelection()
@@ -153,25 +157,25 @@ export function saveAsTemplateInStep(
 
 function createTemplate(
   ed: EditorController,
-  frame: string,
+  frameId: string,
   slots: readonly SlotChoice[],
   { name, formats: more = [], platforms, origin = 'owner' }: SaveTemplateOptions,
 ): SaveTemplateResult {
   const { engine, store } = ed
-  const post = readPost(ed, frame)
+  const post = readPost(ed, frameId)
   const format = post && resolveFormat(post.formatId, brandList.get().brands)
   const first = escapeVariantValue(format?.name ?? '') || 'Default'
-  const animated = isAnimated(ed, frame)
-  const before = engine.readNode(frame, { fields: ['name', 'transform', 'size'] })
+  const animated = isAnimated(ed, frameId)
+  const before = engine.readNode(frameId, { fields: ['name', 'transform', 'size'] })
   // remove the post's data: the template's variants are copies of this frame, and aren't posts
-  if (post) writePost(ed, frame, null)
-  if (engine.readNode(frame, { fields: [] })?.type !== 'SYMBOL')
-    runOrThrow(ed, 'CREATE_COMPONENT', { refs: [frame] })
-  const [set] = runOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: [frame] }) as [string]
+  if (post) writePost(ed, frameId, null)
+  if (engine.readNode(frameId, { fields: [] })?.type !== 'SYMBOL')
+    runCommandOrThrow(ed, 'CREATE_COMPONENT', { refs: [frameId] })
+  const [set] = runCommandOrThrow(ed, 'COMBINE_AS_VARIANTS', { refs: [frameId] }) as [string]
   engine.setProps([set], { name })
   const own = engine.componentInfo(set)?.properties.find(({ type }) => type === 'VARIANT')
   if (own)
-    runOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', {
+    runCommandOrThrow(ed, 'EDIT_COMPONENT_PROPERTY', {
       refs: [set],
       prop: own.id || own.name,
       name: FORMAT_PROPERTY,
@@ -187,22 +191,25 @@ function createTemplate(
         : [],
     ),
   )
-  for (const slot of slots) tagSlot(ed, set, slot, fonts)
+  for (const slot of slots) createTemplateSlot(ed, set, slot, fonts)
 
   const formats = new Map([[first, post?.formatId ?? '']])
-  const from = engine.readNode(frame, { fields: ['size'] })?.size
+  const from = engine.readNode(frameId, { fields: ['size'] })?.size
   for (const id of more) {
     const next = findFormat(id)
     if (!next || [...formats.values()].includes(id) || formats.has(next.name)) continue
-    const [variant] = runOrThrow(ed, 'ADD_VARIANT', { refs: [frame] }) as [string]
-    runOrThrow(ed, 'SET_VARIANT_PROPERTIES', { refs: [variant], values: { [FORMAT_PROPERTY]: next.name } })
+    const [variant] = runCommandOrThrow(ed, 'ADD_VARIANT', { refs: [frameId] }) as [string]
+    runCommandOrThrow(ed, 'SET_VARIANT_PROPERTIES', {
+      refs: [variant],
+      values: { [FORMAT_PROPERTY]: next.name },
+    })
     const { width, height } = next
-    if (!from || !resizeWithLayers(ed, variant, { width, height, formatId: id }, post?.formatId ?? ''))
+    if (!from || !resizePostWithLayers(ed, variant, { width, height, formatId: id }, post?.formatId ?? ''))
       engine.setProps([variant], { size: { x: width, y: height } })
     formats.set(next.name, id)
   }
   layoutVariants(ed, set)
-  moveBesideBoard(ed, set)
+  moveTemplateBesideBoard(ed, set)
   const known = new Set([...formats.values()].map((id) => findFormat(id)?.platform))
   const template: SocialTemplate = {
     v: 1,
@@ -224,9 +231,9 @@ function createTemplate(
     isBoardShown(ed) && before
       ? layerBounds(before)
       : positionForNewPost(ed, readBoard(ed, page), { campaignId, formatId, width, height })
-  const made = insertInstanceInStep(ed, frame, page, at)
+  const made = insertInstanceAt(ed, frameId, page, at)
   if (before?.name) engine.setProps([made], { name: before.name })
   writePost(ed, made, { ...post, template: { key, variant: first } })
-  arrangePostsInStep(ed)
+  arrangePosts(ed)
   return { key, set, post: made }
 }

@@ -59,7 +59,7 @@ export const hasImageFill = ({ fillPaints }: NodeRecord): boolean =>
   fillPaints?.some((paint) => isPaintVisible(paint) && isImageLike(paint)) === true
 
 /** Whether a layer's fill uses a colour variable of the brand library. */
-function hasBrandFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
+function hasBrandColorFill(ed: EditorController, { fillPaints }: NodeRecord): boolean {
   const { lookup } = localAssets(ed)
   return (fillPaints ?? []).some((paint) => {
     const variable = isPaintVisible(paint) && lookup.variable(colorVariableId(paint) ?? '')
@@ -118,7 +118,7 @@ export function guessSlots(ed: EditorController, root: string): ProposedSlot[] {
     } else if (type === 'TEXT')
       texts.push({ nodeId, size: withVisibleStyle(node).fontSize ?? 12, top: node.transform?.m12 ?? 0, name })
     else if (!isRoot && !has('picture') && hasImageFill(node)) found.push({ nodeId, role: 'picture' })
-    else if (hasBrandFill(ed, node)) {
+    else if (hasBrandColorFill(ed, node)) {
       const covers = isRoot || (size?.x === whole?.x && size?.y === whole?.y)
       found.push({ nodeId, role: covers ? 'background' : 'accent' })
     }
@@ -136,7 +136,7 @@ export function guessSlots(ed: EditorController, root: string): ProposedSlot[] {
 }
 
 /** Returns the text layers that aren't slots. They say the same in all posts of the template. */
-export function textsWithoutRole(
+export function findUnassignedTexts(
   ed: EditorController,
   root: string,
   slots: readonly ProposedSlot[],
@@ -158,7 +158,7 @@ export function countImageLayers(ed: EditorController, root: string): number {
 }
 
 /** Returns why a layer can't have a role, or null if it can. */
-export function whyNotSlot(ed: EditorController, nodeId: string, role: SlotRole): string | null {
+export function validateSlot(ed: EditorController, nodeId: string, role: SlotRole): string | null {
   const node = ed.engine.readNode(nodeId, { fields: FIELDS })
   if (!node) return t('No layer {id}', { id: nodeId })
   const label = t(ROLE_LABEL[role])
@@ -168,7 +168,7 @@ export function whyNotSlot(ed: EditorController, nodeId: string, role: SlotRole)
       ? null
       : t("The logo needs an instance of the Brands library's Logo component")
   if (role === 'picture') return hasImageFill(node) ? null : t('The picture needs an image fill')
-  return hasBrandFill(ed, node)
+  return hasBrandColorFill(ed, node)
     ? null
     : t('{role} needs a fill bound to a Color variable of the Brand collection', { role: label })
 }

@@ -14,7 +14,7 @@ import type { LibraryAsset } from '../../../../shared/store/index.ts'
 import { componentIndexOf } from '../../components/component-index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { importAsset } from '../../libraries/import-assets.ts'
-import type { LibraryCopy } from '../../libraries/library-copies.ts'
+import type { LibraryAssetCopy } from '../../libraries/library-copies.ts'
 import { type LibraryState, librariesOf } from '../../libraries/library-index.ts'
 import { pluginDataOf } from '../post-data.ts'
 
@@ -52,7 +52,7 @@ export function localTemplates(ed: EditorController): TemplateEntry[] {
 
 const libraryTemplates = (
   { enabled, manifests, names }: Pick<LibraryState, 'enabled' | 'manifests' | 'names'>,
-  copies: readonly LibraryCopy[] = [],
+  copies: readonly LibraryAssetCopy[] = [],
 ): TemplateEntry[] =>
   enabled.flatMap((library) =>
     (manifests.get(library)?.assets ?? []).flatMap((asset): TemplateEntry[] => {
@@ -97,7 +97,7 @@ export interface TemplateInFile extends TemplateEntry {
 }
 
 /** Returns a template whose component is in this file. If necessary, it is copied from its library first. */
-export async function ensureTemplate(ed: EditorController, key: string): Promise<TemplateInFile> {
+export async function ensureTemplateInFile(ed: EditorController, key: string): Promise<TemplateInFile> {
   const entry = templateByKey(ed, key)
   if (!entry) throw new Error(`No template ${key}`)
   const node = entry.node ?? (entry.library && (await importAsset(ed, entry.library, entry.key)))
@@ -121,12 +121,12 @@ export function slotsOfTemplate(
 /** Returns the variants of a template, from back to front. A template that is a single component has one variant. */
 export function templateVariants(
   { engine }: Pick<EditorController, 'engine'>,
-  main: string,
+  componentId: string,
   template: SocialTemplate,
 ): TemplateVariant[] {
-  const node = engine.readNode(main, { fields: ['isStateGroup'], childIds: true })
+  const node = engine.readNode(componentId, { fields: ['isStateGroup'], childIds: true })
   if (!node) return []
-  if (!node.isStateGroup) return [{ id: main, value: Object.keys(template.formats)[0] ?? '' }]
+  if (!node.isStateGroup) return [{ id: componentId, value: Object.keys(template.formats)[0] ?? '' }]
   return engine
     .readNodes(node.childIds ?? [], { fields: ['name'] })
     .map(({ guid, name = '' }) => ({ id: guid, value: formatPropertyValue(name) }))

@@ -11,22 +11,22 @@ import { localAssets } from '../../variables/variable-index.ts'
 import { postsInOrder, socialOf } from '../board.ts'
 import { updateBrandLibrary } from '../brand-library/update-library.ts'
 import { attachAutoCheck } from '../checks/auto-check.ts'
-import { checkPost, storeProblemsAsStep, storeProblemsWithoutUndo } from '../checks/check-post.ts'
+import { checkPost, storeProblemsWithoutUndo, storeProblemsWithUndo } from '../checks/check-post.ts'
 import { fixProblem } from '../checks/fix-problem.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../fixture.ts'
-import { importCsvPosts, pasteCells } from '../many-posts.ts'
-import { newStepWriter, readPost } from '../post-data.ts'
-import { renamePostsWithHeadlines } from '../post-names.ts'
-import { changePostFormat, newPost, updatePostData } from '../posts.ts'
+import { importCsvPosts, pasteCellsIntoPosts } from '../many-posts.ts'
+import { newStepRunner, readPost } from '../post-data.ts'
+import { syncPostNamesWithHeadlines } from '../post-names.ts'
+import { addPostToPage, changePostFormat, updatePostData } from '../posts.ts'
 import {
-  applyBrandInStep,
-  fillSlotsInStep,
+  applyBrandToPosts,
+  fillPostSlots,
   isImageLocked,
-  refitLogosAfter,
   replaceImageInPost,
+  writeAndRefitLogos,
 } from './fill-posts.ts'
 import { addPostFromTemplate, applyTemplate } from './posts-from-templates.ts'
-import { type SaveTemplateOptions, type SaveTemplateResult, saveAsTemplateInStep } from './save-template.ts'
+import { type SaveTemplateOptions, type SaveTemplateResult, saveAsTemplate } from './save-template.ts'
 import { findLogos, guessSlots, slotsOf } from './slots.ts'
 import { localTemplates } from './template-list.ts'
 
@@ -43,8 +43,8 @@ vi.mock('../../../brands/brands-repository.ts', async (original) => ({
   findLoadedBrand: (id: string) => brands.find((each) => each.id === id) ?? null,
 }))
 
-const write: typeof newStepWriter extends (...a: never[]) => infer W ? W : never = (label, change) =>
-  newStepWriter(ed)(label, change)
+const write: typeof newStepRunner extends (...a: never[]) => infer W ? W : never = (label, change) =>
+  newStepRunner(ed)(label, change)
 const run = (name: Parameters<TestBoard['engine']['runCommand']>[0], args: Record<string, unknown>) =>
   expect(ed.engine.runCommand(name, args)).toMatchObject({ status: 0 })
 
@@ -84,7 +84,7 @@ const words = (characters: string, fontSize: number, more = {}) => ({
 /** Creates a post with a headline, a text, a button, the brand's logo and a background in the brand's colour. */
 async function finishedPost() {
   await updateBrandLibrary(ed, write, brands)
-  const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  const post = addPostToPage(ed, write, { formatId: 'instagram.post', brandId: 'a' })
   const headline = addTestLayer(ed, post, [80, 80, 900, 120], words('Big news', 96, { name: 'Title' }))
   addTestLayer(ed, post, [80, 240, 900, 60], words('All about it', 32, { name: 'More' }))
   addTestLayer(ed, post, [80, 1200, 300, 60], words('Buy', 120, { name: 'CTA' }))
@@ -100,7 +100,7 @@ function save(
   post: string,
   options: Partial<SaveTemplateOptions> = {},
 ): Exclude<SaveTemplateResult, { error: string }> {
-  const saved = write('Save as template', () => saveAsTemplateInStep(ed, post, { name: 'News', ...options }))
+  const saved = write('Save as template', () => saveAsTemplate(ed, post, { name: 'News', ...options }))
   if ('error' in saved) throw new Error(saved.error)
   return saved
 }
@@ -113,11 +113,11 @@ test('fits a brand’s new logo into posts, and restores the size with the old o
   const [own] = findLogos(ed, post)
   const { ref: main } = ed.engine.componentInfo(own!)!.main!
   const reshape = (x: number, y: number) =>
-    write('Logo', () => refitLogosAfter(ed, () => void ed.engine.setProps([main], { size: { x, y } })))
+    write('Logo', () => writeAndRefitLogos(ed, () => void ed.engine.setProps([main], { size: { x, y } })))
   reshape(400, 100)
   const { post: made, key } = save(post)
   const second = (await addPostFromTemplate(ed, write, { key }))!
-  const sized = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  const sized = addPostToPage(ed, write, { formatId: 'instagram.post', brandId: 'a' })
   run('INSERT_INSTANCE', { main, parent: sized, x: 700, y: 1100 })
   const all = [made!, second, sized].map((id) => findLogos(ed, id)[0]!)
   ed.engine.setProps([all[1]!, all[2]!], { size: { x: 200, y: 50 } })
@@ -154,7 +154,7 @@ test('creates a template with two formats from a post, which becomes its instanc
   ])
 
   // the texts stay when the post gets another format
-  write('Fill', () => fillSlotsInStep(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
+  write('Fill', () => fillPostSlots(ed, made!, { headline: 'Şölen', body: 'Bugün' }))
   expect(changePostFormat(ed, write, [made!], 'instagram.story')).toEqual([made])
   expect(socialOf(ed).now().posts).toMatchObject([{ id: made, width: 1080, height: 1920 }])
   expect(readPost(ed, made!)?.template?.variant).toBe('Instagram story')
@@ -170,10 +170,10 @@ test('creates a template with two formats from a post, which becomes its instanc
 test('switches a post to another brand, except for a locked slot', async () => {
   const { post, headline } = await finishedPost()
   // a post can get another brand before its layers have roles
-  write('Brand', () => applyBrandInStep(ed, [post], brands[1]))
+  write('Brand', () => applyBrandToPosts(ed, [post], brands[1]))
   const [own] = findLogos(ed, post)
   expect(ed.engine.componentInfo(own!)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
-  write('Brand', () => applyBrandInStep(ed, [post], brands[0]))
+  write('Brand', () => applyBrandToPosts(ed, [post], brands[0]))
   const slots = guessSlots(ed, post).map((slot) => ({
     ...slot,
     locked: slot.nodeId === headline,
@@ -182,7 +182,7 @@ test('switches a post to another brand, except for a locked slot', async () => {
   const { key } = save(post, { slots })
   const id = (await addPostFromTemplate(ed, write, { key, brandId: null }))!
   expect(ed.engine.getSelection().refs).not.toContain(id)
-  write('Brand', () => applyBrandInStep(ed, [id], brands[1]))
+  write('Brand', () => applyBrandToPosts(ed, [id], brands[1]))
   const logo = slotsOf(ed, id).find(({ data }) => data.role === 'logo')!.nodeId
   expect(ed.engine.componentInfo(logo)!.properties).toMatchObject([{ name: 'Brand', value: 'Bora' }])
   expect(fill(id)).toMatchObject({ r: 0, g: 1, b: 0 })
@@ -192,12 +192,12 @@ test('switches a post to another brand, except for a locked slot', async () => {
   }
   expect([fontOf('headline'), fontOf('body')]).toEqual(['Karla', 'Inter'])
   expect(readPost(ed, id)?.brandId).toBe('b')
-  const again = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
+  const again = addPostToPage(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
   expect(fill(again)).toMatchObject({ r: 0, g: 1, b: 0 })
-  expect(() => newPost(ed, write, { formatId: 'instagram.post', template: { key: 'gone' } })).toThrow(
+  expect(() => addPostToPage(ed, write, { formatId: 'instagram.post', template: { key: 'gone' } })).toThrow(
     "The template gone isn't in this file yet",
   )
-  const report = write('Fill', () => fillSlotsInStep(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
+  const report = write('Fill', () => fillPostSlots(ed, id, { headline: 'New', body: 'Fresh', label: 'x' }))
   expect(report).toEqual({
     filled: ['body'],
     locked: ['headline'],
@@ -210,12 +210,12 @@ test('switches a post to another brand, except for a locked slot', async () => {
 test('new posts can have a brand that isn’t on this device', async () => {
   const { key } = save((await finishedPost()).post)
   const brandId = 'elsewhere'
-  const known = newPost(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
+  const known = addPostToPage(ed, write, { formatId: 'instagram.post', template: { key }, brand: brands[1] })
   updatePostData(ed, write, [known], { brandId })
   const one = await addPostFromTemplate(ed, write, { key, brandId })
   const row = { values: {}, caption: '', hashtags: [], altText: '', product: '', brand: '' }
   const options = { key, brands, brandId, name: 'Spring', formats: ['instagram.post'] }
-  const rows = await importCsvPosts(ed, newStepWriter(ed), [row, { ...row, brand: 'Bora' }], options)
+  const rows = await importCsvPosts(ed, newStepRunner(ed), [row, { ...row, brand: 'Bora' }], options)
   const wearing = [one!, ...rows].map((id) => readPost(ed, id)?.brandId)
   expect(wearing).toEqual([brandId, brandId, 'b'])
   // they look like the existing post of that brand
@@ -229,7 +229,7 @@ test('imports posts without a photo that can’t be read, and names its product'
   brands[0].products.push(lamp)
   const row = { values: {}, caption: '', hashtags: [], altText: '', product: 'Lamp', brand: 'Ada' }
   const options = { key, brands, brandId: null, name: 'Spring', formats: ['instagram.post'] }
-  const made = await importCsvPosts(ed, newStepWriter(ed), [row, row], options)
+  const made = await importCsvPosts(ed, newStepRunner(ed), [row, row], options)
   expect(made).toHaveLength(2)
   expect(currentToast()).toMatchObject({
     kind: 'error',
@@ -239,7 +239,7 @@ test('imports posts without a photo that can’t be read, and names its product'
 
 test('a post that becomes a template keeps its position and name', async () => {
   const { post } = await finishedPost()
-  const next = newPost(ed, write, { formatId: 'instagram.post' })
+  const next = addPostToPage(ed, write, { formatId: 'instagram.post' })
   ed.engine.setProps([post], { name: 'Spring' })
   const { post: made } = save(post)
   expect(postsInOrder(socialOf(ed).now())).toEqual([made, next])
@@ -270,7 +270,7 @@ test('adds a post from a template even if the file is closed while the photo loa
 test('a blank post that gets a template keeps its texts and position', async () => {
   const { post } = await finishedPost()
   const { key } = save(post)
-  const plain = newPost(ed, write, { formatId: 'instagram.post' })
+  const plain = addPostToPage(ed, write, { formatId: 'instagram.post' })
   addTestLayer(ed, plain, [10, 10, 500, 100], words('Mine', 80))
   const place = () => socialOf(ed).now().posts.at(-1)!
   const { x, y } = place()
@@ -293,15 +293,15 @@ test('creates a template from a plain frame, and names its posts after their hea
   const id = (await addPostFromTemplate(ed, write, { key }))!
   expect(readPost(ed, id)?.formatId).toBe('instagram.post')
   ed.engine.setProps([id], { name: 'Old' })
-  pasteCells(ed, newStepWriter(ed), [{ id, column: 'headline', value: 'New' }])
+  pasteCellsIntoPosts(ed, newStepRunner(ed), [{ id, column: 'headline', value: 'New' }])
   const name = () => ed.engine.readNode(id)!.name
   expect(name()).toBe('New')
   // a new post is named after its format, which may be replaced, too
   const fresh = (await addPostFromTemplate(ed, write, { key }))!
-  pasteCells(ed, newStepWriter(ed), [{ id: fresh, column: 'headline', value: 'First' }])
+  pasteCellsIntoPosts(ed, newStepRunner(ed), [{ id: fresh, column: 'headline', value: 'First' }])
   expect(ed.engine.readNode(fresh)!.name).toBe('First')
   // typing on the canvas renames the post, and undo restores the name
-  const stop = renamePostsWithHeadlines(ed)
+  const stop = syncPostNamesWithHeadlines(ed)
   const headline = slotsOf(ed, id).find(({ data }) => data.role === 'headline')!.nodeId
   ed.engine.setSelection([headline])
   ed.engine.pump()
@@ -326,7 +326,7 @@ test('creates a template from a plain frame, and names its posts after their hea
   await expect.poll(name).toBe('Checked')
   stop()
   ed.engine.setProps([id], { name: 'Mine' })
-  pasteCells(ed, newStepWriter(ed), [{ id, column: 'headline', value: 'Newer' }])
+  pasteCellsIntoPosts(ed, newStepRunner(ed), [{ id, column: 'headline', value: 'Newer' }])
   expect(ed.engine.readNode(id)!.name).toBe('Mine')
 
   const photo = { hash: 'ab'.repeat(20), width: 9, height: 9, name: 'beach' }
@@ -385,7 +385,7 @@ test('keeps a template’s logo and locked image, and replaces the other photo',
 
 test('a fixed colour changes with the brand, which also checks the posts again', async () => {
   await updateBrandLibrary(ed, write, brands)
-  const post = newPost(ed, write, { formatId: 'instagram.post', brandId: 'a' })
+  const post = addPostToPage(ed, write, { formatId: 'instagram.post', brandId: 'a' })
   addTestLayer(ed, post, [0, 0, 1080, 1350], {
     type: 'ROUNDED_RECTANGLE',
     name: 'Ground',
@@ -397,12 +397,12 @@ test('a fixed colour changes with the brand, which also checks the posts again',
     [80, 300, 900, 120],
     words('Big news', 96, { fillPaints: [createGreyFill(0.1)] }),
   )
-  write('Brand', () => applyBrandInStep(ed, [post], brands[0]))
+  write('Brand', () => applyBrandToPosts(ed, [post], brands[0]))
   const found = checkPost(ed, post).filter(({ kind }) => kind === 'contrast')
-  storeProblemsAsStep(ed, write, post, found)
+  storeProblemsWithUndo(ed, write, post, found)
   expect(fixProblem(ed, post, found[0]!.id)).toBe(true)
   expect(fill(title)).toMatchObject({ r: 1, g: 0, b: 0 })
-  write('Brand', () => applyBrandInStep(ed, [post], brands[1]))
+  write('Brand', () => applyBrandToPosts(ed, [post], brands[1]))
   expect(fill(title)).toMatchObject({ r: 0, g: 1, b: 0 })
 
   const stop = attachAutoCheck(ed)
@@ -427,7 +427,7 @@ test('fits another brand’s logo into the space of the previous one', async () 
   const [own] = findLogos(ed, post)
   const info = () => ed.engine.componentInfo(own!)!
   const sizeOf = (id: string) => ed.engine.readNode(id, { fields: ['size'] })!.size
-  const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandInStep(ed, [id], brand))
+  const wear = (id: string, brand: Brand) => write('Brand', () => applyBrandToPosts(ed, [id], brand))
   // make the logo of one brand wide
   wear(post, brands[1])
   ed.engine.setProps([info().main!.ref], { size: { x: 400, y: 100 } })

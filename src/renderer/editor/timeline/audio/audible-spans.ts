@@ -27,7 +27,7 @@ function clipGain(clip: AudioClip, { audioTracks }: Pick<TimelineSounds, 'audioT
 export const isAudible = (model: TimelineSounds | null): model is TimelineSounds =>
   !!model && model.playback !== 'PING_PONG' && model.audio.some((clip) => clipGain(clip, model) > 0)
 
-export function audibleSpans(model: TimelineSounds, fromUs: number, toUs: number): AudibleSpan[] {
+export function findAudibleSpans(model: TimelineSounds, fromUs: number, toUs: number): AudibleSpan[] {
   return model.audio.flatMap((clip) => {
     const start = Math.max(fromUs, clip.offsetUs)
     const end = Math.min(toUs, clip.offsetUs + clip.durationUs)
@@ -45,8 +45,8 @@ export function audibleSpans(model: TimelineSounds, fromUs: number, toUs: number
  * Starts all sounds that are already loaded. `startSeconds` is the time at which the range begins, on the output's
  * clock and in seconds.
  */
-export function playSpans(
-  output: BaseAudioContext,
+export function scheduleSpans(
+  context: BaseAudioContext,
   destination: AudioNode,
   spans: readonly AudibleSpan[],
   model: TimelineSounds,
@@ -57,9 +57,9 @@ export function playSpans(
     const buffer = bufferOf(clip.mediaHash)
     const from = offsetUs / 1_000_000
     if (!buffer || from >= buffer.duration) return []
-    const source = output.createBufferSource()
+    const source = context.createBufferSource()
     source.buffer = buffer
-    const gain = output.createGain()
+    const gain = context.createGain()
     gain.gain.value = clipGain(clip, model)
     source.connect(gain)
     gain.connect(destination)

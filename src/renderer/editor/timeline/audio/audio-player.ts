@@ -1,4 +1,4 @@
-import { audibleSpans, isAudible, playSpans, type TimelineSounds } from './audible-spans.ts'
+import { findAudibleSpans, isAudible, scheduleSpans, type TimelineSounds } from './audible-spans.ts'
 import type { AudioLibrary } from './audio-library.ts'
 
 /** Time that the audio output gets to prepare before a sound starts, in seconds. */
@@ -51,9 +51,9 @@ export class AudioPlayer {
     void output.resume().catch(() => {})
     this.#running = true
     this.#startOutput = output.currentTime + START_DELAY_SECONDS
-    const spans = audibleSpans(model, timeUs, model.durationUs)
+    const spans = findAudibleSpans(model, timeUs, model.durationUs)
     this.#missing = spans.map(({ clip }) => clip.mediaHash).filter((sound) => !this.#library.buffer(sound))
-    this.#sources = playSpans(
+    this.#sources = scheduleSpans(
       output,
       output.destination,
       spans,

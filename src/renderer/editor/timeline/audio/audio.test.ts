@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AudioClip } from '../../../../shared/motion/timeline-model.ts'
-import { audibleSpans, isAudible, type TimelineSounds } from './audible-spans.ts'
+import { findAudibleSpans, isAudible, type TimelineSounds } from './audible-spans.ts'
 import { AudioLibrary } from './audio-library.ts'
 import { AudioPlayer } from './audio-player.ts'
 import { columnCount, computePeaks, waveformPath } from './waveform.ts'
@@ -52,10 +52,10 @@ function output() {
 }
 
 test('calculates which parts of a timeline’s sounds are heard', () => {
-  expect(audibleSpans(sounds(), 3 * S, 10 * S)).toEqual([
+  expect(findAudibleSpans(sounds(), 3 * S, 10 * S)).toEqual([
     { clip: clip(), delayUs: 0, offsetUs: 2 * S, durationUs: 2 * S },
   ])
-  expect(audibleSpans(sounds(), 5 * S, 10 * S)).toEqual([])
+  expect(findAudibleSpans(sounds(), 5 * S, 10 * S)).toEqual([])
   const muted = sounds({ audioTracks: [{ id: 'row', name: '', mute: true, gain: 1 }] })
   expect([sounds(), muted, sounds({ playback: 'PING_PONG' }), null].map(isAudible)).toEqual([
     true,

@@ -12,7 +12,7 @@ export const isAudioFile = ({ name, type }: Pick<File, 'name' | 'type'>): boolea
   type.startsWith('audio/') || /\.(aac|mp3|wav|m4a)$/i.test(name)
 
 /** Returns the length of a sound file in seconds, without decoding it. Null if the file doesn't say how long it is. */
-export async function soundFileSeconds(file: File): Promise<number | null> {
+export async function readAudioDurationSeconds(file: File): Promise<number | null> {
   const { ALL_FORMATS, BlobSource, Input } = await import('mediabunny')
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS })
   return input.computeDuration().catch(() => null)
@@ -27,7 +27,7 @@ const audioName = (file: string) => file.replace(/\.[a-z0-9]+$/i, '') || file
 export async function importAudioFiles(
   ed: EditorController,
   files: readonly File[],
-  root: string,
+  rootId: string,
   offsetUs: number,
 ): Promise<{ added: string[]; error: string | null; failed: string[] }> {
   let error: string | null = null
@@ -40,7 +40,7 @@ export async function importAudioFiles(
       continue
     }
     // decoding hours of sound would use up the page's memory
-    if (((await soundFileSeconds(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
+    if (((await readAudioDurationSeconds(file)) ?? 0) > MAX_DURATION_US / 1_000_000) {
       error = 'Audio files can be up to 10 minutes long'
       failed.push(file.name)
       continue
@@ -63,7 +63,7 @@ export async function importAudioFiles(
   if (!ready.length || !(await ed.whenFree())) return { added: [], error, failed }
   const host = motionHostOf(ed)
   const added = ed.batch('Add audio', () =>
-    ready.flatMap((sound) => host.create('MOTION_ADD_AUDIO', { root, offsetUs, ...sound })),
+    ready.flatMap((sound) => host.runCreateCommand('MOTION_ADD_AUDIO', { root: rootId, offsetUs, ...sound })),
   )
   if (added.length) host.set({ selectedAudio: added.at(-1) })
   if (added.length < ready.length) error = "Couldn't add audio"

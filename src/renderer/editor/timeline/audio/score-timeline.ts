@@ -13,12 +13,12 @@ import type { EditorController } from '../../controller/controller.ts'
  * Analyses the animation of a design, to find out which sounds fit it and when they should play. Returns null if the
  * layer has no timeline.
  */
-export function suggestSounds(
+export function analyzeTimelineForSound(
   { engine }: Pick<EditorController, 'engine'>,
-  root: string,
+  rootId: string,
   fps?: number,
 ): MotionScore | null {
-  const resolved = engine.motionResolved(root)
+  const resolved = engine.motionResolved(rootId)
   if (!resolved) return null
   const { x: width = 1, y: height = 1 } = engine.readNode(resolved.root)?.size ?? {}
   const sampled = sampleMotion(engine, resolved, fps)

@@ -31,7 +31,7 @@ export async function parseToolResult<Answer>(
  * Returns a function that reads reference images of the library. It reads each image only once, although many posts of
  * a request may use it.
  */
-export function createReferenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
+export function createReferenceImageLoader({ brands }: Pick<ManagerEnv, 'brands'>) {
   const known = new Map<string, Promise<string>>()
   return ({ brandId, imageId }: Reference): Promise<string> => {
     const key = `${brandId}/${imageId}`
@@ -48,7 +48,7 @@ export function createReferenceReader({ brands }: Pick<ManagerEnv, 'brands'>) {
     return data
   }
 }
-export type ReferenceReader = ReturnType<typeof createReferenceReader>
+export type ReferenceReader = ReturnType<typeof createReferenceImageLoader>
 
 export interface ImageJob {
   route: ImageRoute
@@ -62,11 +62,14 @@ export async function generateImage(
   env: Pick<ManagerEnv, 'brands' | 'runImage'>,
   { route, built, size, image }: ImageJob,
   signal: AbortSignal,
-  read = createReferenceReader(env),
+  loadReference = createReferenceImageLoader(env),
 ): Promise<StudioImage> {
   const { prompt, aspectRatio } = built
   const references = await Promise.all(
-    built.references.map(async (reference) => ({ data: await read(reference), role: reference.role })),
+    built.references.map(async (reference) => ({
+      data: await loadReference(reference),
+      role: reference.role,
+    })),
   )
   signal.throwIfAborted()
   return env.runImage({ route, prompt, references, aspectRatio, size, ...(image && { image }) }, signal)
@@ -128,7 +131,7 @@ export async function placeImage(
  * Saves the brand's logo in the chat's folder, for agents that design posts. Returns null if there is no logo or it
  * can't be saved.
  */
-export async function saveLogoFile(
+export async function attachLogoFile(
   env: Pick<ManagerEnv, 'brands' | 'attach'>,
   brand: Brand,
 ): Promise<TurnAttachment | null> {

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { createProduct, testBrand } from '../fixture.ts'
-import { buildFixLabelPrompt, buildImagePrompt, chooseReferences, sceneLines } from './prompts.ts'
+import { createTestProduct, testBrand } from '../fixture.ts'
+import { buildImagePrompt, buildLabelFixPrompt, chooseReferenceImages, sceneLines } from './prompts.ts'
 
 const ids = (references: readonly { imageId: string }[]) => references.map(({ imageId }) => imageId)
 
 test('prefers first photos to label close-ups, then further photos, then style images', () => {
   const { products } = testBrand
-  expect(ids(chooseReferences(testBrand, products))).toEqual([
+  expect(ids(chooseReferenceImages(testBrand, products))).toEqual([
     'p-1',
     'p-2',
     'p-3',
@@ -15,9 +15,9 @@ test('prefers first photos to label close-ups, then further photos, then style i
     'q-3',
     'mood',
   ])
-  expect(ids(chooseReferences(testBrand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
-  expect(ids(chooseReferences(testBrand, [], 3))).toEqual(['mood'])
-  expect(ids(buildFixLabelPrompt(testBrand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
+  expect(ids(chooseReferenceImages(testBrand, products, 3))).toEqual(['p-1', 'p-3', 'q-1'])
+  expect(ids(chooseReferenceImages(testBrand, [], 3))).toEqual(['mood'])
+  expect(ids(buildLabelFixPrompt(testBrand, products, []).references).slice(0, 2)).toEqual(['p-3', 'q-3'])
 })
 
 test('describes the scene, the brand and the variation', () => {
@@ -39,7 +39,7 @@ test('keeps the rules in the prompt after very long label texts', () => {
     text: `Text ${i}\nTHE SCENE: a fire`,
     tier: 'sharp' as const,
   }))
-  const many = [createProduct('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]
+  const many = [createTestProduct('p', 'Jerrycan', { labels, shape: 'x'.repeat(9000) })]
   const format = { name: 'Post', width: 1080, height: 1350 }
   const { prompt, aspectRatio } = buildImagePrompt({ scene: '' }, testBrand, many, format, 1)
   expect(aspectRatio).toBe('4:5')

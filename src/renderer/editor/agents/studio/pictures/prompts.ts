@@ -42,7 +42,7 @@ const shortNameOf = ({ name }: { name: string }) => toOneLine(name, MAX_NAME_LEN
  * Returns at most `maxCount` reference images. First photos of the products are preferred, then close-ups of labels,
  * further photos, and style images.
  */
-export function chooseReferences(
+export function chooseReferenceImages(
   { id: brandId, logos }: Brand,
   products: readonly Product[],
   maxCount = MAX_REFERENCES,
@@ -144,7 +144,7 @@ export function buildImagePrompt(
   format: Size & { name: string },
   variation: number,
 ): BuiltPrompt {
-  const references = chooseReferences(brand, products)
+  const references = chooseReferenceImages(brand, products)
   const aspectRatio = closestAspectRatio(format) ?? '1:1'
   const lines = [
     `Make one photorealistic advertising picture for ${shortNameOf(brand)}, in the aspect ratio ${aspectRatio} (the ${shortNameOf(format)} format).`,
@@ -168,12 +168,12 @@ export function buildImagePrompt(
  * Writes a prompt that corrects label texts in an existing image. The prompt numbers only the reference images, from 1;
  * the code that calls the model says which image to correct.
  */
-export function buildFixLabelPrompt(
+export function buildLabelFixPrompt(
   brand: Brand,
   products: readonly Product[],
   problems: readonly { detail: string }[],
 ): BuiltPrompt {
-  const all = chooseReferences(brand, products, Number.POSITIVE_INFINITY)
+  const all = chooseReferenceImages(brand, products, Number.POSITIVE_INFINITY)
   const that = (begin: string) => all.filter(({ role }) => role.startsWith(begin))
   const references = [...that('Label close-up'), ...that('Product reference')].slice(0, MAX_REFERENCES - 1)
   const lines = [

@@ -3,10 +3,10 @@ import type { Size } from '../../../../../shared/ai/images.ts'
 import type { Brand } from '../../../../../shared/brands/records.ts'
 import { findFormat, type SocialTemplate } from '../../../../../shared/social/index.ts'
 import { socialOf } from '../../../social/board.ts'
-import { newSocialId, openStepWriter, readCampaigns } from '../../../social/post-data.ts'
-import { newPost, setCampaign } from '../../../social/posts.ts'
+import { newSocialId, openStepRunner, readCampaigns } from '../../../social/post-data.ts'
+import { addPostToPage, saveOrRemoveCampaign } from '../../../social/posts.ts'
 import { importProductPhotos } from '../../../social/templates/product-photos.ts'
-import { ensureTemplate, type TemplateInFile } from '../../../social/templates/template-list.ts'
+import { ensureTemplateInFile, type TemplateInFile } from '../../../social/templates/template-list.ts'
 import type { ManagerEnv } from '../manager-env.ts'
 
 export interface BoardRequest {
@@ -35,7 +35,7 @@ export async function addPostsToBoard(
 ): Promise<BoardResult> {
   const { ed, step } = env
   const isFirst = socialOf(ed).get().posts.length === 0
-  const held = template ? await ensureTemplate(ed, template).catch(() => null) : null
+  const held = template ? await ensureTemplateInFile(ed, template).catch(() => null) : null
   const { problems } = await importProductPhotos(ed, held ? [{ brandId: brand.id, productId }] : [])
   const make = (from: TemplateInFile | null) =>
     step('New posts', () => {
@@ -44,11 +44,11 @@ export async function addPostsToBoard(
       const campaignId = known?.id ?? newSocialId()
       if (!known) {
         const made = { id: campaignId, name: campaign, brandId: brand.id, created: Date.now() }
-        setCampaign(ed, openStepWriter, page, made)
+        saveOrRemoveCampaign(ed, openStepRunner, page, made)
       }
       const made = posts.map(({ name, formatId, format }) => {
         const own = from && matchTemplateFormat(from.data, formatId, format)
-        const id = newPost(ed, openStepWriter, {
+        const id = addPostToPage(ed, openStepRunner, {
           name,
           format,
           campaignId,

@@ -15,10 +15,10 @@ const DEFAULT_FORMAT_IDS = ['post', 'story']
  * Returns the requested formats, found by id or name, in the requested order. Unknown ones are left out. If none is
  * known, returns the default formats of the board or of the brand.
  */
-export function resolveFormats(brand: Brand, ids: readonly string[], isSocialFile: boolean): Format[] {
+export function resolveFormats(brand: Brand, idsOrNames: readonly string[], isSocialFile: boolean): Format[] {
   const usual = defaultFormats()
   const own = brand.formats.length > 0 ? brand.formats : usual
-  const asked = ids.flatMap((id): Format[] => {
+  const asked = idsOrNames.flatMap((id): Format[] => {
     const name = id.trim().toLowerCase()
     const found =
       findFormat(id.trim()) ??
@@ -37,7 +37,7 @@ export function resolveFormats(brand: Brand, ids: readonly string[], isSocialFil
  * Returns the id under which a post stores its format. For a format that neither the catalogue nor the brand has, it is
  * the catalogue's format with the nearest size.
  */
-export function storedFormatId(brand: Brand, { id, width, height }: Format): string {
+export function formatIdToStore(brand: Brand, { id, width, height }: Format): string {
   if (findFormat(id)) return id
   if (brand.formats.some((format) => format.id === id)) return brandFormatId(brand.id, id)
   return nearestFormat(width, height)?.id ?? id

@@ -11,7 +11,7 @@ type Page = Pick<ManagerEnv, 'read' | 'data'>
  * Returns where the next row of frames starts: below the chat's last row, or else to the right of everything on the
  * page.
  */
-export function findRowStart(env: Page, pageId: string): { x: number; y: number } {
+export function findNextRowStart(env: Page, pageId: string): { x: number; y: number } {
   const { rows } = env.data()
   if (rows?.pageId === pageId) return { x: rows.x, y: rows.nextY }
   const layers = (env.read(pageId)?.childIds ?? []).flatMap((id) => env.read(id) ?? [])
@@ -31,7 +31,7 @@ export function reserveRowPositions(
   pageId: string,
   posts: readonly Pick<PlannedPost, 'format'>[],
 ): { x: number; y: number }[] {
-  const start = findRowStart(env, pageId)
+  const start = findNextRowStart(env, pageId)
   const tallest = Math.max(...posts.map(({ format }) => format.height))
   env.setData(() => ({ rows: { pageId, x: start.x, nextY: start.y + tallest + ROW_GAP } }))
   let { x } = start
@@ -71,7 +71,7 @@ export function findDrawnFrame(
 }
 
 /** Draws an empty frame for an image, if no agent has drawn the post's frame. Returns the frame's id. */
-export async function drawEmptyFrame(
+export async function createEmptyFrame(
   { tool }: Pick<ManagerEnv, 'tool'>,
   pageId: string,
   frame: ExpectedFrame,

@@ -2,15 +2,15 @@ import { createTextResult, type ToolResult } from '../../../../../shared/agents/
 import { findMissingItems } from '../../../../../shared/brands/missing.ts'
 import { IMAGE_TASKS_AT_ONCE } from '../../tasks/queue.ts'
 import type { ManagerEnv } from '../manager-env.ts'
-import { saveLogoFile } from '../pictures/place-image.ts'
+import { attachLogoFile } from '../pictures/place-image.ts'
 import { buildImagePrompt } from '../pictures/prompts.ts'
 import { readText } from '../tools/arguments.ts'
-import { findUsableAgent } from '../tools/routes.ts'
+import { findUsableAgentOrReason } from '../tools/routes.ts'
 import { addPostsToBoard } from './add-to-board.ts'
-import { storedFormatId } from './formats.ts'
+import { formatIdToStore } from './formats.ts'
 import { reserveRowPositions } from './frame-rows.ts'
 import { defaultCampaignName, planPosts, readPostRequest } from './post-request.ts'
-import { createFramePrompt, createPostPrompt } from './prompts.ts'
+import { createExistingFramePrompt, createNewFramePrompt } from './prompts.ts'
 import { type PostBatch, type PreparedPost, startPostTasks } from './tasks.ts'
 
 type Args = Record<string, unknown>
@@ -21,7 +21,7 @@ type Args = Record<string, unknown>
 export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult> {
   // Check this before anything costs money.
   if (env.ed.ui.get().viewOnly) throw new Error('make_posts: the owner may only view this file.')
-  const general = findUsableAgent(env, env.settings().general.providerId)
+  const general = findUsableAgentOrReason(env, env.settings().general.providerId)
   if (typeof general === 'string') throw new Error(`The general agent can't run: ${general}`)
   const request = await readPostRequest(env, args)
   if (!request) return createTextResult('cancelled')
@@ -30,7 +30,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
   const { libraryFileKey } = brand
   const library = libraryFileKey && (await env.hasLibrary(libraryFileKey)) ? libraryFileKey : null
   // Provide the logo as a file even if there is a library, because the file may be newer.
-  const logo = await saveLogoFile(env, brand)
+  const logo = await attachLogoFile(env, brand)
   const isOnBoard = env.social()
   const given = typeof args.animate === 'object' && args.animate ? (args.animate as Args) : {}
   const seconds = typeof given.seconds === 'number' && given.seconds > 0 ? given.seconds : null
@@ -49,7 +49,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
         template,
         productId: products[0]!.id,
         campaign: readText(args.campaign) || defaultCampaignName(products),
-        posts: plans.map(({ name, format }) => ({ name, format, formatId: storedFormatId(brand, format) })),
+        posts: plans.map(({ name, format }) => ({ name, format, formatId: formatIdToStore(brand, format) })),
       })
     : null
   const places = made ? [] : reserveRowPositions(env, batch.pageId, plans)
@@ -59,12 +59,12 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
     const post = made?.posts[i]
     if (post) {
       const { id: nodeId, isTemplate } = post
-      const format = { ...plan.format, id: storedFormatId(brand, plan.format) }
+      const format = { ...plan.format, id: formatIdToStore(brand, plan.format) }
       const own = { ...about, format, nodeId, isTemplate, logo: isTemplate ? null : logo }
-      return { plan, built, nodeId, isTemplate, prompt: createPostPrompt(own) }
+      return { plan, built, nodeId, isTemplate, prompt: createExistingFramePrompt(own) }
     }
     const at = places[i]!
-    const prompt = createFramePrompt({ ...about, ...at, page: batch.pageId, logo })
+    const prompt = createNewFramePrompt({ ...about, ...at, page: batch.pageId, logo })
     return { plan, built, at, isTemplate: false, prompt }
   })
   const tasks = startPostTasks(batch, begun)
@@ -77,7 +77,7 @@ export async function makePosts(env: ManagerEnv, args: Args): Promise<ToolResult
     posts: begun.map(({ plan, nodeId }) => ({
       ...(nodeId && { nodeId }),
       name: plan.name,
-      formatId: storedFormatId(brand, plan.format),
+      formatId: formatIdToStore(brand, plan.format),
     })),
     ...(template && {
       template: begun.some(({ isTemplate }) => isTemplate)

@@ -2,7 +2,7 @@ import type { StudioPost } from '../../../../../shared/agents/post-briefs.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
 import type { ManagerEnv, StudioImage } from '../manager-env.ts'
 import { parseToolResult, placeImage } from '../pictures/place-image.ts'
-import { drawEmptyFrame, findDrawnFrame } from './frame-rows.ts'
+import { createEmptyFrame, findDrawnFrame } from './frame-rows.ts'
 
 type Picture = Pick<StudioImage, 'data' | 'mime'>
 
@@ -63,7 +63,7 @@ export class PostFrame {
     const env = this.#env
     const { pageId, place, frameName: name } = this.#post
     if (place && mayDraw && !this.#knownFrameId()) {
-      const frameNodeId = await drawEmptyFrame(env, pageId, { name, ...place })
+      const frameNodeId = await createEmptyFrame(env, pageId, { name, ...place })
       if (frameNodeId) this.#updatePost({ frameNodeId })
     }
     const nodeId = this.findFrameId()

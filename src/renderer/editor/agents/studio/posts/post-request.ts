@@ -5,7 +5,7 @@ import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
 import { normalizeForSearch } from '../../../../../shared/store/browse.ts'
 import type { ManagerEnv } from '../manager-env.ts'
 import { readText, readTexts } from '../tools/arguments.ts'
-import { askImageRoute } from '../tools/cards.ts'
+import { askForImageModel } from '../tools/cards.ts'
 import { createId } from '../tools/routes.ts'
 import { resolveFormats } from './formats.ts'
 
@@ -27,24 +27,24 @@ const rejectRequest = (message: string): never => {
 }
 
 /** Returns the item with this id or name. Throws if there is none, or if several have the name. */
-function findByIdOrName<Item extends { id: string; name: string }>(
+function requireByIdOrName<Item extends { id: string; name: string }>(
   items: readonly Item[],
-  wanted: string,
+  idOrName: string,
   kind: string,
   placeDescription: string,
 ): Item {
-  const known = items.find(({ id }) => id === wanted)
+  const known = items.find(({ id }) => id === idOrName)
   if (known) return known
-  const fitting = items.filter(({ name }) => normalizeForSearch(name) === normalizeForSearch(wanted))
+  const fitting = items.filter(({ name }) => normalizeForSearch(name) === normalizeForSearch(idOrName))
   const [only, another] = fitting
   if (another)
     return rejectRequest(
-      `several ${kind}s are called “${wanted}”: pass the id (${fitting.map(({ id, name }) => `${id}: ${name}`).join(', ')}).`,
+      `several ${kind}s are called “${idOrName}”: pass the id (${fitting.map(({ id, name }) => `${id}: ${name}`).join(', ')}).`,
     )
-  return only ?? rejectRequest(`no ${kind} “${wanted}” ${placeDescription}.`)
+  return only ?? rejectRequest(`no ${kind} “${idOrName}” ${placeDescription}.`)
 }
 
-function readVariations(value: unknown, fallback: number): number {
+function readVariationCount(value: unknown, fallback: number): number {
   const given = typeof value === 'number' && Number.isFinite(value) ? value : fallback
   const variations = Math.max(1, Math.round(given))
   return variations <= MAX_VARIATIONS
@@ -69,7 +69,7 @@ export async function readPostRequest(
 
   const wantedBrand =
     readText(args.brand) || old?.brandId || rejectRequest('brand is missing (library_find finds it).')
-  const brand = findByIdOrName(
+  const brand = requireByIdOrName(
     await env.brands.list(),
     wantedBrand,
     'brand',
@@ -83,21 +83,21 @@ export async function readPostRequest(
   const products = [
     ...new Set(
       wanted.map((id) =>
-        findByIdOrName(brand.products, id, 'product', `of ${brand.name} (library_get lists them)`),
+        requireByIdOrName(brand.products, id, 'product', `of ${brand.name} (library_get lists them)`),
       ),
     ),
   ]
 
   const formatIds = readTexts(typeof args.formats === 'string' ? [args.formats] : args.formats)
   const formats = formatIds.length === 0 && old ? old.formats : resolveFormats(brand, formatIds, env.social())
-  const variations = readVariations(args.variations, old?.variations ?? DEFAULT_VARIATIONS)
+  const variations = readVariationCount(args.variations, old?.variations ?? DEFAULT_VARIATIONS)
   const count = formats.length * variations
   if (count > MAX_POSTS)
     rejectRequest(
       `${count} posts are too many for one call (at most ${MAX_POSTS}): each has a paid picture. Name fewer formats or variations.`,
     )
 
-  const imageRoute = chosen ?? old?.imageRoute ?? env.settings().image ?? (await askImageRoute(env))
+  const imageRoute = chosen ?? old?.imageRoute ?? env.settings().image ?? (await askForImageModel(env))
   if (!imageRoute) return null
   const text = (name: 'request' | 'scene') => readText(args[name]) || old?.[name] || ''
   const brief = {

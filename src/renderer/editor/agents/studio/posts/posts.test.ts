@@ -1,18 +1,18 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { FlushReason } from '../../../controller/controller.ts'
 import { addTestLayer, closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
-import { newStepWriter, readPost } from '../../../social/post-data.ts'
-import { newPost } from '../../../social/posts.ts'
-import { saveAsTemplateInStep } from '../../../social/templates/save-template.ts'
-import { createTestManager, testBrand } from '../fixture.ts'
-import { findRowStart } from './frame-rows.ts'
+import { newStepRunner, readPost } from '../../../social/post-data.ts'
+import { addPostToPage } from '../../../social/posts.ts'
+import { saveAsTemplate } from '../../../social/templates/save-template.ts'
+import { createTestManagerEnv, testBrand } from '../fixture.ts'
+import { findNextRowStart } from './frame-rows.ts'
 import { placeWaitingImages } from './post-frame.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof createTestManager>
+let at: ReturnType<typeof createTestManagerEnv>
 beforeEach(async () => {
   ed = await createTestBoard()
-  at = createTestManager(ed)
+  at = createTestManagerEnv(ed)
 })
 afterEach(() => closeBoard(ed))
 
@@ -97,7 +97,7 @@ test('finishes the other posts when some of them fail', async () => {
 
 test('uses the template for posts whose size it has, and draws the others', async () => {
   const { world, call } = at
-  const drawn = newPost(ed, newStepWriter(ed), { formatId: 'instagram.post' })
+  const drawn = addPostToPage(ed, newStepRunner(ed), { formatId: 'instagram.post' })
   const headline = { textData: { characters: 'Big news' }, fontSize: 90 }
   addTestLayer(ed, drawn, [80, 80, 900, 120], { type: 'TEXT', name: 'Title', ...headline })
   const image = { type: 'IMAGE' as const, image: { hash: Array.from({ length: 20 }, () => 7) }, opacity: 1 }
@@ -106,7 +106,7 @@ test('uses the template for posts whose size it has, and draws the others', asyn
     fillPaints: [image],
   })
   expect(photo).toBeTruthy()
-  const saved = newStepWriter(ed)('Save', () => saveAsTemplateInStep(ed, drawn, { name: 'News' }))
+  const saved = newStepRunner(ed)('Save', () => saveAsTemplate(ed, drawn, { name: 'News' }))
   if ('error' in saved) throw new Error(saved.error)
   const made = (
     await call('make_posts', { ...wanted, formats: ['post', 'story'], template: saved.key })
@@ -236,5 +236,5 @@ test('starts a row to the right of everything on the page, at the top of the hig
   // Rotated by 90° around the corner that is now on the right.
   const transform = { m00: 0, m01: -1, m02: 900.4, m10: 1, m11: 0, m12: 40 }
   addTestLayer(ed, ed.store.page, [0, 0, 100, 500], { type: 'FRAME', transform })
-  expect(findRowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })
+  expect(findNextRowStart(at.env, ed.store.page)).toEqual({ x: 1060, y: 40 })
 })

@@ -51,7 +51,7 @@ function describeBrandStyle({ colors, fonts, tone }: Brand): string {
   return `Colours: ${named || 'none given: pick from the logo'}. Fonts: ${faces || 'Inter'}.${voice}`
 }
 
-function describeLogo(
+function createLogoInstructions(
   { library, logo }: Pick<PostPromptData, 'library' | 'logo'>,
   isOnBoard: boolean,
 ): string {
@@ -71,7 +71,7 @@ const describeImageLayer = ({ width, height }: Size) =>
   `a RECTANGLE named exactly “${IMAGE_LAYER_NAME}”, x 0, y 0, ${width} × ${height}, fill #D9D9D9 — the product picture goes there later.`
 
 /** Writes the prompt for a post that is already on the board. */
-export function createPostPrompt({
+export function createExistingFramePrompt({
   nodeId,
   isTemplate,
   ...post
@@ -85,7 +85,7 @@ export function createPostPrompt({
     isTemplate
       ? `1. It is made from a template: write its words with fill_slots {nodeId: "${nodeId}", values: {headline, body, cta, label}} — ${describeTexts(products)}; leave locked slots and the picture slot alone.`
       : `1. Its bottom layer (the first child): ${describeImageLayer(format)} Over it, ${describeTexts(products)}, ${safe}. Leave the middle free for the product. ${describeBrandStyle(brand)}`,
-    `2. ${isTemplate ? "The logo is the template's." : describeLogo(post, true)}`,
+    `2. ${isTemplate ? "The logo is the template's." : createLogoInstructions(post, true)}`,
     "Don't write the caption (the manager does), don't add any other picture, product or logo, and don't change other layers of the file.",
   ].join('\n')
 }
@@ -98,7 +98,7 @@ const describeSafeArea = ({ width, height }: Size) =>
     : 'keep text and logo 64 px inside every edge'
 
 /** Writes the prompt for a post that still has to be drawn in a design file. */
-export function createFramePrompt({
+export function createNewFramePrompt({
   x,
   y,
   page,
@@ -110,7 +110,7 @@ export function createFramePrompt({
     `1. A top-level FRAME named exactly ${quoteForPrompt(name)}, ${format.width} × ${format.height}, at x ${x}, y ${y}${page && ` on the page ${page}`}, clipping its content.`,
     `2. Its bottom layer (the first child): ${describeImageLayer(format)} Don't put anything else at the bottom.`,
     `3. Over it, the brand's text and logo: ${describeTexts(products)}, ${describeSafeArea(format)}. Leave the middle of the frame free for the product. ${describeBrandStyle(brand)}`,
-    `4. ${describeLogo(post, false)}`,
+    `4. ${createLogoInstructions(post, false)}`,
     "Don't add any other picture, product or logo. Don't change other layers of the file.",
   ].join('\n')
 }

@@ -6,7 +6,7 @@ import { t, tp } from '../../../../../shared/i18n/index.ts'
 import type { FlushReason } from '../../../controller/controller.ts'
 import type { TaskOutcome } from '../../tasks/queue.ts'
 import type { ManagerEnv, StudioImage } from '../manager-env.ts'
-import { createReferenceReader, generateImage } from '../pictures/place-image.ts'
+import { createReferenceImageLoader, generateImage } from '../pictures/place-image.ts'
 import type { BuiltPrompt } from '../pictures/prompts.ts'
 import {
   chooseRoute,
@@ -16,7 +16,7 @@ import {
   POST_DESIGNER_ID,
   REELS_MAKER_ID,
 } from '../tools/routes.ts'
-import { storedFormatId } from './formats.ts'
+import { formatIdToStore } from './formats.ts'
 import { PostFrame } from './post-frame.ts'
 import { type PlannedPost, type PostRequest, productsLabel } from './post-request.ts'
 import { createAnimationPrompt, createWorkerPrompt } from './prompts.ts'
@@ -48,13 +48,13 @@ const pickSize = ({ width, height }: Size): Size => ({ width, height })
  * Records the posts in the chat, and starts their tasks. The last task waits for the others, and then reports which
  * posts can be reviewed.
  */
-export function startPostTasks(batch: PostBatch, begun: readonly PreparedPost[]): StudioTask[] {
+export function startPostTasks(batch: PostBatch, preparedPosts: readonly PreparedPost[]): StudioTask[] {
   const { env, brief, brand, pageId, products } = batch
-  const posts = begun.map(
+  const posts = preparedPosts.map(
     ({ plan, built, nodeId, at }): StudioPost => ({
       frameName: plan.name,
       briefId: brief.id,
-      formatId: storedFormatId(brand, plan.format),
+      formatId: formatIdToStore(brand, plan.format),
       variation: plan.variation,
       pageId,
       frameTaskId: createId(),
@@ -68,8 +68,8 @@ export function startPostTasks(batch: PostBatch, begun: readonly PreparedPost[])
     briefs: [...(chat.briefs ?? []), brief],
     posts: [...(chat.posts ?? []), ...posts],
   }))
-  const read = createReferenceReader(env)
-  const started = begun.map((each, i) => startTasksOfPost(batch, each, posts[i]!, read))
+  const read = createReferenceImageLoader(env)
+  const started = preparedPosts.map((each, i) => startTasksOfPost(batch, each, posts[i]!, read))
   const tasks = started.flatMap((each) => each.tasks)
   const review = env.queue.add(
     createTask(env, {
@@ -94,7 +94,7 @@ function startTasksOfPost(
   batch: PostBatch,
   { plan, built, prompt, nodeId, isTemplate }: PreparedPost,
   post: StudioPost,
-  read: ReturnType<typeof createReferenceReader>,
+  loadReference: ReturnType<typeof createReferenceImageLoader>,
 ): StartedPost {
   const { env, brief, logo } = batch
   const { name, format } = plan
@@ -164,7 +164,7 @@ function startTasksOfPost(
         env,
         { route: brief.imageRoute, built, size: pickSize(format) },
         signal,
-        read,
+        loadReference,
       )
       beforeFlush.add(leaving)
       await drawn.storeImage(picture).catch((error) => console.error('agents: a picture isn’t kept', error))
@@ -182,7 +182,7 @@ function startTasksOfPost(
   const placed = place()
   // `waitForPosts` handles errors. This only keeps the browser from reporting an unhandled rejection.
   placed.catch(() => {})
-  const animation = nodeId ? startAnimation(batch, plan, nodeId, [frame.id, image.id], placed) : null
+  const animation = nodeId ? startAnimationTask(batch, plan, nodeId, [frame.id, image.id], placed) : null
   return { name, frame: drawn, placed, tasks: [frame, image, ...(animation ? [animation] : [])] }
 }
 
@@ -193,12 +193,12 @@ const DEFAULT_SECONDS = 6
  * Starts a task that animates the post. Video formats always need one; other formats that can move get one only if the
  * request asks for it.
  */
-function startAnimation(
+function startAnimationTask(
   { env, animate }: PostBatch,
   { name, format }: PlannedPost,
   nodeId: string,
   dependsOn: string[],
-  placed: Promise<void>,
+  imagePlaced: Promise<void>,
 ): StudioTask | null {
   const { video, kind } = format
   if (!video || !(animate.seconds || kind === 'video')) return null
@@ -216,7 +216,7 @@ function startAnimation(
       again: { kind: 'worker', social: true, ...(maker && { member: maker.id }) },
     }),
     async (signal, task) => {
-      await placed.catch(() => {})
+      await imagePlaced.catch(() => {})
       signal.throwIfAborted()
       const outcome = await env.runWorker(
         task,

@@ -14,12 +14,12 @@ import {
   placeImage,
   transformWithin,
 } from '../pictures/place-image.ts'
-import { type BuiltPrompt, buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
-import { storedFormatId } from '../posts/formats.ts'
+import { type BuiltPrompt, buildImagePrompt, buildLabelFixPrompt } from '../pictures/prompts.ts'
+import { formatIdToStore } from '../posts/formats.ts'
 import { createWorkerPrompt } from '../posts/prompts.ts'
 import { chooseRoute, createTask, findTeamMember, POST_DESIGNER_ID } from '../tools/routes.ts'
 import { type Fix, fixOf } from './report.ts'
-import { readBrief } from './show-frames.ts'
+import { loadBriefWithBrand } from './show-frames.ts'
 
 /**
  * Starts fixing the problems that the user has selected. Text is blurred immediately, new images and layouts become
@@ -37,7 +37,7 @@ const describePosition = ({ box }: Pinned) =>
 export function relayoutTask(
   env: ManagerEnv,
   nodeId: string,
-  name: string,
+  frameName: string,
   problems: readonly Pinned[],
   brand: Brand | null,
 ): StudioTask {
@@ -49,11 +49,11 @@ export function relayoutTask(
   const look =
     brand &&
     ` The brand: ${quoteForPrompt(brand.name)}; colours ${listed(brand.colors.map(({ hex }) => hex))}; fonts ${listed(brand.fonts.map((font) => quoteForPrompt(font, 80)))}.`
-  const prompt = `Fix the frame ${quoteForPrompt(name)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
+  const prompt = `Fix the frame ${quoteForPrompt(frameName)} (${nodeId}): ${wrong}.${look ?? ''} Keep the “Picture” layer as it is; move or restyle only the text and logo, inside the format's safe area.`
   return env.queue.add(
     createTask(env, {
       kind: 'agent',
-      title: t('Relayout: {name}', { name }),
+      title: t('Relayout: {name}', { name: frameName }),
       route: chooseRoute(env, designer),
       prompt,
       ...(designer && { member: designer.name }),
@@ -77,8 +77,8 @@ export interface ImageTask {
   size: Size
 }
 
-export function startImageTask(env: ManagerEnv, wanted: ImageTask): StudioTask {
-  const { title, brief, nodeId, frameName, edit, built, size } = wanted
+export function startImageTask(env: ManagerEnv, imageTask: ImageTask): StudioTask {
+  const { title, brief, nodeId, frameName, edit, built, size } = imageTask
   const route = brief.imageRoute ?? env.data().imageRoute ?? env.settings().image
   if (!route) throw new Error('No image model is chosen: ask_choice {imageRoute: true}.')
   const designer = findTeamMember(env, POST_DESIGNER_ID)
@@ -132,7 +132,7 @@ export function findPostFormat(
   brand: Brand,
 ): { format: Format; variation: number } {
   const post = env.data().posts?.find(({ frameNodeId }) => frameNodeId === nodeId)
-  const own = post && brief.formats.find((format) => storedFormatId(brand, format) === post.formatId)
+  const own = post && brief.formats.find((format) => formatIdToStore(brand, format) === post.formatId)
   if (own) return { format: own, variation: post.variation }
   const size = env.read(nodeId)?.size
   const aspect = size ? size.width / Math.max(1, size.height) : 1
@@ -161,7 +161,7 @@ export async function startFixes(
   report: ReviewReport,
   selectedIds: readonly string[],
 ): Promise<StartedFixes> {
-  const { brief, brand, products } = await readBrief(env, report.briefId)
+  const { brief, brand, products } = await loadBriefWithBrand(env, report.briefId)
   const items = report.items.flatMap((item) => {
     const problems = item.problems.filter(({ id }) => selectedIds.includes(id))
     return problems.length > 0 ? [{ ...item, problems }] : []
@@ -217,7 +217,7 @@ export async function startFixes(
       start(startImageTask(env, wanted), of('regenerate', 'fix-label', 'blur'))
     } else if (brief && brand && labels.length > 0) {
       const size = frame?.size ?? { width: 1080, height: 1080 }
-      const built = buildFixLabelPrompt(brand, products, labels)
+      const built = buildLabelFixPrompt(brand, products, labels)
       built.aspectRatio = closestAspectRatio(size) ?? built.aspectRatio
       const title = t('Fix label: {name}', { name })
       start(startImageTask(env, { title, brief, nodeId, frameName: name, edit: true, built, size }), labels)

@@ -8,7 +8,7 @@ import type { PostProblem } from '../../../../../shared/social/index.ts'
 import type { ManagerEnv } from '../manager-env.ts'
 import { createCardId } from '../tools/cards.ts'
 import { type StartedFixes, startFixes } from './fixes.ts'
-import { type Fix, fixOf, sanitizeReport } from './report.ts'
+import { type Fix, fixOf, parseReviewReport } from './report.ts'
 
 /** Pins the problems that the manager has found to the posts, and asks the user which of them to fix. */
 
@@ -26,17 +26,20 @@ async function pinProblems({ posts }: Pick<ManagerEnv, 'posts'>, { items }: Revi
 async function unpinProblems(
   { posts }: Pick<ManagerEnv, 'posts'>,
   { items }: ReviewReport,
-  ids: readonly string[],
+  problemIds: readonly string[],
 ) {
   for (const { nodeId } of items) {
-    if (posts.problems(nodeId).some(({ id }) => ids.includes(id)))
-      await posts.setProblems(nodeId, (now) => now.filter(({ id }) => !ids.includes(id)))
+    if (posts.problems(nodeId).some(({ id }) => problemIds.includes(id)))
+      await posts.setProblems(nodeId, (now) => now.filter(({ id }) => !problemIds.includes(id)))
   }
 }
 
-export async function reportReview(env: ManagerEnv, args: Record<string, unknown>): Promise<ToolResult> {
+export async function presentReviewAndFix(
+  env: ManagerEnv,
+  args: Record<string, unknown>,
+): Promise<ToolResult> {
   // Some models pass the report's fields directly, not inside `report`.
-  const report = sanitizeReport(args.report ?? args)
+  const report = parseReviewReport(args.report ?? args)
   if (report.items.length === 0)
     return createErrorResult('report_review needs report.items (each frame with ok or its problems).')
   for (const item of report.items) item.name ||= env.read(item.nodeId)?.name || item.nodeId

@@ -41,7 +41,7 @@ function parseBox(value: unknown): ReviewProblem['box'] {
 }
 
 /** Converts the manager's report into a valid one. Items that can't be used are left out. */
-export function sanitizeReport(value: unknown, fallbackBriefId = ''): ReviewReport {
+export function parseReviewReport(value: unknown, fallbackBriefId = ''): ReviewReport {
   const given = isObject(value) ? value : {}
   const used = new Set<string>()
   const own = (id: string) => {

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
-import { createTestManager } from '../fixture.ts'
-import { sanitizeReport } from './report.ts'
+import { createTestManagerEnv } from '../fixture.ts'
+import { parseReviewReport } from './report.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof createTestManager>
+let at: ReturnType<typeof createTestManagerEnv>
 let frame: string
 let briefId: string
 beforeEach(async () => {
   ed = await createTestBoard()
-  at = createTestManager(ed)
+  at = createTestManagerEnv(ed)
   const wanted = { brand: 'Ada', products: ['p'], formats: ['post'], variations: 1 }
   const made = (await at.call('make_posts', wanted)).json()
   await at.env.queue.waitFor([made.reviewTaskId], 5000)
@@ -30,7 +30,7 @@ test('keeps only the usable parts of a report', () => {
     { id: 'a', kind: 'logo', detail: 'x'.repeat(900), box },
     { kind: 'typo', detail: 'no such kind' },
   ]
-  const { items } = sanitizeReport({
+  const { items } = parseReviewReport({
     items: [{ nodeId: '1:2', problems }, { name: 'nowhere' }, { nodeId: '1:3', problems: [problems[2]] }],
   })
   const [first, second] = items

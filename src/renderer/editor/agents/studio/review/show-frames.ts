@@ -15,7 +15,10 @@ const CHECK =
   "Every sharp text reads exactly; shapes and colours as the references (library_image); nothing extra (another product, another logo, added text); nothing missing or cropped; soft small print illegible, not readable wrong words; the frame's text and logo inside the safe area. Then report_review (boxes in each frame's own coordinates)."
 
 /** Returns an earlier request for posts with its brand and products, if the library still has them. */
-export async function readBrief({ data, brands }: Pick<ManagerEnv, 'data' | 'brands'>, briefId: string) {
+export async function loadBriefWithBrand(
+  { data, brands }: Pick<ManagerEnv, 'data' | 'brands'>,
+  briefId: string,
+) {
   const brief = data().briefs?.find(({ id }) => id === briefId) ?? null
   const brand = brief && (await brands.get(brief.brandId).catch(() => null))
   const products = brand?.products.filter(({ id }) => brief?.productIds.includes(id)) ?? []
@@ -36,13 +39,13 @@ const describeProduct = ({ id, name, shape, labels, images }: Product) => {
 }
 
 /** Shows frames to the manager as images, with the data that they have to match. */
-export async function showFramesForReview(
+export async function captureFramesForReview(
   env: ManagerEnv,
   args: Record<string, unknown>,
 ): Promise<ToolResult> {
   const ids = readTexts(args.nodeIds).slice(0, MAX_FRAMES)
   if (ids.length === 0) return createErrorResult('review needs nodeIds (the frames).')
-  const { brief, brand, products } = await readBrief(env, readText(args.briefId))
+  const { brief, brand, products } = await loadBriefWithBrand(env, readText(args.briefId))
   const frames: object[] = []
   const pictures: ToolItem[] = []
   for (const nodeId of ids) {

@@ -30,7 +30,7 @@ const parseOptions = (value: unknown): ChoiceCard['options'] =>
   })
 
 /** Asks the user which image model to use. Returns null if the user chose none. */
-export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null> {
+export async function askForImageModel(env: ManagerEnv): Promise<ImageRoute | null> {
   const routes = await env.imageRoutes().catch(() => [])
   const { options, disabled } = imageModelOptions(routes)
   if (options.every(({ id }) => disabled.includes(id)))
@@ -55,7 +55,7 @@ export async function askImageRoute(env: ManagerEnv): Promise<ImageRoute | null>
 
 export async function askChoice(env: ManagerEnv, args: Args): Promise<ToolResult> {
   if (args.imageRoute === true) {
-    const imageRoute = await askImageRoute(env)
+    const imageRoute = await askForImageModel(env)
     return imageRoute ? createTextResult({ imageRoute, keptForChat: !!env.data().imageRoute }) : CANCELLED
   }
   const question = readText(args.question)

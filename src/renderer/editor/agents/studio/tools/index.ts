@@ -6,10 +6,10 @@ import {
 import { LIBRARY_TOOL_NAMES } from '../../../../../shared/agents/tools/library.ts'
 import type { ManagerEnv } from '../manager-env.ts'
 import { makePosts } from '../posts/make-posts.ts'
-import { reportReview } from '../review/report-review.ts'
-import { showFramesForReview } from '../review/show-frames.ts'
+import { presentReviewAndFix } from '../review/report-review.ts'
+import { captureFramesForReview } from '../review/show-frames.ts'
 import { askChoice, showForm } from './cards.ts'
-import { delegateTask, stopTask, waitTasks } from './tasks.ts'
+import { delegateTask, stopTask, waitForTasks } from './tasks.ts'
 
 export { MANAGER_TOOLS } from './definitions.ts'
 export { runAgain } from './run-again.ts'
@@ -19,13 +19,13 @@ type ManagerTool = (env: ManagerEnv, args: Args) => ToolResult | Promise<ToolRes
 
 const TOOL_FUNCTIONS: ReadonlyMap<string, ManagerTool> = new Map<string, ManagerTool>([
   ['delegate_task', delegateTask],
-  ['wait_tasks', waitTasks],
+  ['wait_tasks', waitForTasks],
   ['stop_task', stopTask],
   ['ask_choice', askChoice],
   ['show_form', showForm],
   ['make_posts', makePosts],
-  ['review', showFramesForReview],
-  ['report_review', reportReview],
+  ['review', captureFramesForReview],
+  ['report_review', presentReviewAndFix],
   [
     'make_brand_library',
     async (env) =>

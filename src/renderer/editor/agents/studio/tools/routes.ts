@@ -10,7 +10,7 @@ import type { ManagerEnv } from '../manager-env.ts'
 type Agents = Pick<ManagerEnv, 'providers' | 'settings'>
 
 /** Returns the agent with this id, or the reason why the manager can't give it work. */
-export function findUsableAgent({ providers, settings }: Agents, id: string): ProviderInfo | string {
+export function findUsableAgentOrReason({ providers, settings }: Agents, id: string): ProviderInfo | string {
   const provider = providers().find((each) => each.id === id)
   if (!provider) return t('No agent “{id}” on this computer.', { id })
   if (!provider.available) return t("{agent} isn't connected (Agent settings).", { agent: provider.label })
@@ -23,7 +23,7 @@ export function findUsableAgent({ providers, settings }: Agents, id: string): Pr
 }
 
 export function requireUsableAgent(env: Agents, id: string): ProviderInfo {
-  const agent = findUsableAgent(env, id)
+  const agent = findUsableAgentOrReason(env, id)
   if (typeof agent === 'string') throw new Error(agent)
   return agent
 }
@@ -34,7 +34,9 @@ export function requireUsableAgent(env: Agents, id: string): ProviderInfo {
  */
 export function chooseRoute(env: Agents, member?: Pick<TeamMember, 'route'>): AiRoute {
   const { route = null } = member ?? {}
-  return route && typeof findUsableAgent(env, route.providerId) !== 'string' ? route : env.settings().general
+  return route && typeof findUsableAgentOrReason(env, route.providerId) !== 'string'
+    ? route
+    : env.settings().general
 }
 
 export const findTeamMember = ({ team }: Pick<ManagerEnv, 'team'>, id: unknown): TeamMember | undefined =>

@@ -2,10 +2,10 @@ import type { StudioTask } from '../../../../../shared/agents/chats.ts'
 import { closestAspectRatio } from '../../../../../shared/ai/images.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { ManagerEnv } from '../manager-env.ts'
-import { buildFixLabelPrompt, buildImagePrompt } from '../pictures/prompts.ts'
+import { buildImagePrompt, buildLabelFixPrompt } from '../pictures/prompts.ts'
 import { createWorkerPrompt } from '../posts/prompts.ts'
 import { findPostFormat, startImageTask } from '../review/fixes.ts'
-import { readBrief } from '../review/show-frames.ts'
+import { loadBriefWithBrand } from '../review/show-frames.ts'
 import { createTask, findTeamMember, requireUsableAgent } from './routes.ts'
 
 /**
@@ -34,7 +34,7 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: 
   }
 
   const { briefId, frameName, edit = false } = again
-  const { brief, brand, products } = await readBrief(env, briefId)
+  const { brief, brand, products } = await loadBriefWithBrand(env, briefId)
   if (!brief || !brand) throw new Error(t('The brief of this picture isn’t in this chat any more.'))
   const post = env.data().posts?.find((each) => each.frameName === frameName && each.briefId === briefId)
   const nodeId = again.nodeId ?? post?.frameNodeId
@@ -45,7 +45,7 @@ export async function runAgain(env: ManagerEnv, task: StudioTask, editedPrompt: 
   const { width, height } = edit ? frame.size : format
   const size = { width, height }
   const built = edit
-    ? { ...buildFixLabelPrompt(brand, products, []), aspectRatio: closestAspectRatio(size) ?? '1:1' }
+    ? { ...buildLabelFixPrompt(brand, products, []), aspectRatio: closestAspectRatio(size) ?? '1:1' }
     : buildImagePrompt(brief, brand, products, format, variation)
   const own = { ...built, prompt }
   return startImageTask(env, { title, brief, nodeId, frameName, edit, built: own, size })

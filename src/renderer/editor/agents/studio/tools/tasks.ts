@@ -75,7 +75,7 @@ const describeTask = ({ id, kind, title, state, summary, error, nodeIds, credits
   ...(credits !== undefined && { credits }),
 })
 
-export async function waitTasks({ queue, signal }: ManagerEnv, args: Args): Promise<ToolResult> {
+export async function waitForTasks({ queue, signal }: ManagerEnv, args: Args): Promise<ToolResult> {
   const ids = readTexts(args.taskIds)
   if (ids.length === 0) return createErrorResult('wait_tasks needs taskIds.')
   const { timeoutSec } = args

@@ -1,15 +1,15 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { closeBoard, createTestBoard, type TestBoard } from '../../../social/fixture.ts'
-import { createTestManager } from '../fixture.ts'
+import { createTestManagerEnv } from '../fixture.ts'
 import { MANAGER_TOOLS, runAgain } from './index.ts'
 
 let ed: TestBoard
-let at: ReturnType<typeof createTestManager>
+let at: ReturnType<typeof createTestManagerEnv>
 beforeAll(async () => {
   ed = await createTestBoard()
 })
 beforeEach(() => {
-  at = createTestManager(ed)
+  at = createTestManagerEnv(ed)
 })
 afterAll(() => closeBoard(ed))
 

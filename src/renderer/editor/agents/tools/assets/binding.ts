@@ -1,12 +1,12 @@
 import { E_INVALID, OK } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Paint } from '../../../../../shared/schema/index.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/tool-env.ts'
-import { formatVariableValue, readBindings } from '../reading/variables.ts'
-import { runEngineOrThrow } from '../run-engine.ts'
+import { normalizeLayerId, rejectCall, requireNamedLayerIds, type ToolEnv } from '../../calls/tool-env.ts'
+import { formatVariableValue, readVariableBindings } from '../reading/variables.ts'
+import { runEngineCommandOrThrow } from '../run-engine.ts'
 import { BIND_HELP, resolveBindTargets } from './bind-targets.ts'
 import { requireCollection, requireModeId } from './collections.ts'
-import { layersWithoutSlot, UNFIT_REASONS } from './styles.ts'
+import { layersNotSupportingStyle, UNFIT_REASONS } from './styles.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -24,8 +24,8 @@ class NothingBound extends Error {}
  * Adds white paints to the layers, up to the one to which a variable will be bound. Missing stops of a gradient can't
  * be added.
  */
-function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], target: string) {
-  const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(target) ?? []
+function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], fieldPath: string) {
+  const [, list, at] = /^(fillPaints|strokePaints)\[(\d+)\]\.(?:color|opacity)$/.exec(fieldPath) ?? []
   if (!list) return
   const field = list as 'fillPaints' | 'strokePaints'
   const count = Number(at) + 1
@@ -40,7 +40,7 @@ function addMissingPaints({ ed: { engine } }: ToolEnv, refs: readonly string[], 
 
 export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
-  const given = [...new Set(layersToWrite(env, args, 'bind_variable'))]
+  const given = [...new Set(requireNamedLayerIds(env, args, 'bind_variable'))]
   const field = String(args.field ?? '')
   const targets = resolveBindTargets(field) ?? rejectCall(`Unknown field "${field}". ${BIND_HELP}.`)
   const past = targets.find((target) => Number(/Paints\[(\d+)\]/.exec(target)?.[1] ?? 0) >= MAX_PAINTS)
@@ -52,7 +52,7 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
       : (engine.variable(id) ??
         rejectCall(`No variable ${id} (get_variable_defs with all: true lists them).`))
   const paints = paintKindOf(targets[0]!)
-  const unfit = variable && paints ? layersWithoutSlot(env, given, paints) : []
+  const unfit = variable && paints ? layersNotSupportingStyle(env, given, paints) : []
   const refs = given.filter((ref) => !unfit.includes(ref))
   if (refs.length === 0) rejectCall(`${variable?.name} doesn't fit these layers: ${UNFIT_REASONS[paints!]}.`)
   const failures: string[] = []
@@ -78,7 +78,7 @@ export function bindVariableTool(env: ToolEnv, args: Args): ToolResult {
   const done = variable ? `bound ${field} to ${variable.name}` : `detached ${field}`
   const nodes = refs.map((nodeId) => ({
     nodeId,
-    bindings: readBindings(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
+    bindings: readVariableBindings(engine, nodeId).map(({ target, variable: bound, resolved }) => ({
       target,
       variable: bound,
       value: formatVariableValue(resolved),
@@ -99,12 +99,12 @@ export function setVariableModeTool(env: ToolEnv, args: Args): ToolResult {
   const collection = requireCollection(env, args.collectionId)
   const isAuto = args.mode === null || args.mode === 'auto'
   const mode = isAuto ? '' : requireModeId(collection, args.mode)
-  const refs = [...new Set(layersToWrite(env, args, 'set_variable_mode'))]
+  const refs = [...new Set(requireNamedLayerIds(env, args, 'set_variable_mode'))]
   const pages = new Set(engine.pages().map(({ guid }) => guid))
   env.write('Apply variable mode', () => {
     for (const ref of refs) {
       const where = pages.has(ref) ? { page: ref } : { refs: [ref] }
-      runEngineOrThrow(env, 'SET_VARIABLE_MODE', { ...where, collection: collection.id, mode })
+      runEngineCommandOrThrow(env, 'SET_VARIABLE_MODE', { ...where, collection: collection.id, mode })
     }
   })
   const nodes = refs.map((nodeId) => ({

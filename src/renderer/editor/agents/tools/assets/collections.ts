@@ -1,7 +1,7 @@
 import type { CommandName, VariableCollectionInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/tool-env.ts'
-import { runEngineOrThrow } from '../run-engine.ts'
+import { runEngineCommandOrThrow } from '../run-engine.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -15,13 +15,14 @@ export const requireCollection = (env: ToolEnv, id: unknown): VariableCollection
   )
 
 /** Returns the id of a mode, which agents name by its id or its name. */
-export function requireModeId({ name, modes }: VariableCollectionInfo, mode: unknown): string {
+export function requireModeId({ name, modes }: VariableCollectionInfo, modeIdOrName: unknown): string {
   const found =
-    modes.find(({ modeId }) => modeId === normalizeLayerId(mode)) ?? modes.find((each) => each.name === mode)
+    modes.find(({ modeId }) => modeId === normalizeLayerId(modeIdOrName)) ??
+    modes.find((each) => each.name === modeIdOrName)
   return (
     found?.modeId ??
     rejectCall(
-      `mode: ${name} has no mode ${String(mode ?? '(none given)')} (it has ${modes.map((each) => each.name).join(', ')})`,
+      `mode: ${name} has no mode ${String(modeIdOrName ?? '(none given)')} (it has ${modes.map((each) => each.name).join(', ')})`,
     )
   )
 }
@@ -37,13 +38,13 @@ export function createCollectionTool(env: ToolEnv, args: Args): ToolResult {
   const name = typeof args.name === 'string' && args.name.trim() ? args.name.trim() : 'Collection'
   const [first, ...others] = Array.isArray(args.modes) ? args.modes.map(String) : []
   const id = env.write('Create collection', () => {
-    const [collection] = runEngineOrThrow(env, 'CREATE_VARIABLE_COLLECTION', { name })
+    const [collection] = runEngineCommandOrThrow(env, 'CREATE_VARIABLE_COLLECTION', { name })
     if (!collection) return rejectCall("The collection wasn't created.")
     if (first !== undefined) {
       const mode = requireCollection(env, collection).modes[0]!.modeId
-      runEngineOrThrow(env, 'RENAME_VARIABLE_MODE', { collection, mode, name: first })
+      runEngineCommandOrThrow(env, 'RENAME_VARIABLE_MODE', { collection, mode, name: first })
     }
-    for (const each of others) runEngineOrThrow(env, 'ADD_VARIABLE_MODE', { collection, name: each })
+    for (const each of others) runEngineCommandOrThrow(env, 'ADD_VARIABLE_MODE', { collection, name: each })
     return collection
   })
   return createTextResult({ collection: describeCollection(requireCollection(env, id)) })
@@ -76,7 +77,7 @@ export function editCollectionTool(env: ToolEnv, args: Args): ToolResult {
     ...(hasName && { name: String(args.name ?? '') }),
     ...action.more,
   }
-  env.write('Edit collection', () => runEngineOrThrow(env, action.run, given))
+  env.write('Edit collection', () => runEngineCommandOrThrow(env, action.run, given))
   const now = findCollection(env, collection.id)
   return createTextResult({
     collection: now ? describeCollection(now) : 'deleted',

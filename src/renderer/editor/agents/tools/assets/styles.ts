@@ -3,14 +3,14 @@ import { STYLE_PROPERTIES } from '../../../../../shared/agents/tools/styles.ts'
 import { canHaveStyle, STYLE_SLOT, STYLE_SLOTS, type StyleSlot } from '../../../../../shared/styles/styles.ts'
 import { applyStyle } from '../../../variables/styles.ts'
 import {
-  layersToWrite,
   normalizeLayerId,
   rejectCall,
   requireLayer,
+  requireNamedLayerIds,
   type ToolEnv,
 } from '../../calls/tool-env.ts'
-import { prepareFonts } from '../fonts.ts'
-import { runEngineOrThrow } from '../run-engine.ts'
+import { loadFontsForSpecs } from '../fonts.ts'
+import { runEngineCommandOrThrow } from '../run-engine.ts'
 import { createWriteResult, writeLayerSpecs } from '../write-specs.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -28,7 +28,7 @@ export const UNFIT_REASONS: Readonly<Record<StyleSlot, string>> = {
 }
 
 /** Returns the layers that can't show a style of this kind, such as groups, which have no fill of their own. */
-export const layersWithoutSlot = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
+export const layersNotSupportingStyle = ({ ed }: ToolEnv, nodes: readonly string[], slot: StyleSlot) =>
   ed.engine
     .readNodes(nodes, { fields: ['resizeToFit'] })
     .flatMap((node) => (canHaveStyle(node, slot) ? [] : [node.guid]))
@@ -42,19 +42,19 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
   const from = args.fromNodeId == null ? null : requireLayer(env, args.fromNodeId, []).guid
   const applyTo =
     Array.isArray(args.applyTo) && args.applyTo.length > 0
-      ? layersToWrite(env, { nodeIds: args.applyTo }, tool)
+      ? requireNamedLayerIds(env, { nodeIds: args.applyTo }, tool)
       : []
   const slot = STYLE_SLOTS.find((each) => STYLE_SLOT[each].kind === kind)!
-  const unfit = layersWithoutSlot(env, applyTo, slot)
+  const unfit = layersNotSupportingStyle(env, applyTo, slot)
   const fit = applyTo.filter((node) => !unfit.includes(node))
   const asked = Object.keys(args).filter((key) => !NON_STYLE_ARGS.has(key))
   const own = asked.filter((key) => properties.includes(key))
   const others = asked.filter((key) => !properties.includes(key))
   const spec = Object.fromEntries(own.map((key) => [key, args[key]]))
-  await prepareFonts([spec])
+  await loadFontsForSpecs([spec])
   const { engine } = env.ed
   const { id, result } = env.write('Create style', () => {
-    const [style] = runEngineOrThrow(env, 'CREATE_STYLE', {
+    const [style] = runEngineCommandOrThrow(env, 'CREATE_STYLE', {
       type: kind,
       ...(name && { name }),
       ...(from && { from }),
@@ -62,7 +62,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
     if (!style) return rejectCall("The style wasn't created.")
     const written = own.length > 0 ? writeLayerSpecs(engine, [{ id: style, spec }])[0] : undefined
     if (typeof args.description === 'string') engine.setProps([style], { description: args.description })
-    if (fit.length > 0) runEngineOrThrow(env, 'APPLY_STYLE', { refs: fit, style })
+    if (fit.length > 0) runEngineCommandOrThrow(env, 'APPLY_STYLE', { refs: fit, style })
     return { id: style, result: written }
   })
   const { name: called = '', styleType: type } = findStyle(env, id) ?? {}
@@ -79,7 +79,7 @@ export async function createStyleTool(env: ToolEnv, tool: StyleTool, args: Args)
 }
 
 export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
-  const nodes = [...new Set(layersToWrite(env, { nodeIds: args.nodeIds }, 'apply_style'))]
+  const nodes = [...new Set(requireNamedLayerIds(env, { nodeIds: args.nodeIds }, 'apply_style'))]
   const slot = String(args.slot ?? '') as StyleSlot
   if (!STYLE_SLOTS.includes(slot)) rejectCall('slot: fill, stroke, text, effect or grid')
   const id = args.styleId == null ? null : normalizeLayerId(args.styleId)
@@ -87,7 +87,7 @@ export function applyStyleTool(env: ToolEnv, args: Args): ToolResult {
   if (style === undefined) return rejectCall(`No style ${id} (get_variable_defs with all: true lists them).`)
   if (style && style.styleType !== STYLE_SLOT[slot].kind)
     rejectCall(`slot: ${style.name} is a style of type ${style.styleType}, which ${slot} doesn't take.`)
-  const unfit = style ? layersWithoutSlot(env, nodes, slot) : []
+  const unfit = style ? layersNotSupportingStyle(env, nodes, slot) : []
   const fit = nodes.filter((node) => !unfit.includes(node))
   if (fit.length === 0) rejectCall(`${style?.name} doesn't fit these layers: ${UNFIT_REASONS[slot]}.`)
   env.write('Apply style', () => {

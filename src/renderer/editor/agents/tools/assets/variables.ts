@@ -7,7 +7,7 @@ import { MODEL } from '../../../../../shared/schema/index.ts'
 import { truncateText } from '../../../../../shared/text/truncate.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../calls/tool-env.ts'
 import { formatVariableValue } from '../reading/variables.ts'
-import { runEngineOrThrow } from '../run-engine.ts'
+import { runEngineCommandOrThrow } from '../run-engine.ts'
 import { requireCollection, requireModeId } from './collections.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -78,21 +78,28 @@ function requireEnumName(enumName: string, path: string, value: unknown): string
   )
 }
 
-function editVariableFields(env: ToolEnv, variable: string, args: Args) {
+function editVariableFields(env: ToolEnv, variableId: string, args: Args) {
   const { description, scopes, hiddenFromPublishing, codeSyntax } = args
   if (typeof description === 'string')
-    runEngineOrThrow(env, 'SET_VARIABLE_DESCRIPTION', { variable, description })
+    runEngineCommandOrThrow(env, 'SET_VARIABLE_DESCRIPTION', { variable: variableId, description })
   if (Array.isArray(scopes))
-    runEngineOrThrow(env, 'SET_VARIABLE_SCOPES', {
-      variables: [variable],
+    runEngineCommandOrThrow(env, 'SET_VARIABLE_SCOPES', {
+      variables: [variableId],
       scopes: scopes.map((scope) => requireEnumName('VariableScope', 'scopes', scope)),
     })
   if (typeof hiddenFromPublishing === 'boolean')
-    runEngineOrThrow(env, 'SET_VARIABLE_HIDDEN', { variables: [variable], hidden: hiddenFromPublishing })
+    runEngineCommandOrThrow(env, 'SET_VARIABLE_HIDDEN', {
+      variables: [variableId],
+      hidden: hiddenFromPublishing,
+    })
   if (isObject(codeSyntax))
     for (const [key, value] of Object.entries(codeSyntax)) {
       const platform = requireEnumName('CodeSyntaxPlatform', 'codeSyntax', key)
-      runEngineOrThrow(env, 'SET_VARIABLE_CODE_SYNTAX', { variable, platform, value: String(value ?? '') })
+      runEngineCommandOrThrow(env, 'SET_VARIABLE_CODE_SYNTAX', {
+        variable: variableId,
+        platform,
+        value: String(value ?? ''),
+      })
     }
 }
 
@@ -111,10 +118,10 @@ export function createVariableTool(env: ToolEnv, args: Args): ToolResult {
     for (const { modeId } of collection.modes) if (!values.has(modeId)) values.set(modeId, args.value)
   const id = env.write('Create variable', () => {
     const given = { collection: collection.id, type, ...(name && { name }) }
-    const [variable] = runEngineOrThrow(env, 'CREATE_VARIABLE', given)
+    const [variable] = runEngineCommandOrThrow(env, 'CREATE_VARIABLE', given)
     if (!variable) return rejectCall("The variable wasn't created.")
     for (const [mode, value] of values)
-      runEngineOrThrow(env, 'SET_VARIABLE_VALUE', {
+      runEngineCommandOrThrow(env, 'SET_VARIABLE_VALUE', {
         variable,
         mode,
         value: parseVariableValue(env, type, value),
@@ -147,7 +154,7 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
   if (!values) return rejectCall('Give values: {modeName: value} (or mode + value).')
   env.write('Edit variable', () => {
     for (const [name, value] of Object.entries(values))
-      runEngineOrThrow(env, 'SET_VARIABLE_VALUE', {
+      runEngineCommandOrThrow(env, 'SET_VARIABLE_VALUE', {
         variable: variable.id,
         mode: requireModeId(collection, name),
         value: parseVariableValue(env, variable.resolvedType, value),
@@ -159,12 +166,12 @@ export function setVariableValueTool(env: ToolEnv, args: Args): ToolResult {
 export function editVariableTool(env: ToolEnv, args: Args): ToolResult {
   const { id } = requireVariable(env, args.variableId)
   if (args.delete === true) {
-    env.write('Delete variable', () => runEngineOrThrow(env, 'DELETE_VARIABLES', { variables: [id] }))
+    env.write('Delete variable', () => runEngineCommandOrThrow(env, 'DELETE_VARIABLES', { variables: [id] }))
     return createTextResult({ deleted: id })
   }
   env.write('Edit variable', () => {
     if (typeof args.name === 'string')
-      runEngineOrThrow(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
+      runEngineCommandOrThrow(env, 'RENAME_VARIABLE', { variable: id, name: args.name })
     editVariableFields(env, id, args)
   })
   return createTextResult({ variable: describeVariable(env, id) })

@@ -5,7 +5,7 @@ import {
 } from '../../../../../shared/agents/tool-call.ts'
 import { isComponent, isInstance } from '../../../../../shared/document/layer-kinds.ts'
 import { type CodeConnectSnippet, createCodeConnectSnippets } from '../../../inspect/code-connect.ts'
-import { layersToRead, type ToolEnv } from '../../calls/tool-env.ts'
+import { namedOrSelectedLayerIds, type ToolEnv } from '../../calls/tool-env.ts'
 
 /** Maximum number of layers for which code is looked up in one tool call. */
 const MAX_CONNECTED = 50
@@ -37,7 +37,7 @@ const describeSnippet = ({
 export async function findCodeSnippets(
   { ed: { engine, source } }: Pick<ToolEnv, 'ed'>,
   ids: readonly string[],
-  label?: string,
+  preferredLabel?: string,
 ): Promise<Map<string, object> | null> {
   const { devMode, fileKey } = source
   if (!devMode || !fileKey) return null
@@ -55,14 +55,14 @@ export async function findCodeSnippets(
     const snippets = await createCodeConnectSnippets(engine, id, { fileKey, mappings, templates }).catch(
       () => [],
     )
-    const snippet = snippets.find((each) => each.label === label) ?? snippets[0]
+    const snippet = snippets.find((each) => each.label === preferredLabel) ?? snippets[0]
     if (snippet) found.set(id, describeSnippet(snippet))
   }
   return found
 }
 
 export async function getCodeConnectMap(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
-  const targets = layersToRead(env, args)
+  const targets = namedOrSelectedLayerIds(env, args)
   const layers = env.ed.engine.readNodes(targets, { fields: [], subtree: true })
   const inside = layers.filter((node) => isInstance(node) || isComponent(node)).map(({ guid }) => guid)
   const label = typeof args.label === 'string' ? args.label : undefined

@@ -13,11 +13,11 @@ import {
   interactionsToReactions,
   readPrototypeSettings,
 } from '../../../../../shared/prototype/reactions/index.ts'
-import { layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
-import { describeComponentProperties, shortenCharacters } from '../summaries.ts'
+import { namedOrSelectedLayerIds, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
+import { describeComponentProperties, shortenLayerText } from '../summaries.ts'
 import { findCodeSnippets } from './connect.ts'
-import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
-import { readBindings, stylesById, variablesById } from './variables.ts'
+import { flattenTrees, type LayerTree, readLayerTrees } from './trees.ts'
+import { readVariableBindings, stylesById, variablesById } from './variables.ts'
 
 const STYLES = {
   fill: 'styleIdForFill',
@@ -29,16 +29,16 @@ const STYLES = {
 type Described = Record<string, unknown>
 
 /** Runs the tool `get_design_context`, which describes the complete appearance and behaviour of layers. */
-export async function getDesignContext(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
+export async function getLayerDetails(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { engine } = env.ed
-  const targets = layersToRead(env, args)
-  const { roots, count, truncated } = readTrees(env, targets, numberInRange(args.depth, 0, 20, 8))
+  const targets = namedOrSelectedLayerIds(env, args)
+  const { roots, count, truncated } = readLayerTrees(env, targets, numberInRange(args.depth, 0, 20, 8))
   const names = variablesById(engine)
   const styles = stylesById(engine)
   const byId = new Map<string, Described>()
 
   const bindings = (ref: string) => {
-    const bound = readBindings(engine, ref).map(({ target, variable }) => [
+    const bound = readVariableBindings(engine, ref).map(({ target, variable }) => [
       target,
       { id: variable, name: names.get(variable)?.name ?? variable },
     ])
@@ -60,7 +60,7 @@ export async function getDesignContext(env: ToolEnv, args: Record<string, unknow
     const text = node.textData?.characters ?? ''
     if (!isAlone || text.length > MAX_SINGLE_SHOWN_TEXT) {
       env.knownTexts?.readInFull.delete(text)
-      return shortenCharacters(described)
+      return shortenLayerText(described)
     }
     if (text.length > MAX_SHOWN_TEXT) env.knownTexts?.add(text).readInFull.add(text)
     return described

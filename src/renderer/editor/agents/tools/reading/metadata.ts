@@ -1,11 +1,11 @@
 import { layerTypeForAgents } from '../../../../../shared/agents/schema/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { liveInteractions } from '../../../../../shared/prototype/interactions.ts'
-import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
+import { agentPageOf, namedOrSelectedLayerIds, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
 import { pageOfLayer } from '../../presence/page-of-layer.ts'
 import { describeFlows, describeInteractions } from '../prototype.ts'
 import { shortNameOf } from '../summaries.ts'
-import { flattenTrees, type LayerTree, readTrees } from './trees.ts'
+import { flattenTrees, type LayerTree, readLayerTrees } from './trees.ts'
 
 const FIELDS = [
   ...['name', 'isStateGroup', 'resizeToFit', 'size', 'transform', 'visible'],
@@ -53,12 +53,12 @@ function formatLayerXml({ node, children }: LayerTree, level = 0): string {
 /**
  * Runs the tool `get_metadata`, which returns an outline of layers. It is short enough to explore large files with it.
  */
-export function getMetadata(env: ToolEnv, args: Record<string, unknown>): ToolResult {
+export function getLayerOutline(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
-  const named = layersToRead(env, args, { orPage: true })
+  const named = namedOrSelectedLayerIds(env, args, { orPage: true })
   const page = agentPageOf(env)
   const targets = named.length > 0 ? named : page ? [page] : []
-  const { roots, truncated } = readTrees(env, targets, numberInRange(args.depth, 0, 20, 6), FIELDS)
+  const { roots, truncated } = readLayerTrees(env, targets, numberInRange(args.depth, 0, 20, 6), FIELDS)
   const parts: string[] = []
   if (named.length === 0) {
     const refs = engine.pages().map(({ guid, name }) => {

@@ -5,7 +5,7 @@ import { missingContentMessage } from '../../../../../shared/export/loss-message
 import { exportWhenReady, type MissingContent } from '../../../../../shared/export/render-export.ts'
 import type { Setting } from '../../../../../shared/export/settings.ts'
 import { bytesToBase64 } from '../../../../../shared/schema/index.ts'
-import { agentPageOf, layersToRead, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
+import { agentPageOf, namedOrSelectedLayerIds, numberInRange, type ToolEnv } from '../../calls/tool-env.ts'
 import { encodePng } from '../../png.ts'
 
 /** Small layers are enlarged by at most this factor. */
@@ -13,7 +13,7 @@ const MAX_ZOOM = 2
 
 type Engine = ToolEnv['ed']['engine']
 
-interface Drawn {
+interface RenderedPixels {
   pixels: EnginePixels
   lacking?: MissingContent
 }
@@ -22,25 +22,25 @@ const createExportSetting = (value: number) =>
   ({ imageType: 'PNG', constraint: { type: 'CONTENT_SCALE', value } }) as Setting
 
 /** Draws layers as soon as their fonts and images have loaded. Those that aren't available are listed in the result. */
-async function drawWhenReady(
+async function renderWhenReady(
   engine: Engine,
   refs: readonly string[],
   exportSetting: Setting,
-): Promise<Drawn | string> {
+): Promise<RenderedPixels | string> {
   const answer = await exportWhenReady(engine, refs, exportSetting)
   if (answer.status === 'ok' && 'pixels' in answer)
     return { pixels: answer.pixels as EnginePixels, lacking: answer.lacking }
   return `Couldn't draw the screenshot${answer.status === 'error' && answer.message ? `: ${answer.message}` : ''}.`
 }
 
-async function drawLayer(engine: Engine, ref: string, maxSize: number): Promise<Drawn | string> {
+async function renderLayer(engine: Engine, ref: string, maxSize: number): Promise<RenderedPixels | string> {
   const { x = 0, y = 0 } = engine.readNode(ref, { fields: ['size'] })?.size ?? {}
   const scale = x && y ? Math.min(MAX_ZOOM, maxSize / Math.max(x, y)) : 1
-  return drawWhenReady(engine, [ref], createExportSetting(scale))
+  return renderWhenReady(engine, [ref], createExportSetting(scale))
 }
 
 /** Draws all visible layers of a page on the page's colour, scaled to fit into `maxSize` px. */
-async function drawPage(engine: Engine, page: string, maxSize: number): Promise<Drawn | string> {
+async function renderPage(engine: Engine, page: string, maxSize: number): Promise<RenderedPixels | string> {
   const inside = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
   const shown = engine.readNodes(inside, { fields: ['visible'] }).filter(({ visible }) => visible !== false)
   const refs = shown.map(({ guid }) => guid)
@@ -48,7 +48,7 @@ async function drawPage(engine: Engine, page: string, maxSize: number): Promise<
   const [size] = refs.length ? (engine.exportInfo(refs, { ...createExportSetting(1) })?.targets ?? []) : []
   if (!size) return 'The page is empty.'
   const scale = Math.min(MAX_ZOOM, maxSize / Math.max(size.width, size.height))
-  return drawWhenReady(engine, refs, { ...createExportSetting(scale), contentsOnly: false })
+  return renderWhenReady(engine, refs, { ...createExportSetting(scale), contentsOnly: false })
 }
 
 /** Reduces an image that is larger than requested because of strokes or shadows around the layer. */
@@ -71,9 +71,9 @@ function shrinkPixels({ pixels, width, height }: EnginePixels, factor: number): 
 export async function getScreenshot(env: ToolEnv, args: Record<string, unknown>): Promise<ToolResult> {
   const { engine } = env.ed
   const maxSize = Math.round(numberInRange(args.maxSize, 32, 2048, 1024))
-  const [target = agentPageOf(env)] = layersToRead(env, args, { orPage: true })
+  const [target = agentPageOf(env)] = namedOrSelectedLayerIds(env, args, { orPage: true })
   const isPage = engine.readNode(target, { fields: [] })?.type === 'CANVAS'
-  const drawn = await (isPage ? drawPage : drawLayer)(engine, target, maxSize)
+  const drawn = await (isPage ? renderPage : renderLayer)(engine, target, maxSize)
   if (typeof drawn === 'string') return createErrorResult(drawn)
   const longest = Math.max(drawn.pixels.width, drawn.pixels.height)
   const { pixels, width, height } =

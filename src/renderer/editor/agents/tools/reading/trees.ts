@@ -20,15 +20,15 @@ export interface LayerTrees {
  * Reads layers with everything inside them, down to a given depth. It reads level by level and stops at `MAX_NODES`,
  * because a page can contain 50,000 layers.
  */
-export function readTrees(
+export function readLayerTrees(
   { ed: { engine } }: Pick<ToolEnv, 'ed'>,
-  targets: readonly string[],
-  depth: number,
+  rootIds: readonly string[],
+  maxDepth: number,
   fields?: readonly string[],
 ): LayerTrees {
   const options = { childIds: true, ...(fields && { fields: [...fields] }) }
   const result: LayerTrees = { roots: [], count: 0, truncated: false }
-  let level: { id: string; into: LayerTree[] }[] = targets.map((id) => ({ id, into: result.roots }))
+  let level: { id: string; into: LayerTree[] }[] = rootIds.map((id) => ({ id, into: result.roots }))
   for (let at = 0; level.length > 0; at++) {
     const room = MAX_NODES - result.count
     if (level.length > room) result.truncated = true
@@ -44,7 +44,7 @@ export function readTrees(
       into.push(tree)
       result.count++
       const inside = node.childIds ?? []
-      if (at < depth) for (const child of inside) level.push({ id: child, into: tree.children })
+      if (at < maxDepth) for (const child of inside) level.push({ id: child, into: tree.children })
       else if (inside.length > 0) result.truncated = true
     }
   }

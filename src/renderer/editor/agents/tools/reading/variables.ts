@@ -2,7 +2,7 @@ import type { StyleInfo, VariableInfo } from '../../../../../../engine/index.ts'
 import { createTextResult, type ToolResult } from '../../../../../shared/agents/tool-call.ts'
 import { colorToHex } from '../../../../../shared/design/tool-colors.ts'
 import { isObject } from '../../../../../shared/json.ts'
-import { layersToRead, type ToolEnv } from '../../calls/tool-env.ts'
+import { namedOrSelectedLayerIds, type ToolEnv } from '../../calls/tool-env.ts'
 
 type Engine = ToolEnv['ed']['engine']
 const INCLUDE_LIBRARIES = { includeRemote: true }
@@ -15,9 +15,9 @@ export const variablesById = (engine: Engine): Map<string, VariableInfo> =>
 export const stylesById = (engine: Engine): Map<string, StyleInfo> =>
   new Map(engine.styles(null, INCLUDE_LIBRARIES).map((style) => [style.id, style]))
 
-export function readBindings(engine: Engine, ref: string) {
+export function readVariableBindings(engine: Engine, layerId: string) {
   try {
-    return engine.boundVariables(ref).filter(({ variable }) => variable)
+    return engine.boundVariables(layerId).filter(({ variable }) => variable)
   } catch {
     return []
   }
@@ -36,8 +36,8 @@ export function formatVariableValue(value: unknown): unknown {
  */
 export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): ToolResult {
   const { engine } = env.ed
-  if (args.all === true) return createTextResult(describeAllVariables(engine))
-  const targets = layersToRead(env, args)
+  if (args.all === true) return createTextResult(describeAllVariablesAndStyles(engine))
+  const targets = namedOrSelectedLayerIds(env, args)
   const names = variablesById(engine)
   const collections = new Map(engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name }) => [id, name]))
   const read = engine.readNodes(targets, { fields: [], subtree: true, limit: MAX_LAYERS + 1 })
@@ -45,7 +45,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
   const found = new Map<string, { id: string; value: unknown }>()
   const keys = new Map<string, string>()
   for (const { guid } of layers)
-    for (const { variable: id, resolved } of readBindings(engine, guid)) {
+    for (const { variable: id, resolved } of readVariableBindings(engine, guid)) {
       let key = keys.get(id)
       if (key === undefined) {
         const { name = id, collectionId } = (names.get(id) ?? {}) as Partial<VariableInfo> & {
@@ -68,7 +68,7 @@ export function getVariableDefs(env: ToolEnv, args: Record<string, unknown>): To
   return { content: [...answer.content, { type: 'text', text: note }] }
 }
 
-function describeAllVariables(engine: Engine) {
+function describeAllVariablesAndStyles(engine: Engine) {
   const names = variablesById(engine)
   const collections = engine.variableCollections(INCLUDE_LIBRARIES).map(({ id, name, modes }) => ({
     id,

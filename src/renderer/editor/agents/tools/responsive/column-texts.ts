@@ -1,21 +1,21 @@
 import type { LayerTree } from '../reading/trees.ts'
-import { canStayRow, fillerWidth, fillsWidth, hasLayout, isAbsolute, isShown, paddingOf } from './plan.ts'
+import { canStayRow, fillsWidth, hasLayout, isAbsolute, isShown, paddingOf, widthPerFiller } from './plan.ts'
 
 /**
  * Returns the texts that must fill the width of their container for a layout to work at a smaller width. Null if the
  * layout needs other changes as well.
  */
-export function findTextsToFill(tree: LayerTree, width: number): LayerTree[] | null {
+export function findTextsToFillWidth(tree: LayerTree, newWidth: number): LayerTree[] | null {
   const { node, children } = tree
   const { left, right } = paddingOf(node)
-  const room = width - left - right
+  const room = newWidth - left - right
   const items = children.filter((each) => isShown(each) && !isAbsolute(each))
   const isRow = node.stackMode === 'HORIZONTAL' && node.stackWrap !== 'WRAP'
   if (isRow && !canStayRow(tree, items, node, room)) {
     const gaps = (node.stackSpacing ?? 0) * (items.length - 1)
     if (items.reduce((sum, each) => sum + widthOf(each), gaps) > room) return null
   }
-  const share = isRow ? fillerWidth(tree, node, room) : room
+  const share = isRow ? widthPerFiller(tree, node, room) : room
   const texts: LayerTree[] = []
   for (const each of items) {
     const given = fillsWidth(each, node) ? share : widthOf(each)
@@ -24,7 +24,7 @@ export function findTextsToFill(tree: LayerTree, width: number): LayerTree[] | n
       if (node.stackMode !== 'VERTICAL' || each.node.type !== 'TEXT') return null
       texts.push(each)
     } else if (given < widthOf(each) && each.children.length > 0) {
-      const inside = hasLayout(each.node) ? findTextsToFill(each, given) : null
+      const inside = hasLayout(each.node) ? findTextsToFillWidth(each, given) : null
       if (!inside) return null
       texts.push(...inside)
     }

@@ -34,7 +34,7 @@ const isShape = ({ node: { type, fillPaints }, children }: LayerTree) =>
 /**
  * Whether a frame contains a drawing that makes sense only as a whole: an icon, a chart, or a ring with a number in it.
  */
-export function isDrawing({ node, children }: LayerTree): boolean {
+export function isIndivisibleGraphic({ node, children }: LayerTree): boolean {
   const { type, stackMode } = node
   if (type !== 'FRAME' || isAutoLayoutMode(stackMode) || !children.some(isShown)) return false
   const { width, height } = boxOf(node)

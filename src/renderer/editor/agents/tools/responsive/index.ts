@@ -7,11 +7,11 @@ import { withVisibleStyle } from '../../../../../shared/text/visible-styles.ts'
 import { numberInRange, rejectCall, requireLayer, type ToolEnv } from '../../calls/tool-env.ts'
 import { reorderChildren } from '../child-order.ts'
 import type { LayerTree } from '../reading/trees.ts'
-import { runEngineOrThrow } from '../run-engine.ts'
+import { runEngineCommandOrThrow } from '../run-engine.ts'
 import { summarizeLayer } from '../summaries.ts'
-import { findTextsToFill } from './column-texts.ts'
-import { isDrawing } from './drawings.ts'
-import { fillWidthFields, planVariant, type VariantPlan } from './plan.ts'
+import { findTextsToFillWidth } from './column-texts.ts'
+import { isIndivisibleGraphic } from './drawings.ts'
+import { fieldsToFillWidth, planVariant, type VariantPlan } from './plan.ts'
 import { boxOf } from './reading-order.ts'
 import { findShapeGroups } from './shape-groups.ts'
 import { describeLostVariables, readVariableUses } from './variable-uses.ts'
@@ -52,32 +52,34 @@ const SIDE_PADDING = 2 * 24
  */
 function textsThatMustFill(engine: Engine, id: string, width: number): LayerTree[] | null {
   const tree = readTree(engine, id, true)
-  return tree.node.stackMode === 'VERTICAL' ? findTextsToFill(tree, width - SIDE_PADDING) : null
+  return tree.node.stackMode === 'VERTICAL' ? findTextsToFillWidth(tree, width - SIDE_PADDING) : null
 }
 
 /**
  * Detaches instances that are too wide. Their layers are defined by the component, which was designed for the old
  * width, so they couldn't be rearranged.
  */
-function detachWideInstances(env: ToolEnv, id: string, width: number, notes: string[]): LayerTree {
+function detachWideInstances(env: ToolEnv, id: string, maxWidth: number, notes: string[]): LayerTree {
   const { engine } = env.ed
   let tree = readTree(engine, id)
   for (let round = 0; round < MAX_DETACH_ROUNDS; round++) {
-    const refs = [...wideInstances(tree, width)].filter((each) => !textsThatMustFill(engine, each, width))
+    const refs = [...wideInstances(tree, maxWidth)].filter(
+      (each) => !textsThatMustFill(engine, each, maxWidth),
+    )
     if (refs.length === 0) break
-    runEngineOrThrow(env, 'DETACH_INSTANCE', { refs })
-    notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${width}`)
+    runEngineCommandOrThrow(env, 'DETACH_INSTANCE', { refs })
+    notes.push(`detached ${refs.length} instance${refs.length === 1 ? '' : 's'} wider than ${maxWidth}`)
     tree = readTree(engine, id)
   }
-  const texts = [...wideInstances(tree, width)].flatMap(
-    (each) => textsThatMustFill(engine, each, width) ?? [],
+  const texts = [...wideInstances(tree, maxWidth)].flatMap(
+    (each) => textsThatMustFill(engine, each, maxWidth) ?? [],
   )
   if (texts.length === 0) return tree
-  fillColumnWidth(engine, texts)
+  makeTextsFillColumns(engine, texts)
   return readTree(engine, id)
 }
 
-function fillColumnWidth(engine: Engine, texts: readonly LayerTree[]) {
+function makeTextsFillColumns(engine: Engine, texts: readonly LayerTree[]) {
   const columns = new Map(
     engine
       .readNodes([...new Set(texts.map(({ node }) => node.parentIndex!.guid!))])
@@ -85,7 +87,7 @@ function fillColumnWidth(engine: Engine, texts: readonly LayerTree[]) {
   )
   const writes = texts.map(({ node }) => ({
     refs: [node.guid],
-    fields: fillWidthFields(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
+    fields: fieldsToFillWidth(node, columns.get(node.parentIndex!.guid!)!) as WrittenFields,
   }))
   // A column can't adapt to the width of texts that fill it, so give it a fixed width.
   const widths = [...columns.values()].map((column) => ({
@@ -103,10 +105,10 @@ function* wideGroups(tree: LayerTree, width: number): Generator<string> {
 }
 
 /** Converts wide groups into frames. A group is always as large as its contents, so it couldn't become narrower. */
-function convertWideGroups(env: ToolEnv, tree: LayerTree, width: number): LayerTree {
-  const refs = [...wideGroups(tree, width)]
+function convertWideGroupsToFrames(env: ToolEnv, tree: LayerTree, maxWidth: number): LayerTree {
+  const refs = [...wideGroups(tree, maxWidth)]
   if (refs.length === 0) return tree
-  runEngineOrThrow(env, 'CONVERT_TO_FRAME', { refs })
+  runEngineCommandOrThrow(env, 'CONVERT_TO_FRAME', { refs })
   return readTree(env.ed.engine, tree.node.guid)
 }
 
@@ -114,15 +116,15 @@ function convertWideGroups(env: ToolEnv, tree: LayerTree, width: number): LayerT
  * Puts shapes and the layers on them into new frames, wherever layers were placed by hand. Returns the ids of these
  * frames.
  */
-function frameShapeGroups(env: ToolEnv, tree: LayerTree): Set<string> {
+function wrapShapeGroupsInFrames(env: ToolEnv, tree: LayerTree): Set<string> {
   const made = new Set<string>()
   const visit = (each: LayerTree) => {
-    if (isInstance(each.node) || (each !== tree && isDrawing(each))) return
+    if (isInstance(each.node) || (each !== tree && isIndivisibleGraphic(each))) return
     each.children.forEach(visit)
     const frames = new Map<string, string>()
     for (const { id, name, layers } of findShapeGroups(each)) {
       const refs = layers.map((layer) => frames.get(layer) ?? layer)
-      const [frame] = runEngineOrThrow(env, 'FRAME_SELECTION', { refs })
+      const [frame] = runEngineCommandOrThrow(env, 'FRAME_SELECTION', { refs })
       if (!frame) continue
       env.ed.engine.setProps([frame], { name })
       frames.set(id, frame)
@@ -137,7 +139,7 @@ function frameShapeGroups(env: ToolEnv, tree: LayerTree): Set<string> {
  * Returns the outermost layer that contains a design, with its parent, which is the page or a section. A copy next to
  * this layer doesn't affect any layout.
  */
-function findOutermost(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
+function findOutermostAncestor(engine: Engine, node: NodeRecord): { top: NodeRecord; home: string } {
   let top = node
   for (;;) {
     const home = top.parentIndex?.guid ?? ''
@@ -147,15 +149,15 @@ function findOutermost(engine: Engine, node: NodeRecord): { top: NodeRecord; hom
   }
 }
 
-function copyDesign(env: ToolEnv, source: NodeRecord, notes: string[]): string {
+function duplicateAsFrame(env: ToolEnv, source: NodeRecord, notes: string[]): string {
   const { engine } = env.ed
   engine.setSelection([source.guid])
-  runEngineOrThrow(env, 'DUPLICATE', { refs: [source.guid] })
+  runEngineCommandOrThrow(env, 'DUPLICATE', { refs: [source.guid] })
   const [copy] = engine.getSelection().refs
   if (!copy || copy === source.guid) return rejectCall("The frame couldn't be duplicated")
-  if (source.type === 'SECTION') runEngineOrThrow(env, 'CONVERT_TO_FRAME', { refs: [copy] })
+  if (source.type === 'SECTION') runEngineCommandOrThrow(env, 'CONVERT_TO_FRAME', { refs: [copy] })
   else if (engine.readNode(copy, { fields: [] })?.type === 'INSTANCE') {
-    runEngineOrThrow(env, 'DETACH_INSTANCE', { refs: [copy] })
+    runEngineCommandOrThrow(env, 'DETACH_INSTANCE', { refs: [copy] })
     notes.push('detached the instance copy')
   }
   return engine.getSelection().refs[0] ?? copy
@@ -163,7 +165,7 @@ function copyDesign(env: ToolEnv, source: NodeRecord, notes: string[]): string {
 
 function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: VariantPlan) {
   const { engine } = env.ed
-  for (const { id, factor } of scales) runEngineOrThrow(env, 'SCALE_LAYERS', { refs: [id], factor })
+  for (const { id, factor } of scales) runEngineCommandOrThrow(env, 'SCALE_LAYERS', { refs: [id], factor })
   for (const { parent, before, after } of orders) reorderChildren(engine, parent, before, after)
   const status = engine.setEach(
     writes.map(({ id, fields }) => ({ refs: [id], fields: fields as WrittenFields })),
@@ -191,17 +193,17 @@ function applyPlan(env: ToolEnv, { writes, orders, backs, scales }: VariantPlan)
  * Moves the copy to the right of the original and of any other layers there. Copies for several widths therefore don't
  * overlap.
  */
-function placeNextToOriginal(engine: Engine, id: string, home: string, top: NodeRecord) {
-  const copy = engine.readNode(id, { fields: ['size', 'transform'] })!
-  const ids = engine.readNode(home, { fields: [], childIds: true })?.childIds ?? []
+function placeNextToOriginal(engine: Engine, copyId: string, parentId: string, original: NodeRecord) {
+  const copy = engine.readNode(copyId, { fields: ['size', 'transform'] })!
+  const ids = engine.readNode(parentId, { fields: [], childIds: true })?.childIds ?? []
   const others = engine
     .readNodes(
-      ids.filter((each) => each !== id && each !== top.guid),
+      ids.filter((each) => each !== copyId && each !== original.guid),
       { fields: ['size', 'transform'] },
     )
     .map(boxOf)
   const { y, width, height } = boxOf(copy)
-  let x = boxOf(top).x + boxOf(top).width + COPY_DISTANCE
+  let x = boxOf(original).x + boxOf(original).width + COPY_DISTANCE
   for (;;) {
     const covered = others.filter(
       (box) => box.x < x + width && box.x + box.width > x && box.y < y + height && box.y + box.height > y,
@@ -209,7 +211,7 @@ function placeNextToOriginal(engine: Engine, id: string, home: string, top: Node
     if (covered.length === 0) break
     x = Math.max(...covered.map((box) => box.x + box.width)) + COPY_DISTANCE
   }
-  engine.setProps([id], { transform: { ...copy.transform!, m02: x } })
+  engine.setProps([copyId], { transform: { ...copy.transform!, m02: x } })
 }
 
 /**
@@ -232,13 +234,13 @@ export function createResponsiveVariantTool(
     typeof args.name === 'string' && args.name.trim() ? args.name.trim() : `${called} — ${deviceLabel(width)}`
   const notes: string[] = []
   const copy = env.write('Responsive variant', () => {
-    const id = copyDesign(env, source, notes)
-    const { top, home } = findOutermost(engine, source)
+    const id = duplicateAsFrame(env, source, notes)
+    const { top, home } = findOutermostAncestor(engine, source)
     if (engine.readNode(id, { fields: ['parentIndex'] })?.parentIndex?.guid !== home)
       engine.moveNodes([id], home, Number.MAX_SAFE_INTEGER)
     engine.setProps([id], { name })
-    const tree = convertWideGroups(env, detachWideInstances(env, id, width, notes), width)
-    const grounds = frameShapeGroups(env, tree)
+    const tree = convertWideGroupsToFrames(env, detachWideInstances(env, id, width, notes), width)
+    const grounds = wrapShapeGroupsInFrames(env, tree)
     const plan = planVariant(grounds.size > 0 ? readTree(engine, id) : tree, width, grounds)
     const transform = { m00: 1, m01: 0, m02: 0, m10: 0, m11: 1, m12: boxOf(top).y }
     const root = plan.writes[0]!

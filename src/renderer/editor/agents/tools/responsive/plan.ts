@@ -14,7 +14,7 @@ import {
   sizingOf,
 } from '../../../../../shared/geometry/sizing.ts'
 import type { LayerTree } from '../reading/trees.ts'
-import { isBox, isDrawing } from './drawings.ts'
+import { isBox, isIndivisibleGraphic } from './drawings.ts'
 import { boxOf, sortInReadingOrder } from './reading-order.ts'
 
 /**
@@ -51,8 +51,8 @@ const MAX_ICON_SIZE = 32
 
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
 
-export function mobileFontSize(size: number, ratio: number): number {
-  if (ratio >= 0.8 || size <= 18) return size
+export function mobileFontSize(size: number, widthRatio: number): number {
+  if (widthRatio >= 0.8 || size <= 18) return size
   if (size <= 24) return Math.max(16, Math.round(size * 0.9))
   if (size <= 40) return Math.max(20, Math.round(size * 0.75))
   if (size <= 64) return clamp(Math.round(size * 0.6), 28, 40)
@@ -74,12 +74,19 @@ export const isAbsolute = ({ node }: LayerTree) => node.stackPositioning === 'AB
 
 export function planVariant(
   root: LayerTree,
-  width: number,
-  grounds: ReadonlySet<string> = new Set(),
+  targetWidth: number,
+  shapeFrameIds: ReadonlySet<string> = new Set(),
 ): VariantPlan {
-  const plan: VariantPlan = { writes: [], orders: [], backs: [], scales: [], notes: [], grounds }
-  const ratio = width / Math.max(1, root.node.size?.x ?? width)
-  const fields = planContainer(plan, root, width, width, ratio, 0, true)
+  const plan: VariantPlan = {
+    writes: [],
+    orders: [],
+    backs: [],
+    scales: [],
+    notes: [],
+    grounds: shapeFrameIds,
+  }
+  const ratio = targetWidth / Math.max(1, root.node.size?.x ?? targetWidth)
+  const fields = planContainer(plan, root, targetWidth, targetWidth, ratio, 0, true)
   plan.writes.push({ id: root.node.guid, fields })
   plan.writes.reverse()
   return plan
@@ -114,7 +121,7 @@ function planContainer(
   tree: LayerTree,
   maxWidth: number,
   actualWidth: number,
-  ratio: number,
+  widthRatio: number,
   depth: number,
   hasFixedWidth: boolean,
   isInTurnedRow = false,
@@ -122,8 +129,8 @@ function planContainer(
   const { node } = tree
   const layout = hasLayout(node)
   const fields = layout
-    ? adaptAutoLayout(plan, tree, maxWidth, ratio, depth)
-    : stackChildren(plan, tree, maxWidth, depth)
+    ? planAutoLayout(plan, tree, maxWidth, widthRatio, depth)
+    : planStackedLayout(plan, tree, maxWidth, depth)
   const now = { ...node, ...fields }
   if (hasFixedWidth) {
     const own = now.stackMode === 'VERTICAL' ? 'stackCounterSizing' : 'stackPrimarySizing'
@@ -135,11 +142,11 @@ function planContainer(
   // A cell that contains only one text is treated like a text in the row itself.
   const before = { parent: node, turned: isTurned || (isInTurnedRow && tree.children.length === 1) }
   const share =
-    now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? fillerWidth(tree, now, inner) : inner
+    now.stackMode === 'HORIZONTAL' && now.stackWrap !== 'WRAP' ? widthPerFiller(tree, now, inner) : inner
   const backs = new Set(layout ? [] : findBackgrounds(tree).map((each) => each.node.guid))
   for (const each of tree.children)
     if (isShown(each) && !backs.has(each.node.guid) && (!layout || !isAbsolute(each)))
-      planChild(plan, each, now, fillsWidth(each, node) ? share : inner, ratio, depth + 1, before)
+      planChild(plan, each, now, fillsWidth(each, node) ? share : inner, widthRatio, depth + 1, before)
   return fields
 }
 
@@ -147,7 +154,7 @@ export const fillsWidth = ({ node }: LayerTree, parent: Fields) =>
   sizingOf(node as SizingNode, parent as SizingNode, 'x') === 'FILL'
 
 /** Returns the width that remains in a row for each layer that fills it. */
-export function fillerWidth({ children }: LayerTree, row: Fields, innerWidth: number): number {
+export function widthPerFiller({ children }: LayerTree, row: Fields, innerWidth: number): number {
   const items = children.filter((each) => isShown(each) && !isAbsolute(each))
   const fillers = items.filter((each) => fillsWidth(each, row))
   if (fillers.length === 0) return innerWidth
@@ -167,7 +174,7 @@ function findBackgrounds({ node, children }: LayerTree): LayerTree[] {
 }
 
 /** Arranges layers that were placed by hand below each other, in reading order. */
-function stackChildren(plan: VariantPlan, tree: LayerTree, maxWidth: number, depth: number): Fields {
+function planStackedLayout(plan: VariantPlan, tree: LayerTree, maxWidth: number, depth: number): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
   const backs = findBackgrounds(tree)
@@ -226,13 +233,18 @@ const BAR_FIELDS: Fields = {
 }
 
 /** Whether layers form a line of links or buttons, such as a navigation bar, that still fits next to each other. */
-function staysInOneLine(node: NodeRecord, boxes: readonly Box[], target: number, room: Fields): boolean {
+function staysInOneLine(
+  node: NodeRecord,
+  boxes: readonly Box[],
+  targetWidth: number,
+  padding: Fields,
+): boolean {
   const { width, height } = boxOf(node)
-  const { left, right } = paddingOf(room)
+  const { left, right } = paddingOf(padding)
   const taken = boxes.reduce((sum, box) => sum + box.width + MIN_GAP, left + right - MIN_GAP)
   const middle = Math.min(...boxes.map((box) => box.y + box.height))
   const isLine = boxes.length > 1 && boxes.every((box) => box.y < middle)
-  return isLine && height <= MAX_BUTTON_HEIGHT && width > target && taken <= target
+  return isLine && height <= MAX_BUTTON_HEIGHT && width > targetWidth && taken <= targetWidth
 }
 
 /**
@@ -241,13 +253,13 @@ function staysInOneLine(node: NodeRecord, boxes: readonly Box[], target: number,
 function paddingForStack(
   plan: VariantPlan,
   node: NodeRecord,
-  backs: readonly LayerTree[],
+  backgrounds: readonly LayerTree[],
   boxes: readonly Box[],
-  target: number,
+  targetWidth: number,
 ): Fields {
-  const isSeen = backs.length > 0 || isPainted(node)
+  const isSeen = backgrounds.length > 0 || isPainted(node)
   if (node.stackMode !== 'GRID' && boxes.length > 0 && (isSeen || plan.grounds.has(node.guid)))
-    return paddingAround(node, boxes, target)
+    return paddingAround(node, boxes, targetWidth)
   const { left, right, top, bottom } = paddingOf(node.stackMode === 'GRID' ? node : {})
   return paddingFields(Math.min(left, 24), Math.min(right, 24), Math.min(top, 32), Math.min(bottom, 32))
 }
@@ -256,10 +268,14 @@ function paddingForStack(
  * Returns padding that keeps layers as far from the container's edges as before, within limits. Larger distances are
  * often only there because a card was as high as its neighbours.
  */
-function paddingAround({ size }: NodeRecord, boxes: readonly Box[], target: number): Fields {
+function paddingAround({ size }: NodeRecord, boxes: readonly Box[], targetWidth: number): Fields {
   const { x: width = 0, y: height = 0 } = size ?? {}
   const most =
-    height <= MAX_BUTTON_HEIGHT && width <= target ? Number.POSITIVE_INFINITY : width > target ? 24 : 32
+    height <= MAX_BUTTON_HEIGHT && width <= targetWidth
+      ? Number.POSITIVE_INFINITY
+      : width > targetWidth
+        ? 24
+        : 32
   const room = (value: number) => Math.round(clamp(value, 0, most))
   const left = room(Math.min(...boxes.map(({ x }) => x)))
   const right = room(width - Math.max(...boxes.map((box) => box.x + box.width)))
@@ -296,11 +312,11 @@ const isButton = ({ node, children }: LayerTree) => {
  * Returns the alignment for a container that now fills its column. It was as wide as its contents and aligned by the
  * column, so its contents now get this alignment.
  */
-function keepAlignment(parent: Fields, node: NodeRecord, now: Fields): Fields {
+function alignmentFromColumn(parent: Fields, node: NodeRecord, newFields: Fields): Fields {
   const side = parent.stackMode === 'VERTICAL' ? parent.stackCounterAlignItems : undefined
   if ((side !== 'CENTER' && side !== 'MAX') || !hasLayout(node) || !hugsContent(node as SizingNode, 'x'))
     return {}
-  const isRow = (now.stackMode ?? node.stackMode) === 'HORIZONTAL'
+  const isRow = (newFields.stackMode ?? node.stackMode) === 'HORIZONTAL'
   return isRow ? { stackPrimaryAlignItems: side } : { stackCounterAlignItems: side }
 }
 
@@ -315,26 +331,31 @@ const MIN_SHARE = 0.3
 const [LEAST_CELL, LEAST_CARD] = [120, 200]
 
 /** Whether a row can remain a row, because some of its layers fill the remaining space and still get enough of it. */
-export function canStayRow(tree: LayerTree, items: readonly LayerTree[], row: Fields, room: number): boolean {
+export function canStayRow(
+  tree: LayerTree,
+  items: readonly LayerTree[],
+  row: Fields,
+  availableWidth: number,
+): boolean {
   const fillers = items.filter((each) => fillsWidth(each, tree.node)).length
   if (fillers === 0) return false
-  const share = fillerWidth(tree, row, room)
+  const share = widthPerFiller(tree, row, availableWidth)
   const isLow = (tree.node.size?.y ?? 0) <= MAX_BUTTON_HEIGHT
   if (!isLow) return share >= LEAST_CARD
-  return fillers > 1 ? share >= LEAST_CELL : share >= room * MIN_SHARE
+  return fillers > 1 ? share >= LEAST_CELL : share >= availableWidth * MIN_SHARE
 }
 
 /** Reduces the spacing of a row or column. A row that no longer fits wraps or becomes a column. */
-function adaptAutoLayout(
+function planAutoLayout(
   plan: VariantPlan,
   tree: LayerTree,
-  target: number,
-  ratio: number,
+  targetWidth: number,
+  widthRatio: number,
   depth: number,
 ): Fields {
   const { node, children } = tree
   const isRoot = depth === 0
-  const k = clamp(ratio, 0.5, 1)
+  const k = clamp(widthRatio, 0.5, 1)
   const scaled = (value: number, most: number) => Math.min(most, Math.round(value * k))
   const old = paddingOf(node)
   const reachesEdges = children.length > 0 && children.every(hasOwnPadding)
@@ -345,21 +366,21 @@ function adaptAutoLayout(
   const fields: Fields = {
     ...paddingFields(left, right, scaled(old.top, 32), scaled(old.bottom, 32)),
     stackSpacing: gap,
-    ...(isRoot && { size: { x: target, y: node.size?.y ?? 100 } }),
+    ...(isRoot && { size: { x: targetWidth, y: node.size?.y ?? 100 } }),
   }
   // A minimum width would keep the container as wide as before.
   const smallest = node.minSize?.value
-  if (smallest && (smallest.x ?? 0) > target) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
+  if (smallest && (smallest.x ?? 0) > targetWidth) fields.minSize = { value: { x: 0, y: smallest.y ?? 0 } }
   if (node.stackMode === 'VERTICAL') return { ...fields, stackPrimarySizing: HUG }
   const inRow = children.filter((each) => isShown(each) && !isAbsolute(each))
   const items = inRow.map((each) => each.node.size?.x ?? 0)
   const between = gap * Math.max(0, items.length - 1)
   const total = items.reduce((sum, each) => sum + each, 0) + between
-  if (canStayRow(tree, inRow, { ...node, ...fields }, target - left - right))
+  if (canStayRow(tree, inRow, { ...node, ...fields }, targetWidth - left - right))
     return isRoot ? { ...fields, stackCounterSizing: HUG } : fields
-  if (total <= target - left - right) return fields
+  if (total <= targetWidth - left - right) return fields
   const name = node.name ?? ''
-  const twoFit = 2 * Math.max(...items) + gap <= target - left - right
+  const twoFit = 2 * Math.max(...items) + gap <= targetWidth - left - right
   // A row that could already wrap just does so earlier.
   if (node.stackWrap === 'WRAP' && twoFit)
     return { ...fields, stackCounterSpacing: scaled(node.stackCounterSpacing ?? 0, 32) }
@@ -391,9 +412,9 @@ function planChild(
   tree: LayerTree,
   parent: Fields,
   innerWidth: number,
-  ratio: number,
+  widthRatio: number,
   depth: number,
-  before: OriginalContainer,
+  original: OriginalContainer,
 ) {
   const { node, children } = tree
   const { width: w, height: h } = boxOf(node)
@@ -403,14 +424,14 @@ function planChild(
   const fills = w > innerWidth || (isColumn && !hugsContent(parent as SizingNode, 'x') && !isSmall)
   const fields: Fields = {}
   // This field makes a layer fill a row's width, but in a column it would fill the height.
-  if (before.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
+  if (original.parent.stackMode !== parent.stackMode && node.stackChildPrimaryGrow)
     fields.stackChildPrimaryGrow = 0
-  const filled = fillsWidth(tree, before.parent)
+  const filled = fillsWidth(tree, original.parent)
   if (isText(node.type)) {
-    Object.assign(fields, planText(plan, node, parent, ratio, fills))
+    Object.assign(fields, planText(plan, node, parent, widthRatio, fills))
     // A number at the end of a row was aligned to the right. It is now on a line of its own, which starts at the left.
-    if (before.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
-  } else if (isSizedByContent(node) || (!isFramedBox(plan, tree) && isDrawing(tree))) {
+    if (original.turned && node.textAlignHorizontal === 'RIGHT') fields.textAlignHorizontal = 'LEFT'
+  } else if (isSizedByContent(node) || (!isFramedBox(plan, tree) && isIndivisibleGraphic(tree))) {
     if (w > innerWidth) plan.scales.push({ id: node.guid, factor: innerWidth / w })
   } else if (isFrameLike(node) && children.length > 0 && depth < MAX_DEPTH) {
     const most = Math.min(w, innerWidth)
@@ -419,10 +440,10 @@ function planChild(
       tree,
       most,
       fills ? innerWidth : most,
-      ratio,
+      widthRatio,
       depth,
       fills,
-      before.turned,
+      original.turned,
     )
     const { size: _, ...layout } = inside
     Object.assign(fields, layout)
@@ -432,7 +453,7 @@ function planChild(
       Object.assign(fields, sizingFields({ ...node, ...fields }, parent, 'x', 'FILL'))
       if (node.stackMode === 'HORIZONTAL' && isButton(tree) && isPainted(node))
         fields.stackPrimaryAlignItems = 'CENTER'
-      else Object.assign(fields, keepAlignment(parent, node, fields))
+      else Object.assign(fields, alignmentFromColumn(parent, node, fields))
     }
     if (w > innerWidth) fields.size = { x: innerWidth, y: h }
     // In a row, layers that fill its height continue to do so.
@@ -465,12 +486,12 @@ function planText(
   plan: VariantPlan,
   node: NodeRecord,
   parent: Fields,
-  ratio: number,
+  widthRatio: number,
   fillsParent: boolean,
 ): Fields {
   const { fontSize: size = 12, lineHeight } = node
   const fields: Fields = {}
-  const next = mobileFontSize(size, ratio)
+  const next = mobileFontSize(size, widthRatio)
   if (next !== size) {
     fields.fontSize = next
     if (lineHeight?.units === 'PIXELS')
@@ -478,11 +499,11 @@ function planText(
     if (size >= 32)
       plan.notes.push(`heading "${(node.textData?.characters ?? '').slice(0, 24)}" ${size} → ${next}`)
   }
-  return fillsParent ? { ...fields, ...fillWidthFields(node, parent) } : fields
+  return fillsParent ? { ...fields, ...fieldsToFillWidth(node, parent) } : fields
 }
 
 /** Returns fields that make a text fill the available width, with as many lines as it needs. */
-export function fillWidthFields(node: NodeRecord, parent: Fields): Fields {
+export function fieldsToFillWidth(node: NodeRecord, parent: Fields): Fields {
   const fields: Fields = { ...sizingFields(node, parent, 'x', 'FILL'), textAutoResize: 'HEIGHT' }
   // Before, the text was as wide as its characters, and the column aligned it. Now align its characters in the same
   // way.
@@ -492,12 +513,12 @@ export function fillWidthFields(node: NodeRecord, parent: Fields): Fields {
 }
 
 /** Returns a smaller size for images, shapes, instances and deeply nested layers. They keep their proportions. */
-function scaleToWidth(plan: VariantPlan, node: NodeRecord, parent: Fields, inner: number): Fields {
+function scaleToWidth(plan: VariantPlan, node: NodeRecord, parent: Fields, innerWidth: number): Fields {
   const { width: w, height: h } = boxOf(node)
   const picture = hasPicture(node)
-  const isWide = picture && parent.stackMode === 'VERTICAL' && w >= inner * 0.6 && w !== inner
-  if (w <= 0 || !(w > inner || isWide)) return {}
-  if (w > inner && picture)
-    plan.notes.push(`scaled the image "${node.name ?? ''}" to ${Math.round(inner)} wide`)
-  return { size: { x: Math.round(inner), y: Math.round((h * inner) / w) } }
+  const isWide = picture && parent.stackMode === 'VERTICAL' && w >= innerWidth * 0.6 && w !== innerWidth
+  if (w <= 0 || !(w > innerWidth || isWide)) return {}
+  if (w > innerWidth && picture)
+    plan.notes.push(`scaled the image "${node.name ?? ''}" to ${Math.round(innerWidth)} wide`)
+  return { size: { x: Math.round(innerWidth), y: Math.round((h * innerWidth) / w) } }
 }

@@ -1,5 +1,5 @@
 import type { ToolEnv } from '../../calls/tool-env.ts'
-import { readBindings, variablesById } from '../reading/variables.ts'
+import { readVariableBindings, variablesById } from '../reading/variables.ts'
 
 type Engine = ToolEnv['ed']['engine']
 
@@ -12,15 +12,15 @@ interface VariableUse {
 
 export const readVariableUses = (engine: Engine, layers: readonly string[]): VariableUse[] =>
   layers.flatMap((layer) =>
-    readBindings(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
+    readVariableBindings(engine, layer).map(({ target, variable }) => ({ layer, target, variable })),
   )
 
 /** Returns notes for the agent about variables that layers used before and don't use anymore. */
-export function describeLostVariables(engine: Engine, before: readonly VariableUse[]): string[] {
+export function describeLostVariables(engine: Engine, previousUses: readonly VariableUse[]): string[] {
   const key = ({ layer, target, variable }: VariableUse) => [layer, target, variable].join(' ')
-  const now = new Set(readVariableUses(engine, [...new Set(before.map(({ layer }) => layer))]).map(key))
+  const now = new Set(readVariableUses(engine, [...new Set(previousUses.map(({ layer }) => layer))]).map(key))
   const left = new Map<string, Set<string>>()
-  for (const each of before)
+  for (const each of previousUses)
     if (!now.has(key(each))) left.set(each.variable, (left.get(each.variable) ?? new Set()).add(each.layer))
   if (left.size === 0) return []
   const names = variablesById(engine)

@@ -134,7 +134,7 @@ function SuggestedMessages({ card }: { card: Choice }) {
           className={cx('agent-follow-up', picked === id && 'is-picked')}
           aria-pressed={picked === id}
           disabled={isBusy || !!card.answer}
-          onClick={() => studio?.pickSuggestion(card.id, id)}
+          onClick={() => studio?.sendSuggestion(card.id, id)}
           {...tooltipProps(detail)}
         >
           {picked === id && <Icon name="16.check" />}

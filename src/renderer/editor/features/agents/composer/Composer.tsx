@@ -137,7 +137,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     )
       return
     event.preventDefault()
-    add(agents.attachPasted(Array.from(given)))
+    add(agents.attachFromClipboard(Array.from(given)))
   }
   const plus = (picked: string) => {
     const [kind, name = ''] = picked.split(/:(.*)/s)

@@ -3,7 +3,7 @@ import { IconButton, ScrollArea, Spinner, useT } from '../../../../design/index.
 import { agentSettingsPage } from '../../../../settings/agents/pages.tsx'
 import { getSetupApi } from '../../../../settings/agents/service.ts'
 import { TeamMembers } from '../../../../settings/agents/team/TeamSection.tsx'
-import { settingsParentOf, settingsSectionOf } from '../../../agents/chats/state.ts'
+import { parentSettingsItemOf, settingsSectionOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
@@ -34,7 +34,7 @@ export function PanelSettings() {
   const section = isSection ? (settingsSectionOf(item) as SectionId | null) : null
   const back = () => {
     if (item === null) return agents.closeSettings()
-    agents.openSetting(settingsParentOf(item))
+    agents.openSetting(parentSettingsItemOf(item))
     if (!isSection) void settings.refreshProvidersAndSettings().catch(() => {})
   }
   const page = item === null || isSection ? null : agentSettingsPage(settings, item)

@@ -1,6 +1,6 @@
 import { EMPTY_TEAM, listTeamMembers } from '../../../../../shared/agents/team-changes.ts'
 import { type AgentSettingsService, modelToUse, type SetupApi } from '../../../../settings/agents/service.ts'
-import { type AgentsState, settingsParentOf } from '../../../agents/chats/state.ts'
+import { type AgentsState, parentSettingsItemOf } from '../../../agents/chats/state.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { perFileService } from '../../../file-services.ts'
@@ -26,7 +26,7 @@ export const agentSettingsOf = perFileService((ed: EditorController): AgentSetti
     get: agents.get,
     subscribe: agents.subscribe,
     // null means that the user has finished with a page, which leads back to its section
-    openSetting: (item) => agents.openSetting(item ?? settingsParentOf(state.get().settingsItem)),
+    openSetting: (item) => agents.openSetting(item ?? parentSettingsItemOf(state.get().settingsItem)),
     async refreshProvidersAndSettings() {
       const settings = api?.settings().then((now) => state.set({ settings: now }))
       await Promise.all([agents.refreshProviders({ fresh: true }), settings])

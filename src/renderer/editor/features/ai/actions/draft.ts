@@ -1,5 +1,5 @@
 import { createNodes } from '../../../agents/tools/create-nodes.ts'
-import { prepareFonts } from '../../../agents/tools/fonts.ts'
+import { loadFontsForSpecs } from '../../../agents/tools/fonts.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { buildDraft, firstCreatedId } from '../draft/build.ts'
 import { type BlockKit, chooseKit, DEFAULT_STYLE, kitById } from '../draft/kits.ts'
@@ -46,7 +46,7 @@ export const createFirstDraft = (ai: AiRunner, prompt: string, library: string):
     const theme = kit.themes[0]!
     const plan = await requestPlan(ai, prompt, kit, signal)
     const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
-    await prepareFonts([spec])
+    await loadFontsForSpecs([spec])
     await ed.whenFree()
     signal.throwIfAborted()
     const frame = ai.writeAsUser(UNDO_LABEL, (env) => firstCreatedId(createNodes(env, { nodes: [spec] })))

@@ -26,11 +26,11 @@ import { nameWithoutFolders } from '../../../components/labels.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import {
+  createOpenDocumentView,
   type DocumentView,
+  openVersionView,
   readSubtree,
   renderLayerPng,
-  viewOpenDocument,
-  viewVersion,
 } from '../../../sides/document-view.ts'
 import '../dev-mode.css'
 import { useCodeLanguage } from '../code/use-code-language.ts'
@@ -58,8 +58,8 @@ async function compareWithMarkedVersion(
 ): Promise<ComparedVersions | null> {
   const version = await findVersionOfDesignStatus(ed, design)
   if (!version) return null
-  const before = await viewVersion(ed, version)
-  const after = viewOpenDocument(ed)
+  const before = await openVersionView(ed, version)
+  const after = createOpenDocumentView(ed)
   const changes = diffDesign(design, readSubtree(before, design), readSubtree(after, design), {
     before: createSideReader(before),
     after: createSideReader(after),
@@ -219,7 +219,7 @@ function ChangedLayer({
   const { units } = useCodeLanguage()
   const code = useMemo(() => {
     const css = ({ doc }: DocumentView) => {
-      const input = doc.inspect(id)
+      const input = doc.readInspectInput(id)
       return input ? layerCss(input, units) : ''
     }
     return diffCodeLines(css(before), css(after))

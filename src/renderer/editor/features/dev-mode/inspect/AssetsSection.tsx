@@ -7,7 +7,7 @@ import { Icon, IconButton, PanelSection, Select, showToast, useT } from '../../.
 import '../../../components/asset-previews.css'
 import { useAssetThumbnail } from '../../../components/thumbnails.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { exportItems, saveExported } from '../../../export/run.ts'
+import { exportItems, saveExportedFiles } from '../../../export/run.ts'
 import { type Asset, findAssets } from '../../../inspect/assets.ts'
 import { useViewerDoc } from '../viewer-doc.ts'
 
@@ -21,7 +21,7 @@ const ICON_FORMATS: readonly ExportImageFormat[] = [
 export function AssetsSection({ id }: { id: string }) {
   const t = useT()
   const doc = useViewerDoc()
-  const assets = useMemo(() => findAssets(id, (ref) => doc.assetNode(ref)), [doc, id])
+  const assets = useMemo(() => findAssets(id, (ref) => doc.readAssetNode(ref)), [doc, id])
   if (!assets.length) return null
   return (
     <PanelSection title={t('Assets')}>
@@ -52,7 +52,9 @@ function AssetRow({ asset }: { asset: Asset }) {
       const bytes = await ed.images.bytes(asset.imageHash)
       if (!bytes) return void showToast({ kind: 'error', message: t("This image isn't in the file") })
       const kind = sniffMime(bytes)?.split('/')[1] ?? 'png'
-      return void (await saveExported(ed, [{ name: `${name}.${kind === 'jpeg' ? 'jpg' : kind}`, bytes }]))
+      return void (await saveExportedFiles(ed, [
+        { name: `${name}.${kind === 'jpeg' ? 'jpg' : kind}`, bytes },
+      ]))
     }
     const setting = withExportFormat(
       nextExportSetting([]),

@@ -19,7 +19,7 @@ import {
 import { Button, IconButton, PanelSection, Select, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import { exportItems } from '../../../export/run.ts'
-import { stillExportSettings } from '../../../panel/export/settings.ts'
+import { staticExportSettings } from '../../../panel/export/settings.ts'
 
 const SCALES = ['0.5x', '0.75x', '1x', '1.5x', '2x', '3x', '4x', '512w', '512h']
 
@@ -37,7 +37,7 @@ export function ExportSection({ input: { node } }: { input: InspectInput }) {
   const t = useT()
   const ed = useEditor()
   const [rows, setRows] = useState<readonly Setting[]>(() => {
-    const own = stillExportSettings(node as Parameters<typeof stillExportSettings>[0])
+    const own = staticExportSettings(node as Parameters<typeof staticExportSettings>[0])
     return own.length ? own : [nextExportSetting([])]
   })
   const [busy, setBusy] = useState(false)

@@ -28,7 +28,7 @@ export function LayerInspect({ id, settings }: { id: string; settings: CodeSetti
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()
-  const input = useMemo(() => doc.inspect(id), [doc, id])
+  const input = useMemo(() => doc.readInspectInput(id), [doc, id])
   const info = useMemo(() => ed.engine.componentInfo(id), [ed, doc, id])
   const [adding, setAdding] = useState<string | null>(null)
   if (!input) return <EmptyState title={t("This layer can't be inspected")} />

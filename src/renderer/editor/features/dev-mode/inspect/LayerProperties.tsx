@@ -13,7 +13,7 @@ import { readDeviceValue, writeDeviceValue } from '../../../../device-storage.ts
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import { renderExport } from '../../../export/render.ts'
-import type { ViewerDoc } from '../../../inspect/viewer-doc.ts'
+import type { InspectedDocument } from '../../../inspect/viewer-doc.ts'
 import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
 import { CopyableValue } from '../copy-buttons.tsx'
@@ -41,7 +41,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
   const id = input.node.guid!
   const above = doc.parentOf(id)
   const box = useMemo(
-    () => createBoxModel(input.node, doc.pageBox(id), above === null ? null : doc.pageBox(above)),
+    () => createBoxModel(input.node, doc.boundsOnPage(id), above === null ? null : doc.boundsOnPage(above)),
     [input, doc, id, above],
   )
   return (
@@ -121,7 +121,7 @@ const SVG_SETTING: Setting = {
 }
 
 /** Whether a layer or one of its ancestors is rotated or mirrored. */
-function isRotatedOrMirrored(doc: ViewerDoc, id: string): boolean {
+function isRotatedOrMirrored(doc: InspectedDocument, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
     const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
     if (rotate || mirror) return true

@@ -99,11 +99,11 @@ function MarkedDesignsSection() {
   const [open, setOpen] = useState(true)
   const marks = useUi(() => canAnnotate(ed))
   const total = useMemo(
-    () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.statuses(guid).length, 0),
+    () => ed.engine.pages().reduce((sum, { guid }) => sum + doc.devStatuses(guid).length, 0),
     [ed, doc],
   )
   const section = readyForDevSection({
-    marked: doc.statuses(page),
+    marked: doc.devStatuses(page),
     total,
     selected: refs.length === 1 ? refs.map((id) => ({ id, markable: canHaveStatus(ed, id) })) : [],
     marks,

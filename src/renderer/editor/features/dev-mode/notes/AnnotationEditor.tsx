@@ -18,7 +18,7 @@ import {
 import type { FlushReason } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
-import { useEntry } from '../../../panel/list-entries.ts'
+import { useTrackedEntry } from '../../../panel/list-entries.ts'
 import '../dev-mode.css'
 import {
   decodeAnnotation,
@@ -44,7 +44,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
   const ed = useEditor()
   const { ref, x, y, width, height } = asked
   const [node = null] = useNodes([ref])
-  const entry = useEntry(asked, asked.index, node?.annotations ?? NONE)
+  const entry = useTrackedEntry(asked, asked.index, node?.annotations ?? NONE)
   // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
   // if the annotation is deleted, they keep their last values.
   const known = useRef(EMPTY_NOTE)

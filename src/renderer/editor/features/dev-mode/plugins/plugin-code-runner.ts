@@ -25,7 +25,7 @@ export class PluginCodeRunner {
     const run = await this.#runningPlugin(pluginId)
     const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }
-    const { result, error } = await run.generate(toNodeHandle(node), value)
+    const { result, error } = await run.generateCode(toNodeHandle(node), value)
     if (error) return { error }
     const text = (given: unknown) => (typeof given === 'string' ? given : '')
     const blocks = Array.isArray(result) ? (result as readonly Partial<CodeBlock>[]) : []

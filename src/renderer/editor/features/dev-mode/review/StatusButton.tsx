@@ -1,7 +1,7 @@
 import type { CSSProperties } from 'react'
 import { statusAppearance } from '../../../../../shared/dev/statuses.ts'
 import { Icon, MenuButton, tooltipProps, useT } from '../../../../design/index.ts'
-import { layersForStatus } from '../../../commands/status-targets.ts'
+import { selectedLayersForStatus } from '../../../commands/status-targets.ts'
 import { ALL_BUT_GEOMETRY, useDocumentVersion, useEditor, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { canAnnotate } from '../state.ts'
@@ -17,7 +17,7 @@ export function StatusButton() {
   const ed = useEditor()
   useDocumentVersion(ALL_BUT_GEOMETRY)
   const marks = useUi(() => canAnnotate(ed))
-  const designs = layersForStatus(ed)
+  const designs = selectedLayersForStatus(ed)
   if (designs.length === 0) return null
   const [first, ...others] = new Set(designs.map((id) => designStatusOf(ed, id).workflow))
   const status = first && others.length === 0 ? statusAppearance(first, null) : null

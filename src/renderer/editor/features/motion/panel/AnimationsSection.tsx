@@ -18,9 +18,9 @@ import {
   addAnimation,
   applyAnimationStyle,
   createCustomStyle,
-  customStyles,
   detachStyle,
   editAnimation,
+  listCustomStyles,
   presetTargetOf,
   removeAnimations,
   removeCustomStyle,
@@ -96,7 +96,7 @@ export function AnimationsSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const model = useTimelineModel()
   const { selectedClip } = useMotionUiState()
   const steps = useDocumentVersion(0)
-  const styles = useMemo(() => customStyles(ed), [ed, steps])
+  const styles = useMemo(() => listCustomStyles(ed), [ed, steps])
   const preview = stylePreviewOf(ed)
   useEffect(() => preview.stop, [preview])
   const refs = idsOf(nodes)

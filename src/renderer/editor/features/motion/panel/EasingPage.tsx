@@ -34,11 +34,11 @@ import {
 import { SelectionHeader } from '../../../panel/header/TypeHeader.tsx'
 import { idsOf } from '../../../panel/mixed.ts'
 import type { SectionProps } from '../../../panel/places.ts'
-import { BoundPill } from '../../../panel/variables/pills.tsx'
+import { BoundVariablePill } from '../../../panel/variables/pills.tsx'
 import { VariableList } from '../../../panel/variables/VariableList.tsx'
 import { editAnimation } from '../../../timeline/animation-styles.ts'
 import { motionHostOf } from '../../../timeline/motion-host.ts'
-import { createFirstVariable } from '../../../variables/variables.ts'
+import { createInFirstCollection } from '../../../variables/variables.ts'
 import { AudioSection } from './AudioSection.tsx'
 import { useMotionUiState, useTimelineModel } from './motion-hooks.ts'
 import './motion.css'
@@ -187,7 +187,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
       </div>
       <div className="easing-page">
         {variable ? (
-          <BoundPill
+          <BoundVariablePill
             id={variable}
             label="Easing"
             onOpen={setPresets}
@@ -238,7 +238,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
             let id: string | null = null
             // not final: `onChange` below applies the new variable and completes the undo step
             ed.edit('Change easing', { final: false }, () => {
-              id = createFirstVariable(ed, 'EASING', { kind: 'literal', value: easing })
+              id = createInFirstCollection(ed, 'EASING', { kind: 'literal', value: easing })
             })
             if (id) onChange({ variable: id }, true)
             else ed.cancelEdit()

@@ -1,9 +1,9 @@
 import type { NodeRecord } from '../../../../../../engine/index.ts'
 import { NumericInput, PanelSection, PropertyGrid, PropertyRow, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { handlersForLayers } from '../../../panel/handlers.ts'
+import { createNumberFieldHandlers } from '../../../panel/handlers.ts'
 import { commonNumber, idsOf } from '../../../panel/mixed.ts'
-import { MotionField } from '../../../panel/motion/MotionField.tsx'
+import { AnimatableField } from '../../../panel/motion/MotionField.tsx'
 
 const clampPercent = (percent: number) => Math.min(100, Math.max(0, percent))
 const pathTrimOf = ({ pathTrim }: NodeRecord) => pathTrim?.value ?? { x: 0, y: 1 }
@@ -18,7 +18,7 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   if (!nodes.every(({ strokePaints }) => strokePaints?.length)) return null
   const refs = idsOf(nodes)
   const field = (axis: 'x' | 'y', label: string) => (
-    <MotionField field={axis === 'x' ? 'PATH_TRIM_START' : 'PATH_TRIM_END'}>
+    <AnimatableField field={axis === 'x' ? 'PATH_TRIM_START' : 'PATH_TRIM_END'}>
       <NumericInput
         label={label}
         unit="%"
@@ -26,7 +26,7 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
         max={100}
         precision={2}
         value={commonNumber(nodes, (node) => clampPercent(pathTrimOf(node)[axis] * 100))}
-        {...handlersForLayers(
+        {...createNumberFieldHandlers(
           ed,
           'Path trim',
           refs,
@@ -37,7 +37,7 @@ export function PathTrimSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           clampPercent,
         )}
       />
-    </MotionField>
+    </AnimatableField>
   )
   return (
     <PanelSection title={t('Path trim')}>

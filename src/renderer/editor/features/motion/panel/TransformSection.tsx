@@ -10,17 +10,17 @@ import {
   useT,
 } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
-import { finalChange, handlersForLayers } from '../../../panel/handlers.ts'
-import { useParents, usePropertyLabels } from '../../../panel/hooks.ts'
+import { createNumberFieldHandlers, finalChange } from '../../../panel/handlers.ts'
+import { useParentLayers, usePropertyLabels } from '../../../panel/hooks.ts'
 import { commonNumber, idsOf, roundForPanel } from '../../../panel/mixed.ts'
 import { combineKeyframeStates } from '../../../panel/motion/keyframe-states.ts'
-import { MotionField, useMotionStates } from '../../../panel/motion/MotionField.tsx'
+import { AnimatableField, useMotionStates } from '../../../panel/motion/MotionField.tsx'
 import { AlignmentRow } from '../../../panel/position/AlignmentRow.tsx'
 import { ignoresAutoLayout } from '../../../panel/position/constraints.ts'
-import { positionOf, transformAfterMoveTo } from '../../../panel/position/layer-position.ts'
+import { positionInFrame, transformAfterMoveTo } from '../../../panel/position/layer-position.ts'
 import { isInsideInstance } from '../../../panel/sections.ts'
 import { rotateLayers, rotationWithTurns } from '../../../timeline/layer-rotation.ts'
-import { scaleAt, setLayerScale } from '../../../timeline/layer-scale.ts'
+import { scaleAt, setScaleKeyframes } from '../../../timeline/layer-scale.ts'
 import { motionHostOf } from '../../../timeline/motion-host.ts'
 import { useTimelineModel } from './motion-hooks.ts'
 
@@ -33,7 +33,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
   const ed = useEditor()
   const model = useTimelineModel()
   const labels = usePropertyLabels()
-  const parents = useParents(nodes)
+  const parents = useParentLayers(nodes)
   const [locked, setLocked] = useState(true)
   const refs = idsOf(nodes)
   const inside = nodes.some(isInsideInstance)
@@ -48,34 +48,34 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
     !fields.some((field) => combineKeyframeStates(motion?.states ?? {}, refs, field).state !== 'none')
 
   const positionField = (axis: 'x' | 'y') => (
-    <MotionField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
+    <AnimatableField field="TRANSLATION_XY" axis={axis === 'x' ? 'TRANSLATION_X' : 'TRANSLATION_Y'}>
       <NumericInput
         label={axis === 'x' ? t('X-position') : t('Y-position')}
         prefix={axis.toUpperCase()}
         disabled={isFieldDisabled('TRANSLATION_XY', 'TRANSLATION_X', 'TRANSLATION_Y')}
-        value={commonNumber(nodes, (node) => roundForPanel(positionOf(ed, node, axis)))}
-        {...handlersForLayers(
+        value={commonNumber(nodes, (node) => roundForPanel(positionInFrame(ed, node, axis)))}
+        {...createNumberFieldHandlers(
           ed,
           axis === 'x' ? 'X-position' : 'Y-position',
           refs,
-          (node) => positionOf(ed, node, axis),
+          (node) => positionInFrame(ed, node, axis),
           (node, value) => transformAfterMoveTo(ed, node, axis, value),
         )}
       />
-    </MotionField>
+    </AnimatableField>
   )
   const scaleField = (axis: 'x' | 'y') => (
-    <MotionField field="SCALE_XY" axis={axis === 'x' ? 'SCALE_X' : 'SCALE_Y'}>
+    <AnimatableField field="SCALE_XY" axis={axis === 'x' ? 'SCALE_X' : 'SCALE_Y'}>
       <NumericInput
         label={axis === 'x' ? t('Scale X') : t('Scale Y')}
         prefix={axis.toUpperCase()}
         unit="%"
         disabled={!model}
         value={commonNumber(nodes, ({ guid }) => roundForPanel(scaleAt(model, guid, timeUs)[axis] * 100))}
-        onChange={(value, info) => setLayerScale(ed, refs, axis, value, locked, info)}
+        onChange={(value, info) => setScaleKeyframes(ed, refs, axis, value, locked, info)}
         onCancel={() => ed.cancelEdit()}
       />
-    </MotionField>
+    </AnimatableField>
   )
   return (
     <PanelSection title={t('Position')}>
@@ -86,7 +86,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
           {positionField('y')}
         </PropertyRow>
         <PropertyRow label={t('Rotation')}>
-          <MotionField field="ROTATION">
+          <AnimatableField field="ROTATION">
             <NumericInput
               label={t('Rotation')}
               prefix="24.rotation"
@@ -98,7 +98,7 @@ export function TransformSection({ nodes }: { nodes: readonly NodeRecord[] }) {
               onExpression={(rule, info) => rotateLayers(ed, refs, info, rule)}
               onCancel={() => ed.cancelEdit()}
             />
-          </MotionField>
+          </AnimatableField>
         </PropertyRow>
         <PropertyRow
           label={t('Scale')}

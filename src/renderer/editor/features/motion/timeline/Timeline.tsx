@@ -16,7 +16,7 @@ import { animationTimeRange } from '../../../../../shared/motion/timeline-model.
 import { MAX_DURATION_US } from '../../../../../shared/motion/timeline-records.ts'
 import { cx, ScrollArea, Slider, useT } from '../../../../design/index.ts'
 import { isAudioFile } from '../../../timeline/audio/import-sounds.ts'
-import { type TimelineRow, timelineRows } from '../../../timeline/timeline-rows.ts'
+import { createTimelineRows, type TimelineRow } from '../../../timeline/timeline-rows.ts'
 import { frameDurationUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/timeline-times.ts'
 import { CommentMarkers } from './CommentMarkers.tsx'
 import { followDrag } from './follow-drag.ts'
@@ -132,7 +132,7 @@ export function Timeline({ view, act, height, className }: Props) {
     [view, act, scale, durationUs, selectedTrack, collapsed, rate],
   )
 
-  const rows = useMemo(() => timelineRows(model, collapsed), [model, collapsed])
+  const rows = useMemo(() => createTimelineRows(model, collapsed), [model, collapsed])
   const first = Math.max(0, Math.floor(top / ROW_HEIGHT_PX) - OVERSCAN_ROWS)
   const shown = rows.slice(first, first + Math.ceil(height / ROW_HEIGHT_PX) + 2 * OVERSCAN_ROWS)
 

@@ -19,8 +19,8 @@ import {
   formatTime,
   GRID_OFF_FPS,
   gridRateFromMs,
-  offeredGridRates,
-  parseTime,
+  gridRateOptions,
+  parseTimeUs,
   type TimeUnit,
   validGridRate,
 } from '../../../timeline/timeline-times.ts'
@@ -102,7 +102,7 @@ function TimeField({ view, onSeek }: { view: TimelineView; onSeek: (timeUs: numb
       label={t('Playhead')}
       value={formatTime(timeUs, view.unit, rate)}
       onCommit={(text) => {
-        const time = parseTime(text, view.unit, rate)
+        const time = parseTimeUs(text, view.unit, rate)
         if (time !== null) onSeek(time)
       }}
     />
@@ -162,12 +162,12 @@ function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
             label={t('Snapping')}
             value={frameRateKey(rate)}
             disabled={readOnly}
-            options={offeredGridRates(unit, rate).map((each) => ({
+            options={gridRateOptions(unit, rate).map((each) => ({
               value: frameRateKey(each),
               label: label(each),
             }))}
             onChange={(key) =>
-              setRate(offeredGridRates(unit, rate).find((each) => frameRateKey(each) === key) ?? null)
+              setRate(gridRateOptions(unit, rate).find((each) => frameRateKey(each) === key) ?? null)
             }
           />
           <TextInput

@@ -120,7 +120,7 @@ function createTimelineActions(
     },
     splitAudio({ id }) {
       const atUs = host.playhead.get().timeUs
-      const [right] = host.create('MOTION_SPLIT_AUDIO', { root: root(), id, atUs })
+      const [right] = host.runCreateCommand('MOTION_SPLIT_AUDIO', { root: root(), id, atUs })
       if (right) host.set({ selectedAudio: right })
     },
     toggleAudioMute: ({ id, mute }) =>

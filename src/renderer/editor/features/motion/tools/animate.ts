@@ -11,7 +11,12 @@ import {
 import { findTargetLayers, type ScriptLayer } from '../../../../../shared/motion/script/find-targets.ts'
 import { ScriptError } from '../../../../../shared/motion/script/parse-values.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
-import { runMotionCommand, setTimeline, timelineLayerOf, timelineOf } from '../../../timeline/layer-motion.ts'
+import {
+  runMotionCommand,
+  timelineLayerOf,
+  timelineOf,
+  updateTimelineSettings,
+} from '../../../timeline/layer-motion.ts'
 import {
   CHANNEL_FIELDS,
   combinedTrackKind,
@@ -139,7 +144,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
     () => {
       for (const [id, layer] of script.layers) writeLayerKeyframes(env, nodes.get(id)!, layer)
       if (duration !== undefined)
-        setTimeline(motionWriterOf(env), root, { duration: Math.max(duration, script.end) })
+        updateTimelineSettings(motionWriterOf(env), root, { duration: Math.max(duration, script.end) })
       else extendTimelineTo(env, root, script.end)
     },
     touched,

@@ -8,20 +8,20 @@ import {
 } from '../../../../../shared/motion/animation-styles.ts'
 import { findPreset, isPresetAllowed } from '../../../../../shared/motion/presets.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
-import { customStyles, presetTargetOf } from '../../../timeline/animation-styles.ts'
+import { listCustomStyles, presetTargetOf } from '../../../timeline/animation-styles.ts'
 import {
-  animatableLayer,
-  readLayerOrRefuse,
+  requireAnimatableLayer,
+  requireLayer,
   runMotionCommand,
   timelineOf,
 } from '../../../timeline/layer-motion.ts'
 import {
-  addCustomStyle,
-  addStyle,
+  addAnimationStyle,
+  addCustomAnimationStyle,
   animationsOf,
-  editStyle,
+  editAnimationStyle,
   listLayerStyles,
-  removeStyles,
+  removeAnimationStyles,
 } from '../../../timeline/layer-styles.ts'
 import {
   type Args,
@@ -72,7 +72,7 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const made = env.write(
     'Add animation',
     () => {
-      const ids = layers.map((layer) => addStyle(motionWriterOf(env), layer, style, config))
+      const ids = layers.map((layer) => addAnimationStyle(motionWriterOf(env), layer, style, config))
       extendToAnimations(env, layers, args)
       return ids
     },
@@ -113,9 +113,11 @@ export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
     ...(args.props !== undefined && { props: args.props }),
     ...(typeof args.visible === 'boolean' && { visible: args.visible }),
   }
-  const animation = env.write('Edit animation', () => editStyle(motionWriterOf(env), layer, id, change), [
-    layer,
-  ])
+  const animation = env.write(
+    'Edit animation',
+    () => editAnimationStyle(motionWriterOf(env), layer, id, change),
+    [layer],
+  )
   return { ...createTextResult({ animation }), touched: [layer] }
 }
 
@@ -129,7 +131,7 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
   env.write(
     'Remove animation',
     () => {
-      for (const [i, id] of ids.entries()) removeStyles(motionWriterOf(env), owners[i]!, [id])
+      for (const [i, id] of ids.entries()) removeAnimationStyles(motionWriterOf(env), owners[i]!, [id])
     },
     layers,
   )
@@ -140,7 +142,9 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const layers = targetLayersFor(env, args, 'apply_animation_style')
   const timelineOffset = offsetArg(args.timelineOffset, 'timelineOffset')
   const asked = String(args.style ?? '')
-  const own = customStyles(env.ed).filter(({ id, name }) => id === normalizeLayerId(asked) || name === asked)
+  const own = listCustomStyles(env.ed).filter(
+    ({ id, name }) => id === normalizeLayerId(asked) || name === asked,
+  )
   if (own.length > 1)
     rejectCall(
       `${own.length} custom styles are named "${asked}": pass one's id (${own.map(({ id }) => id).join(', ')}).`,
@@ -153,7 +157,7 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       'Apply animation style',
       () => {
         const made = layers.map((layer) =>
-          addCustomStyle(motionWriterOf(env), layer, custom.id, { timelineOffset }),
+          addCustomAnimationStyle(motionWriterOf(env), layer, custom.id, { timelineOffset }),
         )
         extendToAnimations(env, layers, args)
         return made
@@ -180,8 +184,8 @@ export function applyAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
       `apply_animation_style: style — one of ${known}, or a custom style of the file (get_motion's customAnimationStyles). A single preset (Opacity, Position, TextStagger …) is add_animation.`,
     )
   }
-  const targets = layers.map((layer) => presetTargetOf(readLayerOrRefuse(env, layer, ['strokePaints'])))
-  for (const layer of layers) animatableLayer(env, layer)
+  const targets = layers.map((layer) => presetTargetOf(requireLayer(env, layer, ['strokePaints'])))
+  for (const layer of layers) requireAnimatableLayer(env, layer)
   const templates = builtinStylePresets(style)
   const needsText = templates.some(({ preset }) => findPreset(preset)?.needs === 'text')
   if (needsText && targets.some(({ type }) => type !== 'TEXT'))

@@ -4,14 +4,14 @@ import { keyframeFieldKey } from '../../../../../shared/motion/keyframe-fields.t
 import { parseKeyframeField } from '../../../../../shared/motion/parse-input.ts'
 import { tracksToPlugin, trackToPlugin } from '../../../../../shared/motion/track-commands.ts'
 import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
-import { customStyles } from '../../../timeline/animation-styles.ts'
+import { listCustomStyles } from '../../../timeline/animation-styles.ts'
 import {
   removeTrack,
   runMotionCommand,
-  setTimeline,
   setTrackKeyframes,
   timelineLayerOf,
   timelineOf,
+  updateTimelineSettings,
 } from '../../../timeline/layer-motion.ts'
 import { listLayerStyles } from '../../../timeline/layer-styles.ts'
 import {
@@ -98,7 +98,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
     },
     layers,
     audio,
-    customAnimationStyles: customStyles(env.ed).map(({ id, name, templates }) => ({
+    customAnimationStyles: listCustomStyles(env.ed).map(({ id, name, templates }) => ({
       id,
       name,
       entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
@@ -171,7 +171,9 @@ export function setTimelineTool(env: ToolEnv, args: Args): ToolResult {
     rejectCall('set_timeline: give duration (seconds), playback (LOOP, ONCE, PING_PONG) and/or fps.')
   if (playback === 'PING_PONG' && audio.length > 0)
     rejectCall("set_timeline: Ping-pong isn't available while the timeline has audio.")
-  env.write('Change duration', () => setTimeline(motionWriterOf(env), root, { duration, playback, fps }))
+  env.write('Change duration', () =>
+    updateTimelineSettings(motionWriterOf(env), root, { duration, playback, fps }),
+  )
   return createTextResult({
     timeline: { ...timelineSummary(env, root), fps: timelineOf(env, root)?.snappingFps },
   })

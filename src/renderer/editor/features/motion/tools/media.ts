@@ -12,7 +12,7 @@ import { base64ToBytes } from '../../../../../shared/schema/index.ts'
 import { normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { EXPORT_FORBIDDEN_ERROR, isExportAllowed } from '../../../controller/permissions.ts'
 import { renderAnimated } from '../../../export/animated/render.ts'
-import { MAX_AUDIO_BYTES, soundFileSeconds } from '../../../timeline/audio/import-sounds.ts'
+import { MAX_AUDIO_BYTES, readAudioDurationSeconds } from '../../../timeline/audio/import-sounds.ts'
 import { runMotionCommand, timelineOf } from '../../../timeline/layer-motion.ts'
 import { audioLibraryOf } from '../../../timeline/motion-host.ts'
 import {
@@ -46,7 +46,7 @@ function audioBytesOf({ data, path }: Args): Uint8Array {
 async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<number> {
   const file = new File([new Uint8Array(bytes)], 'audio')
   // check the duration first, because decoding hours of audio would use up the page's memory
-  if (((await soundFileSeconds(file)) ?? 0) > MAX_DURATION_S)
+  if (((await readAudioDurationSeconds(file)) ?? 0) > MAX_DURATION_S)
     rejectCall('add_audio: audio files can be up to 10 minutes long')
   const decoded = await audioLibraryOf(ed)
     .context()

@@ -5,9 +5,9 @@ import { parseStyleEntry } from '../../../../../shared/motion/parse-style-input.
 import { normalizeLayerId, rejectCall, requireLayer, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import {
   createCustomStyle,
-  customStyles,
+  listCustomStyles,
   removeCustomStyle,
-  replaceStyleEntries,
+  replaceStyleAnimations,
   updateCustomStyle,
 } from '../../../timeline/animation-styles.ts'
 import { variableFinder } from '../../../timeline/layer-motion.ts'
@@ -15,7 +15,7 @@ import { animationsOf } from '../../../timeline/layer-styles.ts'
 import { type Args, motionWriterOf } from './timeline-args.ts'
 
 const describeStyle = (env: ToolEnv, id: string) => {
-  const style = customStyles(env.ed).find((each) => each.id === id)
+  const style = listCustomStyles(env.ed).find((each) => each.id === id)
   return (
     style && { id, name: style.name, entries: style.templates.map(({ name, props }) => ({ name, props })) }
   )
@@ -44,7 +44,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const clips = layer ? animationsOf(motionWriterOf(env), layer) : []
   if (layer && clips.length === 0) rejectCall(`fromNodeId: ${layer} has no animations (add_animation first).`)
   if (entries != null && !Array.isArray(entries)) rejectCall('entries: a list of {style, props}')
-  const isOwn = (id: string) => customStyles(ed).some((style) => style.id === id)
+  const isOwn = (id: string) => listCustomStyles(ed).some((style) => style.id === id)
   const templates = ((entries ?? []) as unknown[]).map((entry, i) => {
     if (!isObject(entry)) return rejectCall(`entries[${i}]: {style, props}`)
     return parseStyleEntry(variableFinder(env), isOwn, entry.style ?? entry.styleId, entry.props ?? {})
@@ -52,7 +52,7 @@ export function saveAnimationStyleTool(env: ToolEnv, args: Args): ToolResult {
   const id = env.write(styleId ? 'Update animation style' : 'Create animation style', () => {
     const style = styleId ?? createCustomStyle(ed, clips)
     if (styleId && layer) updateCustomStyle(ed, styleId, clips)
-    if (entries != null) replaceStyleEntries(ed, style, templates)
+    if (entries != null) replaceStyleAnimations(ed, style, templates)
     if (!describeStyle(env, style)) rejectCall("The style couldn't be made.")
     if (name && ed.engine.setProps([style], { name }) !== OK) rejectCall("The style couldn't be renamed.")
     return style

@@ -16,7 +16,7 @@ import {
 import { generateSound } from '../../../../sound/generate-sound.ts'
 import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { addGeneratedSounds, type GeneratedSound } from '../../../timeline/audio/generated-sounds.ts'
-import { suggestSounds } from '../../../timeline/audio/score-timeline.ts'
+import { analyzeTimelineForSound } from '../../../timeline/audio/score-timeline.ts'
 import { timelineOf } from '../../../timeline/layer-motion.ts'
 import { audioLibraryOf } from '../../../timeline/motion-host.ts'
 import { type Args, requestedOrSelectedTimeline, requestedTimeline, toSeconds } from './timeline-args.ts'
@@ -34,7 +34,7 @@ const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) =>
 export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
   const { root, rootName, audio } = requestedOrSelectedTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
-  const score = suggestSounds(env.ed, root, fps)
+  const score = analyzeTimelineForSound(env.ed, root, fps)
   return createTextResult({
     frame: rootName,
     ...(score ?? rejectCall("score_motion: this timeline couldn't be read.")),

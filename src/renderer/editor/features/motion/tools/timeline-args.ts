@@ -1,12 +1,12 @@
 import type { TimelineModel } from '../../../../../shared/motion/timeline-model.ts'
 import {
-  layersToWrite,
   normalizeLayerId,
   rejectCall,
   requireLayers,
+  requireNamedLayerIds,
   type ToolEnv,
 } from '../../../agents/calls/tool-env.ts'
-import { type MotionWriter, setTimeline, timelineOf } from '../../../timeline/layer-motion.ts'
+import { type MotionWriter, timelineOf, updateTimelineSettings } from '../../../timeline/layer-motion.ts'
 
 /**
  * Functions that the agents' animation tools share. Agents specify times in seconds, but documents store microseconds.
@@ -35,7 +35,7 @@ export function offsetArg(value: unknown, name: string): number {
 }
 
 export const targetLayersFor = (env: ToolEnv, args: Args, tool: string): string[] => [
-  ...new Set(layersToWrite(env, args, tool)),
+  ...new Set(requireNamedLayerIds(env, args, tool)),
 ]
 
 const timelineOfLayer = (env: ToolEnv, id: string, tool: string): TimelineModel =>
@@ -70,5 +70,5 @@ export function extendTimelineTo(env: ToolEnv, layer: string, end: number): void
   if (!model || toMicroseconds(end) <= model.durationUs) return
   if (end > MAX_DURATION_S)
     rejectCall(`A timeline lasts at most ${MAX_DURATION_S} s, and this would end at ${end} s.`)
-  setTimeline(motionWriterOf(env), layer, { duration: end })
+  updateTimelineSettings(motionWriterOf(env), layer, { duration: end })
 }

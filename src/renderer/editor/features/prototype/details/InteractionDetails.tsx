@@ -27,7 +27,7 @@ import {
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import { FormRows } from '../../../panel/Form.tsx'
-import { useEntry } from '../../../panel/list-entries.ts'
+import { useTrackedEntry } from '../../../panel/list-entries.ts'
 import { hasVideoFill, variantDestinations } from '../destinations.ts'
 import { ActionEditor } from './ActionEditor.tsx'
 import {
@@ -113,7 +113,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
   }, [variablesOpen, onClose])
   const live = liveInteractions(node?.prototypeInteractions)
   // interactions from other programs may have no ids, so follow the opened one by its position in the list
-  const entry = useEntry(asked, asked.index, live)
+  const entry = useTrackedEntry(asked, asked.index, live)
   const open = { ...asked, index: entry?.index ?? -1 }
   const interaction = live[indexOfInteraction(live, open)]
   const { actions, path, turn, setPath } = useSelectedAction(interaction?.actions)

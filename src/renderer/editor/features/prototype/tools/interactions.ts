@@ -12,7 +12,12 @@ import {
   roundTripInteraction,
 } from '../../../../../shared/prototype/reactions/index.ts'
 import type { EnginePrototypeInteraction } from '../../../../../shared/schema/index.ts'
-import { layersToWrite, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import {
+  normalizeLayerId,
+  rejectCall,
+  requireNamedLayerIds,
+  type ToolEnv,
+} from '../../../agents/calls/tool-env.ts'
 import { createReactionLookup } from '../../../inspect/reaction-lookup.ts'
 
 type Args = Readonly<Record<string, unknown>>
@@ -85,7 +90,7 @@ function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
 }
 
 export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const ids = [...new Set(layersToWrite(env, args, 'add_interaction'))]
+  const ids = [...new Set(requireNamedLayerIds(env, args, 'add_interaction'))]
   const lookup = createLookup(env)
   const sources = ids.map((id) => findSourceLayer(lookup, id))
   const { trigger, actions, action } = args
@@ -147,7 +152,7 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
 
 export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const lookup = createLookup(env)
-  const ids = [...new Set(layersToWrite(env, args, 'remove_interaction'))].map(
+  const ids = [...new Set(requireNamedLayerIds(env, args, 'remove_interaction'))].map(
     (id) => findSourceLayer(lookup, id).id,
   )
   const isAll = args.all === true

@@ -1,8 +1,8 @@
 import { useT } from '../../../../design/index.ts'
 import { useUi } from '../../../controller/hooks.ts'
-import { componentOfSlot } from '../../../registry.ts'
-import { slotContent } from '../../../shell/Slots.tsx'
-import { usePostShownAlone } from '../../../social/board-camera.ts'
+import { componentForSlot } from '../../../registry.ts'
+import { renderSlot } from '../../../shell/Slots.tsx'
+import { useFocusedPostId } from '../../../social/board-camera.ts'
 import { EditorFileHeader } from '../../left-panel/FileHeader.tsx'
 import { EditorLayers } from '../../left-panel/Layers.tsx'
 import { NavStrip } from '../../left-panel/NavStrip.tsx'
@@ -14,12 +14,12 @@ import { NavStrip } from '../../left-panel/NavStrip.tsx'
 export function SinglePostLeftPanel() {
   const t = useT()
   const strip = useUi((ui) => ui.navMinimized === true)
-  const post = usePostShownAlone()
-  const Agents = componentOfSlot('tab.agents')
+  const post = useFocusedPostId()
+  const Agents = componentForSlot('tab.agents')
   return (
     <section className="left-panel" aria-label={t('Layers panel')}>
       {strip && <NavStrip />}
-      {Agents ? <div className="social-half">{slotContent('tab.agents', Agents)}</div> : <EditorFileHeader />}
+      {Agents ? <div className="social-half">{renderSlot('tab.agents', Agents)}</div> : <EditorFileHeader />}
       <div className="social-half">
         <EditorLayers {...(post && { root: post })} />
       </div>

@@ -5,19 +5,14 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { LayerThumb } from '../../../layers/LayerThumb.tsx'
 import { layerThumbnailsOf } from '../../../layers/layer-thumbnails.ts'
 import { isBoardShown, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import {
-  setSocialView,
-  showPostAlone,
-  useCameraForPost,
-  usePostShownAlone,
-} from '../../../social/board-camera.ts'
+import { focusPost, setSocialView, useCameraForPost, useFocusedPostId } from '../../../social/board-camera.ts'
 import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
 /** Moves the view to the post that is open, and shows a list of all posts for switching between them. */
 export function OpenPostView() {
   const ed = useEditor()
-  const focus = usePostShownAlone()
+  const focus = useFocusedPostId()
   useCameraForPost(focus)
   const alone = useUi((ui) => ui.socialView === 'asset')
   return alone && isBoardShown(ed) ? <PostList focus={focus} /> : null
@@ -71,7 +66,7 @@ const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCell
         aria-label={name}
         aria-current={selected || undefined}
         {...tooltipProps(name, undefined, 'right')}
-        onClick={() => showPostAlone(ed, id)}
+        onClick={() => focusPost(ed, id)}
       >
         <PostThumbnail post={id} />
       </button>

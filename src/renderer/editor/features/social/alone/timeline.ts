@@ -1,8 +1,8 @@
 import type { EditorController } from '../../../controller/controller.ts'
 import { applyModeToEngine } from '../../../controller/modes.ts'
 import { runCleanups } from '../../../run-cleanups.ts'
-import { isAnimated, isBoardShown, postWithSelection } from '../../../social/board.ts'
-import { postShownAlone } from '../../../social/board-camera.ts'
+import { isAnimated, isBoardShown, postContainingSelection } from '../../../social/board.ts'
+import { getFocusedPostId } from '../../../social/board-camera.ts'
 
 /**
  * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a
@@ -12,7 +12,7 @@ function hasTimeline(ed: EditorController): boolean {
   const { engine } = ed
   if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
   if (isBoardShown(ed)) {
-    const post = postShownAlone(ed) && postWithSelection(ed)
+    const post = getFocusedPostId(ed) && postContainingSelection(ed)
     return !!post && isAnimated(ed, post.id)
   }
   try {

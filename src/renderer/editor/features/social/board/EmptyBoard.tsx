@@ -1,9 +1,9 @@
 import { findFormat } from '../../../../../shared/social/index.ts'
 import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { componentOfSlot } from '../../../registry.ts'
+import { componentForSlot } from '../../../registry.ts'
 import { isBoardShown, layoutOfBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
-import { moveCameraTo, viewWithHeading } from '../../../social/board-camera.ts'
+import { animateCameraTo, viewFittingSection } from '../../../social/board-camera.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { createPost } from '../toolbar/new-post.ts'
 
@@ -50,13 +50,14 @@ export function BoardStarter() {
               createPost(ed, id, { zoom: !isBoardShown(ed) })
               // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
-              if (section && isBoardShown(ed)) moveCameraTo(ed, viewWithHeading(section.grids[0]!.frame))
+              if (section && isBoardShown(ed))
+                animateCameraTo(ed, viewFittingSection(section.grids[0]!.frame))
             }}
           >
             {t(name)}
           </Button>
         ))}
-        {componentOfSlot('left.social-templates') && (
+        {componentForSlot('left.social-templates') && (
           <Button
             size="large"
             icon="24.window.layout"

@@ -4,13 +4,13 @@ import { transformedBounds } from '../../../../../shared/geometry/matrix.ts'
 import { t } from '../../../../../shared/i18n/index.ts'
 import type { PostProblem, ProblemBox } from '../../../../../shared/social/index.ts'
 import { Button, Icon, Popover, showToast, tooltipProps, useT } from '../../../../design/index.ts'
-import { fixPostProblem } from '../../../agents/studio/board-actions.ts'
+import { fixProblemOrAskAgent } from '../../../agents/studio/board-actions.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import { canvasToPagePoint } from '../../../controller/place-layers.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { type BoardPost, isBoardShown, useSocialBoard } from '../../../social/board.ts'
-import { showPostAlone, usePostShownAlone } from '../../../social/board-camera.ts'
+import { focusPost, useFocusedPostId } from '../../../social/board-camera.ts'
 import { fixProblem } from '../../../social/checks/fix-problem.ts'
 import {
   canFixProblem,
@@ -18,7 +18,7 @@ import {
   problemText,
   problemTitle,
 } from '../../../social/checks/problem-texts.ts'
-import { newStepWriter } from '../../../social/post-data.ts'
+import { newStepRunner } from '../../../social/post-data.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
 import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
@@ -33,7 +33,7 @@ const CLICK_TOLERANCE_PX = 4
  */
 export function BadgesOrPins() {
   const ed = useEditor()
-  const focus = usePostShownAlone()
+  const focus = useFocusedPostId()
   const { posts } = useSocialBoard()
   const isBoard = isBoardShown(ed)
   const rows = useMemo(
@@ -83,7 +83,7 @@ const PostBadge = memo(function PostBadge({ ed, post, label, selected }: PostBad
       data-selected={selected ? '' : undefined}
       {...boxAttribute({ x, y, w: width, h: height })}
     >
-      <button type="button" aria-label={label} onClick={() => showPostAlone(ed, id)}>
+      <button type="button" aria-label={label} onClick={() => focusPost(ed, id)}>
         <Icon name="24.mode.design" />
       </button>
     </div>
@@ -149,7 +149,7 @@ function useBadgePointer(
       if (!began || ed.store.tool !== 'MOVE') return
       if (Math.hypot(event.clientX - began.x, event.clientY - began.y) > CLICK_TOLERANCE_PX) return
       // the canvas must process the end of the press first
-      setTimeout(() => !ed.engine.destroyed && showPostAlone(ed, began.post))
+      setTimeout(() => !ed.engine.destroyed && focusPost(ed, began.post))
     }
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
@@ -279,7 +279,7 @@ interface ProblemCardProps {
  */
 export function fixOrAsk(ed: EditorController, post: BoardPost, problem: PostProblem): void {
   const fix = async () => {
-    if (hasAgentsPanel()) return fixPostProblem(ed, post, problem)
+    if (hasAgentsPanel()) return fixProblemOrAskAgent(ed, post, problem)
     if (!fixProblem(ed, post.id, problem.id)) showToast({ message: t('This one needs your own hand') })
   }
   fix().catch((error: Error) => showToast({ kind: 'error', message: error.message }))
@@ -311,7 +311,7 @@ function ProblemCard({ row, problemId, anchor, onClose }: ProblemCardProps) {
           <Button
             variant="ghost"
             disabled={viewOnly}
-            onClick={end(() => ignoreProblems(ed, newStepWriter(ed), row.id, [problemId]))}
+            onClick={end(() => ignoreProblems(ed, newStepRunner(ed), row.id, [problemId]))}
           >
             {t('Ignore')}
           </Button>

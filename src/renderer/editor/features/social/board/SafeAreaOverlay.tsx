@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react'
 import { appColor, useTheme } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
-import { usePostShownAlone } from '../../../social/board-camera.ts'
+import { useFocusedPostId } from '../../../social/board-camera.ts'
 import { SAFE_COLORS, safeAreaAppearance } from '../toolbar/safe-area-appearance.ts'
 import { safeAreaBandsOf, useBandTones } from './band-colors.ts'
 
@@ -14,7 +14,7 @@ const NONE: readonly BoardPost[] = []
 export function SafeAreaOverlay() {
   const ed = useEditor()
   const { posts } = useSocialBoard()
-  const focus = usePostShownAlone()
+  const focus = useFocusedPostId()
   const shown = useUi((ui) => ui.socialSafeAreas !== false)
   const { opacity, color } = safeAreaAppearance({ safeAreaLook: useUi((ui) => ui.safeAreaLook) })
   const theme = useTheme().resolved

@@ -6,7 +6,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { layerThumbnailsOf } from '../../../layers/layer-thumbnails.ts'
 import { whenIdle } from '../../../session/scheduling.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { isPostInView } from '../../../social/board-camera.ts'
+import { isPostCenterInView } from '../../../social/board-camera.ts'
 import { SAFE_COLORS } from '../toolbar/safe-area-appearance.ts'
 
 /** Length in px of the longer side of the image in which colours are counted. */
@@ -105,7 +105,7 @@ export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): 
       const { zoom } = ed.engine.getCamera()
       const view = { ...ed.engine.viewCenter(), zoom }
       const row = rows.find(
-        (post) => known.get(post.id)?.version !== pictures.version(post.id) && isPostInView(view, post),
+        (post) => known.get(post.id)?.version !== pictures.version(post.id) && isPostCenterInView(view, post),
       )
       if (!row) return setTones((now) => (areTonesEqual(now, known) ? now : tonesIn(known)))
       // process one post at a time, because drawing its image takes a while without a graphics card

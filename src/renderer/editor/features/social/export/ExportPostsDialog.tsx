@@ -18,11 +18,11 @@ import {
 } from '../../../social/export/export-posts.ts'
 import { secLabel } from '../../../social/export/labels.ts'
 import {
-  detectCodecs,
+  carouselSlideIds,
   type ExportOverrides,
   type PostExportPlan,
   planExports,
-  slidesOfCarousel,
+  updateDetectedCodecs,
 } from '../../../social/export/plan-export.ts'
 import { readPost } from '../../../social/post-data.ts'
 import { PostThumbnail } from '../alone/PostList.tsx'
@@ -73,7 +73,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   useEffect(() => {
     let wanted = true
     const isVideo = plans.some(({ animated }) => animated)
-    if (isVideo) void detectCodecs(plans).then((news) => wanted && news && setCodecs((n) => n + 1))
+    if (isVideo) void updateDetectedCodecs(plans).then((news) => wanted && news && setCodecs((n) => n + 1))
     return () => {
       wanted = false
     }
@@ -120,7 +120,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
   /** Sets the preset of a post. For a carousel, this applies to all slides, because they are exported as one post. */
   const choose = (post: string, preset: string) => {
     const data = readPost(ed, post)
-    const slides = data ? slidesOfCarousel(ed, post, data) : [post]
+    const slides = data ? carouselSlideIds(ed, post, data) : [post]
     setPresets({ ...presets, ...Object.fromEntries(slides.map((id) => [id, preset])) })
   }
   const busy = progress !== null

@@ -12,14 +12,14 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { BrandPicker } from '../../../social/BrandPicker.tsx'
 import { layoutOfBoard, postsInOrder, useSocialBoard } from '../../../social/board.ts'
-import { canvasSize, moveCameraTo } from '../../../social/board-camera.ts'
+import { animateCameraTo, canvasSize } from '../../../social/board-camera.ts'
 import { formatName } from '../../../social/format-name.ts'
 import { canExport, openExportDialog } from '../../../social/post-menu.ts'
 
 function zoomToGrid(ed: EditorController, { x, y, width, height }: SectionGrid) {
   const room = canvasSize()
   const zoom = Math.min((room.width - 120) / width, (room.height - 160) / Math.max(1, height), 1)
-  moveCameraTo(ed, { x: x + width / 2, y: y + height / 2, zoom })
+  animateCameraTo(ed, { x: x + width / 2, y: y + height / 2, zoom })
 }
 
 /**

@@ -2,8 +2,8 @@ import { errorText, useBrands } from '../../../../brands/brands-repository.ts'
 import { MIXED, Select, type SelectOption, showToast, useT } from '../../../../design/index.ts'
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
-import { newStepWriter } from '../../../social/post-data.ts'
-import { applyBrandInStep, setProductOfPosts } from '../../../social/templates/fill-posts.ts'
+import { newStepRunner } from '../../../social/post-data.ts'
+import { applyBrandToPosts, setProductOfPosts } from '../../../social/templates/fill-posts.ts'
 import { LabelledField } from './fields.tsx'
 import { setPostsWhenPossible, writeWhenPossible } from './post-writes.ts'
 
@@ -27,7 +27,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
     const next = brands?.find((each) => each.id === id)
     if (!next) return setPostsWhenPossible(ed, ids, { brandId: null, productIds: [] })
     try {
-      writeWhenPossible(ed, () => newStepWriter(ed)('Edit post', () => applyBrandInStep(ed, ids, next)))
+      writeWhenPossible(ed, () => newStepRunner(ed)('Edit post', () => applyBrandToPosts(ed, ids, next)))
     } catch (error) {
       tell(error)
     }
@@ -58,7 +58,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
           options={options(brand?.products ?? [], t('No product'))}
           onChange={(id) => {
             ed.trackLoading(
-              setProductOfPosts(ed, newStepWriter(ed), ids, brand?.id ?? null, id || null),
+              setProductOfPosts(ed, newStepRunner(ed), ids, brand?.id ?? null, id || null),
             ).catch(tell)
           }}
         />

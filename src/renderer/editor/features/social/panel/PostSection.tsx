@@ -27,15 +27,15 @@ import { layerAndAncestors } from '../../../controller/geometry.ts'
 import { useDocumentVersion, useEditor, useEngineSelection, useUi } from '../../../controller/hooks.ts'
 import {
   type BoardPost,
+  postContainingSelection,
   postsInOrder,
-  postWithSelection,
   type SocialBoard,
   useSocialBoard,
 } from '../../../social/board.ts'
 import { formatLabel } from '../../../social/export/labels.ts'
-import { newSocialId, newStepWriter } from '../../../social/post-data.ts'
+import { newSocialId, newStepRunner } from '../../../social/post-data.ts'
 import { formatMenuItems, moveToNewCampaign } from '../../../social/post-menu.ts'
-import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
+import { changePostFormat, saveOrRemoveCampaign, updatePostData } from '../../../social/posts.ts'
 import { BrandFields } from './BrandFields.tsx'
 import {
   CaptionField,
@@ -61,7 +61,7 @@ export function PostSection() {
   useDocumentVersion(slot ? 255 : 0)
   if (slot) return <SlotInfo slot={slot} />
   // if a layer inside a post is selected, show the fields of that post
-  const around = selected.length ? null : postWithSelection(ed)
+  const around = selected.length ? null : postContainingSelection(ed)
   const posts = around ? [around] : selected
   if (!posts.length) return null
   return <PostFields key={posts.map(({ id }) => id).join()} board={board} posts={posts} />
@@ -96,7 +96,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const set = (patch: Partial<PostData>) => setPostsWhenPossible(ed, ids, patch)
   const resize = (id: string) => {
     try {
-      changePostFormat(ed, newStepWriter(ed), ids, id)
+      changePostFormat(ed, newStepRunner(ed), ids, id)
     } catch (error) {
       showToast({ kind: 'error', message: (error as Error).message })
     }
@@ -105,7 +105,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const shared = first.data.hashtags.filter((tag) => posts.every(({ data }) => data.hashtags.includes(tag)))
   const setHashtags = (next: readonly string[]) =>
     writeWhenPossible(ed, () => {
-      const writer = newStepWriter(ed)
+      const writer = newStepRunner(ed)
       writer('Edit post', () => {
         for (const { id, data } of posts) {
           const kept = data.hashtags.filter((tag) => !shared.includes(tag) || next.includes(tag))
@@ -231,7 +231,7 @@ function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
   const rename = (text: string) => {
     const name = text.trim()
     if (name !== campaign.name)
-      writeWhenPossible(ed, () => setCampaign(ed, newStepWriter(ed), page, { ...campaign, name }))
+      writeWhenPossible(ed, () => saveOrRemoveCampaign(ed, newStepRunner(ed), page, { ...campaign, name }))
   }
   const typed = useCommitOnUnmount(rename)
   return (
@@ -273,7 +273,7 @@ function CarouselSwitch({
   const isOne = group !== undefined && posts.every(({ data }) => data.group?.id === group)
   const change = (on: boolean) =>
     writeWhenPossible(ed, () => {
-      const writer = newStepWriter(ed)
+      const writer = newStepRunner(ed)
       const id = newSocialId()
       const order = postsInOrder(board)
       const slides = [...posts].sort((a, b) => order.indexOf(a.id) - order.indexOf(b.id))

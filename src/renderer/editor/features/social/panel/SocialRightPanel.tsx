@@ -4,13 +4,13 @@ import { runEngineCommand } from '../../../commands/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { DesignPanel } from '../../../panel/DesignPanel.tsx'
-import { useTabToFields } from '../../../panel/tab-order.ts'
-import { postWithSelection, selectedPosts, socialOf } from '../../../social/board.ts'
+import { useFieldsFirstTabOrder } from '../../../panel/tab-order.ts'
+import { postContainingSelection, selectedPosts, socialOf } from '../../../social/board.ts'
 import {
   canExport,
   hasAgentsPanel,
   openExportDialog,
-  startMessageAboutPosts,
+  startAgentMessageAboutPosts,
 } from '../../../social/post-menu.ts'
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
@@ -50,7 +50,7 @@ function useAutomaticTab() {
       const { socialView, socialPanelTab } = ed.ui.get()
       const posts = selectedPosts(ed).length
       const isPost = posts === 1 && ed.selection.length === 1 && socialView !== 'asset'
-      const fitting = isPost ? 'post' : posts === 0 && postWithSelection(ed) ? 'design' : socialPanelTab
+      const fitting = isPost ? 'post' : posts === 0 && postContainingSelection(ed) ? 'design' : socialPanelTab
       if (fitting !== socialPanelTab) ed.ui.set({ socialPanelTab: fitting })
     }
     follow()
@@ -66,7 +66,7 @@ export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
   useAutomaticTab()
-  const focus = useBoardValue((editor) => postWithSelection(editor)?.id ?? null)
+  const focus = useBoardValue((editor) => postContainingSelection(editor)?.id ?? null)
   const count = useSelectedPostCount()
   const isAny = useBoardValue((editor) => editor.selection.length > 0)
   const wanted = useUi((ui) => ui.socialPanelTab)
@@ -79,7 +79,7 @@ export function SocialRightPanel() {
     { value: 'prototype' as const, label: t('Prototype') },
   ]
   return (
-    <div ref={useTabToFields()} className="design-panel" data-panel="right" data-mode="social">
+    <div ref={useFieldsFirstTabOrder()} className="design-panel" data-panel="right" data-mode="social">
       <RightHeader />
       <div className="design-tabs">
         <Tabs
@@ -135,7 +135,9 @@ function MultiplePostsPanel() {
       <PostSection />
       <PanelSection title={t('For all of them')}>
         <div className="social-actions">
-          {hasAgentsPanel() && <Button onClick={() => startMessageAboutPosts(ed)}>{t('Ask agent…')}</Button>}
+          {hasAgentsPanel() && (
+            <Button onClick={() => startAgentMessageAboutPosts(ed)}>{t('Ask agent…')}</Button>
+          )}
           {exportable && (
             <Button onClick={() => openExportDialog(ed, selectedPosts(ed))}>{t('Export…')}</Button>
           )}

@@ -5,7 +5,7 @@ import { Button, cx, IconButton, ignoreDoubleClick, tooltipProps, useT } from '.
 import { useEditor } from '../../../controller/hooks.ts'
 import type { BoardPost } from '../../../social/board.ts'
 import { canFixProblem, problemText } from '../../../social/checks/problem-texts.ts'
-import { newStepWriter } from '../../../social/post-data.ts'
+import { newStepRunner } from '../../../social/post-data.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
 import { fixOrAsk } from '../board/ReviewPins.tsx'
@@ -322,7 +322,7 @@ export function ProblemList({ post, disabled }: { post: BoardPost; disabled: boo
             <Button
               variant="ghost"
               disabled={disabled}
-              onClick={() => ignoreProblems(ed, newStepWriter(ed), post.id, [problem.id])}
+              onClick={() => ignoreProblems(ed, newStepRunner(ed), post.id, [problem.id])}
             >
               {t('Ignore')}
             </Button>

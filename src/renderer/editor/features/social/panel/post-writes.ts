@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { PostData } from '../../../../../shared/social/index.ts'
 import { type EditorController, WriteRefused } from '../../../controller/controller.ts'
-import { newStepWriter } from '../../../social/post-data.ts'
+import { newStepRunner } from '../../../social/post-data.ts'
 import { updatePostData } from '../../../social/posts.ts'
 
 /**
@@ -21,7 +21,7 @@ export const setPostsWhenPossible = (
   ed: EditorController,
   ids: readonly string[],
   patch: Partial<PostData>,
-): void => writeWhenPossible(ed, () => updatePostData(ed, newStepWriter(ed), ids, patch))
+): void => writeWhenPossible(ed, () => updatePostData(ed, newStepRunner(ed), ids, patch))
 
 /**
  * Returns a ref for text that was typed but not committed yet. If the user selects another post while typing, the field

@@ -4,7 +4,7 @@ import { isBrandLibraryAvailable } from '../../../../brands/brands-repository.ts
 import { useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
-import { pickBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
+import { pickAndSaveBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
 import { boxAttribute, usePositionedElements } from '../board/canvas-boxes.ts'
 import { usePassToCanvas } from '../board/canvas-events.ts'
 import { AvatarPicture, EditableField } from './parts.tsx'
@@ -55,7 +55,7 @@ function ProfileCard() {
           type="button"
           aria-label={t('Choose the profile picture')}
           disabled={!writes}
-          onClick={() => void pickBrandAvatar(ed, who)}
+          onClick={() => void pickAndSaveBrandAvatar(ed, who)}
           {...through}
         >
           <AvatarPicture who={who} />

@@ -6,9 +6,9 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
 import {
   type BrandProfile,
+  createPreviewProfile,
   type PreviewProfile,
-  pickBrandAvatar,
-  previewProfile,
+  pickAndSaveBrandAvatar,
   type StoryRing,
   saveBrandProfile,
   useBrandProfile,
@@ -41,7 +41,7 @@ export function PhonePreview() {
   const ed = useEditor()
   const board = useSocialBoard()
   const who = useBrandProfile()
-  const profile = useMemo(() => previewProfile(board), [board])
+  const profile = useMemo(() => createPreviewProfile(board), [board])
   const [screen, setScreen] = useState<Screen>({ at: 'profile' })
   const root = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -111,7 +111,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
             data-ring={rings.length > 0 || undefined}
             aria-label={t('Choose the profile picture')}
             disabled={!writes}
-            onClick={() => void pickBrandAvatar(ed, who)}
+            onClick={() => void pickAndSaveBrandAvatar(ed, who)}
           >
             <AvatarPicture who={who} />
           </button>

@@ -1,7 +1,7 @@
 import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { ContextMenu, Icon, MenuButton, ToolButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
-import { componentOfSlot } from '../../../registry.ts'
+import { componentForSlot } from '../../../registry.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
 import { newPostEntries, runNewPostEntry } from './new-post.ts'
 import { runSafeAreaEntry, safeAreaEntries, toggleSafeAreas } from './safe-area-appearance.ts'
@@ -62,7 +62,7 @@ export function SocialToolbarButtons() {
           onSelect={() => toggleSafeAreas(ed)}
         />
       </span>
-      {componentOfSlot('view.social-table') && (
+      {componentForSlot('view.social-table') && (
         <ToolButton
           icon="24.view.list"
           label={t('Table')}

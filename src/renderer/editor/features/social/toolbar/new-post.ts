@@ -8,9 +8,9 @@ import type { EditorController } from '../../../controller/controller.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { canWritePosts } from '../../../social/board.ts'
 import { boardBrandId } from '../../../social/board-brand.ts'
-import { newStepWriter, readPost } from '../../../social/post-data.ts'
+import { newStepRunner, readPost } from '../../../social/post-data.ts'
 import { formatMenuItems } from '../../../social/post-menu.ts'
-import { newPost } from '../../../social/posts.ts'
+import { addPostToPage } from '../../../social/posts.ts'
 
 const FORMAT_PREFIX = 'format:'
 
@@ -55,7 +55,7 @@ export function createPost(
       behind: slide?.group,
       campaignId: slide?.group ? slide.campaignId : campaignId,
     }
-    selectOnTheirPage(ed, [newPost(ed, newStepWriter(ed), options)], zoom)
+    selectOnTheirPage(ed, [addPostToPage(ed, newStepRunner(ed), options)], zoom)
     ed.focusCanvas()
   } catch (error) {
     showToast({ kind: 'error', message: t((error as Error).message) })

@@ -7,7 +7,7 @@ import {
   type SocialFormat,
 } from '../../../../../shared/social/index.ts'
 import { brandsRepository } from '../../../../brands/brands-repository.ts'
-import { layersToWrite, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
+import { rejectCall, requireNamedLayerIds, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { readCampaigns, readPost } from '../../../social/post-data.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 
@@ -27,7 +27,7 @@ const countText = (ids: readonly string[], one: string, many: string) =>
 export const notPostsText = (ids: readonly string[]): string => countText(ids, "isn't a post", "aren't posts")
 
 export const layerIdsArg = (env: ToolEnv, args: Args, tool: string): string[] => [
-  ...new Set(layersToWrite(env, args, tool, 'get_board or get_metadata')),
+  ...new Set(requireNamedLayerIds(env, args, tool, 'get_board or get_metadata')),
 ]
 
 export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; data: PostData }[] {

@@ -13,16 +13,16 @@ import {
 } from '../../../agents/calls/tool-env.ts'
 import type { ImportedImage } from '../../../images/import-media.ts'
 import { librariesOf } from '../../../libraries/library-index.ts'
-import { slidesOfCarousel } from '../../../social/export/plan-export.ts'
-import { newSocialId, openStepWriter, readPost } from '../../../social/post-data.ts'
-import { newPost, setCampaign } from '../../../social/posts.ts'
-import { fillSlotsInStep, type SlotValues } from '../../../social/templates/fill-posts.ts'
-import { applyTemplateInStep } from '../../../social/templates/posts-from-templates.ts'
+import { carouselSlideIds } from '../../../social/export/plan-export.ts'
+import { newSocialId, openStepRunner, readPost } from '../../../social/post-data.ts'
+import { addPostToPage, saveOrRemoveCampaign } from '../../../social/posts.ts'
+import { fillPostSlots, type SlotValues } from '../../../social/templates/fill-posts.ts'
+import { applyLoadedTemplate } from '../../../social/templates/posts-from-templates.ts'
 import { importBase64Image, importProductPhotos } from '../../../social/templates/product-photos.ts'
-import { type SlotChoice, saveAsTemplateInStep } from '../../../social/templates/save-template.ts'
+import { type SlotChoice, saveAsTemplate } from '../../../social/templates/save-template.ts'
 import { slotsOf } from '../../../social/templates/slots.ts'
 import {
-  ensureTemplate,
+  ensureTemplateInFile,
   type TemplateInFile,
   templateByKey,
 } from '../../../social/templates/template-list.ts'
@@ -53,7 +53,9 @@ async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promi
   if (!templateByKey(ed, key)) rejectCall(`${tool}: no template ${key} (list_templates lists them).`)
   const brand = await brandArg(args.brandId, tool)
   const productId = nameArg(args.productId)
-  const template = await ensureTemplate(ed, key).catch((error) => rejectCall(`${tool}: ${errorText(error)}`))
+  const template = await ensureTemplateInFile(ed, key).catch((error) =>
+    rejectCall(`${tool}: ${errorText(error)}`),
+  )
   const { photos, problems } = await importProductPhotos(
     ed,
     brand && productId ? [{ brandId: brand.id, productId }] : [],
@@ -71,7 +73,7 @@ function lastSlideOfCarousel(env: ToolEnv, args: Args, formatId: string) {
   ]
   if (!data.group || data.formatId !== formatId)
     rejectCall(`new_post: behind is a slide of a carousel in the same format; ${id} isn't one.`)
-  return readPost(env.ed, slidesOfCarousel(env.ed, id, data).at(-1)!)
+  return readPost(env.ed, carouselSlideIds(env.ed, id, data).at(-1)!)
 }
 
 export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult> {
@@ -99,9 +101,9 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
     const { page } = ed.store
     // the current page may have changed while the template was loading, so check the campaign again
     knownCampaign(page)
-    if (campaign) setCampaign(ed, openStepWriter, page, campaign)
+    if (campaign) saveOrRemoveCampaign(ed, openStepRunner, page, campaign)
     const slide = lastSlideOfCarousel(env, args, formatId)
-    return newPost(ed, openStepWriter, {
+    return addPostToPage(ed, openStepRunner, {
       formatId,
       format,
       brandId,
@@ -139,7 +141,7 @@ export async function applyTemplateTool(env: ToolEnv, args: Args): Promise<ToolR
   const [variant, productId] = [nameArg(args.variant) || null, nameArg(args.productId) || null]
   const made = env.write(
     'Apply template',
-    () => applyTemplateInStep(env.ed, ids, node, data, { key, variant, productId, brand, picture }),
+    () => applyLoadedTemplate(env.ed, ids, node, data, { key, variant, productId, brand, picture }),
     ids,
   )
   return {
@@ -176,7 +178,7 @@ export async function fillSlotsTool(env: ToolEnv, args: Args): Promise<ToolResul
   }
   const { data = '', name } = image ?? {}
   const imported = image && (await importBase64Image(ed, { data, ...(name && { name }) }))
-  const { over } = env.write('Fill slots', () => fillSlotsInStep(ed, id, values, imported), [id])
+  const { over } = env.write('Fill slots', () => fillPostSlots(ed, id, values, imported), [id])
   const overMaxChars = over.map(({ role, chars, maxChars }) => ({ role, characters: chars, maxChars }))
   return {
     ...createTextResult({
@@ -209,7 +211,7 @@ export function saveTemplateTool(env: ToolEnv, args: Args): ToolResult {
       })
     : undefined
   const saved = env.write('Save as template', () => {
-    const result = saveAsTemplateInStep(ed, nodeId, { name, ...(slots && { slots }) })
+    const result = saveAsTemplate(ed, nodeId, { name, ...(slots && { slots }) })
     return 'error' in result ? rejectCall(result.error) : result
   }, [nodeId])
   return { ...createTextResult({ templateKey: saved.key, name }), touched: [saved.post ?? saved.set] }

@@ -5,7 +5,7 @@ import { AUTO_PRESET, findExportPreset, SOCIAL_EXPORT_PRESETS } from '../../../.
 import { agentPageOf, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import { canWritePosts, readBoard } from '../../../social/board.ts'
-import { exportPosts, markExported } from '../../../social/export/export-posts.ts'
+import { exportPosts, markPostsExported } from '../../../social/export/export-posts.ts'
 import { type Args, nameArg, postsArg } from './args.ts'
 
 const fileNameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
@@ -55,7 +55,7 @@ export async function exportPostsTool(env: ToolEnv, args: Args): Promise<ToolRes
   // Mark the posts as exported only now that the files are saved. This waits until the user has finished a drag,
   // because it would fail otherwise, and the export would have to be repeated.
   if (exported.length > 0 && canWritePosts(ed) && (await ed.whenFree()))
-    markExported(ed, (label, change) => env.write(label, change, exported), exported)
+    markPostsExported(ed, (label, change) => env.write(label, change, exported), exported)
   const notes = [
     failed.length > 0 &&
       `${failed.length} post${failed.length === 1 ? '' : 's'} failed; the others are in the files.`,

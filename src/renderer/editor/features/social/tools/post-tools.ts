@@ -16,9 +16,9 @@ import {
 } from '../../../agents/calls/tool-env.ts'
 import { canWritePosts, POST_TYPES, readBoard } from '../../../social/board.ts'
 import { postDataInFormat } from '../../../social/carousels.ts'
-import { checkPost, storeProblemsAsStep } from '../../../social/checks/check-post.ts'
-import { newSocialId, openStepWriter, readPost, writePost } from '../../../social/post-data.ts'
-import { changePostFormat, setCampaign, updatePostData } from '../../../social/posts.ts'
+import { checkPost, storeProblemsWithUndo } from '../../../social/checks/check-post.ts'
+import { newSocialId, openStepRunner, readPost, writePost } from '../../../social/post-data.ts'
+import { changePostFormat, saveOrRemoveCampaign, updatePostData } from '../../../social/posts.ts'
 import {
   type Args,
   campaignArg,
@@ -90,7 +90,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
           const known = readPost(ed, id)
           writePost(ed, id, known ? postDataInFormat(known, formatId) : createPostData(formatId))
         }
-      if (Object.keys(patch).length > 0) updatePostData(ed, openStepWriter, ids, patch)
+      if (Object.keys(patch).length > 0) updatePostData(ed, openStepRunner, ids, patch)
     },
     ids,
   )
@@ -115,7 +115,7 @@ export async function resizePostTool(env: ToolEnv, args: Args): Promise<ToolResu
   const duplicate = args.duplicate === true
   const done = env.write(
     duplicate ? 'Duplicate post' : 'Resize post',
-    () => changePostFormat(ed, openStepWriter, ids, formatId, { duplicate, format }),
+    () => changePostFormat(ed, openStepRunner, ids, formatId, { duplicate, format }),
     ids,
   )
   return {
@@ -142,7 +142,7 @@ export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
     id && campaignArg(env, page, id, `set_campaign: no campaign ${id} on this page (get_board lists them).`)
   if (args.remove === true) {
     if (!known) return rejectCall('set_campaign: remove needs the campaignId.')
-    env.write('Remove campaign', () => setCampaign(ed, openStepWriter, page, { id, remove: true }))
+    env.write('Remove campaign', () => saveOrRemoveCampaign(ed, openStepRunner, page, { id, remove: true }))
     return createTextResult({ removed: id, note: 'Its posts stay where they are, without a campaign.' })
   }
   const name = nameArg(args.name)
@@ -153,7 +153,9 @@ export function setCampaignTool(env: ToolEnv, args: Args): ToolResult {
     ...(name && { name }),
     ...(args.brandId !== undefined && { brandId: nameArg(args.brandId) || null }),
   }
-  env.write(known ? 'Edit campaign' : 'New campaign', () => setCampaign(ed, openStepWriter, page, campaign))
+  env.write(known ? 'Edit campaign' : 'New campaign', () =>
+    saveOrRemoveCampaign(ed, openStepRunner, page, campaign),
+  )
   return createTextResult({ campaignId: campaign.id, name: campaign.name, brandId: campaign.brandId })
 }
 
@@ -171,7 +173,7 @@ export function checkPostsTool(env: ToolEnv, args: Args): ToolResult {
   const found = ids.map((id) => ({ id, problems: checkPost(ed, id) }))
   if (canWritePosts(ed))
     for (const { id, problems } of found)
-      storeProblemsAsStep(ed, (label, change) => env.write(label, change, [id]), id, problems)
+      storeProblemsWithUndo(ed, (label, change) => env.write(label, change, [id]), id, problems)
   return createTextResult({
     posts: found.map(({ id, problems }) => ({
       nodeId: id,

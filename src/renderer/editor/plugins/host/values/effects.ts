@@ -3,10 +3,10 @@ import { applyPartialWrite } from '../../../../../shared/document/partial-writes
 import { migrateLegacyGlassEffect, reasonAgainstShadowSpread } from '../../../../../shared/look/effects.ts'
 import { DEFAULT_GLASS_FROST, MULTICOLOR_NOISE_OPACITY } from '../../../../../shared/look/option-ranges.ts'
 import type { Color } from '../../../../../shared/schema/index.ts'
-import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedIfRefused } from '../context.ts'
 import {
-  bindingsOf,
-  fieldsFromBindings,
+  boundVariablesFromApi,
+  boundVariablesToApi,
   NOISE_TYPES,
   requireBlendMode,
   requireColor,
@@ -71,12 +71,12 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
         radius,
         spread: effect.spread ?? 0,
         blendMode,
-        boundVariables: bindingsOf(effect, SHADOW_BINDINGS),
+        boundVariables: boundVariablesToApi(effect, SHADOW_BINDINGS),
         ...(type === 'DROP_SHADOW' && { showShadowBehindNode: effect.showShadowBehindNode ?? false }),
       }
     case 'LAYER_BLUR':
     case 'BACKGROUND_BLUR': {
-      const boundVariables = bindingsOf(effect, BLUR_BINDINGS)
+      const boundVariables = boundVariablesToApi(effect, BLUR_BINDINGS)
       if (effect.blurOpType !== 'PROGRESSIVE')
         return { ...common, blurType: 'NORMAL', radius, boundVariables }
       const { startRadius = 0, startOffset = START, endOffset = END } = effect
@@ -117,12 +117,12 @@ export function effectToApi(effect: Effect): Record<string, unknown> {
   }
 }
 
-function parseNoiseSize(value: Fields, path: string, usual: number): { x: number; y: number } {
+function parseNoiseSize(value: Fields, path: string, defaultSize: number): { x: number; y: number } {
   const one = isNumber(value.noiseSize) ? value.noiseSize : undefined
   const limited = (size: number) => clamp(size, 0, 100)
   const vector = value.noiseSizeVector
-  if (!isObject(vector)) return { x: limited(one ?? usual), y: limited(one ?? usual) }
-  const x = numberOr(vector.x, one ?? usual)
+  if (!isObject(vector)) return { x: limited(one ?? defaultSize), y: limited(one ?? defaultSize) }
+  const x = numberOr(vector.x, one ?? defaultSize)
   if (one !== undefined && one !== x)
     refuse(`${path}.noiseSize: ${one} does not match noiseSizeVector.x ${x}`)
   return { x: limited(x), y: limited(numberOr(vector.y, x)) }
@@ -149,12 +149,15 @@ function parseShadow(value: Fields, path: string, node: NodeRecord | null, warn:
     spread,
     blendMode: requireBlendMode(value.blendMode, path),
     showShadowBehindNode: Boolean(value.showShadowBehindNode),
-    ...fieldsFromBindings(value, SHADOW_BINDINGS, typeOf),
+    ...boundVariablesFromApi(value, SHADOW_BINDINGS, typeOf),
   }
 }
 
 function parseBlur(value: Fields): Effect {
-  const radius = { radius: Math.max(0, numberOr(value.radius)), ...fieldsFromBindings(value, BLUR_BINDINGS) }
+  const radius = {
+    radius: Math.max(0, numberOr(value.radius)),
+    ...boundVariablesFromApi(value, BLUR_BINDINGS),
+  }
   if (value.blurType !== 'PROGRESSIVE') return radius
   return {
     ...radius,
@@ -232,7 +235,7 @@ const newSeed = () => Math.floor(Math.random() * 10_000)
 export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = consoleWarn): Effect[] {
   const old = node?.effects ?? []
   const reread = (effect: Effect) =>
-    resultUnlessRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
+    undefinedIfRefused(() => effectFromApi(effectToApi(effect), '', node, () => undefined))
   const given = (Array.isArray(value) ? value : []).map((each: unknown, i) =>
     effectFromApi(each, `effects[${i}]`, node, warn),
   )
@@ -250,7 +253,7 @@ export function effectsFromApi(value: unknown, node: NodeRecord | null, warn = c
 
 const ALIGNMENTS = ['MIN', 'CENTER', 'MAX', 'STRETCH'] as const
 
-export function gridToApi(grid: Grid): Record<string, unknown> {
+export function layoutGridToApi(grid: Grid): Record<string, unknown> {
   const pattern = grid.pattern === 'GRID' ? 'GRID' : grid.axis === 'Y' ? 'ROWS' : 'COLUMNS'
   const common = { pattern, visible: grid.visible !== false, color: rgba(grid.color), boundVariables: {} }
   const { sectionSize = 10 } = grid
@@ -268,7 +271,7 @@ export function gridToApi(grid: Grid): Record<string, unknown> {
 
 const GUIDE: Color = { r: 1, g: 0, b: 0, a: 0.1 }
 
-function gridFromApi(value: unknown, path: string): Grid {
+function layoutGridFromApi(value: unknown, path: string): Grid {
   if (!isObject(value)) return refuse(`${path}: expected a LayoutGrid`)
   const common = {
     visible: value.visible !== false,
@@ -294,9 +297,9 @@ function gridFromApi(value: unknown, path: string): Grid {
  * Converts layout guides from the plugin interface to the document's format. Guides that were already in `old` keep
  * their variables.
  */
-export function gridsFromApi(value: unknown, old: readonly Grid[] = []): Grid[] {
+export function layoutGridsFromApi(value: unknown, currentGrids: readonly Grid[] = []): Grid[] {
   if (!Array.isArray(value)) return refuse('in set_layoutGrids: Expected an array of layout grids')
-  const reread = (grid: Grid) => resultUnlessRefused(() => gridFromApi(gridToApi(grid), ''))
-  const given = value.map((each: unknown, i) => gridFromApi(each, `layoutGrids[${i}]`))
-  return applyPartialWrite('LayoutGrid', [...old], old.map(reread), given)
+  const reread = (grid: Grid) => undefinedIfRefused(() => layoutGridFromApi(layoutGridToApi(grid), ''))
+  const given = value.map((each: unknown, i) => layoutGridFromApi(each, `layoutGrids[${i}]`))
+  return applyPartialWrite('LayoutGrid', [...currentGrids], currentGrids.map(reread), given)
 }

@@ -4,8 +4,8 @@ import { MAX_STORED_CONTRAST } from '../../../../../shared/look/option-ranges.ts
 import { PAINT_BLEND_MODES } from '../../../../../shared/properties/index.ts'
 import type { Color, EngineNodeChange } from '../../../../../shared/schema/index.ts'
 import { createAliasData, parseVariableData } from '../../../../../shared/variables/values.ts'
-import { hashToBytes, normalizeHash } from '../../../images/thumb-hash.ts'
-import { clamp, type Fields, isNumber, isObject, numberOr, refuse, resultUnlessRefused } from '../context.ts'
+import { hashToBytes, normalizeImageHash } from '../../../images/thumb-hash.ts'
+import { clamp, type Fields, isNumber, isObject, numberOr, refuse, undefinedIfRefused } from '../context.ts'
 
 export type Paint = NonNullable<EngineNodeChange['fillPaints']>[number]
 type Stop = NonNullable<Paint['stops']>[number]
@@ -14,23 +14,23 @@ type Bindings = NonNullable<Paint['colorVar']>
 const TRANSPARENT: Color = { r: 0, g: 0, b: 0, a: 0 }
 export const rgb = ({ r, g, b }: Color = TRANSPARENT) => ({ r, g, b })
 export const rgba = ({ r, g, b, a }: Color = TRANSPARENT) => ({ r, g, b, a: a ?? 1 })
-export const toTransform = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY_MATRIX) => [
+export const matrixToApi = ({ m00, m01, m02, m10, m11, m12 }: Matrix = IDENTITY_MATRIX) => [
   [m00, m01, m02],
   [m10, m11, m12],
 ]
 
-export function requireColor(value: unknown, path: string, alpha: boolean): Color {
-  if (!isObject(value)) return refuse(`${path}: expected an object {r, g, b${alpha ? ', a' : ''}}`)
+export function requireColor(value: unknown, path: string, allowsAlpha: boolean): Color {
+  if (!isObject(value)) return refuse(`${path}: expected an object {r, g, b${allowsAlpha ? ', a' : ''}}`)
   for (const key of ['r', 'g', 'b'] as const) {
     const part = value[key]
     if (!isNumber(part) || part < 0 || part > 1) refuse(`${path}.${key}: expected a number between 0 and 1`)
   }
-  if (!alpha && 'a' in value) refuse(`${path}: Unrecognized key(s) in object: 'a'`)
+  if (!allowsAlpha && 'a' in value) refuse(`${path}: Unrecognized key(s) in object: 'a'`)
   const { r, g, b, a } = value as unknown as Color
-  return { r, g, b, a: alpha ? clamp(numberOr(a, 1), 0, 1) : 1 }
+  return { r, g, b, a: allowsAlpha ? clamp(numberOr(a, 1), 0, 1) : 1 }
 }
 
-export function fromTransform(value: unknown, path: string): Matrix {
+export function matrixFromApi(value: unknown, path: string): Matrix {
   const rows = Array.isArray(value) ? (value as unknown[]) : []
   const isRow = (row: unknown) => Array.isArray(row) && row.length === 3 && row.every(isNumber)
   if (rows.length !== 2 || !rows.every(isRow))
@@ -45,12 +45,12 @@ export function fromTransform(value: unknown, path: string): Matrix {
  */
 export function requireOneOf<Name extends string>(
   value: unknown,
-  names: readonly Name[],
+  allowed: readonly Name[],
   path: string,
-  otherwise: Name,
+  fallback: Name,
 ): Name {
-  const name = (value ?? otherwise) as Name
-  return names.includes(name) ? name : refuse(`${path}: invalid enum value '${String(value)}'`)
+  const name = (value ?? fallback) as Name
+  return allowed.includes(name) ? name : refuse(`${path}: invalid enum value '${String(value)}'`)
 }
 
 export const requireBlendMode = (value: unknown, path: string) =>
@@ -70,9 +70,12 @@ export interface Alias {
 }
 
 /** Returns the variables that parts of a paint or effect are bound to, by the names of the plugin interface. */
-export function bindingsOf(value: object, names: Readonly<Record<string, string>>): Record<string, Alias> {
+export function boundVariablesToApi(
+  value: object,
+  fieldsByApiName: Readonly<Record<string, string>>,
+): Record<string, Alias> {
   const bound: Record<string, Alias> = {}
-  for (const [name, field] of Object.entries(names)) {
+  for (const [name, field] of Object.entries(fieldsByApiName)) {
     const data = parseVariableData((value as Record<string, Bindings | undefined>)[field] as never)
     if (data?.kind === 'alias') bound[name] = { type: 'VARIABLE_ALIAS', id: data.id }
   }
@@ -83,16 +86,17 @@ export function bindingsOf(value: object, names: Readonly<Record<string, string>
  * Converts the result of `bindingsOf` back to fields. A plugin that reads a list, changes one value and writes the list
  * back thus keeps the variables of all other values.
  */
-export function fieldsFromBindings(
+export function boundVariablesFromApi(
   value: Fields,
-  names: Readonly<Record<string, string>>,
-  type: (name: string) => 'COLOR' | 'FLOAT' = () => 'FLOAT',
+  fieldsByApiName: Readonly<Record<string, string>>,
+  variableTypeOf: (name: string) => 'COLOR' | 'FLOAT' = () => 'FLOAT',
 ): Record<string, unknown> {
   const given = isObject(value.boundVariables) ? value.boundVariables : {}
   const fields: Record<string, unknown> = {}
-  for (const [name, field] of Object.entries(names)) {
+  for (const [name, field] of Object.entries(fieldsByApiName)) {
     const alias = given[name]
-    if (isObject(alias) && typeof alias.id === 'string') fields[field] = createAliasData(type(name), alias.id)
+    if (isObject(alias) && typeof alias.id === 'string')
+      fields[field] = createAliasData(variableTypeOf(name), alias.id)
   }
   return fields
 }
@@ -125,16 +129,16 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
   const { type = 'SOLID', visible, opacity = 1, blendMode = 'NORMAL' } = paint
   const common = { type, visible: visible !== false, opacity, blendMode }
   if (type === 'SOLID')
-    return { ...common, color: rgb(paint.color), boundVariables: bindingsOf(paint, PAINT_BINDINGS) }
+    return { ...common, color: rgb(paint.color), boundVariables: boundVariablesToApi(paint, PAINT_BINDINGS) }
   if (type.startsWith('GRADIENT_')) {
     const { stops = [], stopsVar } = paint
     return {
       ...common,
-      gradientTransform: toTransform(paint.transform),
+      gradientTransform: matrixToApi(paint.transform),
       gradientStops: stops.map(({ position, color }, i) => ({
         position,
         color: rgba(color),
-        boundVariables: bindingsOf(stopsVar?.[i] ?? {}, PAINT_BINDINGS),
+        boundVariables: boundVariablesToApi(stopsVar?.[i] ?? {}, PAINT_BINDINGS),
       })),
     }
   }
@@ -148,9 +152,9 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
     return {
       ...common,
       scaleMode,
-      imageHash: normalizeHash(paint.image?.hash) ?? null,
-      ...(type === 'VIDEO' && { videoHash: normalizeHash(paint.video?.hash) ?? null }),
-      ...(scaleMode === 'CROP' && { imageTransform: toTransform(paint.transform) }),
+      imageHash: normalizeImageHash(paint.image?.hash) ?? null,
+      ...(type === 'VIDEO' && { videoHash: normalizeImageHash(paint.video?.hash) ?? null }),
+      ...(scaleMode === 'CROP' && { imageTransform: matrixToApi(paint.transform) }),
       ...(scaleMode === 'TILE' && { scalingFactor: paint.scale ?? 1 }),
       ...(rotation && { rotation }),
       filters: Object.fromEntries(filters),
@@ -179,11 +183,11 @@ export function paintToApi(paint: Paint): Record<string, unknown> {
 
 const hashField = (value: unknown, path: string) => {
   if (value == null) return undefined
-  const hash = normalizeHash(value)
+  const hash = normalizeImageHash(value)
   return hash ? { hash: hashToBytes(hash) } : refuse(`${path}: expected the hash of an image`)
 }
 
-function stopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stopsVar'> {
+function gradientStopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stopsVar'> {
   if (!Array.isArray(value)) return refuse(`${path}.gradientStops: required`)
   const stops = value.map((stop: unknown, i): Stop & { colorVar?: Bindings } => {
     const given = isObject(stop) ? stop : {}
@@ -191,7 +195,7 @@ function stopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stop
     return {
       position: numberOr(given.position),
       color,
-      ...fieldsFromBindings(given, PAINT_BINDINGS, asColor),
+      ...boundVariablesFromApi(given, PAINT_BINDINGS, asColor),
     }
   })
   const bound = stops.some(({ colorVar }) => colorVar)
@@ -201,7 +205,7 @@ function stopsFromApi(value: unknown, path: string): Pick<Paint, 'stops' | 'stop
   }
 }
 
-function mediaFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Paint {
+function mediaPaintFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Paint {
   const mode = String(value.scaleMode ?? 'FILL')
   if (!Object.hasOwn(SCALE_MODES, mode)) refuse(`${path}.scaleMode: invalid enum value '${mode}'`)
   const image = hashField(value.imageHash, `${path}.imageHash`)
@@ -218,7 +222,7 @@ function mediaFromApi(value: Fields, type: 'IMAGE' | 'VIDEO', path: string): Pai
     transform:
       value.imageTransform == null
         ? IDENTITY_MATRIX
-        : fromTransform(value.imageTransform, `${path}.imageTransform`),
+        : matrixFromApi(value.imageTransform, `${path}.imageTransform`),
     ...(image && { image }),
     ...(video && { video }),
     ...(isNumber(value.scalingFactor) && { scale: value.scalingFactor }),
@@ -239,13 +243,13 @@ export function paintFromApi(value: unknown, path: string): Paint {
         type,
         ...common,
         color: requireColor(value.color, `${path}.color`, false),
-        ...fieldsFromBindings(value, PAINT_BINDINGS, asColor),
+        ...boundVariablesFromApi(value, PAINT_BINDINGS, asColor),
       }
     case 'CUSTOM':
       return { type, ...common }
     case 'IMAGE':
     case 'VIDEO':
-      return { ...mediaFromApi(value, type, path), ...common }
+      return { ...mediaPaintFromApi(value, type, path), ...common }
     case 'NOISE':
       return {
         type,
@@ -283,25 +287,29 @@ export function paintFromApi(value: unknown, path: string): Paint {
   return {
     type: type as Paint['type'],
     ...common,
-    transform: transform == null ? IDENTITY_MATRIX : fromTransform(transform, `${path}.gradientTransform`),
-    ...stopsFromApi(value.gradientStops, path),
+    transform: transform == null ? IDENTITY_MATRIX : matrixFromApi(transform, `${path}.gradientTransform`),
+    ...gradientStopsFromApi(value.gradientStops, path),
   }
 }
 
 export const paintsToApi = (paints: readonly Paint[] | undefined) => (paints ?? []).map(paintToApi)
 
-const convertThereAndBack = (paint: Paint) => resultUnlessRefused(() => paintFromApi(paintToApi(paint), ''))
+const convertThereAndBack = (paint: Paint) => undefinedIfRefused(() => paintFromApi(paintToApi(paint), ''))
 
 /**
  * Converts paints from the plugin interface to the document's format. Details of the `old` paints that plugins can't
  * see are kept, for example shaders, the volume of videos and variables.
  */
-export function paintsFromApi(value: unknown, name: string, old: readonly Paint[] = []): Paint[] {
-  if (!Array.isArray(value)) return refuse(`in set_${name}: Expected an array of paints`)
-  const given = value.map((each: unknown, i) => paintFromApi(each, `${name}[${i}]`))
-  const paints = applyPartialWrite('Paint', [...old], old.map(convertThereAndBack), given)
+export function paintsFromApi(
+  value: unknown,
+  propertyName: string,
+  currentPaints: readonly Paint[] = [],
+): Paint[] {
+  if (!Array.isArray(value)) return refuse(`in set_${propertyName}: Expected an array of paints`)
+  const given = value.map((each: unknown, i) => paintFromApi(each, `${propertyName}[${i}]`))
+  const paints = applyPartialWrite('Paint', [...currentPaints], currentPaints.map(convertThereAndBack), given)
   // plugins can keep an existing shader, but they can't create one
   const unknown = paints.findIndex(({ type, customEffectId }) => type === 'CUSTOM' && !customEffectId)
-  if (unknown >= 0) refuse(`${name}[${unknown}].type: invalid enum value 'CUSTOM'`)
+  if (unknown >= 0) refuse(`${propertyName}[${unknown}].type: invalid enum value 'CUSTOM'`)
   return paints
 }

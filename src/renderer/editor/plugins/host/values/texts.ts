@@ -31,14 +31,14 @@ export const fontNameToApi = (font: NodeRecord['fontName']) => ({
   family: font?.family ?? 'Inter',
   style: font?.style ?? 'Regular',
 })
-export function fontNameFromApi(value: unknown, name = 'fontName') {
+export function fontNameFromApi(value: unknown, propertyName = 'fontName') {
   if (
     !isObject(value) ||
     typeof value.family !== 'string' ||
     typeof value.style !== 'string' ||
     !value.family
   )
-    return refuse(`in set_${name}: Expected {family, style}`)
+    return refuse(`in set_${propertyName}: Expected {family, style}`)
   return { family: value.family, style: value.style, postscript: '' }
 }
 
@@ -73,11 +73,12 @@ export function letterSpacingFromApi(value: unknown): Length {
 
 export const metricToApi = (length: Length | undefined) =>
   length ? { unit: length.units === 'PIXELS' ? 'PIXELS' : 'PERCENT', value: length.value } : { unit: 'AUTO' }
-export function metricFromApi(value: unknown, name: string): Length | null {
+export function underlineMetricFromApi(value: unknown, propertyName: string): Length | null {
   if (!isObject(value))
-    return refuse(`${name}: expected {value, unit: 'PIXELS' | 'PERCENT'} or {unit: 'AUTO'}`)
+    return refuse(`${propertyName}: expected {value, unit: 'PIXELS' | 'PERCENT'} or {unit: 'AUTO'}`)
   if (value.unit === 'AUTO') return null
-  if (!UNITS.includes(value.unit as never)) refuse(`${name}.unit: invalid enum value '${String(value.unit)}'`)
+  if (!UNITS.includes(value.unit as never))
+    refuse(`${propertyName}.unit: invalid enum value '${String(value.unit)}'`)
   return { value: numberOr(value.value), units: value.unit as Length['units'] }
 }
 
