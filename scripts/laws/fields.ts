@@ -1,5 +1,5 @@
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
-import { renameAll } from '../../src/renderer/editor/features/rename-layers/rename.ts'
+import { applyRenameRule } from '../../src/renderer/editor/features/rename-layers/rename.ts'
 import { parseTypedValue } from '../../src/shared/design/expression.ts'
 import { HUE_METHODS, INTERPOLATION_SPACES, interpolateStops } from '../../src/shared/design/mix.ts'
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
@@ -188,7 +188,7 @@ function checkGradient({ paint, stop }: Case['gradients'][number]) {
 // ---------------------------------------------------------------- renaming layers
 
 function checkRenaming({ names, match, to, start }: RenameCase) {
-  const got = renameAll(names, { match, renameTo: to, start })
+  const got = applyRenameRule(names, { match, renameTo: to, start })
   names.forEach((name, at) => {
     const filled = (found: string) =>
       to

@@ -3,7 +3,7 @@ import type { NodeRecord } from '../../engine/index.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { createTestEditor } from '../../src/renderer/editor/controller/fixture.ts'
 import { replaceInLayers } from '../../src/renderer/editor/features/find/replace.ts'
-import { findLayers } from '../../src/renderer/editor/features/find/search.ts'
+import { searchLayers } from '../../src/renderer/editor/features/find/search.ts'
 import { readPageForFind } from '../../src/renderer/editor/features/find/searchable-layers.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
@@ -292,7 +292,7 @@ export const find: Law<Case> = {
     try {
       const shown = expectedTexts(each)
       expectTexts('it shows other words', ed, new Map([...shown].map(([ref, { words }]) => [ref, words])))
-      const found = findLayers(readPageForFind(ed, '0:1'), each.query, each)
+      const found = searchLayers(readPageForFind(ed, '0:1'), each.query, each)
       for (const { guid: ref, name = '', type } of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
         const inWords = findMatches(shown.get(ref)?.words ?? '', each)
         const wanted = inWords.length ? inWords : findMatches(name, each)

@@ -6,11 +6,11 @@ import { createRoot, type Root } from 'react-dom/client'
 import { InlineEdit, RenameField, TextArea, TextInput } from '../../src/renderer/design/index.ts'
 import { EditorContext, type EditorController } from '../../src/renderer/editor/controller/controller.ts'
 import { CommentField } from '../../src/renderer/editor/features/comments/CommentField.tsx'
-import { messageFromSegments } from '../../src/renderer/editor/features/comments/comment-field-rules.ts'
+import { segmentsToCommentContent } from '../../src/renderer/editor/features/comments/comment-field-rules.ts'
 import { readSegments } from '../../src/renderer/editor/features/comments/segments.ts'
 import { type CommentContent, segmentsOf } from '../../src/renderer/editor/features/comments/view.ts'
 import '../../src/renderer/editor/features/comments/comments.css'
-import { CommittedTextArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
+import { DeferredCommitTextArea } from '../../src/renderer/editor/features/social/panel/fields.tsx'
 import { RenameInput } from '../../src/renderer/editor/panel/components/RenameInput.tsx'
 import { emojiName, FREQUENT } from '../../src/shared/comments/emoji.ts'
 import type { MessageSegment } from '../../src/shared/comments/records.ts'
@@ -94,7 +94,7 @@ const FIELDS = {
     <FieldWithState
       text={text}
       field={(now, set) => (
-        <CommittedTextArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
+        <DeferredCommitTextArea label="Caption" value={now} rows={4} disabled={false} onCommit={set} />
       )}
     />
   ),
@@ -301,7 +301,7 @@ const page = {
       lines: mentionsToCharacters(messageText(segmentsOf(now))),
       again: mentionsToCharacters(readState()[0]),
       called: now.mentions,
-      calledAgain: messageFromSegments(readSegments(currentField()), true).mentions,
+      calledAgain: segmentsToCommentContent(readSegments(currentField()), true).mentions,
     }
   },
 }

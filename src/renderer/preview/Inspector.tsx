@@ -4,11 +4,11 @@ import { isGroup } from '../../shared/document/layer-kinds.ts'
 import { EmptyState, Icon, ScrollArea, useT } from '../design/index.ts'
 import { useEditor, useEngineSelection } from '../editor/controller/hooks.ts'
 import type { CodeSettings } from '../editor/features/dev-mode/code/CodeMenu.tsx'
-import { useCodeLanguage } from '../editor/features/dev-mode/code/use-code-language.ts'
+import { useCodeSettings } from '../editor/features/dev-mode/code/use-code-language.ts'
 import { CopyButton } from '../editor/features/dev-mode/copy-buttons.tsx'
 import { ExportSection } from '../editor/features/dev-mode/inspect/ExportSection.tsx'
 import { LayerSections } from '../editor/features/dev-mode/inspect/LayerSections.tsx'
-import { NothingSelected } from '../editor/features/dev-mode/inspect/NothingSelected.tsx'
+import { PageOverview } from '../editor/features/dev-mode/inspect/NothingSelected.tsx'
 import { useViewerDoc } from '../editor/features/dev-mode/viewer-doc.ts'
 import { editorLayerIcon, type LayerRowDetails } from '../editor/layers/layer-icons.ts'
 import '../editor/features/dev-mode/dev-mode.css'
@@ -23,7 +23,7 @@ const NO_PLUGINS = { plugins: [], plugin: null, writer: null, onPlugin() {} }
  */
 export function Inspector({ exportsOnly: showsOnlyExports }: { exportsOnly: boolean }) {
   const t = useT()
-  const settings = { ...useCodeLanguage(), ...NO_PLUGINS }
+  const settings = { ...useCodeSettings(), ...NO_PLUGINS }
   const { refs } = useEngineSelection(useEditor().store)
   return (
     <aside className="preview-right dev-panel" aria-label={t('Inspect')}>
@@ -35,7 +35,7 @@ export function Inspector({ exportsOnly: showsOnlyExports }: { exportsOnly: bool
         ) : showsOnlyExports ? (
           <p className="preview-note">{t('Select a layer to see how it is built.')}</p>
         ) : (
-          <NothingSelected settings={settings} />
+          <PageOverview settings={settings} />
         )}
       </ScrollArea>
     </aside>

@@ -20,7 +20,7 @@ import {
 } from '../design/index.ts'
 import { readDeviceValue } from '../device-storage.ts'
 import { EditorContext, type EditorController } from '../editor/controller/controller.ts'
-import { Measurements } from '../editor/features/dev-mode/Measurements.tsx'
+import { HoverDistances } from '../editor/features/dev-mode/Measurements.tsx'
 import { EditorLayers } from '../editor/features/left-panel/Layers.tsx'
 import { CanvasController } from '../editor/input/canvas-controller.ts'
 import { updateViewport } from '../present/use-engine.ts'
@@ -144,7 +144,7 @@ function Viewer({ preview }: { preview: LoadedPreview }) {
         <canvas ref={canvas} tabIndex={0} aria-label={fileName} />
         {ed && options.inspect && (
           <EditorContext value={ed}>
-            <Measurements />
+            <HoverDistances />
           </EditorContext>
         )}
       </main>

@@ -38,7 +38,7 @@ export interface AiActions {
   subscribe(listener: () => void): () => void
   /** Called when the menu opens. Reads the settings, the organisation's rules and the remaining credits again. */
   refresh(): Promise<void>
-  panelClosed(): void
+  handlePanelClosed(): void
   openForm(form: AiForm | null): void
   stop(): void
   /** Gives the selected layers descriptive names. Resolves with null if nothing was changed. */

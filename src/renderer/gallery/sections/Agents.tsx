@@ -11,7 +11,10 @@ import { INITIAL } from '../../editor/agents/chats/state.ts'
 import { AgentsContext, type ChatAgents } from '../../editor/features/agents/agents-context.ts'
 import { AnswerSummary } from '../../editor/features/agents/cards/AnswerSummary.tsx'
 import { ManagerCard } from '../../editor/features/agents/cards/ManagerCard.tsx'
-import { AnsweredLine, QuestionCard as Question } from '../../editor/features/agents/cards/PermissionCard.tsx'
+import {
+  AnsweredLine,
+  PermissionCard as Question,
+} from '../../editor/features/agents/cards/PermissionCard.tsx'
 import { TaskCard } from '../../editor/features/agents/cards/TaskCard.tsx'
 import { AgentMessage, UserMessage } from '../../editor/features/agents/chat/Messages.tsx'
 import '../../editor/features/agents/chat/chat.css'

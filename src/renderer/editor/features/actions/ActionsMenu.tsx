@@ -30,13 +30,13 @@ import { AiNotice } from './AiNotice.tsx'
 import { AI_ROW_BY_ID, aiActionItems, imageActionItems } from './ai-rows.ts'
 import { closeActionsMenu } from './close.ts'
 import './actions.css'
-import { addRecentAction, addRun, loadFrecency, recentActions, saveFrecency } from './frecency.ts'
-import { actionsPlacement, MENU_HEIGHT, MENU_WIDTH, placementBesideDesign } from './placement.ts'
+import { addRun, loadFrecency, recentActions, saveFrecency, saveRecentAction } from './frecency.ts'
+import { actionsMenuPlacement, MENU_HEIGHT, MENU_WIDTH, menuPlacementAtCanvasEdge } from './placement.ts'
 import { isPluginNameTyped, type PluginRow, pluginRows } from './plugin-rows.ts'
 import { defaultSuggestionIndex } from './prompt.ts'
 import { type ActionRow, actionRows } from './rows.ts'
 import { runAiAction, useAiActions } from './use-ai.ts'
-import { usePlugins, usePrompt } from './use-plugins.ts'
+import { useParameterPrompt, usePlugins } from './use-plugins.ts'
 
 /** How long the menu stays open after a setting was switched on or off, so that the user sees its new state. In ms. */
 const TOGGLE_CLOSE_MS = 350
@@ -47,7 +47,7 @@ type Tab = 'actions' | 'plugins' | 'assets'
 
 const findToolbar = () => document.querySelector('[data-ds="EditorToolbar"]')
 const menuPlacement = () =>
-  actionsPlacement(findToolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
+  actionsMenuPlacement(findToolbar()?.getBoundingClientRect(), { width: innerWidth, height: innerHeight })
 
 const isToggleKey = (event: KeyboardEvent): boolean => {
   const code = toBindingCode(event.code)
@@ -62,18 +62,18 @@ export function Actions() {
 }
 
 /** Runs the action of a row and adds it to the history of used actions. */
-function runAction(ed: EditorController, items: readonly ActionItem[], id: string): boolean {
+function runAndRecordAction(ed: EditorController, items: readonly ActionItem[], id: string): boolean {
   const row = AI_ROW_BY_ID.get(id)
   const ran = row ? runAiAction(ed, row) : runMenuItem(ed, id)
   if (ran) {
-    addRecentAction(id)
+    saveRecentAction(id)
     const label = items.find((item) => item.id === id)?.label ?? id
     saveFrecency(addRun(loadFrecency(), label, Date.now()))
   }
   return ran
 }
 
-function componentRows(ed: EditorController, query: string): ActionRow[] {
+function findComponentRows(ed: EditorController, query: string): ActionRow[] {
   const found = searchAssets(componentIndexOf(ed).assets(), query.trim()).slice(0, MAX_COMPONENTS)
   return found.map(({ id, name, kind, pageName, target }) => ({
     key: `asset:${id}`,
@@ -109,7 +109,7 @@ function ActionsMenu() {
   const [opener] = useState(() => document.querySelector('[data-tool="actions"]'))
   const { actions: aiActions, state: aiState } = useAiActions(ed)
   const { plugins, lists } = usePlugins(ed)
-  const { prompt, begin, answer, cancel } = usePrompt(query)
+  const { prompt, begin, answer, cancel } = useParameterPrompt(query)
 
   const close = () => {
     clearTimeout(closing.current)
@@ -194,9 +194,9 @@ function ActionsMenu() {
         section: question,
         run: () => false,
       }))
-    if (tab === 'assets') return componentRows(ed, query)
+    if (tab === 'assets') return findComponentRows(ed, query)
     if (tab === 'plugins') return plugins ? pluginRows(plugins, query).map((row) => rowOfPlugin(row)) : []
-    const run = (action: string) => runAction(ed, items, action)
+    const run = (action: string) => runAndRecordAction(ed, items, action)
     const { frecency, recents } = history
     const found = actionRows(items, query, recents, run, { frecency })
     if (query.trim()) {
@@ -287,7 +287,7 @@ function ActionsMenu() {
   const height = page ? { maxHeight: MENU_HEIGHT } : { height: MENU_HEIGHT }
   const isRunning = !!aiState?.run
   const placement = {
-    ...(page && aiState?.draft ? placementBesideDesign() : { ...at, width: MENU_WIDTH, ...height }),
+    ...(page && aiState?.draft ? menuPlacementAtCanvasEdge() : { ...at, width: MENU_WIDTH, ...height }),
     // keep the height, otherwise the second click of a double-click hits the canvas, which closes the menu and stops
     // the action
     ...(isRunning && { minHeight: lastHeight.current }),

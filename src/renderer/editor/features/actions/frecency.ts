@@ -50,7 +50,7 @@ const RUN_WEIGHT_BY_AGE = [
 ] as const
 
 /** Returns how often and how recently an action was used, from 0 for never to almost 1. */
-export function frecencyOf(history: Frecency, label: string, now: number): number {
+export function frecencyScore(history: Frecency, label: string, now: number): number {
   const { timestamps = [] } = history.get(frecencyKey(label)) ?? {}
   const sum = timestamps.reduce(
     (all, time) => all + (RUN_WEIGHT_BY_AGE.find(([age]) => now - time <= age)?.[1] ?? 0),
@@ -68,7 +68,7 @@ export function recentActions(): string[] {
   return Array.isArray(ids) ? ids.filter((id): id is string => typeof id === 'string') : []
 }
 
-export const addRecentAction = (id: string): boolean =>
+export const saveRecentAction = (id: string): boolean =>
   writeDeviceObject(RECENTS_KEY, {
     ids: [id, ...recentActions().filter((other) => other !== id)].slice(0, MAX_RECENT_ACTIONS),
   })

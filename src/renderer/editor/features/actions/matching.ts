@@ -42,16 +42,18 @@ function startsWithOneTypo(word: string, typed: string): boolean {
 }
 
 /** Scores a name by its words. Returns 0 unless each typed word matches one of them. */
-function labelScore(label: string, typed: readonly string[]): number {
+function labelScore(label: string, typedWords: readonly string[]): number {
   const words = labelWords(label)
   let sum = 0
-  for (const each of typed) {
+  for (const each of typedWords) {
     const best = Math.max(0, ...words.map((word) => wordScore(word, each)))
-    if (best === 0) return typed.length === 1 ? initialsScore(words, each) : 0
+    if (best === 0) return typedWords.length === 1 ? initialsScore(words, each) : 0
     sum += best
   }
-  const begins = words[0]?.startsWith(typed[0] ?? '') ? 0.05 : 0
-  return sum / typed.length + begins + (0.05 * typed.length) / Math.max(words.length, typed.length)
+  const begins = words[0]?.startsWith(typedWords[0] ?? '') ? 0.05 : 0
+  return (
+    sum / typedWords.length + begins + (0.05 * typedWords.length) / Math.max(words.length, typedWords.length)
+  )
 }
 
 /** Scores a name by the first letters of its words, so that "aal" finds "Add auto layout". */

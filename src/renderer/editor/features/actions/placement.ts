@@ -8,7 +8,7 @@ export const MENU_GAP = 12
 const DEFAULT_TOOLBAR_HEIGHT = 60
 
 /** Returns the menu's position in the window: above the toolbar and aligned with its left edge. */
-export function actionsPlacement(toolbar: DOMRect | undefined, view: { width: number; height: number }) {
+export function actionsMenuPlacement(toolbar: DOMRect | undefined, view: { width: number; height: number }) {
   const left = toolbar?.width ? toolbar.left : (view.width - MENU_WIDTH) / 2
   const bottom = (toolbar?.height ? toolbar.top : view.height - DEFAULT_TOOLBAR_HEIGHT) - MENU_GAP
   return {
@@ -24,7 +24,7 @@ const ASIDE_HEIGHT = 620
  * Returns the menu's position at the left edge of the visible canvas, so that the menu doesn't cover the design that AI
  * creates.
  */
-export function placementBesideDesign() {
+export function menuPlacementAtCanvasEdge() {
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   const { left = 0, top = 0, height = innerHeight } = view ?? {}
   return {

@@ -25,7 +25,7 @@ const parametersOf = (manifest: PluginCommands | null) =>
   manifest?.parameters?.length ? manifest.parameters : null
 
 /** Returns a row for each command in a plugin's menu, including those in submenus. */
-function commandRows(
+function pluginCommandRows(
   manifest: PluginCommands,
   ref: PluginReference,
   section: string,
@@ -91,7 +91,7 @@ export function pluginRows(service: PluginService, query: string, orgName?: stri
   for (const { ref, disabled } of service.entries()) {
     const section = ref.source.type === 'development' ? t('Development') : from
     const manifest = service.manifestOf(ref.id)
-    const commands = manifest ? commandRows(manifest, ref, section, disabled) : []
+    const commands = manifest ? pluginCommandRows(manifest, ref, section, disabled) : []
     for (const each of [row(ref, section, disabled), ...commands])
       if (!rows.has(each.key)) rows.set(each.key, each)
   }

@@ -1,7 +1,7 @@
 import type { PluginParameter, PluginReference, PluginRun, Suggestion } from '../../plugins/service.ts'
 
 /** A plugin that was started and now asks the user for its parameters, one after another. */
-export interface Prompt {
+export interface ParameterPrompt {
   run: PluginRun
   ref: PluginReference
   defs: readonly PluginParameter[]
@@ -17,11 +17,11 @@ export interface Prompt {
 
 const NO_SUGGESTIONS_YET = { suggestions: [], offeredFor: null, error: null, loading: null } as const
 
-export const createPrompt = (
+export const createParameterPrompt = (
   run: PluginRun,
   ref: PluginReference,
   defs: readonly PluginParameter[],
-): Prompt => ({
+): ParameterPrompt => ({
   run,
   ref,
   defs,
@@ -34,7 +34,7 @@ export const createPrompt = (
  * Returns the index of the suggestion that Enter chooses unless the user highlights another one. Returns -1 if Enter
  * takes the typed text instead.
  */
-export function defaultSuggestionIndex({ defs, index, offeredFor }: Prompt, typed: string): number {
+export function defaultSuggestionIndex({ defs, index, offeredFor }: ParameterPrompt, typed: string): number {
   const def = defs[index]
   const isLeftOut = def?.optional && typed === ''
   return def?.allowFreeform || isLeftOut || offeredFor !== typed ? -1 : 0
@@ -44,7 +44,11 @@ export function defaultSuggestionIndex({ defs, index, offeredFor }: Prompt, type
  * Returns the prompt after the user has answered with a suggestion or with typed text. Returns the same prompt if the
  * answer isn't valid, and `done` after the last parameter, when the plugin runs.
  */
-export function answerPrompt(prompt: Prompt, picked: Suggestion | undefined, typed: string): Prompt | 'done' {
+export function answerPrompt(
+  prompt: ParameterPrompt,
+  picked: Suggestion | undefined,
+  typed: string,
+): ParameterPrompt | 'done' {
   const { defs, index, values, suggestions, error, loading, run } = prompt
   const def = defs[index]
   if (!def || error !== null) return prompt

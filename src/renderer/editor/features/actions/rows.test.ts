@@ -3,11 +3,11 @@ import { registerCatalogue, setLocale } from '../../../../shared/i18n/index.ts'
 import { TR } from '../../../../shared/i18n/tr/index.ts'
 import type { ActionItem } from '../../menus/index.ts'
 import { createFakePluginService, createTestPluginRef } from '../../plugins/fixture.ts'
-import { addRun, type Frecency, frecencyOf, MAX_ACTIONS, MAX_TIMESTAMPS } from './frecency.ts'
+import { addRun, type Frecency, frecencyScore, MAX_ACTIONS, MAX_TIMESTAMPS } from './frecency.ts'
 import { fuzzyScore, matchScore } from './matching.ts'
-import { actionsPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
+import { actionsMenuPlacement, MENU_GAP, MENU_HEIGHT, MENU_WIDTH } from './placement.ts'
 import { isPluginNameTyped, pluginRows } from './plugin-rows.ts'
-import { answerPrompt, createPrompt, defaultSuggestionIndex } from './prompt.ts'
+import { answerPrompt, createParameterPrompt, defaultSuggestionIndex } from './prompt.ts'
 import { actionRows } from './rows.ts'
 
 const item = (id: string, label: string, section: string, more: Partial<ActionItem> = {}): ActionItem => ({
@@ -91,8 +91,8 @@ test('ranks actions higher that were used often and recently', () => {
   expect(history.get('group selection')?.timestamps).toHaveLength(MAX_TIMESTAMPS)
   expect(labels('o')[0]).not.toBe('Group selection')
   expect(labels('se', history)[0]).toBe('Group selection')
-  expect(frecencyOf(history, 'Group selection', 1e12)).toBeGreaterThan(
-    frecencyOf(history, 'Group selection', 1e12 + 1e10),
+  expect(frecencyScore(history, 'Group selection', 1e12)).toBeGreaterThan(
+    frecencyScore(history, 'Group selection', 1e12 + 1e10),
   )
   for (let i = 0; i < MAX_ACTIONS; i++) history = addRun(history, `Other ${i}`, 1e12 + 1 + i)
   expect(history.size).toBe(MAX_ACTIONS)
@@ -140,7 +140,7 @@ test('asks for the parameters of a plugin one after another', () => {
     { key: 'size', name: 'Size', optional: true, allowFreeform: true },
   ]
   const first = {
-    ...createPrompt(run, createTestPluginRef('i', 'Icons'), defs),
+    ...createParameterPrompt(run, createTestPluginRef('i', 'Icons'), defs),
     suggestions: [{ name: 'Star', data: 7 }],
     offeredFor: 'st',
   }
@@ -163,13 +163,16 @@ test('asks for the parameters of a plugin one after another', () => {
 test('places the menu above the toolbar and inside the window', () => {
   const view = { width: 1400, height: 900 }
   const bar = (left: number) => ({ left, top: 840, width: 500, height: 48 }) as DOMRect
-  expect(actionsPlacement(bar(450), view)).toEqual({ left: 450, top: 840 - MENU_GAP - MENU_HEIGHT })
-  expect(actionsPlacement(bar(1300), view).left).toBe(1400 - MENU_GAP - MENU_WIDTH)
-  expect(actionsPlacement(undefined, view)).toEqual({
+  expect(actionsMenuPlacement(bar(450), view)).toEqual({ left: 450, top: 840 - MENU_GAP - MENU_HEIGHT })
+  expect(actionsMenuPlacement(bar(1300), view).left).toBe(1400 - MENU_GAP - MENU_WIDTH)
+  expect(actionsMenuPlacement(undefined, view)).toEqual({
     left: 500,
     top: 900 - 60 - MENU_GAP - MENU_HEIGHT,
   })
-  expect(actionsPlacement(undefined, { width: 300, height: 300 })).toEqual({ left: MENU_GAP, top: MENU_GAP })
+  expect(actionsMenuPlacement(undefined, { width: 300, height: 300 })).toEqual({
+    left: MENU_GAP,
+    top: MENU_GAP,
+  })
 })
 
 test.each([

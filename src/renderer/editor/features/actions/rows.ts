@@ -3,7 +3,7 @@ import { t } from '../../../../shared/i18n/index.ts'
 import type { IconName } from '../../../design/index.ts'
 import type { ActionItem } from '../../menus/index.ts'
 import { AI_ROW_BY_ID } from './ai-rows.ts'
-import { type Frecency, frecencyOf } from './frecency.ts'
+import { type Frecency, frecencyScore } from './frecency.ts'
 import { matchScore } from './matching.ts'
 import type { PluginRow } from './plugin-rows.ts'
 import { POPULAR_ACTIONS, synonymsOf } from './synonyms.ts'
@@ -94,7 +94,7 @@ export function actionRows(
     const match = matchScore(query, label, alternates)
     if (match === 0) continue
     const row = toActionRow(item, item.section, run)
-    const often = frecencyOf(frecency, item.label, now)
+    const often = frecencyScore(frecency, item.label, now)
     const rank = rankScore(match, !item.disabled, often, row.ai === true)
     const found = sections.get(item.section)
     if (found) found.push({ row, rank })

@@ -16,7 +16,7 @@ export function useAiActions(ed: EditorController) {
   )
   useEffect(() => {
     void actions?.refresh()
-    return () => actions?.panelClosed()
+    return () => actions?.handlePanelClosed()
   }, [actions])
   return { actions, state }
 }

@@ -7,7 +7,7 @@ import {
   pluginsOf,
   type Suggestion,
 } from '../../plugins/service.ts'
-import { answerPrompt, createPrompt, type Prompt } from './prompt.ts'
+import { answerPrompt, createParameterPrompt, type ParameterPrompt } from './prompt.ts'
 
 const neverSubscribe = () => () => {}
 const getNull = () => null
@@ -26,8 +26,8 @@ export function usePlugins(ed: EditorController) {
  * Returns the plugin that is asking for its parameters, with its suggestions for the typed text, and functions to
  * answer or cancel.
  */
-export function usePrompt(query: string) {
-  const [prompt, setPrompt] = useState<Prompt | null>(null)
+export function useParameterPrompt(query: string) {
+  const [prompt, setPrompt] = useState<ParameterPrompt | null>(null)
   const waiting = useRef<PluginRun | null>(null)
   waiting.current = prompt?.run ?? null
   // closing the menu stops a plugin that still waits for an answer
@@ -38,7 +38,9 @@ export function usePrompt(query: string) {
     const def = defs?.[index ?? 0]
     if (!run || !def) return
     let latest = true
-    const show = (found: Partial<Pick<Prompt, 'suggestions' | 'offeredFor' | 'error' | 'loading'>>) => {
+    const show = (
+      found: Partial<Pick<ParameterPrompt, 'suggestions' | 'offeredFor' | 'error' | 'loading'>>,
+    ) => {
       if (latest) setPrompt((now) => now && { ...now, suggestions: [], error: null, loading: null, ...found })
     }
     run
@@ -55,7 +57,7 @@ export function usePrompt(query: string) {
   return {
     prompt,
     begin: (started: PluginRun, ref: PluginReference, parameters: readonly PluginParameter[]) =>
-      setPrompt(createPrompt(started, ref, parameters)),
+      setPrompt(createParameterPrompt(started, ref, parameters)),
     /**
      * Answers the current question. Returns the next prompt, `done` after the last question, or the same prompt if the
      * answer isn't valid.

@@ -17,7 +17,7 @@ export interface AiBackend {
   record(entry: AiUsageEntry): Promise<unknown>
 }
 
-export const defaultBackend = (): AiBackend => ({
+export const createDefaultBackend = (): AiBackend => ({
   api: (editorBridge()?.ai as AiBackend['api'] | undefined) ?? null,
   policy: () => loadAiPolicy(getStoreClient()),
   balance: async (allowance) => getStoreClient().ai.balance(allowance),

@@ -19,7 +19,10 @@ export const onUserChange = (
 /**
  * Returns the layers that the user has just duplicated, if there are texts among them. Otherwise returns an empty list.
  */
-function duplicatedLayers(ed: EditorController, change: Change & { type: 'DOCUMENT_CHANGED' }): string[] {
+function duplicatedLayersWithText(
+  ed: EditorController,
+  change: Change & { type: 'DOCUMENT_CHANGED' },
+): string[] {
   if (change.kind !== 'USER' || change.actor || !change.label?.startsWith('Duplicate')) return []
   const { refs, message } = change
   // the message is read in its present form, because converting one with thousands of layers is slow
@@ -34,7 +37,7 @@ function duplicatedLayers(ed: EditorController, change: Change & { type: 'DOCUME
  * Offers to replace the texts in layers that were just duplicated, and closes banners that no longer apply. The offer
  * only appears if an AI service is known to be available; duplicating a layer doesn't search for one.
  */
-export function updateBanners(ai: AiRunner & { offersContent: boolean }): () => void {
+export function attachBannerUpdates(ai: AiRunner & { offersContent: boolean }): () => void {
   const { ed } = ai
   const isThere = (ref: string) => ed.engine.readNode(ref, { fields: [] }) !== null
   return ed.engine.on('DOCUMENT_CHANGED', (change) => {
@@ -43,7 +46,7 @@ export function updateBanners(ai: AiRunner & { offersContent: boolean }): () => 
       // after an undo of the links, the banner about them is closed
       ai.state.set({ banner: change.kind === 'UNDO' ? null : { ...banner, isNewest: false } })
     if (run || !enabled || !ai.offersContent) return
-    const refs = duplicatedLayers(ed, change)
+    const refs = duplicatedLayersWithText(ed, change)
     if (refs.length > 0 && selectDefaultProvider(agentsOf(ed).get().providers))
       ai.state.set({ banner: { kind: 'replace-content', refs } })
     else if (banner?.kind === 'replace-content' && !banner.refs.some(isThere)) ai.state.set({ banner: null })

@@ -6,7 +6,7 @@ import { perFileService } from '../../file-services.ts'
 import { runCleanups } from '../../run-cleanups.ts'
 import type { TextTask } from './asking/prompts.ts'
 import type { AiBackend } from './backend.ts'
-import { updateBanners } from './banners.ts'
+import { attachBannerUpdates } from './banners.ts'
 import type { DraftRestyle } from './draft/plan.ts'
 import { AiRunner, isSolvedInSettings, type StartOptions } from './runner.ts'
 import { ADD_INTERACTIONS } from './state.ts'
@@ -38,7 +38,7 @@ export class AiActionsController extends AiRunner implements AiActions {
     ed.backgroundWork.add(works)
     ed.beforeFlush.add(flush)
     this.#offs = [
-      updateBanners(this),
+      attachBannerUpdates(this),
       () => void ed.backgroundWork.delete(works),
       () => void ed.beforeFlush.delete(flush),
     ]
@@ -76,7 +76,7 @@ export class AiActionsController extends AiRunner implements AiActions {
     return form ? null : (this.#again?.() ?? null)
   }
 
-  panelClosed(): void {
+  handlePanelClosed(): void {
     if (this.get().run?.fromPanel) this.stop()
     this.typedTexts.clear()
     this.#again = null
@@ -85,11 +85,15 @@ export class AiActionsController extends AiRunner implements AiActions {
 
   // ---------------------------------------------------------------- banners below the canvas
 
-  closeBanner(undo = false): void {
+  closeBanner(undoInteractions = false): void {
     const { banner } = this.get()
     this.state.set({ banner: null })
     if (banner?.kind === 'replace-content') this.offersContent = false
-    else if (undo && banner?.isNewest && this.ed.engine.undoState().undoLabel === ADD_INTERACTIONS)
+    else if (
+      undoInteractions &&
+      banner?.isNewest &&
+      this.ed.engine.undoState().undoLabel === ADD_INTERACTIONS
+    )
       this.ed.engine.undo()
   }
 

@@ -14,7 +14,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { Store } from '../../controller/store.ts'
 import { assertAiActionAllowed } from '../../image-tools/app-hooks.ts'
 import type { PromptPair } from './asking/prompts.ts'
-import { type AiBackend, defaultBackend } from './backend.ts'
+import { type AiBackend, createDefaultBackend } from './backend.ts'
 import { AiActionError, type AiFailure, toAiFailure } from './failures.ts'
 import type { LayerImage } from './reading/layer-images.ts'
 import { type AiActionsState, runningLabel } from './state.ts'
@@ -66,7 +66,7 @@ export class AiRunner {
 
   constructor(
     readonly ed: EditorController,
-    private readonly backend: AiBackend = defaultBackend(),
+    private readonly backend: AiBackend = createDefaultBackend(),
   ) {
     const available = backend.api !== null
     this.state = new Store<AiActionsState>({
@@ -86,7 +86,7 @@ export class AiRunner {
   get = (): AiActionsState => this.state.get()
   subscribe = (listener: () => void): (() => void) => this.state.subscribe(listener)
 
-  async refresh(): Promise<void> {
+  async refreshAvailability(): Promise<void> {
     const { api, policy, balance } = this.backend
     if (!api) return this.state.set({ available: false, enabled: false })
     this.#settings = await api.settings().catch(() => null)
@@ -155,7 +155,7 @@ export class AiRunner {
     const { api } = this.backend
     if (!api) throw new AiActionError('no-provider', 'AI actions run in the desktop app.')
     if (this.ed.ui.get().viewOnly) throw new AiActionError('apply', 'The file is read-only.')
-    if (!this.get().enabled) await this.refresh()
+    if (!this.get().enabled) await this.refreshAvailability()
     if (!this.get().enabled) throw new AiActionError('disabled')
     await assertAiActionAllowed(action, { ...this.backend, api })
   }
@@ -262,7 +262,7 @@ export class AiRunner {
    * Returns the function with which an action writes texts or names while they are arriving. All its writes are one
    * undo step, except those with `aside`, which restore original values without an undo step.
    */
-  createWriteStep(label: string): WriteStep {
+  createUndoStepWriter(label: string): WriteStep {
     const { turns } = agentsOf(this.ed)
     const action = turns.newAction()
     return (write, aside) =>

@@ -33,8 +33,13 @@ import { useSimilarComponents } from '../../search/similar-components.ts'
 import { AssetDetails, AssetMenu } from './AssetDetails.tsx'
 import { AssetPreview, AssetTile, type TileActions } from './AssetTile.tsx'
 import './assets.css'
-import { type Dragged, insertAsset, startAssetDrag } from './drag-asset.ts'
-import { type AssetSource, groupByPageAndFrame, libraryAssets, type PanelAsset } from './panel-assets.ts'
+import { type Dragged, handleAssetPress, insertAsset } from './drag-asset.ts'
+import {
+  type AssetSource,
+  groupByPageAndFrame,
+  listLibraryComponents,
+  type PanelAsset,
+} from './panel-assets.ts'
 
 const TILES_PER_BLOCK = 12
 const ROWS_PER_BLOCK = 24
@@ -59,7 +64,7 @@ function useAssetSources(): { sources: AssetSource[]; loading: boolean } {
     const libraries = enabled.flatMap((library): AssetSource[] => {
       const manifest = manifests.get(library)
       const name = names.get(library) ?? t('Library')
-      return manifest ? [{ library, name, assets: libraryAssets(manifest, library, name) }] : []
+      return manifest ? [{ library, name, assets: listLibraryComponents(manifest, library, name) }] : []
     })
     return { loading, sources: [{ library: '', name: t('Created in this file'), assets: own }, ...libraries] }
     // the locale is a dependency because the names are translated
@@ -78,7 +83,7 @@ export function AssetsPanel() {
   const [details, setDetails] = useState<{ asset: PanelAsset; tile: Element } | null>(null)
   const actions = useMemo<TileActions>(
     () => ({
-      press: (asset, event) => startAssetDrag(ed, asset, event, setDrag),
+      press: (asset, event) => handleAssetPress(ed, asset, event, setDrag),
       insert: (asset) => void insertAsset(ed, asset),
       details: (asset, tile) => setDetails({ asset, tile }),
       menu(asset, event) {
@@ -266,7 +271,7 @@ function LibraryContents({ source }: { source: AssetSource }) {
 function SearchResults({
   sources,
   query,
-  within,
+  within: openSource,
 }: {
   sources: readonly AssetSource[]
   query: string
@@ -292,7 +297,7 @@ function SearchResults({
       ),
     [found, own],
   )
-  const similar = useSimilarComponents(query, listed, within ? within.library || own : null)
+  const similar = useSimilarComponents(query, listed, openSource ? openSource.library || own : null)
   if (found.length === 0 && similar.length === 0)
     return <EmptyState icon="24.search" title={t('No results for “{query}”', { query })} />
   let left = RENDERED_AT_ONCE
@@ -317,7 +322,7 @@ function SearchResults({
  * Components as tiles or rows, in blocks. The first blocks are rendered at once, all others when the user scrolls near
  * them.
  */
-function AssetTiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: number }) {
+function AssetTiles({ assets, eager: eagerCount }: { assets: readonly PanelAsset[]; eager: number }) {
   const actions = useContext(TileActionsContext)!
   const grid = useUi((ui) => ui.assetsView !== 'list')
   const width = useUi((ui) => ui.leftWidth)
@@ -329,7 +334,7 @@ function AssetTiles({ assets, eager }: { assets: readonly PanelAsset[]; eager: n
     const rows = grid ? Math.ceil(some.length / cell.columns) : some.length
     const height = grid ? rows * (cell.height + TILE_NAME_HEIGHT + TILE_GAP) : rows * ROW_HEIGHT
     blocks.push(
-      <LazyBlock key={`${some[0]!.id}-${size}`} eager={at < eager} height={height}>
+      <LazyBlock key={`${some[0]!.id}-${size}`} eager={at < eagerCount} height={height}>
         {() => (
           <div
             className="assets-block"

@@ -17,13 +17,17 @@ interface Point {
  * Inserts an instance of a component at a point of the canvas, or in the middle of the view if `at` is missing. Shows a
  * message if that isn't possible.
  */
-export async function insertAsset(ed: EditorController, asset: PanelAsset, at?: Point): Promise<void> {
+export async function insertAsset(
+  ed: EditorController,
+  asset: PanelAsset,
+  canvasPoint?: Point,
+): Promise<void> {
   if (ed.source.fileKey) addRecentComponent(ed.source.fileKey, asset.id)
   let placed: string | null
   try {
     placed = asset.remote
-      ? await insertLibraryComponent(ed, asset.library!, asset.remote, at)
-      : insertInstance(ed, asset.target, at)
+      ? await insertLibraryComponent(ed, asset.library!, asset.remote, canvasPoint)
+      : insertInstance(ed, asset.target, canvasPoint)
   } catch (error) {
     console.error('editor: no instance of a library’s component', error)
     showToast({ kind: 'error', message: t("The library component couldn't be loaded") })
@@ -48,14 +52,14 @@ export interface Dragged extends Point {
  * Handles a press on a component. A click inserts the component in the middle of the view, and a drag inserts it where
  * the drag ends.
  */
-export function startAssetDrag(
+export function handleAssetPress(
   ed: EditorController,
   asset: PanelAsset,
-  press: ReactPointerEvent,
-  show: (drag: Dragged | null) => void,
+  pointerDown: ReactPointerEvent,
+  onDragChange: (drag: Dragged | null) => void,
 ): void {
-  if (press.button !== 0 || press.ctrlKey) return
-  const start = { x: press.clientX, y: press.clientY }
+  if (pointerDown.button !== 0 || pointerDown.ctrlKey) return
+  const start = { x: pointerDown.clientX, y: pointerDown.clientY }
   let dragging = false
   let fitted = false
   const over = ({ clientX, clientY }: PointerEvent) => {
@@ -68,9 +72,9 @@ export function startAssetDrag(
     if (!dragging) return
     if (!fitted && over(event)) {
       fitted = true
-      zoomOutToFit(ed, asset)
+      zoomOutForAsset(ed, asset)
     }
-    show({ asset, x, y })
+    onDragChange({ asset, x, y })
   }
   const up = (event: PointerEvent) => {
     end()
@@ -90,7 +94,7 @@ export function startAssetDrag(
     window.removeEventListener('pointerup', up)
     window.removeEventListener('pointercancel', end)
     window.removeEventListener('keydown', key, true)
-    show(null)
+    onDragChange(null)
   }
   window.addEventListener('pointermove', move)
   window.addEventListener('pointerup', up)
@@ -99,7 +103,7 @@ export function startAssetDrag(
 }
 
 /** Zooms out if a component is too large for the view, so that it fills half of the view when it is dropped. */
-function zoomOutToFit(ed: EditorController, { remote, target }: PanelAsset): void {
+function zoomOutForAsset(ed: EditorController, { remote, target }: PanelAsset): void {
   const view = dropTargets.get(ed)?.getBoundingClientRect()
   const size = !remote && ed.engine.readNode(target, { fields: ['size'] })?.size
   if (!view || !size || size.x <= 0 || size.y <= 0) return

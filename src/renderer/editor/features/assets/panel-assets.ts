@@ -9,15 +9,19 @@ export interface PanelAsset extends ComponentAsset {
 }
 
 /** Returns a library's own components and component sets. Variants are left out, because they belong to their set. */
-export function libraryAssets({ assets }: LibraryVersion, library: string, name: string): PanelAsset[] {
+export function listLibraryComponents(
+  { assets }: LibraryVersion,
+  libraryKey: string,
+  libraryName: string,
+): PanelAsset[] {
   return assets.flatMap((asset): PanelAsset[] => {
     const { key, kind, description, dependencyOnly, componentSetKey, containingFrame } = asset
     if (dependencyOnly || componentSetKey || (kind !== 'COMPONENT' && kind !== 'COMPONENT_SET')) return []
-    const { pageName = name, frameName = null } = containingFrame ?? {}
-    const page = `${library}/${pageName}`
+    const { pageName = libraryName, frameName = null } = containingFrame ?? {}
+    const page = `${libraryKey}/${pageName}`
     return [
       {
-        id: `${library}/${key}`,
+        id: `${libraryKey}/${key}`,
         name: asset.name,
         kind: kind === 'COMPONENT_SET' ? 'set' : 'component',
         target: key,
@@ -27,7 +31,7 @@ export function libraryAssets({ assets }: LibraryVersion, library: string, name:
         frameName,
         ...(description && { description }),
         key,
-        library,
+        library: libraryKey,
         remote: asset,
       },
     ]
@@ -53,9 +57,9 @@ export interface AssetGroup {
 /** Groups the components of a library or the file by page and frame. */
 export function groupByPageAndFrame(
   { library, assets }: AssetSource,
-  pages: readonly string[],
+  pageOrder: readonly string[],
 ): AssetGroup[] {
-  const order = library ? [...new Set(assets.map(({ page }) => page))] : pages
+  const order = library ? [...new Set(assets.map(({ page }) => page))] : pageOrder
   return groupAssetsByPage(assets, order).flatMap(({ page, pageName, frames }) =>
     frames.map(({ frame, frameName, items }, i) => ({
       id: `${page}#${frame ?? ''}`,

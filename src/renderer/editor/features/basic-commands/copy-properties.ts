@@ -78,7 +78,7 @@ export async function readCopiedProperties(read: ReadClipboardType): Promise<Fou
  * Reads copied properties from the system's clipboard. Returns null if it contains something else, and undefined if it
  * can't be read.
  */
-async function readSystemClipboard(): Promise<FoundProperties | null | undefined> {
+async function readPropertiesFromClipboard(): Promise<FoundProperties | null | undefined> {
   try {
     // sanitised HTML would lack the attribute that contains the properties; the HTML is never added to the page, so
     // this is safe
@@ -108,7 +108,7 @@ const appearanceForFile = (ed: EditorController, { node, fileKey }: CopiedProper
 export async function pasteProperties(ed: EditorController): Promise<void> {
   const chosen = ed.selection
   if (chosen.length === 0) return
-  const found = await readSystemClipboard()
+  const found = await readPropertiesFromClipboard()
   const look = found === undefined ? copiedAppearances.get(ed) : found && appearanceForFile(ed, found)
   if (!look || !(await ed.whenFree())) return
   // `chosen` is used instead of the present selection, because the user may have selected another layer meanwhile

@@ -20,7 +20,7 @@ const showError = (text: string, error: unknown) =>
     message: t(text, { error: errorMessageForUsers(error) ?? '' }),
   })
 
-export async function duplicateFile(ed: EditorController): Promise<void> {
+export async function duplicateAndOpenFile(ed: EditorController): Promise<void> {
   const { fileOps } = ed.source
   if (!fileOps || !isExportAllowed(ed)) return
   try {
@@ -43,7 +43,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
       const { storeCompatibleDocument } = await import('../../export/compatible-document.ts')
       return await downloadFig(fileOps.fileKey, await storeCompatibleDocument(ed))
     }
-    const outcome = await waitForImages(ed, fileOps.fileKey)
+    const outcome = await waitForMissingImages(ed, fileOps.fileKey)
     if (outcome === 'cancel') return
     // if writing the copy fails, the desktop application itself shows the error
     const answer = await files
@@ -60,7 +60,7 @@ export async function saveLocalCopy(ed: EditorController): Promise<void> {
  * save without them, or cancel. Throws if the store can't tell which images are missing, because the user would
  * otherwise take an incomplete copy for a complete one.
  */
-export async function waitForImages(
+export async function waitForMissingImages(
   ed: EditorController,
   fileKey: string,
   countMissingImages = (key: string) => getStoreClient().files.missingImages(key),

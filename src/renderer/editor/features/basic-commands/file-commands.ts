@@ -7,7 +7,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import { isExportAllowed, mayManageFile } from '../../controller/permissions.ts'
 import { editorBridge } from '../../route/spare-page.ts'
 import { runSaveCommand } from '../../save-status/reminder.ts'
-import { duplicateFile, saveLocalCopy } from './file-actions.ts'
+import { duplicateAndOpenFile, saveLocalCopy } from './file-actions.ts'
 
 const hasFileOperations = (ed: EditorController) => ed.source.fileOps !== undefined
 const canCopyFile = (ed: EditorController) => hasFileOperations(ed) && isExportAllowed(ed)
@@ -35,7 +35,12 @@ export const fileCommands: readonly EditorCommand[] = [
     run: (ed) =>
       ed.backToFiles ? ed.backToFiles() : editorBridge()?.nav.goHome({ revealFileKey: ed.source.fileKey }),
   },
-  { id: 'file.duplicate', label: 'Duplicate', enabled: canCopyFile, run: (ed) => void duplicateFile(ed) },
+  {
+    id: 'file.duplicate',
+    label: 'Duplicate',
+    enabled: canCopyFile,
+    run: (ed) => void duplicateAndOpenFile(ed),
+  },
   {
     id: 'file.save-local-copy',
     label: 'Save local copy…',

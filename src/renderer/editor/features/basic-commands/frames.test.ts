@@ -3,7 +3,7 @@ import { postsInOrder, socialOf } from '../../social/board.ts'
 import { addTestLayer, closeBoard, createTestBoard } from '../../social/fixture.ts'
 import { newStepRunner } from '../../social/post-data.ts'
 import { addPostToPage } from '../../social/posts.ts'
-import { selectNextFrame } from './frames.ts'
+import { selectAdjacentFrame } from './frames.ts'
 
 test('on a board, the next frame is the next post; if a single post is shown, the next one replaces it', async () => {
   const ed = await createTestBoard()
@@ -12,11 +12,11 @@ test('on a board, the next frame is the next post; if a single post is shown, th
   const posts = [post(), post(), post()]
   expect(postsInOrder(socialOf(ed).get())).toEqual(posts)
   ed.engine.setSelection([posts[1]!])
-  selectNextFrame(ed, 1)
+  selectAdjacentFrame(ed, 1)
   expect(ed.engine.getSelection().refs).toEqual([posts[2]])
   ed.ui.set({ socialView: 'asset' })
   const view = ed.engine.viewCenter()
-  selectNextFrame(ed, 1)
+  selectAdjacentFrame(ed, 1)
   expect(ed.engine.getSelection().refs).toEqual([posts[0]])
   expect(ed.engine.viewCenter()).toEqual(view)
   closeBoard(ed)

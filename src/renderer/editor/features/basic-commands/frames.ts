@@ -26,7 +26,7 @@ const framesInOrder = (ed: EditorController): NodeRecord[] =>
         .reverse()
 
 /** Selects the next (1) or previous (-1) frame and centres it in the view, without changing the zoom. */
-export function selectNextFrame(ed: EditorController, step: 1 | -1): void {
+export function selectAdjacentFrame(ed: EditorController, step: 1 | -1): void {
   const frames = framesInOrder(ed)
   const around = new Set([...layerAndAncestors(ed, ed.selection[0])].map(({ guid }) => guid))
   const at = frames.findIndex(({ guid }) => around.has(guid))
@@ -41,7 +41,7 @@ export function selectNextFrame(ed: EditorController, step: 1 | -1): void {
 }
 
 /** Returns all visible top-level layers of the page that don't contain a selected layer. */
-export function otherTopLevelLayers(ed: EditorController): string[] {
+export function unselectedTopLevelLayers(ed: EditorController): string[] {
   const held = new Set(ed.selection.map((ref) => topLevelLayerOf(ed, ref)?.guid))
   if (held.size === 0) return []
   return childrenOf(ed, ed.store.page)
@@ -49,7 +49,7 @@ export function otherTopLevelLayers(ed: EditorController): string[] {
     .map(({ guid }) => guid)
 }
 
-export function canSetThumbnail(ed: EditorController): boolean {
+export function canUseSelectionAsThumbnail(ed: EditorController): boolean {
   const [ref, ...others] = ed.store.selection.refs
   if (!ref || others.length > 0) return false
   const node = ed.engine.readNode(ref, { fields: ['parentIndex', 'resizeToFit'] })
@@ -66,16 +66,18 @@ export function canSetThumbnail(ed: EditorController): boolean {
  * Changes the layout of the selected frame. If the selection isn't a single frame with auto layout, puts it into a new
  * one first.
  */
-export function setLayoutOfSelection(ed: EditorController, flow: Direction): void {
+export function applyAutoLayoutToSelection(ed: EditorController, flowDirection: Direction): void {
   if (ed.selection.length === 0) return
-  ed.batch(flow === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
+  ed.batch(flowDirection === 'GRID' ? 'Add grid layout' : 'Add auto layout', () => {
     const [only, ...more] = ed.engine.readNodes(ed.selection, { fields: ['stackMode'] })
     const hasLayout = more.length === 0 && isAutoLayoutMode(only?.stackMode)
     if (
       !hasLayout &&
-      !runEngineCommand(ed, 'ADD_AUTO_LAYOUT', { direction: flow === 'GRID' ? 'VERTICAL' : flow })
+      !runEngineCommand(ed, 'ADD_AUTO_LAYOUT', {
+        direction: flowDirection === 'GRID' ? 'VERTICAL' : flowDirection,
+      })
     )
       return
-    setFlowDirection(ed, ed.selection, flow)
+    setFlowDirection(ed, ed.selection, flowDirection)
   })
 }

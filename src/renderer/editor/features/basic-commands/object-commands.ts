@@ -25,7 +25,7 @@ import { canPushChangesToMain, goToMainComponent } from '../../components/action
 import type { EditorController } from '../../controller/controller.ts'
 import { loadPathfinderOptions } from '../../controller/pathfinder.ts'
 import { hasExplicitModes, resetVariableModes } from '../../variables/binding.ts'
-import { canSetThumbnail, otherTopLevelLayers, setLayoutOfSelection } from './frames.ts'
+import { applyAutoLayoutToSelection, canUseSelectionAsThumbnail, unselectedTopLevelLayers } from './frames.ts'
 
 const anySelected = (test: (layer: SelectedLayer) => boolean) => (ed: EditorController) =>
   firstSelectedLayers(ed).some(test)
@@ -75,7 +75,7 @@ const canAddAutoLayout = (ed: EditorController) =>
 const layoutCommand = (
   id: string,
   label: string,
-  flow: Parameters<typeof setLayoutOfSelection>[1],
+  flow: Parameters<typeof applyAutoLayoutToSelection>[1],
 ): EditorCommand => ({
   id,
   label,
@@ -85,7 +85,7 @@ const layoutCommand = (
         hasLayerOutsideInstances(ed) &&
         anySelected(({ autoLayout }) => autoLayout)(ed))) &&
     canDrawLayers(ed),
-  run: (ed) => setLayoutOfSelection(ed, flow),
+  run: (ed) => applyAutoLayoutToSelection(ed, flow),
   agents: 'write',
 })
 
@@ -221,7 +221,7 @@ export const objectCommands: readonly EditorCommand[] = [
     label: 'Hide other layers',
     enabled: hasSelection,
     run(ed) {
-      const others = otherTopLevelLayers(ed)
+      const others = unselectedTopLevelLayers(ed)
       if (others.length > 0) ed.setProps(others, { visible: false }, 'Hide other layers')
     },
     agents: 'write',
@@ -241,7 +241,7 @@ export const objectCommands: readonly EditorCommand[] = [
   {
     id: 'object.set-as-thumbnail',
     label: 'Set as thumbnail',
-    enabled: (ed) => canSetThumbnail(ed) && canDrawLayers(ed),
+    enabled: (ed) => canUseSelectionAsThumbnail(ed) && canDrawLayers(ed),
     run(ed) {
       const [ref] = ed.selection
       if (ref) ed.setProps(['0:0'], { thumbnailInfo: { nodeID: ref, thumbnailVersion: '' } }, 'Set thumbnail')

@@ -23,12 +23,12 @@ const COLOR_CHANNELS: ReadonlySet<string> = new Set<keyof Color>(['r', 'g', 'b',
  * Makes equal values produce equal JSON. Numbers are rounded to 32 bits as in files, colour channels to 8 bits, and
  * keys are sorted.
  */
-function normalizeForJson(name: string, part: unknown) {
-  if (typeof part === 'number')
-    return COLOR_CHANNELS.has(name) ? Math.round(Math.fround(part) * 255) : Math.fround(part)
-  return part && typeof part === 'object' && !Array.isArray(part)
-    ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
-    : part
+function canonicalJsonReplacer(key: string, value: unknown) {
+  if (typeof value === 'number')
+    return COLOR_CHANNELS.has(key) ? Math.round(Math.fround(value) * 255) : Math.fround(value)
+  return value && typeof value === 'object' && !Array.isArray(value)
+    ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
+    : value
 }
 
 /**
@@ -63,11 +63,11 @@ function radiusOf(node: NodeRecord): unknown {
 export function appearanceKey(node: NodeRecord, fields: readonly string[]): string | null {
   const values = fields.map((field) => (RADIUS_FIELD_SET.has(field) ? null : comparableValue(node, field)))
   if (fields.includes('cornerRadius')) values.push(radiusOf(node))
-  return values.every((value) => value === null) ? null : JSON.stringify(values, normalizeForJson)
+  return values.every((value) => value === null) ? null : JSON.stringify(values, canonicalJsonReplacer)
 }
 
 /** Selects all layers on the page that look the same as a selected layer in these fields. */
-function selectLayersThatLookSame(ed: EditorController, fields: readonly string[]) {
+function selectLayersWithSameProperties(ed: EditorController, fields: readonly string[]) {
   const { engine, store } = ed
   // most layers on a large page look like others, and computing the text for comparison is slow, so it is cached
   const known = new Map<string, string | null>()
@@ -117,7 +117,7 @@ const selectSameCommand = (
   id: `edit.select-same-${id}`,
   label,
   enabled: (ed) => firstSelectedLayers(ed).some((layer) => !type || layer.type === type),
-  run: (ed) => selectLayersThatLookSame(ed, fields),
+  run: (ed) => selectLayersWithSameProperties(ed, fields),
   agents: 'write',
 })
 

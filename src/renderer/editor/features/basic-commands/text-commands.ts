@@ -36,20 +36,22 @@ const selectedFormatting = (ed: EditorController, refs: string[]) => [
  * Changes the font style of the selected characters to the most similar one in their own font family. `next` returns
  * the wanted weight and slant.
  */
-async function changeFontStyle(
+async function changeFontStyleOfSelection(
   ed: EditorController,
-  label: string,
-  next: (look: WeightAndSlant, first: WeightAndSlant) => WeightAndSlant,
+  undoLabel: string,
+  computeStyle: (look: WeightAndSlant, first: WeightAndSlant) => WeightAndSlant,
 ) {
   const faces = await fonts.list()
   if (ed.engine.destroyed) return
   const refs = selectedTextIds(ed)
   const first = parseStyleName(selectedFormatting(ed, refs)[0]?.fontName?.style ?? '')
-  editSelectedTextRuns(ed, label, FINAL, refs, ({ fontName }) => {
+  editSelectedTextRuns(ed, undoLabel, FINAL, refs, ({ fontName }) => {
     const { family = '', style = '' } = fontName ?? {}
     const styles = faces.filter((face) => face.family === family).map((face) => face.style)
     const wanted =
-      styles.length > 0 ? closestStyleName(styles, fontStyleName(next(parseStyleName(style), first))) : style
+      styles.length > 0
+        ? closestStyleName(styles, fontStyleName(computeStyle(parseStyleName(style), first)))
+        : style
     return { fontName: wanted === style ? fontName : { family, style: wanted, postscript: '' } }
   })
 }
@@ -67,7 +69,7 @@ const agentTextCommand = (...given: Parameters<typeof textCommand>): EditorComma
   agents: 'write',
 })
 
-const decorationCommand = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
+const createDecorationToggle = (id: string, label: string, value: 'UNDERLINE' | 'STRIKETHROUGH') =>
   agentTextCommand(id, label, (ed) => {
     const refs = selectedTextIds(ed)
     const off = selectedFormatting(ed, refs).every(({ textDecoration }) => textDecoration === value)
@@ -83,7 +85,7 @@ const textAlignCommand = (id: string, label: string, value: NodeRecord['textAlig
  * Returns a command that turns the selected paragraphs into a list, or back into plain text if they already are such a
  * list.
  */
-const listCommand = (id: string, label: string, type: ListType) =>
+const createListToggle = (id: string, label: string, type: ListType) =>
   agentTextCommand(id, label, (ed) => {
     const refs = selectedTextIds(ed)
     const off = ed.engine.readNodes(refs).every((node) => commonListType(ed.engine, node) === type)
@@ -109,22 +111,22 @@ function openLinkEditor(ed: EditorController) {
 
 export const textCommands: readonly EditorCommand[] = [
   textCommand('bold', 'Bold', (ed) => {
-    void changeFontStyle(ed, 'Bold', ({ italic }, first) => ({
+    void changeFontStyleOfSelection(ed, 'Bold', ({ italic }, first) => ({
       weight: first.weight >= 600 ? 400 : 700,
       italic,
     }))
   }),
   textCommand('italic', 'Italic', (ed) => {
-    void changeFontStyle(ed, 'Italic', ({ weight }, first) => ({ weight, italic: !first.italic }))
+    void changeFontStyleOfSelection(ed, 'Italic', ({ weight }, first) => ({ weight, italic: !first.italic }))
   }),
-  decorationCommand('underline', 'Underline', 'UNDERLINE'),
-  decorationCommand('strikethrough', 'Strikethrough', 'STRIKETHROUGH'),
+  createDecorationToggle('underline', 'Underline', 'UNDERLINE'),
+  createDecorationToggle('strikethrough', 'Strikethrough', 'STRIKETHROUGH'),
   textAlignCommand('align-left', 'Text align left', 'LEFT'),
   textAlignCommand('align-center', 'Text align center', 'CENTER'),
   textAlignCommand('align-right', 'Text align right', 'RIGHT'),
   textAlignCommand('align-justified', 'Text align justified', 'JUSTIFIED'),
-  listCommand('bulleted-list', 'Bulleted list', 'UNORDERED_LIST'),
-  listCommand('numbered-list', 'Numbered list', 'ORDERED_LIST'),
+  createListToggle('bulleted-list', 'Bulleted list', 'UNORDERED_LIST'),
+  createListToggle('numbered-list', 'Numbered list', 'ORDERED_LIST'),
   {
     id: 'text.create-link',
     label: 'Create link',

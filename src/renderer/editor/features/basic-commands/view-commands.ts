@@ -8,8 +8,8 @@ import { PREFERENCES, preferenceValue, togglePreference } from '../../controller
 import type { EditorUiState } from '../../controller/ui-state.ts'
 import { toViewOptions } from '../../controller/view-options.ts'
 import { zoomTo } from '../../controller/zoom.ts'
-import { selectNextFrame } from './frames.ts'
-import { setViewOption } from './view-options.ts'
+import { selectAdjacentFrame } from './frames.ts'
+import { setViewOptionsWithToast } from './view-options.ts'
 
 type ViewOption = 'pixelGrid' | 'layoutGuides' | 'outlines' | 'outlineHiddenLayers' | 'outlineObjectBounds'
 
@@ -17,7 +17,7 @@ const viewOptionCommand = (id: string, label: string, key: ViewOption): EditorCo
   id,
   label,
   checked: (ed) => toViewOptions(ed.ui.get())[key] === true,
-  run: (ed) => setViewOption(ed, { [key]: toViewOptions(ed.ui.get())[key] !== true }),
+  run: (ed) => setViewOptionsWithToast(ed, { [key]: toViewOptions(ed.ui.get())[key] !== true }),
   agents: 'view',
 })
 
@@ -45,7 +45,7 @@ const zoomToCommand = (id: string, label: string, factor: number): EditorCommand
 })
 
 /** Returns the id of the next (1) or previous (-1) page, skipping dividers in the list of pages. */
-function neighbouringPage(ed: EditorController, step: 1 | -1): string | undefined {
+function adjacentPageId(ed: EditorController, step: 1 | -1): string | undefined {
   const { pages, page } = ed.store
   let at = pages.findIndex(({ guid }) => guid === page) + step
   while (pages[at] && isDividerPage(ed, pages[at])) at += step
@@ -55,8 +55,8 @@ function neighbouringPage(ed: EditorController, step: 1 | -1): string | undefine
 const pageCommand = (id: string, label: string, step: 1 | -1): EditorCommand => ({
   id,
   label,
-  enabled: (ed) => neighbouringPage(ed, step) !== undefined,
-  run: (ed) => void ed.engine.setCurrentPage(neighbouringPage(ed, step)!),
+  enabled: (ed) => adjacentPageId(ed, step) !== undefined,
+  run: (ed) => void ed.engine.setCurrentPage(adjacentPageId(ed, step)!),
 })
 
 export const viewCommands: readonly EditorCommand[] = [
@@ -70,12 +70,12 @@ export const viewCommands: readonly EditorCommand[] = [
   {
     id: 'view.next-frame',
     label: 'Find next frame',
-    run: (ed) => selectNextFrame(ed, 1),
+    run: (ed) => selectAdjacentFrame(ed, 1),
   },
   {
     id: 'view.previous-frame',
     label: 'Find previous frame',
-    run: (ed) => selectNextFrame(ed, -1),
+    run: (ed) => selectAdjacentFrame(ed, -1),
   },
   pageCommand('view.next-page', 'Next page', 1),
   pageCommand('view.previous-page', 'Previous page', -1),

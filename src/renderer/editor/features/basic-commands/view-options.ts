@@ -20,7 +20,7 @@ const lastMessages = new Map<Option, number>()
 /**
  * Changes what the canvas shows, and tells the user about it in a message. The engine is updated through the UI state.
  */
-export function setViewOption(
+export function setViewOptionsWithToast(
   ed: EditorController,
   patch: Pick<ViewOptions, Option | 'rulers' | 'outlineHiddenLayers' | 'outlineObjectBounds' | 'showSlices'>,
 ): void {

@@ -6,7 +6,7 @@ import { useEditor } from '../../controller/hooks.ts'
 import { openFile } from '../../links/open-file.ts'
 import type { Branching } from './state.ts'
 
-export function CreateBranch({ branching }: { branching: Branching }) {
+export function CreateBranchDialog({ branching }: { branching: Branching }) {
   useT()
   const ed = useEditor()
   const [name, setName] = useState('')

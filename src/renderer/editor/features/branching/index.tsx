@@ -12,14 +12,14 @@ import type { Feature } from '../../registry.ts'
 import { isPageVisible } from '../../session/scheduling.ts'
 import { undoLimitOf } from '../../session/undo-limit.ts'
 import { BranchTitle } from './BranchTitle.tsx'
-import { CreateBranch } from './CreateBranch.tsx'
+import { CreateBranchDialog } from './CreateBranch.tsx'
 import { MainChangedNotice } from './MainChangedNotice.tsx'
 import { MergedNotice } from './MergedNotice.tsx'
 import { BranchReview } from './review/BranchReview.tsx'
-import { UpdateFromMain } from './review/UpdateFromMain.tsx'
+import { UpdateFromMainDialog } from './review/UpdateFromMain.tsx'
 import { type Branching as BranchingService, branchingOf, useBranching } from './state.ts'
 
-function Branching() {
+function BranchNoticesAndDialogs() {
   const branching = branchingOf(useEditor())
   const window = useBranching((state) => state.window)
   if (!branching) return null
@@ -27,13 +27,13 @@ function Branching() {
     <>
       <MainChangedNotice />
       <MergedNotice />
-      {window?.kind === 'create' && <CreateBranch branching={branching} />}
+      {window?.kind === 'create' && <CreateBranchDialog branching={branching} />}
       {window?.kind === 'branches' && <AllBranchesDialog branching={branching} />}
       {window?.kind === 'review' && (
         <BranchReview branching={branching} branchFileKey={window.branchFileKey} />
       )}
       {window?.kind === 'update' && (
-        <UpdateFromMain branching={branching} branchFileKey={window.branchFileKey} />
+        <UpdateFromMainDialog branching={branching} branchFileKey={window.branchFileKey} />
       )}
     </>
   )
@@ -70,7 +70,7 @@ function AllBranchesDialog({ branching }: { branching: BranchingService }) {
  * Clears the undo history when a branch is merged into the open file. Undoing older steps would silently change merged
  * content. A user who tries gets a message that points to the version history.
  */
-function endUndoAtMerge(ed: EditorController) {
+function clearUndoHistoryAtMerge(ed: EditorController) {
   ed.engine.forgetUndoHistory()
   undoLimitOf(ed).tell = () =>
     showToast({
@@ -88,7 +88,7 @@ const isActiveBranch = (ed: EditorController) => branchRecordOf(ed)?.status === 
 /** Branches: copies of a file in which changes can be tried out, reviewed and merged back. */
 export const feature: Feature = {
   tools: async () => (await import('./tools.ts')).tools,
-  places: { 'over.branching': Branching, 'file.title': BranchTitle },
+  places: { 'over.branching': BranchNoticesAndDialogs, 'file.title': BranchTitle },
   commands: [
     {
       id: 'file.create-branch',
@@ -126,7 +126,7 @@ export const feature: Feature = {
   attach(ed) {
     const branching = branchingOf(ed)
     if (!branching) return
-    branching.mergeStarted.on(() => endUndoAtMerge(ed))
+    branching.mergeStarted.on(() => clearUndoHistoryAtMerge(ed))
     let wasOpen = false
     return branching.state.subscribe(() => {
       const isOpen = branching.state.get().window !== null

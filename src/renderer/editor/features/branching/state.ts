@@ -55,7 +55,7 @@ export class Branching {
         if (isFreed && this.state.get().record) void this.#take(null, ++this.#lastRequest)
       }),
     ]
-    void this.refresh()
+    void this.reloadBranchRecord()
   }
 
   get branches(): StoreClient['branches'] {
@@ -74,7 +74,7 @@ export class Branching {
     for (const stop of this.#stops) stop()
   }
 
-  async refresh(): Promise<void> {
+  async reloadBranchRecord(): Promise<void> {
     const reading = ++this.#lastRequest
     // This request fails if the file isn't a branch.
     const record = await this.branches.get(this.fileKey).catch(() => null)

@@ -20,10 +20,10 @@ import { KeepOtherBrandsDialog } from './KeepOtherBrandsDialog.tsx'
 export function BrandLibraryBanner() {
   const ed = useEditor()
   const { brands } = useBrands()
-  return brands && isBrandsLibrary(ed, brands) ? <LibraryBanner brands={brands} /> : null
+  return brands && isBrandsLibrary(ed, brands) ? <LibraryUpdateBanner brands={brands} /> : null
 }
 
-function hasEmptyPages(ed: EditorController): boolean {
+function isEmptyExceptCover(ed: EditorController): boolean {
   const cover = findThumbnailPage(ed)
   return ed.engine.pages().every(({ guid }) => {
     const { childIds } = ed.engine.readNode(guid, { fields: [], childIds: true }) ?? {}
@@ -31,7 +31,7 @@ function hasEmptyPages(ed: EditorController): boolean {
   })
 }
 
-function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
+function LibraryUpdateBanner({ brands }: { brands: readonly Brand[] }) {
   const t = useT()
   const ed = useEditor()
   const [busy, setBusy] = useState(false)
@@ -70,7 +70,7 @@ function LibraryBanner({ brands }: { brands: readonly Brand[] }) {
     if (found.length) setOthers(found)
     else void update()
   }
-  const isNew = !marker && writes && brands.length > 0 && hasEmptyPages(ed)
+  const isNew = !marker && writes && brands.length > 0 && isEmptyExceptCover(ed)
   useEffect(() => {
     if (!isNew || started.current) return
     started.current = true

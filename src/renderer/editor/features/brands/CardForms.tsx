@@ -12,7 +12,7 @@ const ProductForm = lazy(() =>
 )
 
 /** Notifies the chat that the card is visible, once its lazily loaded form has rendered. */
-function LazyForm({ children }: { children: ReactNode }) {
+function CardShownNotifier({ children }: { children: ReactNode }) {
   const form = useRef<HTMLDivElement>(null)
   useEffect(() => void form.current?.dispatchEvent(new Event(CARD_SHOWN_EVENT, { bubbles: true })), [])
   return <div ref={form}>{children}</div>
@@ -40,7 +40,7 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
   const shared = { prefill, card: `card:${card.id}`, onClose: cancel }
   return (
     <Suspense fallback={<Spinner />}>
-      <LazyForm>
+      <CardShownNotifier>
         {card.kind === 'brand-form' ? (
           <BrandForm {...shared} brand={brand} onDone={(brandId) => onAnswer({ brandId })} />
         ) : (
@@ -51,7 +51,7 @@ export const BrandsCardForm: CardForm = ({ card, onAnswer }) => {
             onDone={(productId) => onAnswer({ productId })}
           />
         )}
-      </LazyForm>
+      </CardShownNotifier>
     </Suspense>
   )
 }

@@ -36,7 +36,7 @@ export function ButtonLinksMenu() {
 }
 
 /** The chip below a text link on the canvas while the pointer is over the link. It names the target and opens it. */
-export function LinkChip() {
+export function HoveredLinkChip() {
   const ed = useEditor()
   const link = useUi((ui) => ui.canvasLink)
   const chip = useRef<HTMLButtonElement>(null)

@@ -3,7 +3,7 @@ import type { EditorController } from '../../controller/controller.ts'
 import './ui.ts'
 
 /** Opens the menus and fields that the engine requests over the canvas, by updating the editor's UI state. */
-export function attachCanvasChrome(ed: EditorController): () => void {
+export function handleCanvasUiRequests(ed: EditorController): () => void {
   const { engine, ui } = ed
   /** The canvas's position in the window. The engine's coordinates are relative to it. */
   const corner = () => ed.canvas?.getBoundingClientRect() ?? { left: 0, top: 0 }

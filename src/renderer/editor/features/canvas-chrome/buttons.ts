@@ -15,8 +15,8 @@ const MAX_CLICK_MOVE = 4
  * Returns the button at a point, if the frontmost layer there (`hits[0]`) is one or is inside one. Returns null if the
  * button or a layer inside it is selected, because the user is then editing it.
  */
-export function findPressableButton(ed: EditorController, hits: readonly string[]): string | null {
-  for (const node of layerAndAncestors(ed, hits[0])) {
+export function findPressableButton(ed: EditorController, hitLayerIds: readonly string[]): string | null {
+  for (const node of layerAndAncestors(ed, hitLayerIds[0])) {
     if (!readButton(node)) continue
     const { refs } = ed.store.selection
     const worked = refs.some((ref) => [...layerAndAncestors(ed, ref)].some(({ guid }) => guid === node.guid))
@@ -26,16 +26,16 @@ export function findPressableButton(ed: EditorController, hits: readonly string[
 }
 
 /** Returns the button's links that have a valid target. `index` is the position among all of its links. */
-export function usableLinksOf(ed: EditorController, button: string) {
-  return (readButton(ed.store.readNode(button))?.links ?? []).flatMap((link, index) => {
+export function usableLinksOf(ed: EditorController, buttonId: string) {
+  return (readButton(ed.store.readNode(buttonId))?.links ?? []).flatMap((link, index) => {
     const { target, label } = describeButtonLink(ed, link)
     return target ? [{ index, target, label }] : []
   })
 }
 
-function followButtonLink(ed: EditorController, button: string, x: number, y: number): void {
-  const [first, ...others] = usableLinksOf(ed, button)
-  if (others.length > 0) return ed.ui.set({ buttonMenu: { x, y, button } })
+function followOrChooseButtonLink(ed: EditorController, buttonId: string, x: number, y: number): void {
+  const [first, ...others] = usableLinksOf(ed, buttonId)
+  if (others.length > 0) return ed.ui.set({ buttonMenu: { x, y, button: buttonId } })
   if (first) return followLink(ed, first.target)
   showToast({
     message: t('This button has no links yet: {key}-click it, then add them in the Design panel', {
@@ -49,7 +49,10 @@ function followButtonLink(ed: EditorController, button: string, x: number, y: nu
  * the button instead, and a selected button behaves like any other layer. `buttonAt` returns the button at the pointer,
  * or null while buttons don't react.
  */
-export function attachButtons(ed: EditorController, buttonAt: (event: PointerEvent) => string | null) {
+export function attachButtonClickHandlers(
+  ed: EditorController,
+  buttonAt: (event: PointerEvent) => string | null,
+) {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   // Handle a press before the canvas does, but after the listeners on `document`, which close open menus and popovers.
@@ -84,7 +87,7 @@ export function attachButtons(ed: EditorController, buttonAt: (event: PointerEve
       pressed = null
       take(event)
       if (Math.hypot(event.clientX - x, event.clientY - y) <= MAX_CLICK_MOVE)
-        followButtonLink(ed, button, event.clientX, event.clientY)
+        followOrChooseButtonLink(ed, button, event.clientX, event.clientY)
     },
     options,
   )

@@ -5,7 +5,7 @@ import './canvas-chrome.css'
 import './ui.ts'
 
 /** The text field in which a frame is renamed on the canvas. It covers the frame's title. */
-export function TitleRename() {
+export function TitleRenameField() {
   const t = useT()
   const ed = useEditor()
   const title = useUi((ui) => ui.titleRename)
@@ -29,7 +29,7 @@ export function TitleRename() {
 }
 
 /** The number field in which a gap or padding is typed on the canvas. It covers the area of that gap or padding. */
-export function InlineValueEdit() {
+export function InlineSpacingField() {
   const t = useT()
   const ed = useEditor()
   const edit = useUi((ui) => ui.inlineValueEdit)

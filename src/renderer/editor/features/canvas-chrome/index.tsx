@@ -1,23 +1,23 @@
 import type { Feature } from '../../registry.ts'
-import { attachCanvasChrome } from './attach.ts'
-import { ButtonLinksMenu, LinkChip } from './CanvasLinks.tsx'
-import { CanvasMenu } from './CanvasMenu.tsx'
-import { InlineValueEdit, TitleRename } from './fields.tsx'
+import { handleCanvasUiRequests } from './attach.ts'
+import { ButtonLinksMenu, HoveredLinkChip } from './CanvasLinks.tsx'
+import { CanvasContextMenu } from './CanvasMenu.tsx'
+import { InlineSpacingField, TitleRenameField } from './fields.tsx'
 import { attachCanvasLinks } from './links.ts'
 
 const Fields = () => (
   <>
-    <TitleRename />
-    <InlineValueEdit />
-    <LinkChip />
+    <TitleRenameField />
+    <InlineSpacingField />
+    <HoveredLinkChip />
     <ButtonLinksMenu />
   </>
 )
 
 export const feature: Feature = {
-  places: { 'over.canvas-menu': CanvasMenu, 'over.links': Fields },
+  places: { 'over.canvas-menu': CanvasContextMenu, 'over.links': Fields },
   attach(ed) {
-    const offs = [attachCanvasChrome(ed), attachCanvasLinks(ed)]
+    const offs = [handleCanvasUiRequests(ed), attachCanvasLinks(ed)]
     return () => {
       for (const off of offs) off()
     }

@@ -11,7 +11,7 @@ import { type LinkTarget, readStoredLink, type StoredLink } from '../../../../sh
 import type { EditorController } from '../../controller/controller.ts'
 import { layerToPageTransform } from '../../controller/geometry.ts'
 import { linkKeysOf, linkTargetLabel } from '../../links/follow-link.ts'
-import { attachButtons, findPressableButton } from './buttons.ts'
+import { attachButtonClickHandlers, findPressableButton } from './buttons.ts'
 import './ui.ts'
 
 interface LinkBox extends StoredLink {
@@ -25,14 +25,18 @@ interface LinkAtPoint {
 }
 
 /** Returns the text link at a point of the page, or null. `hits` are the layers at this point, topmost first. */
-function findTextLinkAt(ed: EditorController, hits: readonly string[], at: Point): LinkAtPoint | null {
-  for (const ref of hits) {
+function findTextLinkAt(
+  ed: EditorController,
+  hitLayerIds: readonly string[],
+  pagePoint: Point,
+): LinkAtPoint | null {
+  for (const ref of hitLayerIds) {
     if (ed.store.readNode(ref)?.type !== 'TEXT') continue
     const boxes = (ed.engine.textLayout(ref)?.hyperlinkBoxes ?? []) as unknown as LinkBox[]
     if (boxes.length === 0) continue
     const m = layerToPageTransform(ed, ref)
     if (m.m00 * m.m11 === m.m01 * m.m10) continue
-    const { x, y } = transformPoint(invert(m), at.x, at.y)
+    const { x, y } = transformPoint(invert(m), pagePoint.x, pagePoint.y)
     for (const link of boxes) {
       const { bounds: box } = link
       if (x < box.x || x > box.x + box.w || y < box.y || y > box.y + box.h) continue
@@ -102,7 +106,7 @@ export function attachCanvasLinks(ed: EditorController): () => void {
     at = null
     showHand(false)
   }
-  const buttons = attachButtons(ed, (event) => {
+  const buttons = attachButtonClickHandlers(ed, (event) => {
     const { x, y } = pointOf(event)
     return isActive() ? buttonIn(engine.hitTest(x, y)) : null
   })

@@ -3,7 +3,7 @@ import { preferredColorFormat } from '../../../design/index.ts'
 import { useEditor, useTopic } from '../../controller/hooks.ts'
 import {
   type ColorMatch,
-  findColorSource,
+  findMatchingVariableOrStyle,
   formatColor,
   middlePixelColor,
   type Rgb,
@@ -29,7 +29,7 @@ interface PickedPixel {
  * The magnifier next to the pointer while the user picks a colour. It shows the canvas pixels around the pointer, and
  * the name or value of the colour in the middle.
  */
-export function Loupe() {
+export function EyedropperLoupe() {
   const ed = useEditor()
   const tool = useTopic(ed.store, 'tool', (store) => store.tool)
   const [seen, setSeen] = useState<PickedPixel | null>(null)
@@ -49,7 +49,12 @@ export function Loupe() {
       const pixels = renderPixelsAround(ed, last.clientX - box.left, last.clientY - box.top, PIXELS_ACROSS)
       if (!pixels) return setSeen(null)
       const color = middlePixelColor(pixels)
-      setSeen({ x: last.clientX, y: last.clientY, color, match: findColorSource(ed, color, ed.selection[0]) })
+      setSeen({
+        x: last.clientX,
+        y: last.clientY,
+        color,
+        match: findMatchingVariableOrStyle(ed, color, ed.selection[0]),
+      })
       surface.current
         ?.getContext('2d')
         ?.putImageData(new ImageData(pixels.pixels, pixels.width, pixels.height), 0, 0)

@@ -17,16 +17,21 @@ const DEFAULT_FONT_SIZE = 12
 const AUTO_LINE_HEIGHT = 1.2
 
 /** Returns the height of the line at a character as it is drawn now, in px, even if it is set to "Auto". */
-function lineHeightAt({ engine }: EditorController, ref: string, from: number, fontSize: number): number {
+function lineHeightAt(
+  { engine }: EditorController,
+  ref: string,
+  characterIndex: number,
+  fontSize: number,
+): number {
   const lines = engine.textLayout(ref)?.lines ?? []
-  const line = lines.find(({ to }) => to > from) ?? lines.at(-1)
+  const line = lines.find(({ to }) => to > characterIndex) ?? lines.at(-1)
   return line?.height ?? fontSize * AUTO_LINE_HEIGHT
 }
 
 /** Returns the family's next heavier (`step` 1) or lighter style (-1). Returns the same style if there is none. */
-function stepFontWeight(style: string, step: number, available: readonly string[]): string {
+function stepFontWeight(style: string, step: number, availableStyles: readonly string[]): string {
   const { weight, italic } = parseStyleName(style)
-  const alike = available.filter((each) => parseStyleName(each).italic === italic)
+  const alike = availableStyles.filter((each) => parseStyleName(each).italic === italic)
   const weights = [...new Set(alike.map((each) => parseStyleName(each).weight))].sort((a, b) => a - b)
   if (weights.length === 0) return style
   const own = parseStyleName(closestStyleName(alike, style)).weight
@@ -35,7 +40,7 @@ function stepFontWeight(style: string, step: number, available: readonly string[
 }
 
 /** Changes the size, weight, line height or letter spacing of texts by `step`, as one undo step. */
-export async function adjustText(
+export async function adjustTextProperty(
   ed: EditorController,
   refs: readonly string[],
   property: TextProperty,

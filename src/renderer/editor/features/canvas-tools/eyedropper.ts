@@ -41,22 +41,22 @@ export function renderPixelsAround(
   ed: EditorController,
   x: number,
   y: number,
-  size: number,
+  pixelsAcross: number,
 ): EnginePixels | null {
   const camera = ed.engine.getCamera()
   if (!(camera.zoom > 0)) return null
   const ratio = window.devicePixelRatio || 1
   const unit = 1 / (camera.zoom * ratio)
   const snapped = (px: number) => Math.floor(px * ratio) / ratio
-  const before = Math.floor(size / 2) * unit
-  const side = unit * size
+  const before = Math.floor(pixelsAcross / 2) * unit
+  const side = unit * pixelsAcross
   return ed.engine.renderRegionPixels({
     x: (snapped(x) - camera.x) / camera.zoom - before,
     y: (snapped(y) - camera.y) / camera.zoom - before,
     w: side,
     h: side,
-    width: size,
-    height: size,
+    width: pixelsAcross,
+    height: pixelsAcross,
   })
 }
 
@@ -86,34 +86,38 @@ const isOpaqueColor = (value: unknown): value is Rgb => {
  * Whether a variable or a fill style has this colour on the layer `ref`. Variables can have another colour in another
  * mode.
  */
-function hasColorAt(
+function resolvesToColor(
   { engine }: EditorController,
   { kind, id }: ColorMatch,
   color: Rgb,
-  ref?: string,
+  contextLayer?: string,
 ): boolean {
   const isIt = (value: unknown) => isOpaqueColor(value) && isSameColor(value, color)
-  if (kind === 'variable') return isIt(engine.resolveVariable(id, ref))
+  if (kind === 'variable') return isIt(engine.resolveVariable(id, contextLayer))
   const paints = engine.readNode(id, { fields: ['fillPaints'] })?.fillPaints ?? []
   const [paint, ...more] = paints.filter(({ visible }) => visible !== false)
   if (more.length > 0 || paint?.type !== 'SOLID' || (paint.opacity ?? 1) < 1) return false
   const variable = colorVariableId(paint)
-  return isIt((variable && engine.resolveVariable(variable, ref)) ?? paint.color)
+  return isIt((variable && engine.resolveVariable(variable, contextLayer)) ?? paint.color)
 }
 
 /**
  * Returns the variable or else the fill style that has exactly this colour, or null. `ref` is the layer whose variable
  * modes apply.
  */
-export function findColorSource(ed: EditorController, color: Rgb, ref?: string): ColorMatch | null {
+export function findMatchingVariableOrStyle(
+  ed: EditorController,
+  color: Rgb,
+  contextLayer?: string,
+): ColorMatch | null {
   const { engine } = ed
   for (const { id, name, resolvedType } of engine.variables(null, { includeRemote: true })) {
     const match = { kind: 'variable', id, name } as const
-    if (resolvedType === 'COLOR' && hasColorAt(ed, match, color, ref)) return match
+    if (resolvedType === 'COLOR' && resolvesToColor(ed, match, color, contextLayer)) return match
   }
   for (const { id, name } of engine.styles('FILL', { includeRemote: true })) {
     const match = { kind: 'style', id, name } as const
-    if (hasColorAt(ed, match, color, ref)) return match
+    if (resolvesToColor(ed, match, color, contextLayer)) return match
   }
   return null
 }
@@ -127,13 +131,13 @@ const firstSolidIndex = (paints: readonly { type?: string }[]) => {
  * Fills the selected layers with a picked colour. If nothing is selected, or in Dev Mode, copies the colour to the
  * clipboard.
  */
-export function applyPickedColor(ed: EditorController, color: Rgb): void {
+export function applyOrCopyPickedColor(ed: EditorController, color: Rgb): void {
   const { engine, selection } = ed
   if (selection.length === 0 || ed.ui.get().mode === 'dev') {
     const text = formatColor(color, preferredColorFormat())
     return void copyTextWithToast(text, t('Copied {color} to clipboard', { color: text }))
   }
-  const match = findColorSource(ed, color, selection[0])
+  const match = findMatchingVariableOrStyle(ed, color, selection[0])
   const solid = {
     type: 'SOLID',
     color: { ...color, a: 1 },
@@ -144,7 +148,7 @@ export function applyPickedColor(ed: EditorController, color: Rgb): void {
   const step = match ? (match.kind === 'style' ? 'Apply style' : 'Apply variable') : 'Pick color'
   ed.batch(step, () => {
     for (const { guid, fillPaints = [] } of engine.readNodes(selection, { fields: ['fillPaints'] })) {
-      const follows = match && hasColorAt(ed, match, color, guid)
+      const follows = match && resolvesToColor(ed, match, color, guid)
       if (follows && match.kind === 'style') {
         engine.command('APPLY_STYLE', { refs: [guid], style: match.id, target: 'FILL' })
         continue

@@ -6,15 +6,15 @@ import { syncNudgeWithStorage } from '../../controller/nudge.ts'
 import { followPathfinderOptions } from '../../controller/pathfinder.ts'
 import { showRefusal } from '../../controller/refusals.ts'
 import type { Feature } from '../../registry.ts'
-import { adjustText, type TextProperty } from './adjust-text.ts'
-import { applyPickedColor, canvasColorAt } from './eyedropper.ts'
-import { Loupe } from './Loupe.tsx'
+import { adjustTextProperty, type TextProperty } from './adjust-text.ts'
+import { applyOrCopyPickedColor, canvasColorAt } from './eyedropper.ts'
+import { EyedropperLoupe } from './Loupe.tsx'
 
 const adjustTextCommand = (id: string, label: string, what: TextProperty, step: number): EditorCommand => ({
   id: `text.${id}`,
   label,
   enabled: (ed) => firstSelectedLayers(ed).some(({ type }) => isText(type)),
-  run: (ed) => void adjustText(ed, selectedTextIds(ed), what, step),
+  run: (ed) => void adjustTextProperty(ed, selectedTextIds(ed), what, step),
 })
 
 function attachCanvasTools(ed: EditorController): () => void {
@@ -27,7 +27,7 @@ function attachCanvasTools(ed: EditorController): () => void {
     ed.engine.on('AI_BUTTON', () => ed.ui.set({ actionsOpen: true, uiHidden: false })),
     ed.engine.on('COLOR_PICK', ({ x, y }) => {
       const color = canvasColorAt(ed, x, y)
-      if (color) applyPickedColor(ed, color)
+      if (color) applyOrCopyPickedColor(ed, color)
     }),
   ]
   return () => {
@@ -37,7 +37,7 @@ function attachCanvasTools(ed: EditorController): () => void {
 
 export const feature: Feature = {
   attach: attachCanvasTools,
-  places: { 'canvas.eyedropper': Loupe },
+  places: { 'canvas.eyedropper': EyedropperLoupe },
   commands: [
     adjustTextCommand('larger', 'Increase font size', 'size', 1),
     adjustTextCommand('smaller', 'Decrease font size', 'size', -1),

@@ -45,7 +45,7 @@ export function SwitchRow({ id, label, description, checked, onChange }: RowProp
   )
 }
 
-export function AccessibilityForm() {
+export function AccessibilityDialog() {
   const t = useT()
   const ed = useEditor()
   const { underlineLinks, contrast } = useTheme()

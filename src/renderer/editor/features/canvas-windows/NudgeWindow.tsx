@@ -8,7 +8,7 @@ const NUDGE_FIELDS = [
   { key: 'big', label: 'Big nudge', min: 0.01 },
 ] as const
 
-export function NudgeWindow() {
+export function NudgeSettingsWindow() {
   const t = useT()
   const ed = useEditor()
   const nudge = useUi((ui) => ui.nudge ?? DEFAULT_NUDGE)

@@ -1,8 +1,8 @@
 import { useUi } from '../../controller/hooks.ts'
 import type { Feature } from '../../registry.ts'
-import { AccessibilityForm } from './AccessibilityForm.tsx'
+import { AccessibilityDialog } from './AccessibilityForm.tsx'
 import { LinkEditor } from './LinkEditor.tsx'
-import { NudgeWindow } from './NudgeWindow.tsx'
+import { NudgeSettingsWindow } from './NudgeWindow.tsx'
 import { PathfinderOptionsWindow } from './PathfinderOptionsWindow.tsx'
 import { ScreenReaderTree } from './ScreenReaderTree.tsx'
 
@@ -14,22 +14,22 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-function Windows() {
+function CanvasWindows() {
   const nudge = useUi((ui) => ui.nudgeDialog)
   const pathfinder = useUi((ui) => ui.pathfinderDialog)
   const accessibility = useUi((ui) => ui.accessibilityDialog)
   return (
     <>
-      {nudge && <NudgeWindow />}
+      {nudge && <NudgeSettingsWindow />}
       {pathfinder && <PathfinderOptionsWindow />}
-      {accessibility && <AccessibilityForm />}
+      {accessibility && <AccessibilityDialog />}
       <LinkEditor />
     </>
   )
 }
 
 export const feature: Feature = {
-  places: { 'over.canvas-windows': Windows, 'canvas.screen-reader': ScreenReaderTree },
+  places: { 'over.canvas-windows': CanvasWindows, 'canvas.screen-reader': ScreenReaderTree },
   commands: [
     { id: 'prefs.nudge', label: 'Nudge amount…', run: (ed) => ed.ui.set({ nudgeDialog: true }) },
     {

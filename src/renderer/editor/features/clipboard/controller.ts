@@ -15,13 +15,13 @@ import { encodeSelectedRows } from '../design-panel/selected-properties.ts'
 import {
   currentPasteTarget,
   isEmptyContent,
-  pasteForeign,
+  pasteForeignContent,
   readForeignContent,
   reportNothingPasted,
 } from './foreign-content.ts'
 import { holdKeysUntilPasted } from './held-keys.ts'
 import { pastePayload } from './payload.ts'
-import { readFormatsMissingInEvents, readSystemClipboard, readVectorDrawing } from './system-clipboard.ts'
+import { readDrawingOrImage, readSystemClipboard, readVectorDrawing } from './system-clipboard.ts'
 
 interface CopiedSelection {
   formats: ClipboardFormats
@@ -33,13 +33,13 @@ interface CopiedSelection {
  * Encodes the selection for the clipboard. Returns null if there is nothing to copy, or if the file's owner doesn't
  * allow copying.
  */
-function encodeSelection(ed: EditorController, cut = false): CopiedSelection | null {
+function encodeSelection(ed: EditorController, isCut = false): CopiedSelection | null {
   if (!isExportAllowed(ed)) return null
   const rows = encodeSelectedRows(ed)
   if (rows) return { formats: rows }
   // Don't cut the selected layers if the user has since selected something else that can't be cut, such as a variable.
-  if (cut && (activeOtherSelection(ed) || isDeleteDisabled(ed))) return null
-  const layers = ed.engine.encodeSelectionKiwi({ cut })
+  if (isCut && (activeOtherSelection(ed) || isDeleteDisabled(ed))) return null
+  const layers = ed.engine.encodeSelectionKiwi({ cut: isCut })
   if (!layers?.length) return null
   const plain = ed.engine.selectionWords()
   return { formats: encodeClipboardMessage(layers, { fileKey: ed.source.fileKey ?? null, plain }), layers }
@@ -119,7 +119,7 @@ export function attachClipboard(ed: EditorController): () => void {
     const seesMore = !!window.quorix
     if (data.types.length === 0 && seesMore) {
       event.preventDefault()
-      return pasteFromSystem(ed, mode)
+      return pasteFromSystemClipboard(ed, mode)
     }
     const { lastLayers } = clipboard
     const isLast = !!lastLayers && data.getData(COPY_ID_TYPE) === lastLayers.mark
@@ -135,9 +135,9 @@ export function attachClipboard(ed: EditorController): () => void {
     const mayHoldMore = seesMore && !foreign.svg && !foreign.table
     event.preventDefault()
     if (isEmptyContent(foreign) && !mayHoldMore) return void reportNothingPasted()
-    const unseen = foreign.svg || foreign.table ? null : readFormatsMissingInEvents()
+    const unseen = foreign.svg || foreign.table ? null : readDrawingOrImage()
     const from = currentPasteTarget(ed)
-    queuePaste(ed, async () => pasteForeign(ed, { ...foreign, ...(await unseen) }, mode, from))
+    queuePaste(ed, async () => pasteForeignContent(ed, { ...foreign, ...(await unseen) }, mode, from))
   })
   // On Linux, pressing the mouse wheel pastes the text that was last selected in any program. Allow this only in text
   // fields. If another button is still pressed, the wheel's release arrives as a `pointermove`.
@@ -180,10 +180,10 @@ function triggerClipboardEvent(ed: EditorController, type: 'copy' | 'cut' | 'pas
  * Copies or cuts for a menu entry, by triggering the browser's clipboard event. If the browser doesn't allow that,
  * writes to the clipboard directly.
  */
-export function copyFromMenu(ed: EditorController, cut: boolean): void {
+export function copyOrCutFromMenu(ed: EditorController, isCut: boolean): void {
   if (!warnUnlessExportAllowed(ed)) return
-  if (triggerClipboardEvent(ed, cut ? 'cut' : 'copy')) return
-  const formats = encodeForClipboard(ed, cut)
+  if (triggerClipboardEvent(ed, isCut ? 'cut' : 'copy')) return
+  const formats = encodeForClipboard(ed, isCut)
   if (!formats) return
   const clipboard = clipboardOf(ed)
   clipboard.lastCopy = formats
@@ -191,7 +191,7 @@ export function copyFromMenu(ed: EditorController, cut: boolean): void {
   const refs = ed.selection
   // Delete cut layers only after they were written to the clipboard, and only if the selection hasn't changed.
   const remove = () =>
-    cut &&
+    isCut &&
     !ed.engine.destroyed &&
     ed.selection.join() === refs.join() &&
     !deleteOtherSelection(ed) &&
@@ -209,10 +209,10 @@ export function pasteFromMenu(ed: EditorController, mode: PasteMode | null = nul
   // If something other than the canvas received the event, `mode` is still pending. It must not affect the next paste.
   clipboard.pendingPaste = null
   if (raised) return
-  pasteFromSystem(ed, mode)
+  pasteFromSystemClipboard(ed, mode)
 }
 
-function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
+function pasteFromSystemClipboard(ed: EditorController, mode: PasteMode | null): void {
   const reading = readSystemClipboard()
   const from = currentPasteTarget(ed)
   queuePaste(ed, async () => {
@@ -224,6 +224,6 @@ function pasteFromSystem(ed: EditorController, mode: PasteMode | null): void {
     const artwork = foreign.svg || foreign.table ? null : await readVectorDrawing()
     const last = system || artwork ? null : lastCopiedPayload(ed)
     if (last) await pastePayload(ed, last, mode)
-    else await pasteForeign(ed, { ...foreign, layerSize: system?.layerSize, ...artwork }, mode, from)
+    else await pasteForeignContent(ed, { ...foreign, layerSize: system?.layerSize, ...artwork }, mode, from)
   })
 }

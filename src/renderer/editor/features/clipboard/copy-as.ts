@@ -6,7 +6,7 @@ import { showMissingContentError } from '../../controller/missing-content.ts'
 import { warnUnlessExportAllowed } from '../../export/permission.ts'
 import { renderExport } from '../../export/render.ts'
 import { encodeForClipboard } from './controller.ts'
-import { hasClipboardPermission, ORIGINAL_PNG_TYPE } from './system-clipboard.ts'
+import { hasClipboardReadPermission, ORIGINAL_PNG_TYPE } from './system-clipboard.ts'
 
 /** Copies the selection in formats that other programs can paste: as an image, as SVG or as text. */
 
@@ -69,7 +69,7 @@ async function writePngToClipboard(bytes: Uint8Array<ArrayBuffer>): Promise<void
     const blobs = types.map((type) => [type, new Blob([bytes], { type })])
     return navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
   }
-  if (!(await hasClipboardPermission())) return write('image/png')
+  if (!(await hasClipboardReadPermission())) return write('image/png')
   try {
     await write('image/png', ORIGINAL_PNG_TYPE)
   } catch (error) {

@@ -29,23 +29,23 @@ const PROGRESS_DELAY_MS = 400
  */
 export async function codeOf(
   engine: ViewerEngine,
-  layers: readonly string[],
+  layerIds: readonly string[],
   format: CodeFormat,
   units: UnitSettings = DEFAULT_UNITS,
-  isStopped = () => false,
+  isCancelled = () => false,
 ): Promise<string> {
   const doc = new InspectedDocument(engine)
   const all = format === 'css-all'
   const pause = createYielder()
   const found: string[] = []
   // A stack of layers, with the next one at the end.
-  const left = [...layers].reverse()
+  const left = [...layerIds].reverse()
   for (let layer = left.pop(); layer !== undefined; layer = left.pop()) {
     await pause()
-    if (isStopped()) return ''
+    if (isCancelled()) return ''
     const input = doc.readInspectInput(layer)
     const own = input && sectionsText(generateCode(input, LANGUAGES[format], units))
-    const text = all && input && own ? `${cssForNesting(doc, input, own, units)}${own}` : own
+    const text = all && input && own ? `${extraCssForNesting(doc, input, own, units)}${own}` : own
     // A layer's name may contain the characters that end a CSS comment.
     if (input && text)
       found.push(all ? `/* ${(input.node.name ?? '').replaceAll('*/', '* /')} */\n${text}` : text)
@@ -58,10 +58,10 @@ export async function codeOf(
 }
 
 /** Returns the CSS properties that a layer only needs if its parent or its children are copied along with it. */
-function cssForNesting(
+function extraCssForNesting(
   doc: InspectedDocument,
   { node }: InspectInput,
-  ownCode: string,
+  layerCss: string,
   units: UnitSettings,
 ): string {
   const lines: string[] = []
@@ -71,9 +71,9 @@ function cssForNesting(
   const id = String(node.guid)
   const isHeld =
     doc.hasAbsoluteChildren(id) ||
-    ownCode.includes('\n  position: absolute;') ||
+    layerCss.includes('\n  position: absolute;') ||
     doc.isAboveAbsoluteSibling(id)
-  if (isHeld && !/^position: absolute;/m.test(ownCode)) lines.push('position: relative;')
+  if (isHeld && !/^position: absolute;/m.test(layerCss)) lines.push('position: relative;')
   // The canvas rounds the width of such a text up to whole pixels. Without this minimum, each text in a row would shift
   // the next one slightly.
   if (node.type === 'TEXT' && node.textAutoResize === 'WIDTH_AND_HEIGHT' && node.size)

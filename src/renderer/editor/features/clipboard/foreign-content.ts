@@ -90,18 +90,18 @@ export const currentPasteTarget = (ed: EditorController): PasteTarget => ({
 })
 
 /** Pastes the first of these that works: spreadsheet cells, a drawing, files or text. */
-export async function pasteForeign(
+export async function pasteForeignContent(
   ed: EditorController,
   foreign: ForeignContent,
   mode: PasteMode | null,
-  from: PasteTarget,
+  target: PasteTarget,
 ): Promise<void> {
   const { table, files, text, layerSize } = foreign
   if (table && (await ed.whenFreeAndFieldLeft()) && pasteSpreadsheet(ed, table, mode)) return
   const drawing = foreign.svg ? await convertSvg(ed, foreign.svg) : null
   if (drawing) drawing.skipped = mergeSkippedContent([drawing.skipped, foreign.skipped])
-  if (!(await ed.whenFreeAndFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, from))) return
-  if (files.length > 0) await pasteFiles(ed, files, mode, from, layerSize)
+  if (!(await ed.whenFreeAndFieldLeft()) || (drawing && pasteSvg(ed, drawing, mode, target))) return
+  if (files.length > 0) await pasteFiles(ed, files, mode, target, layerSize)
   else if (text) pasteText(ed, text, mode)
   else if (drawing && !drawing.message) showImportFailure(drawing)
   else reportNothingPasted()
@@ -124,13 +124,13 @@ function pasteSvg(
   ed: EditorController,
   { message, skipped }: SvgImport,
   mode: PasteMode | null,
-  from: PasteTarget,
+  target: PasteTarget,
 ): boolean {
   if (!message) return false
   const placed = moveDrawingTo(message, centredPosition(ed, message.nodeChanges[0].size))
   const count = mode
     ? pasteLayers(ed, messageToStoredForm(placed), mode)
-    : placePastedFiles(ed, [placed], [], from)
+    : placePastedFiles(ed, [placed], [], target)
   if (count > 0) showSkipped(skipped)
   ed.focusCanvas()
   return true
@@ -164,7 +164,7 @@ async function pasteFiles(
   ed: EditorController,
   files: readonly File[],
   mode: PasteMode | null,
-  from: PasteTarget,
+  target: PasteTarget,
   layerSize: ForeignContent['layerSize'],
 ): Promise<void> {
   const { drawings, images, failed, isOpen } = await withAddingFilesToast(files, async () => {
@@ -185,7 +185,7 @@ async function pasteFiles(
       mode,
       isPicture,
     )
-  else placePastedFiles(ed, drawings, images, from)
+  else placePastedFiles(ed, drawings, images, target)
   // Keep the focus in the agents' chat, because the user may be writing about these files.
   if (!isInChat(document.activeElement)) ed.focusCanvas()
 }

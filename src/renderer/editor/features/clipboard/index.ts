@@ -2,7 +2,7 @@ import type { EditorCommand } from '../../commands/index.ts'
 import { canDrawLayers, hasSelection, isDeleteDisabled } from '../../commands/index.ts'
 import { canvasToPagePoint } from '../../controller/place-layers.ts'
 import type { Feature } from '../../registry.ts'
-import { attachClipboard, copyFromMenu, pasteFromMenu } from './controller.ts'
+import { attachClipboard, copyOrCutFromMenu, pasteFromMenu } from './controller.ts'
 import { copyAsPng, copyAsSvg, copyAsText } from './copy-as.ts'
 import { type CodeFormat, copyAsCode } from './copy-code.ts'
 
@@ -15,7 +15,7 @@ const copyCommand = (id: string, label: string, cut: boolean): EditorCommand => 
   label,
   native: true,
   enabled: (ed) => hasSelection(ed) && !(cut && isDeleteDisabled(ed)),
-  run: (ed) => copyFromMenu(ed, cut),
+  run: (ed) => copyOrCutFromMenu(ed, cut),
 })
 
 const copyCodeCommand = (format: CodeFormat, label: string): EditorCommand => ({

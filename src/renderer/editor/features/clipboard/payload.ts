@@ -11,7 +11,7 @@ import { decodeMessage, encodeMessage, messageToStoredForm } from '../../../../s
 import type { PasteMode } from '../../clipboard/clipboard-state.ts'
 import { pasteEncodedLayers } from '../../clipboard/paste.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { readCopiedProperties } from '../design-panel/copied-properties.ts'
+import { parseCopiedProperties } from '../design-panel/copied-properties.ts'
 import { pastePropertyRows } from '../design-panel/selected-properties.ts'
 import { completeVuzirPaste } from '../vuzir-images/pasted-images.ts'
 
@@ -58,7 +58,7 @@ export async function pastePayload(
   // Copied properties have a paste command of their own. They must not be pasted as layers.
   if (!bytes || isPropertiesMessage(bytes) || !(await ed.whenFreeAndFieldLeft())) return false
   const { report } = from
-  const rows = bytes.length < MAX_PROPERTIES_BYTES ? readCopiedProperties(decodeMessage(bytes)) : null
+  const rows = bytes.length < MAX_PROPERTIES_BYTES ? parseCopiedProperties(decodeMessage(bytes)) : null
   if (rows) {
     if (pastePropertyRows(ed, rows) && report)
       void completeVuzirPaste(ed, { ...report, detached: 0 }).catch(reportError)

@@ -32,7 +32,7 @@ const UNSANITIZED_HTML = { unsanitized: ['text/html'] }
  * Whether the page may read and write all clipboard formats without asking. Otherwise the browser would show a
  * permission prompt, and remember if the user refuses.
  */
-export const hasClipboardPermission = (): Promise<boolean> =>
+export const hasClipboardReadPermission = (): Promise<boolean> =>
   navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).then(
     ({ state }) => state === 'granted',
     () => false,
@@ -49,7 +49,10 @@ async function readClipboardItems(): Promise<ClipboardItem[]> {
 }
 
 /** Returns the clipboard's data in the first of these MIME types that can be read. */
-async function readFirstType(items: readonly ClipboardItem[], ...types: string[]): Promise<Blob | null> {
+async function readFirstAvailableType(
+  items: readonly ClipboardItem[],
+  ...types: string[]
+): Promise<Blob | null> {
   for (const type of types) {
     const item = items.find((each) => each.types.includes(type))
     const blob = await item?.getType(type).catch(() => null)
@@ -64,8 +67,8 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
   if (!all.some(({ types }) => types.length > 0)) return null
   const texts: Record<string, string> = {}
   for (const type of ['text/html', 'text/plain', SVG_TYPE])
-    texts[type] = (await (await readFirstType(all, type))?.text()) ?? ''
-  return { texts, ...(await readImage(all, ORIGINAL_PNG_TYPE, 'image/png')) }
+    texts[type] = (await (await readFirstAvailableType(all, type))?.text()) ?? ''
+  return { texts, ...(await readPngImage(all, ORIGINAL_PNG_TYPE, 'image/png')) }
 }
 
 /**
@@ -74,8 +77,11 @@ export async function readSystemClipboard(): Promise<SystemClipboard | null> {
  */
 export const ORIGINAL_PNG_TYPE = 'web image/png'
 
-async function readImage(items: readonly ClipboardItem[], ...types: string[]): Promise<CopiedImage | null> {
-  const png = await readFirstType(items, ...types)
+async function readPngImage(
+  items: readonly ClipboardItem[],
+  ...pngTypes: string[]
+): Promise<CopiedImage | null> {
+  const png = await readFirstAvailableType(items, ...pngTypes)
   if (!png) return null
   const head = new Uint8Array(await png.slice(0, 1024).arrayBuffer())
   return { files: [new File([png], 'image.png', { type: 'image/png' })], layerSize: sizeOfHighDpiPng(head) }
@@ -85,11 +91,11 @@ async function readImage(items: readonly ClipboardItem[], ...types: string[]): P
  * Returns a copied drawing or image that paste events don't contain. Those only include text, and images without their
  * resolution.
  */
-export async function readFormatsMissingInEvents(): Promise<CopiedDrawing | CopiedImage | null> {
-  if (!window.quorix && !(await hasClipboardPermission())) return null
+export async function readDrawingOrImage(): Promise<CopiedDrawing | CopiedImage | null> {
+  if (!window.quorix && !(await hasClipboardReadPermission())) return null
   const all = await readClipboardItems()
-  const svg = await (await readFirstType(all, SVG_TYPE))?.text()
-  return svg ? { svg } : ((await readImage(all, ORIGINAL_PNG_TYPE)) ?? readVectorDrawing())
+  const svg = await (await readFirstAvailableType(all, SVG_TYPE))?.text()
+  return svg ? { svg } : ((await readPngImage(all, ORIGINAL_PNG_TYPE)) ?? readVectorDrawing())
 }
 
 /** Returns a copied vector drawing in formats that only the desktop app's main process can read. */

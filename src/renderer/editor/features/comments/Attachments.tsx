@@ -44,10 +44,15 @@ interface AttachmentViewerProps {
 }
 
 /** Shows a comment's attached images and videos one at a time, over the whole window. */
-export function AttachmentViewer({ images, list, at: first, onClose }: AttachmentViewerProps) {
+export function AttachmentViewer({
+  images,
+  list: attachments,
+  at: initialIndex,
+  onClose,
+}: AttachmentViewerProps) {
   const t = useT()
-  const [at, setAt] = useState(first)
-  const last = list.length - 1
+  const [at, setAt] = useState(initialIndex)
+  const last = attachments.length - 1
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { key } = event
@@ -60,7 +65,7 @@ export function AttachmentViewer({ images, list, at: first, onClose }: Attachmen
     window.addEventListener('keydown', onKey, true)
     return () => window.removeEventListener('keydown', onKey, true)
   }, [last, onClose])
-  const file = list[Math.min(at, last)]
+  const file = attachments[Math.min(at, last)]
   if (!file) return null
   return (
     <Portal theme="dark">
@@ -75,7 +80,7 @@ export function AttachmentViewer({ images, list, at: first, onClose }: Attachmen
         }}
       >
         <AttachmentMedia key={file.sha1} images={images} file={file} onClose={onClose} />
-        {list.length > 1 && (
+        {attachments.length > 1 && (
           <>
             <IconButton
               className="comment-viewer-before"
@@ -94,7 +99,7 @@ export function AttachmentViewer({ images, list, at: first, onClose }: Attachmen
               onClick={() => setAt(at + 1)}
             />
             <span className="comment-viewer-count">
-              {Math.min(at, last) + 1} / {list.length}
+              {Math.min(at, last) + 1} / {attachments.length}
             </span>
           </>
         )}

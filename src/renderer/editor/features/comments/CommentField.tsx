@@ -22,40 +22,40 @@ import {
 } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { AttachmentThumb } from './Attachments.tsx'
-import { addAttachments } from './attachments.ts'
+import { uploadAttachments } from './attachments.ts'
 import {
   collapseSelection,
+  extendSelectionUpToMention,
   fillField,
   focusAtEnd,
-  moveFromMention,
-  selectWordUpToMention,
+  moveCaretFromMention,
   textBeforeCaret,
 } from './comment-field-caret.ts'
 import {
-  deleteSelectionForInputMethod,
+  deleteSelectionBeforeComposition,
   dropText,
   forgetSelectionBeforeTyping,
   insertMention,
   insertNewLine,
   insertText,
   pasteText,
-  replaceSelectionIfNeeded,
+  replaceSelectionIfBrowserCannot,
   restoreSelectionAfterUndo,
   toggleList,
 } from './comment-field-edits.ts'
 import {
-  completeLink,
+  caretMoveForKey,
   type FormatCommand,
   formatCommandForKey,
-  lineMoveForKey,
-  messageFromSegments,
+  normalizeTypedLink,
   restoreMentions,
-  suggestPeople,
+  segmentsToCommentContent,
+  suggestMentions,
   typedMention,
 } from './comment-field-rules.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
 import { useCommentsView } from './hooks.ts'
-import { LogInToComment, useNeedsLogInToComment } from './LogInToComment.tsx'
+import { LogInToCommentNotice, useNeedsLogInToComment } from './LogInToComment.tsx'
 import { createAttachmentHost } from './media.ts'
 import { readSegments } from './segments.ts'
 import { type CommentContent, segmentsOf } from './view.ts'
@@ -99,12 +99,12 @@ const WORD_KEYS: Partial<Record<string, 'backward' | 'forward' | 'left' | 'right
 export function CommentField({
   label,
   people,
-  written,
-  takesFiles = false,
-  edits = false,
+  written: initialContent,
+  takesFiles: allowFiles = false,
+  edits: isEditing = false,
   autoFocus = false,
   place,
-  lead,
+  lead: leadingContent,
   onChange,
   onSubmit,
   onCancel,
@@ -117,8 +117,8 @@ export function CommentField({
   const lastRange = useRef<Range | null>(null)
   /** Whether text selected in this field is being dragged. */
   const isDragging = useRef(false)
-  const [text, setText] = useState(written?.message ?? '')
-  const [files, setFiles] = useState<readonly CommentAttachment[]>(written?.attachments ?? [])
+  const [text, setText] = useState(initialContent?.message ?? '')
+  const [files, setFiles] = useState<readonly CommentAttachment[]>(initialContent?.attachments ?? [])
   /** How many comments were submitted. Each gets a new field. */
   const [round, setRound] = useState(0)
   const [isBusy, setBusy] = useState(false)
@@ -128,26 +128,27 @@ export function CommentField({
   const [link, setLink] = useState<{ range: Range; address: string } | null>(null)
   const [emoji, setEmoji] = useState(false)
   const me = useCommentsView().data?.me.id
-  const peopleFor = (typed: string | null) => (typed === null ? [] : suggestPeople(typed, people, me))
+  const peopleFor = (typed: string | null) => (typed === null ? [] : suggestMentions(typed, people, me))
   const found = peopleFor(query)
   const isOver = commentLength(text) > MAX_COMMENT_LENGTH
   const isEmpty = !text.trim() && files.length === 0
   const needsLogIn = useNeedsLogInToComment()
   const isHeld = isEmpty || isBusy || isOver || isAdding || needsLogIn
-  const images = takesFiles ? ed.source.images : null
+  const images = allowFiles ? ed.source.images : null
 
   useLayoutEffect(() => {
     const element = field.current
     if (!element) return
-    if (written) fillField(element, restoreMentions(segmentsOf(written), people, written.mentions))
+    if (initialContent)
+      fillField(element, restoreMentions(segmentsOf(initialContent), people, initialContent.mentions))
     // If the field reappears with unsent text, don't take the focus from a field in which the user is typing.
-    if (!autoFocus || (!edits && written && isTextField(document.activeElement))) return
+    if (!autoFocus || (!isEditing && initialContent && isTextField(document.activeElement))) return
     focusAtEnd(element)
     // `written` is only the initial content, so the effect runs once.
   }, [])
 
   const now = (attachments: readonly CommentAttachment[] = files): CommentContent => ({
-    ...messageFromSegments(readSegments(field.current!), true),
+    ...segmentsToCommentContent(readSegments(field.current!), true),
     ...(attachments.length > 0 && { attachments: [...attachments] }),
   })
   const refresh = () => {
@@ -179,7 +180,7 @@ export function CommentField({
       if (!event.inputType.startsWith('history')) forgetSelectionBeforeTyping(element)
       const isDeleted = event.inputType.startsWith('delete')
       if (getSelection()?.isCollapsed || !(isDeleted || event.inputType === 'insertText')) return
-      if (replaceSelectionIfNeeded(element, event.data ?? '')) event.preventDefault()
+      if (replaceSelectionIfBrowserCannot(element, event.data ?? '')) event.preventDefault()
     }
     element.addEventListener('beforeinput', write)
     return () => element.removeEventListener('beforeinput', write)
@@ -224,7 +225,7 @@ export function CommentField({
     if (selection && !selection.isCollapsed) setLink({ range: selection.getRangeAt(0), address: '' })
   }
   const applyLink = () => {
-    const address = link && completeLink(link.address)
+    const address = link && normalizeTypedLink(link.address)
     setLink(null)
     if (!link) return
     field.current?.focus({ preventScroll: true })
@@ -238,7 +239,7 @@ export function CommentField({
     if (given.length === 0) return
     if (!images) return void showToast({ message: t("Files can't be added to this comment") })
     setAdding(true)
-    const added = await addAttachments(createAttachmentHost(images), files, given)
+    const added = await uploadAttachments(createAttachmentHost(images), files, given)
     setAdding(false)
     const all = [...files, ...added]
     setFiles(all)
@@ -248,10 +249,10 @@ export function CommentField({
     if (!field.current || isHeld) return
     // Replies are sent one after another, and the user can write the next one in the meantime. Only an edited comment
     // blocks its field until it is saved.
-    setBusy(edits)
+    setBusy(isEditing)
     const sent = now()
     // Empty the field immediately, so that the user can write the next comment.
-    if (!edits) {
+    if (!isEditing) {
       const isWriting = field.current === document.activeElement
       // This needs a new field, because undo would bring the sent text back into the old one.
       flushSync(() => {
@@ -282,15 +283,15 @@ export function CommentField({
     if (word) {
       const isMove = key.startsWith('Arrow')
       if (isMove && !event.shiftKey) collapseSelection()
-      if ((isMove || getSelection()?.isCollapsed) && selectWordUpToMention(field.current!, word)) {
+      if ((isMove || getSelection()?.isCollapsed) && extendSelectionUpToMention(field.current!, word)) {
         event.preventDefault()
         if (!isMove) document.execCommand('delete')
         else if (!event.shiftKey) collapseSelection()
         return
       }
     }
-    const move = lineMoveForKey(event.nativeEvent, IS_MAC)
-    if (move && moveFromMention(move, event.shiftKey)) return event.preventDefault()
+    const move = caretMoveForKey(event.nativeEvent, IS_MAC)
+    if (move && moveCaretFromMention(move, event.shiftKey)) return event.preventDefault()
     const command = formatCommandForKey(event.nativeEvent, IS_MAC)
     if (command) {
       event.preventDefault()
@@ -318,9 +319,9 @@ export function CommentField({
   }
   return (
     <div className="comment-composer" data-empty={isEmpty ? '' : undefined}>
-      {lead}
+      {leadingContent}
       <div className="comment-box">
-        {needsLogIn && <LogInToComment />}
+        {needsLogIn && <LogInToCommentNotice />}
         <div
           key={round}
           ref={field}
@@ -338,7 +339,7 @@ export function CommentField({
             restoreSelectionAfterUndo(currentTarget, (nativeEvent as InputEvent).inputType)
             refresh()
           }}
-          onCompositionStart={({ currentTarget }) => deleteSelectionForInputMethod(currentTarget)}
+          onCompositionStart={({ currentTarget }) => deleteSelectionBeforeComposition(currentTarget)}
           // Browsers report a moved caret with a delay, so remember its position before the field loses the focus.
           onBlur={noteCaret}
           onKeyDown={onKeyDown}

@@ -17,12 +17,12 @@ import {
 import { COMMANDS_BY_ID, findCommandForKey, runEditorCommand, shortcutOf } from '../../commands/index.ts'
 import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hooks.ts'
 import { RightHeader } from '../header/RightHeader.tsx'
-import { useComments, useCommentsView } from './hooks.ts'
+import { useCommentsController, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { commentsOf } from './service.ts'
 import { displayNameOf } from './ThreadCard.tsx'
 import type { CommentFilter, CommentNotifications, CommentSort } from './view.ts'
-import { filterThreads } from './view.ts'
+import { filterAndSortThreads } from './view.ts'
 import './comments.css'
 
 const ROW_HEIGHT = 96
@@ -47,13 +47,13 @@ export const CommentsPanel = () => (commentsOf(useEditor()) ? <ThreadList /> : n
 function ThreadList() {
   const t = useT()
   const ed = useEditor()
-  const comments = useComments()
+  const comments = useCommentsController()
   const view = useCommentsView()
   const page = useCurrentPage(ed.store)
   const pages = usePages()
   const isHidden = useUi((ui) => ui.commentsHidden === true)
   const { data, search, sort, open, people } = view
-  const threads = useMemo(() => filterThreads(view, page), [view, page])
+  const threads = useMemo(() => filterAndSortThreads(view, page), [view, page])
   const names = useMemo(() => new Map(pages.map(({ guid, name }) => [guid, name])), [pages])
   const isFiltered = sort !== 'date' || view.showResolved || view.onlyMine || view.onlyPage
 
@@ -163,7 +163,7 @@ function ThreadList() {
           rowHeight={ROW_HEIGHT}
           renderRow={row}
           className="comments-list"
-          onKeyDown={moveFocusInList}
+          onKeyDown={handleListKeyDown}
         />
       )}
     </div>
@@ -174,7 +174,7 @@ function ThreadList() {
  * Moves the focus between threads with the arrow keys. Keys that would change layers on the canvas are ignored while
  * the list has the focus.
  */
-function moveFocusInList(event: KeyboardEvent<HTMLElement>) {
+function handleListKeyDown(event: KeyboardEvent<HTMLElement>) {
   const { key, target, currentTarget, nativeEvent } = event
   if (!(target instanceof HTMLElement)) return
   const isArrow = key.startsWith('Arrow')
@@ -196,7 +196,7 @@ interface RowProps {
   onOpen: () => void
 }
 
-function ThreadRow({ thread, place, isOpen, people, onOpen }: RowProps) {
+function ThreadRow({ thread, place: pageName, isOpen, people, onOpen }: RowProps) {
   const [first, ...replies] = thread.comments
   const now = useNow(first?.createdAt)
   if (!first) return null
@@ -213,7 +213,7 @@ function ThreadRow({ thread, place, isOpen, people, onOpen }: RowProps) {
         <Avatar name={displayNameOf(first.user)} src={first.user.picture} size={24} />
         <small>
           #{thread.number}
-          {place && ` · ${place}`}
+          {pageName && ` · ${pageName}`}
         </small>
       </span>
       <span className="comments-row-by">

@@ -10,7 +10,7 @@ export function useNeedsLogInToComment(): boolean {
 }
 
 /** A notice at the top of the comment field. The text that the user has written is kept while they log in. */
-export function LogInToComment() {
+export function LogInToCommentNotice() {
   const t = useT()
   const { run } = useAccount()
   return (

@@ -10,16 +10,16 @@ import {
 import { isCommentLink } from '../../../../shared/comments/text.ts'
 import { splitAtMentions } from './comment-field-rules.ts'
 
-function InlineSegmentView({ s }: { s: InlineSegment }) {
-  if (isMentionSegment(s)) return <span className="comment-mention">{s.t}</span>
-  let shown: ReactNode = s.t
-  if (s.styles?.includes('s')) shown = <s>{shown}</s>
-  if (s.styles?.includes('i')) shown = <i>{shown}</i>
-  if (s.styles?.includes('b')) shown = <b>{shown}</b>
+function InlineSegmentView({ s: segment }: { s: InlineSegment }) {
+  if (isMentionSegment(segment)) return <span className="comment-mention">{segment.t}</span>
+  let shown: ReactNode = segment.t
+  if (segment.styles?.includes('s')) shown = <s>{shown}</s>
+  if (segment.styles?.includes('i')) shown = <i>{shown}</i>
+  if (segment.styles?.includes('b')) shown = <b>{shown}</b>
   // The link may come from another user, so check its URL by the same rules as the store.
-  if (!isCommentLink(s.link)) return shown
+  if (!isCommentLink(segment.link)) return shown
   return (
-    <a href={s.link} target="_blank" rel="noreferrer noopener">
+    <a href={segment.link} target="_blank" rel="noreferrer noopener">
       {shown}
     </a>
   )

@@ -5,7 +5,7 @@ import { useCamera, useEditor, useTopic, useUi } from '../../controller/hooks.ts
 import { useFocusedPostId } from '../../social/board-camera.ts'
 import { pinPositionOf } from './anchors.ts'
 import { CommentField } from './CommentField.tsx'
-import { useComments, useCommentsView, usePins } from './hooks.ts'
+import { useCommentsController, useCommentsView, usePins } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
 import {
@@ -14,11 +14,11 @@ import {
   PIN_HEIGHT,
   type PinCluster,
   pinWidth,
-  sortPinsForTabKey,
+  sortPinsByProximity,
   threadAuthors,
-  zoomToCluster,
+  zoomForCluster,
 } from './pins.ts'
-import { commentsOf, layerPositionsOf } from './service.ts'
+import { commentsOf, createLayerPositionReader } from './service.ts'
 import { displayNameOf, FloatingCard, ThreadCard } from './ThreadCard.tsx'
 import { PinMenu } from './thread-menu.tsx'
 import './comments.css'
@@ -50,7 +50,7 @@ function Pins() {
     [data, showResolved, open, alone],
   )
   const pins = usePins(threads)
-  const clusters = useMemo(() => sortPinsForTabKey(clusterPins(pins, zoom, open)), [pins, zoom, open])
+  const clusters = useMemo(() => sortPinsByProximity(clusterPins(pins, zoom, open)), [pins, zoom, open])
   // Panning only moves the element that contains all pins, because rendering them for each frame would be slow.
   useLayoutEffect(() => {
     const follow = () => {
@@ -66,14 +66,18 @@ function Pins() {
       <div ref={layer} className="comment-pins">
         {clusters.map((cluster) =>
           cluster.threads.length === 1 ? (
-            <Pin key={cluster.threads[0]!.id} cluster={cluster} isOpen={cluster.threads[0]!.id === open} />
+            <ThreadPin
+              key={cluster.threads[0]!.id}
+              cluster={cluster}
+              isOpen={cluster.threads[0]!.id === open}
+            />
           ) : (
             <ClusterPin key={cluster.threads[0]!.id} cluster={cluster} zoom={zoom} />
           ),
         )}
         {draft && <DraftPin />}
       </div>
-      {openPin && data && <OpenThread key={openPin.thread.id} pin={openPin} />}
+      {openPin && data && <OpenThreadCard key={openPin.thread.id} pin={openPin} />}
       {draft && <DraftCard />}
     </>
   )
@@ -105,7 +109,7 @@ function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
     const spread = Math.max(...points.map((point) => Math.hypot(point.x - x, point.y - y))) / zoom
     const view = document.querySelector('[data-canvas-view]') ?? ed.canvas
     const { width = 1000, height = 700 } = view?.getBoundingClientRect() ?? {}
-    ed.engine.centerOn(x / zoom, y / zoom, zoomToCluster(spread, zoom, { width, height }))
+    ed.engine.centerOn(x / zoom, y / zoom, zoomForCluster(spread, zoom, { width, height }))
   }
   return (
     <button
@@ -125,10 +129,10 @@ function ClusterPin({ cluster, zoom }: { cluster: PinCluster; zoom: number }) {
   )
 }
 
-function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
+function ThreadPin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
   const t = useT()
   const ed = useEditor()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { people } = useCommentsView()
   const [thread] = cluster.threads as [PinCluster['threads'][number]]
   const [moved, setMoved] = useState<{ x: number; y: number } | null>(null)
@@ -214,14 +218,14 @@ function Pin({ cluster, isOpen }: { cluster: PinCluster; isOpen: boolean }) {
 }
 
 /** Returns the position in the window of a point on the page, and follows panning and zooming. */
-function useWindowPosition(x: number, y: number) {
+function useWindowPosition(pageX: number, pageY: number) {
   const ed = useEditor()
   const camera = useCamera(ed.store)
   const { left = 0, top = 0 } = ed.canvas?.getBoundingClientRect() ?? {}
-  return { left: left + camera.x + x * camera.zoom, top: top + camera.y + y * camera.zoom }
+  return { left: left + camera.x + pageX * camera.zoom, top: top + camera.y + pageY * camera.zoom }
 }
 
-function OpenThread({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
+function OpenThreadCard({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
   const { data } = useCommentsView()
   const { left, top } = useWindowPosition(pin.x, pin.y)
   return (
@@ -232,7 +236,7 @@ function OpenThread({ pin }: { pin: ReturnType<typeof usePins>[number] }) {
 function useDraftPosition() {
   const ed = useEditor()
   const { draft } = useCommentsView()
-  return draft ? pinPositionOf(draft.anchor, layerPositionsOf(ed)) : { x: 0, y: 0, page: '' }
+  return draft ? pinPositionOf(draft.anchor, createLayerPositionReader(ed)) : { x: 0, y: 0, page: '' }
 }
 
 function DraftPin() {
@@ -244,7 +248,7 @@ function DraftPin() {
 function DraftCard() {
   const t = useT()
   const ed = useEditor()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { draft, people, data } = useCommentsView()
   const { x, y } = useDraftPosition()
   const { left, top } = useWindowPosition(x, y)

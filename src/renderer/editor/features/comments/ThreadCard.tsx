@@ -26,10 +26,10 @@ import { CommentField } from './CommentField.tsx'
 import { focusAtEnd } from './comment-field-caret.ts'
 import { unsentChangeKey } from './controller.ts'
 import { EmojiPicker } from './EmojiPicker.tsx'
-import { useComments, useCommentsView } from './hooks.ts'
+import { useCommentsController, useCommentsView } from './hooks.ts'
 import { MessageText } from './Message.tsx'
 import { isPending } from './pending.ts'
-import { positionCard } from './pins.ts'
+import { clampCardToWindow } from './pins.ts'
 import { useThreadMenu } from './thread-menu.tsx'
 
 export const displayNameOf = ({ name }: CommentUser): string => say(name || 'Anonymous')
@@ -61,7 +61,7 @@ export function FloatingCard({ left, top, width, label, onClose, children }: Car
       className="comment-card"
       role="dialog"
       aria-label={label}
-      style={{ ...positionCard({ left, top }, { width, height }, window), width }}
+      style={{ ...clampCardToWindow({ left, top }, { width, height }, window), width }}
       onPointerDown={(event) => event.stopPropagation()}
       onWheel={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
@@ -131,7 +131,7 @@ interface ThreadCardProps {
 export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
   const t = useT()
   const ed = useEditor()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { people, returned } = useCommentsView()
   const [deletes, setDeletes] = useState<string | null>(null)
   const isResolved = thread.resolvedAt !== null
@@ -180,7 +180,7 @@ export function ThreadCard({ thread, data, left, top }: ThreadCardProps) {
             aria-pressed={isResolved}
             aria-label={isResolved ? t('Reopen') : t('Resolve')}
             {...tooltipProps(isResolved ? t('Reopen') : t('Resolve'))}
-            onClick={() => void comments.resolveThread(thread.id, !isResolved)}
+            onClick={() => void comments.setThreadResolved(thread.id, !isResolved)}
           >
             <ResolveIcon done={isResolved} />
           </button>
@@ -237,7 +237,7 @@ interface CommentItemProps {
 
 function CommentItem({ comment, data, onDelete, onEdited }: CommentItemProps) {
   const t = useT()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { people } = useCommentsView()
   const { images } = useEditor().source
   const now = useNow(comment.createdAt)

@@ -2,7 +2,7 @@ import type { CommentAnchor } from '../../../../shared/comments/records.ts'
 import type { Point } from '../../../../shared/geometry/matrix.ts'
 
 /** The information about layers that is needed to place comments. */
-export interface LayerPositions {
+export interface LayerPositionReader {
   /** Returns null for pages and unknown ids. */
   parentOf(id: string): string | null
   /**
@@ -20,7 +20,7 @@ const MAX_DEPTH = 256
 
 /** Returns the anchor of a comment at a point of the page. `topLayer` is the topmost layer at this point. */
 export function createAnchorAt(
-  layers: LayerPositions,
+  layers: LayerPositionReader,
   page: string,
   point: Point,
   topLayer: string | undefined,
@@ -40,15 +40,19 @@ export function createAnchorAt(
  * Returns the layer to which a comment on the layer `from` is attached. A frame inside a section is preferred to the
  * section.
  */
-function findAttachableLayer(layers: LayerPositions, page: string, from: string): string | null {
+function findAttachableLayer(
+  layers: LayerPositionReader,
+  pageId: string,
+  startLayerId: string,
+): string | null {
   let found: string | null = null
-  let id = from
+  let id = startLayerId
   for (let depth = 0; depth < MAX_DEPTH; depth++) {
     const parent = layers.parentOf(id)
     if (parent === null) return null
-    const isTop = parent === page || layers.placeOf(parent)?.type === 'SECTION'
+    const isTop = parent === pageId || layers.placeOf(parent)?.type === 'SECTION'
     if (isTop && ATTACHABLE_TYPES.has(layers.placeOf(id)?.type ?? '')) found ??= id
-    if (parent === page) return found
+    if (parent === pageId) return found
     id = parent
   }
   return null
@@ -60,7 +64,7 @@ function findAttachableLayer(layers: LayerPositions, page: string, from: string)
  */
 export function pinPositionOf(
   anchor: CommentAnchor,
-  layers: Pick<LayerPositions, 'placeOf'>,
+  layers: Pick<LayerPositionReader, 'placeOf'>,
 ): Point & { page: string } {
   const { pageId, x, y, nodeId, offset } = anchor
   const place = nodeId && offset ? layers.placeOf(nodeId) : null

@@ -25,8 +25,8 @@ export interface AttachmentHost {
   showError(message: string): void
 }
 
-function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names: string[]): string {
-  const files = { names: names.join(', ') }
+function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', fileNames: string[]): string {
+  const files = { names: fileNames.join(', ') }
   const mb = (bytes: number) => ({ ...files, n: bytes / 2 ** 20 })
   switch (error) {
     case 'INVALID_FILE_TYPE':
@@ -47,12 +47,12 @@ function attachmentErrorText(error: AttachmentError | 'FAILED_TO_UPLOAD', names:
  * Uploads files for a comment that may already have some (`attached`). Shows a message with the names of those that
  * can't be added.
  */
-export async function addAttachments(
+export async function uploadAttachments(
   host: AttachmentHost,
-  attached: readonly CommentAttachment[],
+  existingAttachments: readonly CommentAttachment[],
   files: readonly File[],
 ): Promise<CommentAttachment[]> {
-  const { ok, errors } = checkAttachments(attached, files)
+  const { ok, errors } = checkAttachments(existingAttachments, files)
   const added: CommentAttachment[] = []
   const failed: string[] = []
   for (const file of ok) {

@@ -5,11 +5,11 @@ import { type Markup, MENTION_WRAPPER_ATTRIBUTE, segmentsToMarkup } from './segm
 
 // Caret, selection and formatting in the comment field, for cases that browsers handle wrongly.
 
-function createNode(markup: Markup): Node {
+function createDomNode(markup: Markup): Node {
   if (typeof markup === 'string') return document.createTextNode(markup)
   const element = document.createElement(markup.tag)
   for (const [name, value] of Object.entries(markup.attributes ?? {})) element.setAttribute(name, value)
-  element.append(...markup.children.map(createNode))
+  element.append(...markup.children.map(createDomNode))
   return element
 }
 
@@ -20,7 +20,7 @@ export function focusAtEnd(field: HTMLElement): void {
 }
 
 export const fillField = (field: Element, segments: readonly MessageSegment[]): void =>
-  field.replaceChildren(...segmentsToMarkup(segments).map(createNode))
+  field.replaceChildren(...segmentsToMarkup(segments).map(createDomNode))
 
 /** Returns the text before the caret in its text node. Null if text is selected or the caret is outside the field. */
 export function textBeforeCaret(field: Element): string | null {
@@ -43,7 +43,7 @@ export function collapseSelection(): void {
  * Extends the selection by a word, but only up to an adjacent mention, which browsers would include. Returns false if
  * there is no mention next to the word: the browser can then handle the key.
  */
-export function selectWordUpToMention(
+export function extendSelectionUpToMention(
   field: Element,
   direction: 'backward' | 'forward' | 'left' | 'right',
 ): boolean {
@@ -85,7 +85,7 @@ function mentionAtFocus({ focusNode, focusOffset }: Selection): Element | null {
  * Moves the caret from a position next to a mention. If the mention starts a line, browsers assume that the caret is in
  * the line above. Returns false if the browser can handle the key itself.
  */
-export function moveFromMention(move: LineMove, isExtending: boolean): boolean {
+export function moveCaretFromMention(move: LineMove, isExtending: boolean): boolean {
   const selection = getSelection()
   const name = selection && mentionAtFocus(selection)
   if (!name) return false
@@ -121,9 +121,9 @@ const TEXT_FORMATS = ['bold', 'italic', 'strikeThrough']
  * Changes the selection with `select`, and keeps the formatting that the user has chosen for the next characters. It
  * would be reset otherwise.
  */
-export function keepFormattingWhile(select: () => void): void {
+export function preserveFormattingDuring(action: () => void): void {
   const chosen = TEXT_FORMATS.map((look) => document.queryCommandState(look))
-  select()
+  action()
   TEXT_FORMATS.forEach((look, at) => {
     if (document.queryCommandState(look) !== chosen[at]) document.execCommand(look)
   })

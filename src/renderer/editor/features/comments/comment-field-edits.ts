@@ -5,21 +5,21 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import type { ListCommand } from '../../../design/index.ts'
-import { fillField, keepFormattingWhile, mentionsInField } from './comment-field-caret.ts'
+import { fillField, mentionsInField, preserveFormattingDuring } from './comment-field-caret.ts'
 import {
   contentBetween,
-  formatAsTypedAt,
+  formatLikePrecedingText,
   isPositionBefore,
   keepLastLineOpen,
   LINE_BREAK,
   type Line,
   lengthOf,
+  linesToSegments,
   MENTION_ATTRIBUTE,
   type NodePosition,
   positionAfterRemoval,
   readLines,
-  replaceWithLines,
-  segmentsOfLines,
+  replaceRangeWithLines,
   splitLineAt,
   type TextPosition,
   toggleListItems,
@@ -42,10 +42,14 @@ const selectionHistory = new WeakMap<
   Record<'historyUndo' | 'historyRedo', Map<string, TextSelection>>
 >()
 
-function positionFromDom(spots: readonly NodePosition[], node: Node | null, offset: number): TextPosition {
+function positionFromDom(
+  nodePositions: readonly NodePosition[],
+  node: Node | null,
+  offset: number,
+): TextPosition {
   const name = (node instanceof Element ? node : node?.parentElement)?.closest(`[${MENTION_ATTRIBUTE}]`)
-  if (name) return positionFromDom(spots, name.parentNode, offset > 0 ? 1 : 0)
-  const spot = spots.find(
+  if (name) return positionFromDom(nodePositions, name.parentNode, offset > 0 ? 1 : 0)
+  const spot = nodePositions.find(
     (each) => each.node === node && offset >= each.offset && offset <= each.offset + each.length,
   )
   return spot ? { line: spot.line, letter: spot.letter + offset - spot.offset } : { line: 0, letter: 0 }
@@ -56,15 +60,15 @@ function positionFromDom(spots: readonly NodePosition[], node: Node | null, offs
  * of those before them.
  */
 function positionToDom(
-  spots: readonly NodePosition[],
+  nodePositions: readonly NodePosition[],
   { line, letter }: TextPosition,
 ): [node: Node, offset: number] {
-  const there = spots.filter(
+  const there = nodePositions.filter(
     (each) => each.line === line && letter >= each.letter && letter <= each.letter + each.length,
   )
   const spot = there.find(({ node }) => node.nodeName === '#text') ?? there.at(-1)
   if (spot) return [spot.node as Node, spot.offset + letter - spot.letter]
-  const end = spots.at(-1)!
+  const end = nodePositions.at(-1)!
   return [end.node as Node, end.offset]
 }
 
@@ -72,7 +76,7 @@ function positionToDom(
  * Returns the field's lines, the selection in them, and a function that converts a DOM position to a place in the
  * lines.
  */
-function readField(field: Element) {
+function readLinesAndSelection(field: Element) {
   const { lines, spots } = readLines(field)
   if (lines.length === 0) lines.push({ list: null, isWithin: false, children: [] })
   // A position after the last line break belongs to the last line.
@@ -93,12 +97,12 @@ function selectInField(field: Element, [anchor, focus]: TextSelection): void {
 }
 
 /** Makes a change as one undo step, and remembers the selection before and after it. */
-function runUndoable(field: Element, change: () => void): void {
+function runWithSelectionHistory(field: Element, change: () => void): void {
   const steps = selectionHistory.get(field) ?? { historyUndo: new Map(), historyRedo: new Map() }
   selectionHistory.set(field, steps)
-  steps.historyUndo.set(field.innerHTML, readField(field).selected)
+  steps.historyUndo.set(field.innerHTML, readLinesAndSelection(field).selected)
   change()
-  steps.historyRedo.set(field.innerHTML, readField(field).selected)
+  steps.historyRedo.set(field.innerHTML, readLinesAndSelection(field).selected)
 }
 
 /** Called before text is typed. When typing is undone, the browser itself restores the right selection. */
@@ -113,7 +117,7 @@ export function restoreSelectionAfterUndo(field: Element, inputType: string): vo
   if (selected) selectInField(field, selected)
 }
 
-function htmlOf(segments: readonly MessageSegment[]): string {
+function segmentsToHtml(segments: readonly MessageSegment[]): string {
   const around = document.createElement('div')
   fillField(around, segments)
   return around.innerHTML
@@ -128,11 +132,11 @@ const orderSelection = ([anchor, focus]: TextSelection): [from: TextPosition, to
  */
 function replaceFieldContent(field: HTMLElement, lines: readonly Line[], selected: TextSelection): void {
   const top = field.scrollTop
-  runUndoable(field, () =>
-    keepFormattingWhile(() => {
+  runWithSelectionHistory(field, () =>
+    preserveFormattingDuring(() => {
       field.dataset.rewritten = ''
       getSelection()!.selectAllChildren(field)
-      document.execCommand('insertHTML', false, htmlOf(segmentsOfLines(lines, keepLastLineOpen)))
+      document.execCommand('insertHTML', false, segmentsToHtml(linesToSegments(lines, keepLastLineOpen)))
       delete field.dataset.rewritten
       field.scrollTop = top
       selectInField(field, selected)
@@ -154,7 +158,7 @@ function scrollToCaret(field: Element): void {
 
 /** Turns the selected lines into a list, or back into normal lines. */
 export function toggleList(field: HTMLElement, command: ListCommand): void {
-  const { lines, selected } = readField(field)
+  const { lines, selected } = readLinesAndSelection(field)
   const [from, to] = orderSelection(selected)
   // If the selection ends at the start of a line, that line isn't included.
   const last = to.line > from.line && to.letter === 0 ? to.line - 1 : to.line
@@ -164,7 +168,7 @@ export function toggleList(field: HTMLElement, command: ListCommand): void {
 
 /** Starts a new line. In a list, this adds an item or, if the current item is empty, ends the list. */
 export function insertNewLine(field: HTMLElement): void {
-  const { lines, selected } = readField(field)
+  const { lines, selected } = readLinesAndSelection(field)
   const [{ line }, to] = orderSelection(selected)
   const isEmptyItem = lines[line]!.list && lines[line]!.children.length === 0
   if (isEmptyItem && to.line === line)
@@ -174,8 +178,8 @@ export function insertNewLine(field: HTMLElement): void {
 
 /** Inserts text at the caret as if it had been typed. Line breaks are preserved. */
 export function insertText(field: HTMLElement, text: string): void {
-  if (!text || replaceSelectionIfNeeded(field, text)) return
-  runUndoable(field, () =>
+  if (!text || replaceSelectionIfBrowserCannot(field, text)) return
+  runWithSelectionHistory(field, () =>
     document.execCommand(LINE_BREAK.test(text) ? 'insertLineBreak' : 'insertText', false, text),
   )
 }
@@ -184,8 +188,8 @@ export function insertText(field: HTMLElement, text: string): void {
  * Replaces the selection with a text, in the cases that browsers handle wrongly: they don't join list items, and add
  * two line breaks instead of one before a mention. Returns false in all other cases.
  */
-export function replaceSelectionIfNeeded(field: HTMLElement, text: string): boolean {
-  const { lines, selected } = readField(field)
+export function replaceSelectionIfBrowserCannot(field: HTMLElement, text: string): boolean {
+  const { lines, selected } = readLinesAndSelection(field)
   const [from, to] = orderSelection(selected)
   const hasItem = lines.slice(from.line, to.line + 1).some(({ list }) => list)
   const next = splitLineAt(lines[to.line]!, to.letter)[1][0]
@@ -194,7 +198,7 @@ export function replaceSelectionIfNeeded(field: HTMLElement, text: string): bool
       text.length > 1 || hasItem || (next && isMentionSegment(next))
     : hasItem && from.line < to.line
   if (!isLeft) return false
-  const made = replaceWithLines(lines, from, to, formatAsTypedAt(lines, from, text))
+  const made = replaceRangeWithLines(lines, from, to, formatLikePrecedingText(lines, from, text))
   replaceFieldContent(field, made.lines, [made.caret, made.caret])
   return true
 }
@@ -203,9 +207,9 @@ export function replaceSelectionIfNeeded(field: HTMLElement, text: string): bool
  * Deletes the selection before an input method starts. Input methods can't replace mentions, and mix up characters if
  * list items are selected.
  */
-export function deleteSelectionForInputMethod(field: HTMLElement): void {
+export function deleteSelectionBeforeComposition(field: HTMLElement): void {
   const selection = getSelection()!
-  if (selection.isCollapsed || replaceSelectionIfNeeded(field, '')) return
+  if (selection.isCollapsed || replaceSelectionIfBrowserCannot(field, '')) return
   if (mentionsInField(field).some((name) => selection.containsNode(name, true)))
     document.execCommand('delete')
 }
@@ -216,26 +220,26 @@ export function deleteSelectionForInputMethod(field: HTMLElement): void {
  */
 export function dropText(
   field: HTMLElement,
-  at: { clientX: number; clientY: number },
-  given: { text: string } | { isCopied: boolean },
+  pointer: { clientX: number; clientY: number },
+  source: { text: string } | { isCopied: boolean },
 ): void {
-  const point = document.caretRangeFromPoint(at.clientX, at.clientY)
+  const point = document.caretRangeFromPoint(pointer.clientX, pointer.clientY)
   if (!point || !field.contains(point.startContainer)) return
-  const { lines, selected, placeAt } = readField(field)
+  const { lines, selected, placeAt } = readLinesAndSelection(field)
   const place = placeAt(point.startContainer, point.startOffset)
   const [from, to] = orderSelection(selected)
   const drop = (now: readonly Line[], start: TextPosition, texts: InlineSegment[][]) => {
-    const made = replaceWithLines(now, start, start, texts)
+    const made = replaceRangeWithLines(now, start, start, texts)
     field.focus({ preventScroll: true })
     replaceFieldContent(field, made.lines, [start, made.caret])
   }
-  if ('text' in given) return drop(lines, place, formatAsTypedAt(lines, place, given.text))
+  if ('text' in source) return drop(lines, place, formatLikePrecedingText(lines, place, source.text))
   const texts = contentBetween(lines, from, to)
-  if (given.isCopied) return drop(lines, place, texts)
+  if (source.isCopied) return drop(lines, place, texts)
   // Do nothing if the text was dropped where it came from, or right after the space that follows it.
   if (!isPositionBefore(place, from) && !isPositionBefore(to, place)) return
   if (isPositionBefore(to, place) && /^[ \t]$/.test(textOfLines(contentBetween(lines, to, place)))) return
-  drop(replaceWithLines(lines, from, to, [[]]).lines, positionAfterRemoval(place, from, to), texts)
+  drop(replaceRangeWithLines(lines, from, to, [[]]).lines, positionAfterRemoval(place, from, to), texts)
 }
 
 /** Inserts text like `insertText`, but as an undo step of its own. */
@@ -250,18 +254,20 @@ function endUndoStep(): void {
   const selection = getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
   if (!selection || !anchorNode || !focusNode) return
-  keepFormattingWhile(() => selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!))
+  preserveFormattingDuring(() =>
+    selection.setBaseAndExtent(anchorNode, anchorOffset!, focusNode, focusOffset!),
+  )
 }
 
 /** Replaces the last `typedLength` characters before the caret with a mention. */
-export function insertMention(field: Element, { id, name }: Mentionable, typedLength: number): void {
+export function insertMention(field: Element, { id, name }: Mentionable, queryLength: number): void {
   const selection = getSelection()
   const node = selection?.anchorNode
   if (!selection || !(node instanceof Text)) return
   const caret = selection.anchorOffset
-  runUndoable(field, () => {
-    selection.setBaseAndExtent(node, Math.max(0, caret - typedLength), node, caret)
-    const markup = htmlOf([{ t: `@${name}`, user_id: id }])
+  runWithSelectionHistory(field, () => {
+    selection.setBaseAndExtent(node, Math.max(0, caret - queryLength), node, caret)
+    const markup = segmentsToHtml([{ t: `@${name}`, user_id: id }])
     document.execCommand('insertHTML', false, `${markup}&nbsp;`)
   })
 }

@@ -86,7 +86,7 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: NodePositio
       if (at > 0) line = null
       if (piece || at < pieces.length - 1) here()
       note(node, offset, piece.length)
-      if (piece) appendSegment(here().children, { t: piece, ...look })
+      if (piece) appendOrMergeSegment(here().children, { t: piece, ...look })
       offset += piece.length + 1
     })
   }
@@ -138,15 +138,15 @@ export function readLines(field: FieldNode): { lines: Line[]; spots: NodePositio
 export const lengthOf = (segments: readonly InlineSegment[]): number =>
   segments.reduce((sum, { t }) => sum + t.length, 0)
 
-function appendSegment(out: InlineSegment[], segment: TextSegment): void {
-  const last = out.at(-1)
+function appendOrMergeSegment(segments: InlineSegment[], segment: TextSegment): void {
+  const last = segments.at(-1)
   const joins =
     last &&
     !isMentionSegment(last) &&
     last.link === segment.link &&
     String(last.styles ?? '') === String(segment.styles ?? '')
-  if (joins) out[out.length - 1] = { ...last, t: last.t + segment.t }
-  else out.push(segment)
+  if (joins) segments[segments.length - 1] = { ...last, t: last.t + segment.t }
+  else segments.push(segment)
 }
 
 /** Joins lines into one text. Each line break has the formatting of the text before it. */
@@ -155,10 +155,10 @@ function joinLines(lines: readonly Line[]): InlineSegment[] {
   lines.forEach(({ children }, at) => {
     const last = all.at(-1)
     const styles = last && !isMentionSegment(last) ? last.styles : undefined
-    if (at > 0) appendSegment(all, { t: '\n', ...(styles && { styles }) })
+    if (at > 0) appendOrMergeSegment(all, { t: '\n', ...(styles && { styles }) })
     for (const each of children)
       if (isMentionSegment(each)) all.push(each)
-      else appendSegment(all, each)
+      else appendOrMergeSegment(all, each)
   })
   return all
 }
@@ -178,7 +178,7 @@ function groupLines(lines: readonly Line[], startsGroup: (line: Line, last: Line
  * Converts lines to the segments of a message. `correctEnd` corrects the end of each text and list item, for example by
  * removing line breaks.
  */
-export const segmentsOfLines = (
+export const linesToSegments = (
   lines: readonly Line[],
   correctEnd: (text: InlineSegment[]) => InlineSegment[],
 ): MessageSegment[] =>
@@ -195,14 +195,19 @@ export const keepLastLineOpen = (text: InlineSegment[]): InlineSegment[] =>
   text.length === 0 || text.at(-1)!.t.endsWith('\n') ? [...text, { t: '\n' }] : text
 
 /** Turns the lines `from` to `to` into list items. If they already are, turns them into normal lines. */
-export function toggleListItems(lines: readonly Line[], from: number, to: number, list: ListKind): Line[] {
-  let [first, last] = [from, to]
+export function toggleListItems(
+  lines: readonly Line[],
+  firstLine: number,
+  lastLine: number,
+  listKind: ListKind,
+): Line[] {
+  let [first, last] = [firstLine, lastLine]
   while (lines[first]?.isWithin) first--
   while (lines[last + 1]?.isWithin) last++
   const chosen = lines.slice(first, last + 1)
-  const isEnded = chosen.every((line) => line.list === list)
+  const isEnded = chosen.every((line) => line.list === listKind)
   const changed = chosen.map((line) =>
-    isEnded ? { ...line, list: null, isWithin: false } : { ...line, list },
+    isEnded ? { ...line, list: null, isWithin: false } : { ...line, list: listKind },
   )
   return [...lines.slice(0, first), ...changed, ...lines.slice(last + 1)]
 }
@@ -210,10 +215,10 @@ export function toggleListItems(lines: readonly Line[], from: number, to: number
 /** Splits the content of a line at a character. Mentions aren't split. */
 export function splitLineAt(
   { children }: Line,
-  letter: number,
+  characterOffset: number,
 ): [before: InlineSegment[], behind: InlineSegment[]] {
   const [before, behind]: [InlineSegment[], InlineSegment[]] = [[], []]
-  let left = letter
+  let left = characterOffset
   for (const each of children) {
     const { length } = each.t
     if (left >= length) before.push(each)
@@ -240,12 +245,12 @@ export const contentBetween = (
 
 /** Returns the new position of `place` after the text between `from` and `to` was deleted. */
 export function positionAfterRemoval(
-  place: TextPosition,
+  position: TextPosition,
   from: TextPosition,
   to: TextPosition,
 ): TextPosition {
-  if (isPositionBefore(place, to)) return isPositionBefore(place, from) ? place : from
-  const { line, letter } = place
+  if (isPositionBefore(position, to)) return isPositionBefore(position, from) ? position : from
+  const { line, letter } = position
   if (line > to.line) return { line: line - to.line + from.line, letter }
   return { line: from.line, letter: from.letter + letter - to.letter }
 }
@@ -257,17 +262,17 @@ export const isPositionBefore = (one: TextPosition, other: TextPosition): boolea
  * Replaces the content between two positions with the lines `texts`, and returns the position after them. In a list,
  * each new line becomes an item.
  */
-export function replaceWithLines(
+export function replaceRangeWithLines(
   lines: readonly Line[],
   from: TextPosition,
   to: TextPosition,
-  texts: readonly (readonly InlineSegment[])[],
+  newLines: readonly (readonly InlineSegment[])[],
 ): { lines: Line[]; caret: TextPosition } {
   const first = lines[from.line]!
   const [before] = splitLineAt(first, from.letter)
   const [, behind] = splitLineAt(lines[to.line]!, to.letter)
-  const last = texts.length - 1
-  const made = texts.map(
+  const last = newLines.length - 1
+  const made = newLines.map(
     (text, at): Line => ({
       list: first.list,
       isWithin: at === 0 && first.isWithin,
@@ -276,14 +281,14 @@ export function replaceWithLines(
   )
   return {
     lines: [...lines.slice(0, from.line), ...made, ...lines.slice(to.line + 1)],
-    caret: { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + lengthOf(texts[last]!) },
+    caret: { line: from.line + last, letter: (last > 0 ? 0 : from.letter) + lengthOf(newLines[last]!) },
   }
 }
 
 export const LINE_BREAK = /\r\n?|\n/
 
 /** Splits a text into lines, and formats it as if it had been typed at the given position. */
-export function formatAsTypedAt(
+export function formatLikePrecedingText(
   lines: readonly Line[],
   { line, letter }: TextPosition,
   text: string,

@@ -29,7 +29,11 @@ const MAX_SUGGESTIONS = 6
  * Suggests people for a typed name. Names that start with it come first, then those in which another word does. People
  * rarely mention themselves, so `me` comes last among equal matches.
  */
-export function suggestPeople(query: string, people: readonly Mentionable[], me?: string): Mentionable[] {
+export function suggestMentions(
+  query: string,
+  candidates: readonly Mentionable[],
+  currentUserId?: string,
+): Mentionable[] {
   const wanted = normalizeForSearch(query)
   const rank = ({ name, email }: Mentionable) => {
     const text = normalizeForSearch(name)
@@ -37,13 +41,13 @@ export function suggestPeople(query: string, people: readonly Mentionable[], me?
     if (text.split(/\s+/).some((word) => word.startsWith(wanted))) return 1
     return text.includes(wanted) || (email && normalizeForSearch(email).startsWith(wanted)) ? 2 : 3
   }
-  return people
+  return candidates
     .map((person) => ({ person, at: rank(person) }))
     .filter(({ at }) => at < 3)
     .sort(
       (a, b) =>
         a.at - b.at ||
-        Number(a.person.id === me) - Number(b.person.id === me) ||
+        Number(a.person.id === currentUserId) - Number(b.person.id === currentUserId) ||
         a.person.name.localeCompare(b.person.name),
     )
     .slice(0, MAX_SUGGESTIONS)
@@ -63,10 +67,10 @@ const FORMAT_KEYS: Record<string, FormatCommand> = {
 
 export function formatCommandForKey(
   event: Pick<KeyboardEvent, 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>,
-  mac: boolean,
+  isMac: boolean,
 ): FormatCommand | null {
   const { code, metaKey, ctrlKey, altKey, shiftKey } = event
-  const primary = mac ? metaKey && !ctrlKey : ctrlKey && !metaKey
+  const primary = isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey
   return (primary && !altKey && FORMAT_KEYS[shiftKey ? `Shift ${code}` : code]) || null
 }
 
@@ -86,16 +90,16 @@ const MAC_LINE_MOVES: Record<string, LineMove> = {
 }
 
 /** Returns where a key moves the caret: to another line, or to the start or end of its own. Null for other keys. */
-export function lineMoveForKey(
+export function caretMoveForKey(
   { key, metaKey, ctrlKey, altKey }: Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'altKey'>,
-  mac: boolean,
+  isMac: boolean,
 ): LineMove | null {
   if (ctrlKey || altKey) return null
-  return (mac ? MAC_LINE_MOVES : LINE_MOVES)[metaKey ? `Meta ${key}` : key] ?? null
+  return (isMac ? MAC_LINE_MOVES : LINE_MOVES)[metaKey ? `Meta ${key}` : key] ?? null
 }
 
 /** Returns the URL of a typed link, adding "https://" if necessary. Null if comments don't support such a link. */
-export function completeLink(typed: string): string | null {
+export function normalizeTypedLink(typed: string): string | null {
   const address = typed.trim()
   if (!address) return null
   const whole = /^[a-z][a-z\d+.-]*:/i.test(address) ? address : `https://${address}`
@@ -103,23 +107,23 @@ export function completeLink(typed: string): string | null {
 }
 
 /** Removes empty items from the end of a list. Pressing Enter there creates one. */
-function withoutEmptyLastItems(segments: MessageSegment[]): MessageSegment[] {
+function trimTrailingEmptyItems(segments: MessageSegment[]): MessageSegment[] {
   const last = segments.at(-1)
   if (!last || !isListSegment(last)) return segments
   const end = last.children.findLastIndex(({ children }) => plainTextOfSegments(children).trim()) + 1
   const list = { ...last, children: last.children.slice(0, end) }
-  return end > 0 ? [...segments.slice(0, -1), list] : withoutEmptyLastItems(segments.slice(0, -1))
+  return end > 0 ? [...segments.slice(0, -1), list] : trimTrailingEmptyItems(segments.slice(0, -1))
 }
 
 /**
  * Converts the field's content to a message that can be sent. Formatting is included only if there is some and
  * `allowFormatting` is true.
  */
-export function messageFromSegments(
+export function segmentsToCommentContent(
   fieldSegments: MessageSegment[],
   allowFormatting: boolean,
 ): CommentContent {
-  const segments = withoutEmptyLastItems(fieldSegments)
+  const segments = trimTrailingEmptyItems(fieldSegments)
   const mentions = segments.flatMap((segment) =>
     'user_id' in segment && isMentionSegment(segment) ? [segment.user_id] : [],
   )
@@ -134,10 +138,10 @@ export function messageFromSegments(
 export function splitAtMentions(
   message: string,
   people: readonly Mentionable[],
-  mentions: readonly string[],
+  mentionedIds: readonly string[],
 ): { text: string; person: string | null }[] {
   const named = people.filter(
-    ({ id, name, email }) => name && (mentions.includes(id) || (email && mentions.includes(email))),
+    ({ id, name, email }) => name && (mentionedIds.includes(id) || (email && mentionedIds.includes(email))),
   )
   if (named.length === 0) return [{ text: message, person: null }]
   const names = named
@@ -158,12 +162,12 @@ export function splitAtMentions(
 export const restoreMentions = (
   segments: readonly MessageSegment[],
   people: readonly Mentionable[],
-  mentions: readonly string[],
+  mentionedIds: readonly string[],
 ): MessageSegment[] =>
   segments.flatMap((segment): MessageSegment[] => {
     if (isListSegment(segment) || isMentionSegment(segment) || segment.styles || segment.link)
       return [segment]
-    return splitAtMentions(segment.t, people, mentions).map(({ text, person }) =>
+    return splitAtMentions(segment.t, people, mentionedIds).map(({ text, person }) =>
       person ? { t: text, user_id: person } : { t: text },
     )
   })

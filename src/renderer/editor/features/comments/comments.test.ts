@@ -6,15 +6,15 @@ import type {
   CommentUser,
 } from '../../../../shared/comments/records.ts'
 import type { ToastOptions } from '../../../design/overlay/toasts.ts'
-import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
+import { createAnchorAt, type LayerPositionReader, pinPositionOf } from './anchors.ts'
 import {
   CommentsController,
   type CommentsHost,
   type CommentsRepository,
   type UnsentComments,
 } from './controller.ts'
-import { clusterPins, positionCard, sortPinsForTabKey, threadAuthors, zoomToCluster } from './pins.ts'
-import { type CommentsView, filterThreads, loadPrefs, timelineMarksOf } from './view.ts'
+import { clampCardToWindow, clusterPins, sortPinsByProximity, threadAuthors, zoomForCluster } from './pins.ts'
+import { type CommentsView, commentMarksOnTimeline, filterAndSortThreads, loadPrefs } from './view.ts'
 
 const user = (id: string): CommentUser => ({ id, name: id, email: `${id}@x.y`, picture: null })
 
@@ -72,13 +72,13 @@ test("lists threads by the panel's filters and sort order", () => {
     ...loadPrefs(),
   }
   const listed = (patch: Partial<CommentsView>) =>
-    filterThreads({ ...view, ...patch }, '0:1').map(({ number }) => number)
+    filterAndSortThreads({ ...view, ...patch }, '0:1').map(({ number }) => number)
   expect(listed({})).toEqual([4, 2, 1])
   expect(listed({ showResolved: true, sort: 'unread' })).toEqual([1, 4, 3, 2])
   expect(listed({ onlyMine: true })).toEqual([2, 1])
   expect(listed({ onlyPage: true })).toEqual([4, 1])
   expect([listed({ search: ' button ' }), listed({ search: 'ANN' })]).toEqual([[4], [2]])
-  expect(timelineMarksOf(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
+  expect(commentMarksOnTimeline(view, '0:9')).toEqual([{ id: 't2', number: 2, timeMs: 4 }])
 })
 
 test('moves a pin with the frame under it, on the page or in a section', () => {
@@ -99,7 +99,7 @@ test('moves a pin with the frame under it, on the page or in a section', () => {
     button: 'screen',
     arrow: 'section',
   }
-  const layers: LayerPositions = {
+  const layers: LayerPositionReader = {
     parentOf: (id) => parents[id] ?? null,
     placeOf: (id) => places[id as keyof typeof places] ?? null,
   }
@@ -133,18 +133,18 @@ test('combines pins that are close together until the user zooms in', () => {
   const [cluster] = clusterPins(pins, 1)
   expect(cluster!.x).toBe(10)
   expect(threadAuthors(pins.map((pin) => pin.thread))).toMatchObject([{ unread: 1 }, { unread: 2 }])
-  const closer = zoomToCluster(10, 1, { width: 1000, height: 700 })
+  const closer = zoomForCluster(10, 1, { width: 1000, height: 700 })
   expect(sizes(closer)).toEqual([1, 1, 1])
-  expect(zoomToCluster(0, 3, { width: 1000, height: 700 })).toBe(6)
+  expect(zoomForCluster(0, 3, { width: 1000, height: 700 })).toBe(6)
 })
 
 test('moves the focus to the nearest pin, and keeps cards inside the window', () => {
   const pins = [9, 1, 5, 2].map((x) => ({ x, y: 0 }))
-  expect(sortPinsForTabKey(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
+  expect(sortPinsByProximity(pins).map(({ x }) => x)).toEqual([1, 2, 5, 9])
   const many = Array.from({ length: 101 }, (_, at) => ({ x: -at, y: 0 }))
-  expect(sortPinsForTabKey(many)).toEqual(many)
+  expect(sortPinsByProximity(many)).toEqual(many)
   const window = { width: 800, height: 600 }
-  expect(positionCard({ left: 790, top: -5 }, { width: 300, height: 100 }, window)).toEqual({
+  expect(clampCardToWindow({ left: 790, top: -5 }, { width: 300, height: 100 }, window)).toEqual({
     left: 492,
     top: 8,
   })
@@ -307,7 +307,7 @@ test('shows a linked thread, marks it as read, resolves it and opens it again', 
   expect([revealed, said]).toEqual([[timed], [['setRead', ['t1'], true]]])
   void controller.move('t1', 3, 4)
   expect(said.at(-1)).toMatchObject(['move', 't1', { x: 3, timeMs: 2000 }])
-  const resolving = controller.resolveThread('t1', true)
+  const resolving = controller.setThreadResolved('t1', true)
   settle().done(stateOf(threads))
   await resolving
   expect(controller.get().open).toBeNull()
@@ -346,7 +346,7 @@ test('restores comments that were being sent when the page was closed, unless th
 
   const lost = open([thread(1, 'ann')])
   await lost.controller.start()
-  expect(lost.controller.recoverInterrupted(kept)).toEqual({
+  expect(lost.controller.convertLostToUnsent(kept)).toEqual({
     drafts: [{ anchor, written: { message: 'Too small ', mentions: [] } }],
     answers: [['t1', { message: 'Yes', mentions: [] }]],
     open: 't1',
@@ -356,7 +356,7 @@ test('restores comments that were being sent when the page was closed, unless th
   answered.comments.push({ ...answered.comments[0]!, id: 'c9', user: user('me'), message: 'Yes' })
   const arrived = open([answered, thread(2, 'me', { anchor }, { message: 'Too small' })])
   await arrived.controller.start()
-  const none = arrived.controller.recoverInterrupted(kept)
+  const none = arrived.controller.convertLostToUnsent(kept)
   expect(none).toEqual({ drafts: [], answers: [], open: null })
   arrived.controller.takeBack(none, true)
   expect(arrived.kept).toEqual([null])

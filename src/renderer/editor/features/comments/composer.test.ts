@@ -1,22 +1,22 @@
 import { expect, test, vi } from 'vitest'
 import type { MessageSegment } from '../../../../shared/comments/records.ts'
-import { type AttachmentHost, addAttachments, fitIntoWindow } from './attachments.ts'
+import { type AttachmentHost, fitIntoWindow, uploadAttachments } from './attachments.ts'
 import {
   type FieldNode,
-  formatAsTypedAt,
+  formatLikePrecedingText,
   type Line,
   readLines,
-  replaceWithLines,
+  replaceRangeWithLines,
   type TextPosition,
   toggleListItems,
 } from './comment-field-lines.ts'
 import {
-  completeLink,
   formatCommandForKey,
-  messageFromSegments,
+  normalizeTypedLink,
   restoreMentions,
+  segmentsToCommentContent,
   splitAtMentions,
-  suggestPeople,
+  suggestMentions,
   typedMention,
 } from './comment-field-rules.ts'
 import { hasFormatting, type Markup, readSegments, segmentsToMarkup } from './segments.ts'
@@ -76,24 +76,24 @@ test('a message is unchanged after it was put into the field and read again', ()
   const back = readSegments(nodeOf({ tag: 'div', children: segmentsToMarkup(text) }))
   expect(back).toEqual(text)
   expect(segmentsToMarkup([{ t: 'x', link: 'javascript:x' }])).toEqual(['x'])
-  expect(messageFromSegments(text.slice(0, 3), true)).toEqual({
+  expect(segmentsToCommentContent(text.slice(0, 3), true)).toEqual({
     message: 'Hi @Ann@Bo',
     mentions: ['u1', 'u2'],
   })
   expect([
     hasFormatting(text),
-    messageFromSegments(text, true).messageMeta,
-    messageFromSegments(text, false).messageMeta,
+    segmentsToCommentContent(text, true).messageMeta,
+    segmentsToCommentContent(text, false).messageMeta,
   ]).toEqual([true, text, undefined])
   // pressing Enter at the end of a list adds an empty item, which isn't sent
   const list = (...items: string[]): MessageSegment => ({
     styles: ['ul'],
     children: items.map((t) => ({ children: t ? [{ t }] : [] })),
   })
-  expect(messageFromSegments([list('one', '', 'two', '')], true).messageMeta).toEqual([
+  expect(segmentsToCommentContent([list('one', '', 'two', '')], true).messageMeta).toEqual([
     list('one', '', 'two'),
   ])
-  expect(messageFromSegments([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
+  expect(segmentsToCommentContent([{ t: 'end' }, list('')], true)).toEqual({ message: 'end', mentions: [] })
 })
 
 test('turns lines into list items and back, and inserts lines at the caret', () => {
@@ -109,7 +109,7 @@ test('turns lines into list items and back, and inserts lines at the caret', () 
   expect(shown(toggleListItems(lines, 3, 3, 'ol'))).toEqual(['a', 'b', 'c', 'd', 'ol ', 'e', ''])
   expect(shown(toggleListItems(lines, 1, 2, 'ul'))).toEqual(['a', 'ul b', 'ul c', '  d', 'ol ', 'e', ''])
   const written = (from: TextPosition, to: TextPosition, text: string) => {
-    const made = replaceWithLines(lines, from, to, formatAsTypedAt(lines, from, text))
+    const made = replaceRangeWithLines(lines, from, to, formatLikePrecedingText(lines, from, text))
     return [...shown(made.lines), `${made.caret.line}:${made.caret.letter}`].join('|')
   }
   const place = (line: number, letter: number) => ({ line, letter })
@@ -121,13 +121,13 @@ test('suggests people after an "@", and finds their names in messages', () => {
   expect(['hi @an', '@', 'a@b', 'hi @a b', 'x @a@b'].map(typedMention)).toEqual(['an', '', null, null, null])
   expect(['请@同', 'ดู@', '请a@同'].map(typedMention)).toEqual(['同', '', null])
   const people = ['Joan', 'Lee Ann', 'Ann (UX)', 'Bo'].map((name) => ({ id: name, name, email: null }))
-  expect(suggestPeople('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
-  expect(['', 'an'].map((query) => suggestPeople(query, people, 'Ann (UX)')[0]?.name)).toEqual([
+  expect(suggestMentions('an', people).map(({ name }) => name)).toEqual(['Ann (UX)', 'Lee Ann', 'Joan'])
+  expect(['', 'an'].map((query) => suggestMentions(query, people, 'Ann (UX)')[0]?.name)).toEqual([
     'Bo',
     'Ann (UX)',
   ])
   const turkish = ['İlker', 'Işıl'].map((name) => ({ id: name, name, email: null }))
-  expect(['ilk', 'ışı'].map((query) => suggestPeople(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
+  expect(['ilk', 'ışı'].map((query) => suggestMentions(query, turkish)[0]?.name)).toEqual(['İlker', 'Işıl'])
   expect(splitAtMentions('Hi @Ann (UX), @Bo', people, ['Ann (UX)'])).toEqual([
     { text: 'Hi ', person: null },
     { text: '@Ann (UX)', person: 'Ann (UX)' },
@@ -147,7 +147,7 @@ test('recognises formatting shortcuts, and accepts only supported links', () => 
   expect(formatCommandForKey({ ...key, code: 'Digit7', shiftKey: true }, false)).toBe('insertOrderedList')
   expect(formatCommandForKey({ ...key, code: 'KeyX' }, false)).toBeNull()
   const typed = [' a.b/c ', 'mailto:x@y', 'javascript:x', '']
-  expect(typed.map(completeLink)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
+  expect(typed.map(normalizeTypedLink)).toEqual(['https://a.b/c', 'mailto:x@y', null, null])
 })
 
 test('names the files that cannot be added, and adds the others', async () => {
@@ -169,7 +169,7 @@ test('names the files that cannot be added, and adds the others', async () => {
     file('a.png', 'image/png'),
     file('b.mp4', 'video/mp4'),
   ]
-  const added = await addAttachments(host, [], files)
+  const added = await uploadAttachments(host, [], files)
   expect(added).toMatchObject([
     { name: 'a.png', sha1: 'image/png 2', width: 3 },
     { name: 'b.mp4', thumb: 'image/png 7', height: 6 },

@@ -9,10 +9,10 @@ import type { ToastOptions } from '../../../design/overlay/toasts.ts'
 import { Store } from '../../controller/store.ts'
 import {
   addPendingComments,
+  collectMentionedIds,
   contentOf,
   createPendingComment,
   hasArrived,
-  mentionsOf,
   type PendingComment,
 } from './pending.ts'
 import {
@@ -257,7 +257,7 @@ export class CommentsController {
     place: { threadId: string } | { anchor: CommentAnchor },
     after?: Promise<boolean>,
   ): Promise<boolean> {
-    const sent = { ...written, mentions: mentionsOf(written, this.get().people) }
+    const sent = { ...written, mentions: collectMentionedIds(written, this.get().people) }
     const pending = this.#answer && createPendingComment(this.#answer, sent, place)
     if (pending) {
       this.#pending = [...this.#pending, pending]
@@ -281,14 +281,14 @@ export class CommentsController {
   }
 
   /** Starts a thread at the position of the draft. If saving fails, the draft reappears with its text. */
-  async post(written: CommentContent): Promise<boolean> {
+  async post(content: CommentContent): Promise<boolean> {
     const { draft } = this.get()
-    if (!draft || isEmptyComment(written)) return false
+    if (!draft || isEmptyComment(content)) return false
     const { anchor } = draft
     this.#draftText = null
     this.closeDraft()
-    if (!(await this.#sendComment(written, { anchor }))) {
-      const lost = { anchor, written }
+    if (!(await this.#sendComment(content, { anchor }))) {
+      const lost = { anchor, written: content }
       // Don't replace a comment that the user has started in the meantime.
       if (this.get().draft) this.#hiddenDrafts.push(lost)
       else this.set({ draft: lost })
@@ -334,7 +334,7 @@ export class CommentsController {
    * Turns comments that were being sent when the page was closed into unsent ones, except those that the store has
    * received.
    */
-  recoverInterrupted({ drafts, answers, sent = [], open }: UnsentComments): UnsentComments {
+  convertLostToUnsent({ drafts, answers, sent = [], open }: UnsentComments): UnsentComments {
     const lost = sent.filter((each) => !hasArrived(each, this.#answer))
     // Make sure that the stored text is updated. Otherwise, comments that did arrive would stay stored, and reappear if
     // a user deletes them.
@@ -357,11 +357,11 @@ export class CommentsController {
    * Restores unsent comments. If `quietly` is true, the view doesn't change, and drafts appear the next time the user
    * comments.
    */
-  takeBack({ drafts, answers, open }: UnsentComments, quietly = false): void {
+  takeBack({ drafts, answers, open }: UnsentComments, keepHidden = false): void {
     this.#hiddenDrafts.push(...drafts)
     this.#restoreReplies(answers)
     // The user has opened another thread or is already writing. Drafts reappear when that is finished.
-    if (quietly || this.get().open || this.get().draft) return
+    if (keepHidden || this.get().open || this.get().draft) return
     if (open) this.openThread(open, true)
     else this.showHiddenDraft()
   }
@@ -386,12 +386,12 @@ export class CommentsController {
   }
 
   /** Starts a comment at a point of the canvas. If the user is already writing one, it moves there with its text. */
-  startDraft(x: number, y: number): void {
+  startDraft(canvasX: number, canvasY: number): void {
     void this.#loadMentionablePeople().catch(() => {})
     const { draft } = this.get()
-    if (draft && !draft.written) return this.set({ draft: { anchor: this.host.anchorAt(x, y) } })
+    if (draft && !draft.written) return this.set({ draft: { anchor: this.host.anchorAt(canvasX, canvasY) } })
     this.#hideDraft()
-    this.set({ draft: { anchor: this.host.anchorAt(x, y) }, open: null })
+    this.set({ draft: { anchor: this.host.anchorAt(canvasX, canvasY) }, open: null })
   }
 
   /** Closes the comment that is being written, and shows the next hidden draft, if there is any. */
@@ -404,19 +404,19 @@ export class CommentsController {
   readonly unsentReply = (id: string): CommentContent | undefined => this.#unsentReplies.get(id)
 
   /** Remembers an unsent reply or change. Null discards it. */
-  setUnsentReply(id: string, written: CommentContent | null): void {
-    if (written && !isEmptyComment(written)) this.#unsentReplies.set(id, written)
+  setUnsentReply(id: string, content: CommentContent | null): void {
+    if (content && !isEmptyComment(content)) this.#unsentReplies.set(id, content)
     else this.#unsentReplies.delete(id)
     this.#storeUnsent()
   }
 
-  async reply(threadId: string, written: CommentContent): Promise<boolean> {
-    if (isEmptyComment(written)) return false
+  async reply(threadId: string, content: CommentContent): Promise<boolean> {
+    if (isEmptyComment(content)) return false
     this.#unsentReplies.delete(threadId)
     const before = this.#lastReplies.get(threadId)
-    const sent: ReplyInFlight = { isSaved: this.#sendComment(written, { threadId }, before?.isSaved) }
+    const sent: ReplyInFlight = { isSaved: this.#sendComment(content, { threadId }, before?.isSaved) }
     this.#lastReplies.set(threadId, sent)
-    const ending = this.#finishReply(threadId, written, sent)
+    const ending = this.#finishReply(threadId, content, sent)
     if (before) before.next = ending
     return ending
   }
@@ -433,12 +433,12 @@ export class CommentsController {
     return false
   }
 
-  async editComment(commentId: string, written: CommentContent): Promise<boolean> {
+  async editComment(commentId: string, content: CommentContent): Promise<boolean> {
     const comments = this.#answer?.threads.flatMap((thread) => thread.comments) ?? []
     const { attachments } = comments.find(({ id }) => id === commentId) ?? {}
-    if (isEmptyComment({ ...written, attachments })) return false
-    const { message, messageMeta } = written
-    const mentions = mentionsOf(written, this.get().people)
+    if (isEmptyComment({ ...content, attachments })) return false
+    const { message, messageMeta } = content
+    const mentions = collectMentionedIds(content, this.get().people)
     const saved = await this.showResultOf(this.comments.edit(commentId, message, mentions, messageMeta))
     if (saved) this.setUnsentReply(unsentChangeKey(commentId), null)
     return saved !== null
@@ -456,10 +456,10 @@ export class CommentsController {
     await this.showResultOf(this.comments.react(commentId, emoji, on))
   }
 
-  async resolveThread(threadId: string, resolved: boolean): Promise<void> {
+  async setThreadResolved(threadId: string, resolved: boolean): Promise<void> {
     if (!(await this.showResultOf(this.comments.setResolved(threadId, resolved))) || !resolved) return
     if (this.get().open === threadId) this.openThread(null)
-    const undo = { label: t('Undo'), onAction: () => void this.resolveThread(threadId, false) }
+    const undo = { label: t('Undo'), onAction: () => void this.setThreadResolved(threadId, false) }
     this.host.showToast({ message: t('Comment resolved'), action: undo })
   }
 
@@ -467,9 +467,9 @@ export class CommentsController {
    * Moves a thread's pin to a point of the canvas. If the comment belongs to a time in an animation, that doesn't
    * change.
    */
-  async move(threadId: string, x: number, y: number): Promise<void> {
+  async move(threadId: string, canvasX: number, canvasY: number): Promise<void> {
     const old = this.#answer?.threads.find(({ id }) => id === threadId)?.anchor
-    const { timeMs: _, ...anchor } = this.host.anchorAt(x, y)
+    const { timeMs: _, ...anchor } = this.host.anchorAt(canvasX, canvasY)
     const time = old?.timeMs === undefined ? {} : { timeMs: old.timeMs }
     await this.showResultOf(this.comments.move(threadId, { ...anchor, ...time }))
   }
@@ -487,7 +487,7 @@ export class CommentsController {
     this.host.showAnchor(thread.anchor)
   }
 
-  async copyLink(threadId: string): Promise<void> {
+  async copyThreadLink(threadId: string): Promise<void> {
     try {
       await this.host.copy(await this.host.linkTo(threadId))
       this.host.showToast({ message: t('Copied link to clipboard') })

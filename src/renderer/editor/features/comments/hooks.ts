@@ -5,18 +5,18 @@ import { createTopicsVersionSource, useEditor, useExternalSource } from '../../c
 import { pinPositionOf } from './anchors.ts'
 import type { CommentsController } from './controller.ts'
 import type { Pin } from './pins.ts'
-import { commentsOf, layerPositionsOf } from './service.ts'
+import { commentsOf, createLayerPositionReader } from './service.ts'
 import type { CommentsView } from './view.ts'
 
 /** Returns the file's comments. Use this only in components that aren't rendered for files without comments. */
-export function useComments(): CommentsController {
+export function useCommentsController(): CommentsController {
   const comments = commentsOf(useEditor())
   if (!comments) throw new Error('useComments: this file has none')
   return comments
 }
 
 export const useCommentsView = (): CommentsView => {
-  const { subscribe, get } = useComments()
+  const { subscribe, get } = useCommentsController()
   return useSyncExternalStore(subscribe, get)
 }
 
@@ -27,7 +27,7 @@ export const useCommentsView = (): CommentsView => {
 export function usePins(threads: readonly CommentThread[]): Pin[] {
   const ed = useEditor()
   const { store } = ed
-  const layers = useMemo(() => layerPositionsOf(ed), [ed])
+  const layers = useMemo(() => createLayerPositionReader(ed), [ed])
   const nodes = useMemo(() => [...new Set(threads.flatMap(({ anchor }) => anchor.nodeId ?? []))], [threads])
   const source = useMemo(() => {
     let version = 0

@@ -37,7 +37,7 @@ function attachComments(ed: EditorController): (() => void) | undefined {
       window.addEventListener(type, begin, { capture: true, once: true, signal })
     void comments.start().then(() => {
       if (ed.engine.destroyed) return
-      const unsent = comments.recoverInterrupted(kept)
+      const unsent = comments.convertLostToUnsent(kept)
       const isShown = !isAtWork && (unsent.open !== null || unsent.drafts.length > 0)
       if (isShown) ed.setTool('COMMENT')
       comments.takeBack(unsent, !isShown)

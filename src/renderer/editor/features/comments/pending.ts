@@ -22,23 +22,23 @@ export interface PendingComment {
 
 export function createPendingComment(
   { me }: Pick<CommentsState, 'me'>,
-  written: CommentContent,
-  place: { threadId: string } | { anchor: CommentAnchor },
+  content: CommentContent,
+  destination: { threadId: string } | { anchor: CommentAnchor },
 ): PendingComment {
   const id = PENDING_PREFIX + Math.random().toString(36).slice(2)
-  const reply = 'threadId' in place
+  const reply = 'threadId' in destination
   return {
     comment: {
       id,
-      threadId: reply ? place.threadId : id,
-      parentId: reply ? place.threadId : null,
+      threadId: reply ? destination.threadId : id,
+      parentId: reply ? destination.threadId : null,
       user: me,
       createdAt: Date.now(),
       editedAt: null,
       reactions: [],
-      ...written,
+      ...content,
     },
-    ...(!reply && { anchor: place.anchor }),
+    ...(!reply && { anchor: destination.anchor }),
   }
 }
 
@@ -97,7 +97,7 @@ export const contentOf = ({ message, mentions, messageMeta, attachments }: Comme
  * Returns the ids of all mentioned people: those picked from suggestions, also in lists, and those whose name was typed
  * in full.
  */
-export function mentionsOf(
+export function collectMentionedIds(
   { message, mentions, messageMeta }: CommentContent,
   people: readonly Mentionable[],
 ): string[] {

@@ -103,21 +103,23 @@ export function pinWidth(people: number): number {
  * Returns the zoom after a click on a combined pin, at which its comments fill the view. `spread` is the largest
  * distance of a comment from the pin, in page units.
  */
-export function zoomToCluster(
+export function zoomForCluster(
   spread: number,
-  zoom: number,
-  bounds: { width: number; height: number },
+  currentZoom: number,
+  viewSize: { width: number; height: number },
 ): number {
   // Comments at the same position can't be separated. Double the zoom, to show that the click had an effect.
   const wanted =
-    spread > 0 ? (Math.min(bounds.width, bounds.height) * CLUSTERING.fill) / (2 * spread) : zoom * 2
-  return Math.min(CLUSTERING.zoomMax, Math.max(zoom, wanted))
+    spread > 0
+      ? (Math.min(viewSize.width, viewSize.height) * CLUSTERING.fill) / (2 * spread)
+      : currentZoom * 2
+  return Math.min(CLUSTERING.zoomMax, Math.max(currentZoom, wanted))
 }
 
 const MAX_SORTED_PINS = 100
 
 /** Sorts pins for keyboard navigation: from the top left, always on to the nearest pin. */
-export function sortPinsForTabKey<T extends Point>(pins: readonly T[]): T[] {
+export function sortPinsByProximity<T extends Point>(pins: readonly T[]): T[] {
   const left = [...pins]
   if (left.length < 2 || left.length > MAX_SORTED_PINS) return left
   const takeLeast = (cost: (pin: T) => number) => {
@@ -135,13 +137,13 @@ export function sortPinsForTabKey<T extends Point>(pins: readonly T[]): T[] {
 const MARGIN = 8
 
 /** Returns the position of a thread's card: as close as possible to `wanted`, but inside the window. */
-export function positionCard(
-  wanted: { left: number; top: number },
-  card: { width: number; height: number },
-  window: { width: number; height: number },
+export function clampCardToWindow(
+  desiredPosition: { left: number; top: number },
+  cardSize: { width: number; height: number },
+  windowSize: { width: number; height: number },
 ): { left: number; top: number } {
   return {
-    left: Math.max(MARGIN, Math.min(wanted.left, window.width - card.width - MARGIN)),
-    top: Math.max(MARGIN, Math.min(wanted.top, window.height - card.height - MARGIN)),
+    left: Math.max(MARGIN, Math.min(desiredPosition.left, windowSize.width - cardSize.width - MARGIN)),
+    top: Math.max(MARGIN, Math.min(desiredPosition.top, windowSize.height - cardSize.height - MARGIN)),
   }
 }

@@ -5,7 +5,7 @@ import {
   type MessageSegment,
 } from '../../../../shared/comments/records.ts'
 import { isCommentLink } from '../../../../shared/comments/text.ts'
-import { type FieldNode, MENTION_ATTRIBUTE, readLines, segmentsOfLines } from './comment-field-lines.ts'
+import { type FieldNode, linesToSegments, MENTION_ATTRIBUTE, readLines } from './comment-field-lines.ts'
 
 // Converts the content of the comment field to the segments of a message, and back.
 
@@ -13,13 +13,13 @@ import { type FieldNode, MENTION_ATTRIBUTE, readLines, segmentsOfLines } from '.
 export const MENTION_WRAPPER_ATTRIBUTE = 'data-around'
 
 export const readSegments = (field: FieldNode): MessageSegment[] =>
-  segmentsOfLines(readLines(field).lines, withoutLastBreaks)
+  linesToSegments(readLines(field).lines, trimTrailingLineBreaks)
 
-function withoutLastBreaks(run: readonly InlineSegment[]): InlineSegment[] {
-  const last = run.at(-1)
-  if (!last || isMentionSegment(last)) return [...run]
+function trimTrailingLineBreaks(segments: readonly InlineSegment[]): InlineSegment[] {
+  const last = segments.at(-1)
+  if (!last || isMentionSegment(last)) return [...segments]
   const t = last.t.replace(/\n+$/, '')
-  return t ? [...run.slice(0, -1), { ...last, t }] : run.slice(0, -1)
+  return t ? [...segments.slice(0, -1), { ...last, t }] : segments.slice(0, -1)
 }
 
 /** An element or text in the comment field, before DOM nodes are created from it. */

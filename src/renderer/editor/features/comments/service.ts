@@ -9,7 +9,7 @@ import { perFileService } from '../../file-services.ts'
 import { createLinkToPosition } from '../../links/link-to-place.ts'
 import { socialOf } from '../../social/board.ts'
 import { focusPost, getFocusedPostId, setSocialView } from '../../social/board-camera.ts'
-import { createAnchorAt, type LayerPositions, pinPositionOf } from './anchors.ts'
+import { createAnchorAt, type LayerPositionReader, pinPositionOf } from './anchors.ts'
 import {
   CommentsController,
   type CommentsHost,
@@ -18,7 +18,7 @@ import {
 } from './controller.ts'
 
 /** Returns the store's comments of one file. */
-export function commentsRepositoryFor(fileKey: string): CommentsRepository {
+export function createCommentsRepository(fileKey: string): CommentsRepository {
   const { comments } = getStoreClient()
   return {
     list: () => comments.list(fileKey),
@@ -34,7 +34,7 @@ export function commentsRepositoryFor(fileKey: string): CommentsRepository {
   }
 }
 
-export const layerPositionsOf = (ed: EditorController): LayerPositions => ({
+export const createLayerPositionReader = (ed: EditorController): LayerPositionReader => ({
   parentOf: (id) => ed.store.readNode(id)?.parentIndex?.guid ?? null,
   placeOf(id) {
     const node = ed.store.readNode(id)
@@ -65,7 +65,7 @@ export function loadUnsentComments({ source: { fileKey } }: EditorController): U
 
 function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost {
   const { engine } = ed
-  const layers = layerPositionsOf(ed)
+  const layers = createLayerPositionReader(ed)
   let failed: ReturnType<typeof showToast> | null = null
   const isVisitor = isWebVisitor()
   const keptBy = isVisitor ? visitorStorageKey() : unsentStorageKey(fileKey)
@@ -107,7 +107,7 @@ function createCommentsHost(ed: EditorController, fileKey: string): CommentsHost
 const commentsIn = perFileService((ed: EditorController) => {
   const { fileKey } = ed.source
   const controller = fileKey
-    ? new CommentsController(commentsRepositoryFor(fileKey), createCommentsHost(ed, fileKey))
+    ? new CommentsController(createCommentsRepository(fileKey), createCommentsHost(ed, fileKey))
     : null
   return { controller, dispose: () => controller?.dispose() }
 })

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { type CommentThread, canResolve } from '../../../../shared/comments/records.ts'
 import { ContextMenu, type MenuEntry, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { useComments, useCommentsView } from './hooks.ts'
+import { useCommentsController, useCommentsView } from './hooks.ts'
 import { DeleteCommentDialog } from './ThreadCard.tsx'
 
 /**
@@ -12,7 +12,7 @@ import { DeleteCommentDialog } from './ThreadCard.tsx'
 export function useThreadMenu(thread: CommentThread, onDelete: () => void) {
   const t = useT()
   const ed = useEditor()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { data, open } = useCommentsView()
   const mayDelete = data?.canDeleteAny || thread.comments[0]?.user.id === data?.me.id
   const entries: MenuEntry[] = [
@@ -21,7 +21,7 @@ export function useThreadMenu(thread: CommentThread, onDelete: () => void) {
     ...(mayDelete ? (['-', { id: 'delete', label: t('Delete thread…') }] as const) : []),
   ]
   const choose = (id: string) => {
-    if (id === 'link') return void comments.copyLink(thread.id)
+    if (id === 'link') return void comments.copyThreadLink(thread.id)
     if (id === 'delete') return onDelete()
     void comments.markRead([thread.id], false)
     if (open !== thread.id) return
@@ -41,7 +41,7 @@ interface PinMenuProps {
 /** The context menu of a thread's pin. It also contains "Resolve", for which the open thread has a button. */
 export function PinMenu({ thread, at, onClose }: PinMenuProps) {
   const t = useT()
-  const comments = useComments()
+  const comments = useCommentsController()
   const { data } = useCommentsView()
   const [deletes, setDeletes] = useState(false)
   const { entries, choose } = useThreadMenu(thread, () => setDeletes(true))
@@ -59,7 +59,7 @@ export function PinMenu({ thread, at, onClose }: PinMenuProps) {
           at={at}
           entries={[...resolve, ...entries]}
           onSelect={(id) => {
-            if (id === 'resolve') void comments.resolveThread(thread.id, !isResolved)
+            if (id === 'resolve') void comments.setThreadResolved(thread.id, !isResolved)
             else choose(id)
           }}
           onClose={onClose}

@@ -14,7 +14,7 @@ import {
 import { layerToPageTransform } from '../../controller/geometry.ts'
 import { createAnchorAt } from './anchors.ts'
 import type { CommentsRepository } from './controller.ts'
-import { commentsOf, commentsRepositoryFor, layerPositionsOf } from './service.ts'
+import { commentsOf, createCommentsRepository, createLayerPositionReader } from './service.ts'
 
 type Args = Readonly<Record<string, unknown>>
 type Repository = Omit<CommentsRepository, 'watch'>
@@ -26,7 +26,7 @@ const toCoordinate = (value: unknown) => (typeof value === 'number' && Number.is
 /** Returns the anchor for an agent's comment: on a layer, where `offset` rotates with it, or at a point of a page. */
 export function anchorFromArgs(env: ToolEnv, { nodeId, offset, pageId, x, y }: Args): CommentAnchor {
   const { ed } = env
-  const layers = layerPositionsOf(ed)
+  const layers = createLayerPositionReader(ed)
   if (nodeId != null) {
     const { guid, type } = requireLayer(env, nodeId, [])
     if (type === 'CANVAS') rejectCall(`${guid} is a page: give pageId with x and y, or a layer on it.`)
@@ -59,16 +59,16 @@ const allComments = ({ threads }: CommentsState) => threads.flatMap(({ comments 
 const LIST_HINT = '(get_comments lists them)'
 
 /** Returns the comment with an id that an agent has passed. Refuses the call if there is none. */
-function mustFindComment(state: CommentsState, value: unknown, name = 'commentId') {
-  const asked = requireText(value, name, 200)
+function requireComment(state: CommentsState, requestedId: unknown, argName = 'commentId') {
+  const asked = requireText(requestedId, argName, 200)
   return (
     allComments(state).find(({ id }) => id === asked) ??
-    rejectCall(`${name}: no comment ${asked} ${LIST_HINT}.`)
+    rejectCall(`${argName}: no comment ${asked} ${LIST_HINT}.`)
   )
 }
 
-function mustFindThread({ threads }: CommentsState, value: unknown): string {
-  const asked = requireText(value, 'threadId', 200)
+function requireThreadId({ threads }: CommentsState, requestedId: unknown): string {
+  const asked = requireText(requestedId, 'threadId', 200)
   return threads.some(({ id }) => id === asked)
     ? asked
     : rejectCall(`threadId: no thread ${asked} ${LIST_HINT}.`)
@@ -152,12 +152,12 @@ export function createCommentTools(
         comments.add({
           message: requireText(args.message, 'message'),
           mentions: mentionsFromArg(args.mentions),
-          threadId: mustFindThread(now, args.threadId),
+          threadId: requireThreadId(now, args.threadId),
         }),
       true,
     ),
     edit_comment: writing('edit_comment', (comments, args, now) => {
-      const { id, mentions } = mustFindComment(now, args.commentId)
+      const { id, mentions } = requireComment(now, args.commentId)
       // Everybody who was mentioned stays mentioned.
       return comments.edit(id, requireText(args.message, 'message'), mentions)
     }),
@@ -165,17 +165,17 @@ export function createCommentTools(
       let state: CommentsState | null = null
       if (isObject(react)) {
         const emoji = requireText(react.emoji, 'react.emoji', 32)
-        const { id } = mustFindComment(now, react.commentId, 'react.commentId')
+        const { id } = requireComment(now, react.commentId, 'react.commentId')
         state = await comments.react(id, emoji, react.on !== false)
       }
       if (threadId != null)
-        state = await comments.setResolved(mustFindThread(now, threadId), resolved !== false)
+        state = await comments.setResolved(requireThreadId(now, threadId), resolved !== false)
       return state ?? rejectCall('Give threadId (to resolve) or react {commentId, emoji}.')
     }),
     delete_comment: writing('delete_comment', (comments, args, now) =>
-      comments.remove(mustFindComment(now, args.commentId).id),
+      comments.remove(requireComment(now, args.commentId).id),
     ),
   }
 }
 
-export const tools = createCommentTools(commentsRepositoryFor, ({ ed }) => commentsOf(ed)?.reload())
+export const tools = createCommentTools(createCommentsRepository, ({ ed }) => commentsOf(ed)?.reload())

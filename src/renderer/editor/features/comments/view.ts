@@ -70,7 +70,7 @@ export const followPrefs = (changed: () => void): (() => void) =>
   onDeviceValueChangedElsewhere(PREFS_KEY, changed)
 
 /** Returns the threads that the comments panel lists, filtered and sorted. */
-export function filterThreads(view: CommentsView, currentPage: string): CommentThread[] {
+export function filterAndSortThreads(view: CommentsView, currentPageId: string): CommentThread[] {
   const { data, showResolved, onlyPage, onlyMine, sort } = view
   if (!data) return []
   const { id, email } = data.me
@@ -91,7 +91,7 @@ export function filterThreads(view: CommentsView, currentPage: string): CommentT
     .filter(
       (thread) =>
         (showResolved || thread.resolvedAt === null) &&
-        (!onlyPage || thread.anchor.pageId === currentPage) &&
+        (!onlyPage || thread.anchor.pageId === currentPageId) &&
         (!onlyMine || isMine(thread)) &&
         (!wanted || isFound(thread)),
     )
@@ -110,12 +110,12 @@ export interface TimeMark {
 }
 
 /** Returns the comments on a page's animation, to mark their times on the timeline. */
-export function timelineMarksOf(
+export function commentMarksOnTimeline(
   { data, showResolved }: Pick<CommentsView, 'data' | 'showResolved'>,
-  page: string,
+  pageId: string,
 ): TimeMark[] {
   return (data?.threads ?? []).flatMap(({ id, number, anchor, resolvedAt }) =>
-    anchor.pageId === page && anchor.timeMs !== undefined && (showResolved || resolvedAt === null)
+    anchor.pageId === pageId && anchor.timeMs !== undefined && (showResolved || resolvedAt === null)
       ? [{ id, number, timeMs: anchor.timeMs }]
       : [],
   )

@@ -88,7 +88,7 @@ export function createPropertiesMessage(
 }
 
 /** Returns the paints or effects in a copied message, or null if it contains layers. */
-export function readCopiedProperties({
+export function parseCopiedProperties({
   pasteAssetType,
   pasteFileKey,
   nodeChanges = [],

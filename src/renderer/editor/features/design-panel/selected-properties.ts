@@ -22,7 +22,7 @@ const PASTE_LABELS = { fill: 'Add fill', stroke: 'Add stroke', effect: 'Add effe
  * Returns the layers that have the paints or effects listed in a section of the panel. Groups have effects but no
  * paints, so for paints their children are returned.
  */
-function layersWithSelectedRows(ed: EditorController, section: SelectableList): NodeRecord[] {
+function layersShownInSection(ed: EditorController, section: SelectableList): NodeRecord[] {
   const read = (refs: readonly string[], depth: number): NodeRecord[] =>
     ed.engine.readNodes(refs, { childIds: true }).flatMap((node) => {
       if (section === 'effect' || !isGroup(node) || depth >= MAX_DEPTH) return [node]
@@ -59,17 +59,17 @@ function commonPropertyList(
  */
 const selectedPropertyRows = (ed: EditorController) => (ed.engine.textEdit ? null : ed.ui.get().propertyRows)
 
-function copySelectedRows(ed: EditorController): CopiedProperties | null {
+function readSelectedRows(ed: EditorController): CopiedProperties | null {
   const selected = selectedPropertyRows(ed)
   if (!selected) return null
-  const list = commonPropertyList(ed, layersWithSelectedRows(ed, selected.section), selected.section)
+  const list = commonPropertyList(ed, layersShownInSection(ed, selected.section), selected.section)
   const items = selected.rows.flatMap((at) => list?.[at] ?? [])
   return items.length > 0 ? { section: selected.section, items } : null
 }
 
 /** Encodes the selected paints or effects for the clipboard. Returns null if none are selected. */
 export function encodeSelectedRows(ed: EditorController): ClipboardFormats | null {
-  const copied = copySelectedRows(ed)
+  const copied = readSelectedRows(ed)
   if (!copied) return null
   const fileKey = originKeyOf(ed)
   const message = createPropertiesMessage(copied, { layers: ed.selection, page: ed.store.page, fileKey })
@@ -85,7 +85,7 @@ export function deleteSelectedRows(ed: EditorController): boolean {
   if (!selected) return false
   const { section, rows } = selected
   ed.ui.set({ propertyRows: null })
-  const targets = layersWithSelectedRows(ed, section)
+  const targets = layersShownInSection(ed, section)
   const list = commonPropertyList(ed, targets, section)
   if (!list) return true
   const left = list.filter((_, at) => !rows.includes(at))
@@ -95,7 +95,7 @@ export function deleteSelectedRows(ed: EditorController): boolean {
 }
 
 /** Keeps the same paints or effects selected when other people change the list. */
-function keepRowsSelected(ed: EditorController): () => void {
+function trackSelectedRows(ed: EditorController): () => void {
   let selected: SelectedRows | null = null
   let list: readonly object[] = []
   const look = () => {
@@ -104,7 +104,7 @@ function keepRowsSelected(ed: EditorController): () => void {
     selected = propertyRows
     if (!selected) return
     const { section, rows, anchor } = selected
-    const [first] = layersWithSelectedRows(ed, section)
+    const [first] = layersShownInSection(ed, section)
     const [before, after] = [list, first ? propertyListOf(ed, first, section) : []]
     list = after
     const to = isNew ? [] : findNewEntryIndices(before, after)
@@ -139,7 +139,7 @@ export function attachRowSelection(ed: EditorController): () => void {
     deselect: () => ed.ui.set({ propertyRows: null }),
   }
   otherSelectionsOf(ed).add(rows)
-  const unfollow = keepRowsSelected(ed)
+  const unfollow = trackSelectedRows(ed)
   return () => {
     unfollow()
     otherSelectionsOf(ed).delete(rows)
@@ -150,7 +150,10 @@ export function attachRowSelection(ed: EditorController): () => void {
  * Returns copied paints or effects for this file. Those from another file get fixed values instead of its variables and
  * styles, whose ids mean something else here.
  */
-function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedProperties): readonly object[] {
+function stripForeignReferences(
+  ed: EditorController,
+  { section, items, fileKey }: CopiedProperties,
+): readonly object[] {
   if ((fileKey ?? null) === originKeyOf(ed)) return items
   return (
     stripReferences({ [FIELD_OF_SECTION[section]]: items } as Partial<EngineNodeChange>)[
@@ -165,8 +168,8 @@ function adaptToFile(ed: EditorController, { section, items, fileKey }: CopiedPr
  */
 export function pastePropertyRows(ed: EditorController, copied: CopiedProperties): boolean {
   const { section } = copied
-  const items = adaptToFile(ed, copied)
-  const targets = layersWithSelectedRows(ed, section)
+  const items = stripForeignReferences(ed, copied)
+  const targets = layersShownInSection(ed, section)
   const list = commonPropertyList(ed, targets, section)
   if (!list || items.length === 0) return false
   const selected = ed.ui.get().propertyRows

@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { attachToTab } from './tab.ts'
+import { syncTabWithFile } from './tab.ts'
 
-export const feature: Feature = { attach: attachToTab }
+export const feature: Feature = { attach: syncTabWithFile }

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { EditorBridge, MenuStatePatch } from '../../../../shared/bridge.ts'
 import { registerCommands } from '../../commands/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
-import { attachMenuBar, changedMenuState, handlerInTextField } from './menu-bar.ts'
+import { attachMenuBar, commandHandlingInTextField, diffMenuState } from './menu-bar.ts'
 
 test.each([
   ['edit.undo', 'accelerator', 'dom', false, 'native'],
@@ -16,15 +16,15 @@ test.each([
     { id: 'object.group', label: '', run: () => {}, keys: [{ code: 'KeyG', mod: true }] },
     { id: 'view.rulers', label: '', run: () => {}, keys: [{ code: 'KeyR', shift: true }] },
   ])
-  expect(handlerInTextField(id, source, field, blocked)).toBe(who)
+  expect(commandHandlingInTextField(id, source, field, blocked)).toBe(who)
   forget()
 })
 
 test('sends only changed entries to the menu bar', () => {
   const first = { enabled: { a: true, b: false }, checked: { c: true } }
-  expect(changedMenuState(null, first)).toEqual(first)
-  expect(changedMenuState(first, { ...first })).toBeNull()
-  expect(changedMenuState(first, { enabled: { a: false }, checked: { c: true } })).toEqual({
+  expect(diffMenuState(null, first)).toEqual(first)
+  expect(diffMenuState(first, { ...first })).toBeNull()
+  expect(diffMenuState(first, { enabled: { a: false }, checked: { c: true } })).toEqual({
     enabled: { a: false },
   })
 })

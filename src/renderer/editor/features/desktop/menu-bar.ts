@@ -27,21 +27,21 @@ const TEXT_FIELD_COMMANDS: ReadonlyMap<string, string> = new Map([
  * Decides what a command from the menu bar does while a text has the focus. "native" leaves it to the text, "run" runs
  * it in the editor, and "drop" ignores it.
  */
-export function handlerInTextField(
-  id: string,
+export function commandHandlingInTextField(
+  commandId: string,
   source: MenuCommand['source'],
   field: 'dom' | 'canvas-text' = 'dom',
-  blockShortcuts = false,
+  shortcutsBlocked = false,
 ): 'native' | 'run' | 'drop' {
-  if (TEXT_FIELD_COMMANDS.has(id)) return 'native'
+  if (TEXT_FIELD_COMMANDS.has(commandId)) return 'native'
   if (source !== 'accelerator') return 'run'
-  if (field === 'dom' || blockShortcuts) return 'drop'
-  const combo = COMMANDS_BY_ID.get(id)?.keys?.[0]
+  if (field === 'dom' || shortcutsBlocked) return 'drop'
+  const combo = COMMANDS_BY_ID.get(commandId)?.keys?.[0]
   return combo && !combo.mod && !combo.ctrl ? 'drop' : 'run'
 }
 
 /** Edits a text on the canvas by sending the engine the keys for this action. */
-function sendKeyToCanvasText(ed: EditorController, action: string) {
+function sendEditActionToCanvasText(ed: EditorController, action: string) {
   if (action === 'delete') return ed.engine.textInput('')
   const primary = MOD_PRIMARY | (IS_MAC ? MOD_META : MOD_CTRL)
   const [code, key] = action === 'selectAll' ? ['KeyA', 'a'] : ['KeyZ', 'z']
@@ -68,12 +68,12 @@ function runMenuCommand(ed: EditorController, { id, source }: MenuCommand) {
   if (isEditable(target)) {
     const onCanvas = isCanvasTextField(target)
     const blocked = preferenceValue(ed.ui.get(), 'textInputShortcutBlocking')
-    const who = handlerInTextField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
+    const who = commandHandlingInTextField(id, source, onCanvas ? 'canvas-text' : 'dom', blocked)
     if (who === 'drop') return
     const action = TEXT_FIELD_COMMANDS.get(id)
     const isStep = isUneditedField(target) && isUndoOrRedo(id)
     if (who === 'native' && action && !isStep) {
-      if (onCanvas) sendKeyToCanvasText(ed, action)
+      if (onCanvas) sendEditActionToCanvasText(ed, action)
       else if (action === 'undo' || action === 'redo') undoOrRedoInField(target as HTMLElement, action)
       else document.execCommand(action)
       return
@@ -106,9 +106,9 @@ function readMenuState(ed: EditorController, ids: readonly string[]): MenuState 
 }
 
 /** Returns the entries that have changed since the last state, or null if there are none. */
-export function changedMenuState(last: MenuState | null, next: MenuState): MenuStatePatch | null {
+export function diffMenuState(previous: MenuState | null, current: MenuState): MenuStatePatch | null {
   const changed = (key: keyof MenuState) => {
-    const entries = Object.entries(next[key]).filter(([id, value]) => last?.[key][id] !== value)
+    const entries = Object.entries(current[key]).filter(([id, value]) => previous?.[key][id] !== value)
     return entries.length > 0 ? { [key]: Object.fromEntries(entries) } : {}
   }
   const patch = { ...changed('enabled'), ...changed('checked') }
@@ -152,7 +152,7 @@ export function attachMenuBar(ed: EditorController, menu: EditorBridge['menu']):
     publishedAt = performance.now()
     const next = readMenuState(ed, whole ? MENU_COMMAND_IDS : UNDO_COMMANDS)
     whole = false
-    const patch = changedMenuState(last, next)
+    const patch = diffMenuState(last, next)
     last = { enabled: { ...last?.enabled, ...next.enabled }, checked: { ...last?.checked, ...next.checked } }
     if (patch) menu.setState(patch)
   }

@@ -1,7 +1,7 @@
 import type { EditorBridge } from '../../../../shared/bridge.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { editorBridge } from '../../route/spare-page.ts'
-import { showLinkedPlace } from '../sharing/link-target.ts'
+import { openLinkedPosition } from '../sharing/link-target.ts'
 import { attachMenuBar } from './menu-bar.ts'
 
 /**
@@ -14,7 +14,7 @@ const provideLocalCopy = async (ed: EditorController): Promise<void> => {
 }
 
 /** Leaves the file and opens the file list, in a plain browser. Everything that was typed until then is saved. */
-async function leaveForFileList(ed: EditorController): Promise<void> {
+async function saveAndOpenFileList(ed: EditorController): Promise<void> {
   const { body } = document
   try {
     await ed.flush('leave')
@@ -32,7 +32,7 @@ async function leaveForFileList(ed: EditorController): Promise<void> {
  * Connects an open file to its tab in the desktop app or browser. The tab shows the file's name, and closes or leaves
  * the file when it is deleted.
  */
-export function attachToTab(ed: EditorController): (() => void) | undefined {
+export function syncTabWithFile(ed: EditorController): (() => void) | undefined {
   const bridge = editorBridge()
   let title = ed.ui.get().fileName
   const tell = () => (bridge ? bridge.tab.report({ title }) : void (document.title = title))
@@ -47,7 +47,7 @@ export function attachToTab(ed: EditorController): (() => void) | undefined {
       ed.ui.set({ fileName })
       if (!trashed && !deleted) return
       if (bridge) bridge.tab.close()
-      else void leaveForFileList(ed)
+      else void saveAndOpenFileList(ed)
     }),
   ]
   if (bridge) offs.push(...attachToDesktopApp(ed, bridge, title))
@@ -69,6 +69,6 @@ function attachToDesktopApp(ed: EditorController, { tab, menu }: EditorBridge, t
       return reason === 'copy' ? flushed.then(() => provideLocalCopy(ed)) : flushed
     }),
     attachMenuBar(ed, menu),
-    tab.onNavigate((place) => void showLinkedPlace(ed, place)),
+    tab.onNavigate((place) => void openLinkedPosition(ed, place)),
   ]
 }

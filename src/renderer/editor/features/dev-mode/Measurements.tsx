@@ -10,7 +10,7 @@ const HALF_TICK_LENGTH = 3
 const LABEL_HEIGHT = 16
 
 /** Shows the distances between the selected layers and the layer under the pointer. */
-export function Measurements() {
+export function HoverDistances() {
   const { store } = useEditor()
   const { refs } = useEngineSelection(store)
   const hover = useTopic(store, 'hover', ({ hover }) => hover)

@@ -5,11 +5,11 @@ import { modeOf, setMode } from '../../controller/modes.ts'
 import type { Place } from '../../controller/ui-state.ts'
 import { watchFileEvents } from '../../presence/service.ts'
 import { runCleanups } from '../../run-cleanups.ts'
-import { reportViewedInDevMode } from './review/viewed.ts'
+import { reportDevModeViewHourly } from './review/viewed.ts'
 import { canAnnotate, closeFocusView, openStatusMenu } from './state.ts'
 
 /** Keeps track of whether a user with view-only access has a seat for developers, which gives some more rights. */
-function followDeveloperSeat({ ui }: EditorController, fileKey: string): () => void {
+function trackDeveloperSeat({ ui }: EditorController, fileKey: string): () => void {
   const { multiplayer } = getStoreClient()
   const read = async () => {
     const { role } = await multiplayer.fileState(fileKey)
@@ -52,12 +52,12 @@ export function attachDevMode(ed: EditorController): () => void {
   }
   const { fileKey, devMode } = ed.source
   const endKeeping = fileKey && isWebApp() ? restoreDevModeAfterReload(ed, fileKey) : () => {}
-  const looks = () => fileKey && devMode && reportViewedInDevMode(fileKey, devMode)
+  const looks = () => fileKey && devMode && reportDevModeViewHourly(fileKey, devMode)
   let mode = ui.get().mode
   if (mode === 'dev') looks()
   const offs = [
     endKeeping,
-    fileKey && devMode ? followDeveloperSeat(ed, fileKey) : () => {},
+    fileKey && devMode ? trackDeveloperSeat(ed, fileKey) : () => {},
     engine.on('ANNOTATION_OPEN', ({ ref, index, dot, ...box }) => {
       // In Dev Mode, clicking an annotation's dot selects its layer, and the canvas then shows the annotation.
       if (dot && ui.get().mode === 'dev') return

@@ -8,12 +8,12 @@ import type { Feature } from '../../registry.ts'
 import { attachDevMode } from './attach.ts'
 import { DevRightPanel } from './inspect/DevRightPanel.tsx'
 import { DevLeftPanel } from './left/DevLeftPanel.tsx'
-import { Measurements } from './Measurements.tsx'
+import { HoverDistances } from './Measurements.tsx'
 import { AnnotationEditors } from './notes/AnnotationEditors.tsx'
-import { commonStatusOf, setDesignStatus } from './review/design-status.ts'
+import { commonStatusOf, setStatusAndSaveVersion } from './review/design-status.ts'
 import { FocusBar } from './review/FocusBar.tsx'
 import { ReadyForDev } from './review/ReadyView.tsx'
-import { StatusButton } from './review/StatusButton.tsx'
+import { DevStatusButton } from './review/StatusButton.tsx'
 import { designStatusOf } from './review/StatusMenu.tsx'
 import { canAnnotate, closeFocusView } from './state.ts'
 import { ConnectAndPlaygroundWindows, StatusWindows } from './windows.tsx'
@@ -38,7 +38,7 @@ provideForModes({ closeFocus: closeFocusView, annotationsShown: areAnnotationsSh
  * Creates the command for the annotation or measurement tool. It also makes annotations visible, so that users see what
  * they add.
  */
-const annotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
+const createAnnotationToolCommand = (id: 'annotation' | 'measurement'): EditorCommand => ({
   id: `tool.${id}`,
   label: TOOLS[id].label,
   enabled: canAnnotate,
@@ -59,8 +59,8 @@ const isSelectionReadyForDev = (ed: EditorController) =>
   commonStatusOf(ed, selectedLayersForStatus(ed)) === 'BUILD'
 
 const commands: readonly EditorCommand[] = [
-  annotationToolCommand('annotation'),
-  annotationToolCommand('measurement'),
+  createAnnotationToolCommand('annotation'),
+  createAnnotationToolCommand('measurement'),
   {
     id: 'view.annotations',
     label: 'Annotations',
@@ -73,14 +73,14 @@ const commands: readonly EditorCommand[] = [
     enabled: canMarkSelection,
     checked: (ed) => canMarkSelection(ed) && isSelectionReadyForDev(ed),
     run: (ed) =>
-      setDesignStatus(ed, selectedLayersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
+      setStatusAndSaveVersion(ed, selectedLayersForStatus(ed), isSelectionReadyForDev(ed) ? null : 'BUILD'),
   },
   {
     id: 'object.remove-dev-status',
     label: 'Remove status',
     enabled: (ed) =>
       canMarkSelection(ed) && selectedLayersForStatus(ed).some((id) => designStatusOf(ed, id).workflow),
-    run: (ed) => setDesignStatus(ed, selectedLayersForStatus(ed), null),
+    run: (ed) => setStatusAndSaveVersion(ed, selectedLayersForStatus(ed), null),
   },
 ]
 
@@ -92,14 +92,14 @@ export const feature: Feature = {
   places: {
     'left.dev': DevLeftPanel,
     'right.dev': DevRightPanel,
-    'canvas.dev-measurements': Measurements,
+    'canvas.dev-measurements': HoverDistances,
     'view.focus-bar': FocusBar,
     'view.ready-for-dev': ReadyForDev,
     'over.dev-status': StatusWindows,
     'over.annotations': AnnotationEditors,
     'over.code-connect': ConnectAndPlaygroundWindows,
   },
-  panel: { 'header.status': StatusButton },
+  panel: { 'header.status': DevStatusButton },
   commands,
   attach: attachDevMode,
 }

@@ -5,7 +5,7 @@ import {
   requireNamedLayerIds,
   type ToolEnv,
 } from '../../agents/calls/tool-env.ts'
-import { setDesignStatus } from './review/design-status.ts'
+import { setStatusAndSaveVersion } from './review/design-status.ts'
 import { canHaveStatus } from './state.ts'
 
 const STATUSES: Readonly<Record<string, 'BUILD' | 'COMPLETED' | null>> = {
@@ -34,7 +34,7 @@ async function setDevStatus(env: ToolEnv, args: Readonly<Record<string, unknown>
     await env.ed.whenFree()
     env.write('Set status', write, nodes)
   }
-  const mark = () => setDesignStatus(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
+  const mark = () => setStatusAndSaveVersion(env.ed, nodes, status, more, env.isOneStep ? join : undefined)
   // Wait until the version is saved, because an agent can't change the document any more after its response has ended.
   await env.write('Set status', () => ({ kept: mark() }), nodes).kept
   return {

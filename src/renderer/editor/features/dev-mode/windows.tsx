@@ -1,5 +1,5 @@
 import { CompareWindow } from './compare/CompareWindow.tsx'
-import { ConnectWindow } from './connect/ConnectWindow.tsx'
+import { CodeConnectWindow } from './connect/ConnectWindow.tsx'
 import { Playground } from './playground/Playground.tsx'
 import { StatusMenu } from './review/StatusMenu.tsx'
 
@@ -12,7 +12,7 @@ export const StatusWindows = () => (
 
 export const ConnectAndPlaygroundWindows = () => (
   <>
-    <ConnectWindow />
+    <CodeConnectWindow />
     <Playground />
   </>
 )

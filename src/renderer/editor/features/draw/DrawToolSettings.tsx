@@ -37,7 +37,7 @@ interface PopoverPosition {
   ignore: Element
   anchor: DOMRect
 }
-function popoverPositionFor(button: Element): PopoverPosition {
+function popoverPositionAboveToolbar(button: Element): PopoverPosition {
   const { left, width } = button.getBoundingClientRect()
   const bar = (button.closest('.ds-toolbar') ?? button).getBoundingClientRect()
   return { ignore: button, anchor: new DOMRect(left, bar.top, width, bar.height) }
@@ -51,16 +51,16 @@ const weightCurve = createExponentialScale(1, MAX_SLIDER_WEIGHT)
  * Returns the colour of a stroke that starts at the pointer. Until the user chooses a colour, the engine uses one that
  * is visible on the background.
  */
-function useAutomaticInkColor(isWanted: boolean): Color {
+function useAutomaticInkColor(isEnabled: boolean): Color {
   const { engine, canvas } = useEditor()
   const [tone, setTone] = useState(() => engine.inkAt(engine.viewCenter()).r)
   useEffect(() => {
-    if (!canvas || !isWanted) return
+    if (!canvas || !isEnabled) return
     const follow = ({ offsetX, offsetY }: PointerEvent) =>
       setTone(engine.inkAt(engine.screenToWorld(offsetX, offsetY)).r)
     canvas.addEventListener('pointermove', follow)
     return () => canvas.removeEventListener('pointermove', follow)
-  }, [engine, canvas, isWanted])
+  }, [engine, canvas, isEnabled])
   return { r: tone, g: tone, b: tone, a: 1 }
 }
 
@@ -84,7 +84,9 @@ function InkFields({
         aria-label={t('Solid color hex: {hex}', { hex: hexWithoutHash(hex).toUpperCase() })}
         aria-expanded={picker !== null}
         onClick={({ currentTarget }) =>
-          setPicker(picker ? null : { ...popoverPositionFor(currentTarget), colors: mostUsedPageColors(ed) })
+          setPicker(
+            picker ? null : { ...popoverPositionAboveToolbar(currentTarget), colors: mostUsedPageColors(ed) },
+          )
         }
         {...tooltipProps(t('Color'), undefined, 'top')}
       >
@@ -159,7 +161,7 @@ function PencilBar() {
           icon="24.adjust.small"
           label={t('Dynamic stroke settings')}
           aria-expanded={waves !== null}
-          onClick={({ currentTarget }) => setWaves(waves ? null : popoverPositionFor(currentTarget))}
+          onClick={({ currentTarget }) => setWaves(waves ? null : popoverPositionAboveToolbar(currentTarget))}
         />
       )}
       {waves && pencil.kind === 'DYNAMIC' && (
@@ -209,7 +211,7 @@ function BrushBar() {
         aria-label={t('Brush')}
         aria-haspopup="listbox"
         aria-expanded={menu !== null}
-        onClick={({ currentTarget }) => setMenu(menu ? null : popoverPositionFor(currentTarget))}
+        onClick={({ currentTarget }) => setMenu(menu ? null : popoverPositionAboveToolbar(currentTarget))}
       >
         <BrushPreview entry={entry} />
         <span className="variable-name">{brushLabel(entry)}</span>

@@ -98,7 +98,7 @@ export function chooseBrush(ed: EditorController, entry: BrushEntry): void {
  * Makes sure that the current brush exists in the file. Undo may have removed it, and built-in brushes are installed
  * only when they are needed.
  */
-function ensureBrushInstalled(ed: EditorController): void {
+function ensureCurrentBrushInFile(ed: EditorController): void {
   const { brush } = drawToolsOf(ed).get()
   const there = brush.guid !== null && ed.engine.readNode(brush.guid, { fields: [] }) !== null
   if (there) return
@@ -144,7 +144,7 @@ export function attachDrawTools(ed: EditorController): () => void {
   let mode = modeOf(ed)
   sendSettingsToEngine(ed)
   const ensure = () => {
-    if (ed.store.tool === 'BRUSH') ensureBrushInstalled(ed)
+    if (ed.store.tool === 'BRUSH') ensureCurrentBrushInFile(ed)
   }
   const ends = [
     ed.ui.subscribe(() => {

@@ -11,7 +11,7 @@ import { DrawToolSettings } from './DrawToolSettings.tsx'
 import { attachDrawTools, chooseBrush } from './draw-tools.ts'
 
 /** Creates a brush from the selected layer, and makes it the current one. */
-function createBrush(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
+function createBrushFromSelection(ed: EditorController, type: 'STRETCH' | 'SCATTER'): void {
   const { created, error } = ed.engine.runCommand('CREATE_BRUSH', { type })
   if (error) {
     showRefusal(error)
@@ -30,7 +30,7 @@ const createBrushCommand = (type: 'STRETCH' | 'SCATTER', label: string): EditorC
     modeOf(ed) === 'draw' &&
     firstSelectedLayers(ed).length === 1 &&
     isEngineCommandEnabled(ed, 'CREATE_BRUSH'),
-  run: (ed) => createBrush(ed, type),
+  run: (ed) => createBrushFromSelection(ed, type),
 })
 
 export const feature: Feature = {

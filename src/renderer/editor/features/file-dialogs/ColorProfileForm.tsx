@@ -12,7 +12,7 @@ import './file-dialogs.css'
 
 const PROFILES = Object.keys(PROFILE_NAME) as Profile[]
 
-export function ColorProfileForm() {
+export function ColorProfileDialog() {
   const t = useT()
   const ed = useEditor()
   const [current] = useState(() => ed.engine.colorProfile)

@@ -7,7 +7,7 @@ import { orgErrorMessage } from '../../../home/organizations/errors.ts'
 import { type DestinationSection, listDestinationsInAllOrgs } from '../../../home/organizations/pages.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
-import { openFileToShare } from '../sharing/open-file.ts'
+import { createShareableFile } from '../sharing/open-file.ts'
 import './file-dialogs.css'
 
 interface FolderOption {
@@ -31,9 +31,9 @@ function folderOptionsOf({ title, rows }: DestinationSection): FolderOption[] {
 }
 
 /** Moves a file from this device to an organisation's folder, where its members can open it. */
-async function moveToOrganisationFolder(ed: EditorController, fileKey: string, folder: string) {
+async function moveToOrganisationFolder(ed: EditorController, fileKey: string, folderId: string) {
   try {
-    await getStoreClient().projects.moveLocalFile(fileKey, folder, await openFileToShare(ed).content())
+    await getStoreClient().projects.moveLocalFile(fileKey, folderId, await createShareableFile(ed).content())
   } catch (error) {
     throw new Error(orgErrorMessage(error))
   }

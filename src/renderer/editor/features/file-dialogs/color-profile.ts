@@ -18,13 +18,18 @@ export const loadPreferredProfileChange = (): ProfileChange =>
   readDeviceValue(CHOICE_KEY) === 'assign' ? 'assign' : 'convert'
 
 /** Changes the document's colour profile as one undo step. Does nothing if the document already has this profile. */
-export function changeColorProfile(ed: EditorController, to: Profile, how: ProfileChange): void {
-  writeDeviceValue(CHOICE_KEY, how)
+export function changeColorProfile(
+  ed: EditorController,
+  newProfile: Profile,
+  changeMethod: ProfileChange,
+): void {
+  writeDeviceValue(CHOICE_KEY, changeMethod)
   const { engine } = ed
-  if (engine.colorProfile === to) return
-  if (how === 'assign') ed.setProps(['0:0'], { documentColorProfile: to }, 'Assign color profile')
+  if (engine.colorProfile === newProfile) return
+  if (changeMethod === 'assign')
+    ed.setProps(['0:0'], { documentColorProfile: newProfile }, 'Assign color profile')
   else {
-    const status = engine.command('CONVERT_COLORS', { to })
+    const status = engine.command('CONVERT_COLORS', { to: newProfile })
     if (status !== OK) throw new WriteRefused(status)
   }
 }

@@ -1,7 +1,7 @@
 import { useUi } from '../../controller/hooks.ts'
 import { isViewOnly } from '../../controller/modes.ts'
 import type { Feature } from '../../registry.ts'
-import { ColorProfileForm } from './ColorProfileForm.tsx'
+import { ColorProfileDialog } from './ColorProfileForm.tsx'
 import { redrawOnColorProfileChange } from './color-profile.ts'
 import { MoveFileDialog } from './MoveFileDialog.tsx'
 
@@ -12,19 +12,19 @@ declare module '../../controller/ui-state.ts' {
   }
 }
 
-function Dialogs() {
+function FileDialogs() {
   const move = useUi((ui) => ui.moveFileDialog)
   const profile = useUi((ui) => ui.colorProfileDialog)
   return (
     <>
       {move && <MoveFileDialog />}
-      {profile && <ColorProfileForm />}
+      {profile && <ColorProfileDialog />}
     </>
   )
 }
 
 export const feature: Feature = {
-  places: { 'over.commands': Dialogs },
+  places: { 'over.commands': FileDialogs },
   commands: [
     {
       id: 'file.move',

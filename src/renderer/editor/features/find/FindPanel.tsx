@@ -17,7 +17,7 @@ import { useEditor, useUi } from '../../controller/hooks.ts'
 import type { FindFilter } from '../../controller/ui-state.ts'
 import './find.css'
 import { type Finder, finderOf } from './finder.ts'
-import { Results } from './Results.tsx'
+import { FindResultList } from './Results.tsx'
 import type { ReplaceResult } from './replace.ts'
 
 /** Labels of the filters in English. They are translated when the menu opens. */
@@ -55,10 +55,10 @@ function settingsMenuEntries(finder: Finder): MenuEntry[] {
  * Applies a choice from the settings menu. If the choice changes what is found, the search starts again before the
  * first result.
  */
-function applySetting(finder: Finder, id: string): void {
+function applySettingsMenuEntry(finder: Finder, entryId: string): void {
   const { state } = finder
   if (!state) return
-  const [key, value] = id.split(':')
+  const [key, value] = entryId.split(':')
   if (key === 'mode') return finder.set({ replace: value === 'replace' })
   if (key === 'matchCase' || key === 'wholeWords') return finder.set({ [key]: !state[key], at: -1 })
   const type = value as FindFilter | 'all'
@@ -90,7 +90,8 @@ export function FindPanel() {
     const inList = target instanceof HTMLElement && target.role === 'option'
     if (nativeEvent.isComposing || !(inList || target instanceof HTMLInputElement)) return
     const next = key === 'Enter' && !event.shiftKey
-    if (next && !inList && (target as HTMLInputElement).type !== 'search') replace(() => finder.replaceOne())
+    if (next && !inList && (target as HTMLInputElement).type !== 'search')
+      replace(() => finder.replaceAndShowNext())
     else if (key === 'ArrowDown' || (next && !inList)) finder.step(1)
     else if (key === 'ArrowUp' || (key === 'Enter' && !inList)) finder.step(-1)
     else if (key === 'Escape') finder.close()
@@ -140,7 +141,7 @@ export function FindPanel() {
           align="end"
           entries={() => settingsMenuEntries(finder)}
           onSelect={(id) => {
-            applySetting(finder, id)
+            applySettingsMenuEntry(finder, id)
             // Wait until the closing menu has returned the focus to its button.
             if (id === 'mode:replace')
               requestAnimationFrame(() =>
@@ -160,7 +161,7 @@ export function FindPanel() {
               onChange={(replaceWith) => finder.set({ replaceWith })}
             />
             <div className="find-replace">
-              <Button disabled={!texts} onClick={() => replace(() => finder.replaceOne())}>
+              <Button disabled={!texts} onClick={() => replace(() => finder.replaceAndShowNext())}>
                 {t('Replace')}
               </Button>
               <Button disabled={!texts || !done} onClick={() => replace(() => finder.replaceAll(), true)}>
@@ -209,7 +210,7 @@ export function FindPanel() {
       {query && done && results.length === 0 ? (
         <EmptyState icon="24.search" title={t('No results for “{query}”', { query })} />
       ) : (
-        <Results finder={finder} results={results} headed={find.scope === 'all'} at={at} />
+        <FindResultList finder={finder} results={results} headed={find.scope === 'all'} at={at} />
       )}
     </section>
   )

@@ -23,7 +23,7 @@ interface ResultsProps {
   at: number
 }
 
-export function Results({ finder, results, headed, at }: ResultsProps) {
+export function FindResultList({ finder, results, headed: groupByPage, at: currentIndex }: ResultsProps) {
   const t = useT()
   const { store, engine } = useEditor()
   const pages = usePages()
@@ -57,7 +57,7 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
   )
 
   const headAt = (index: number) =>
-    headed && results[index]!.page !== results[index - 1]?.page
+    groupByPage && results[index]!.page !== results[index - 1]?.page
       ? (pages.find(({ guid }) => guid === results[index]!.page)?.name ?? '')
       : null
   const blocks = []
@@ -71,7 +71,7 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
     blocks.push(
       <LazyBlock
         key={start}
-        eager={start === 0 || (at >= start && at < start + ROWS_PER_BLOCK)}
+        eager={start === 0 || (currentIndex >= start && currentIndex < start + ROWS_PER_BLOCK)}
         height={height}
       >
         {() =>
@@ -80,10 +80,10 @@ export function Results({ finder, results, headed, at }: ResultsProps) {
             return (
               <Fragment key={result.id}>
                 {head !== null && <div className="find-page">{head}</div>}
-                <Result
+                <FindResultRow
                   result={result}
                   index={start + i}
-                  current={start + i === at}
+                  current={start + i === currentIndex}
                   selected={result.page === page && selected.has(result.id)}
                   onPick={pick}
                 />
@@ -109,7 +109,7 @@ interface ResultProps {
   onPick: (event: MouseEvent, index: number) => void
 }
 
-const Result = memo(function Result({ result, index, current, selected, onPick }: ResultProps) {
+const FindResultRow = memo(function Result({ result, index, current, selected, onPick }: ResultProps) {
   const t = useT()
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {

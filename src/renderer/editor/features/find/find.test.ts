@@ -3,8 +3,8 @@ import type { EngineNodeChange } from '../../../../shared/schema/index.ts'
 import { createTestEditor } from '../../controller/fixture.ts'
 import { bindVariable, createCollection, createVariable } from '../../variables/index.ts'
 import { finderOf } from './finder.ts'
-import { remapStyleIds, replaceInLayers, replaceText } from './replace.ts'
-import { createSearchPattern, findLayers, findMatches } from './search.ts'
+import { adjustCharacterStyleIds, replaceInLayers, replaceText } from './replace.ts'
+import { createSearchPattern, findMatches, searchLayers } from './search.ts'
 import { readPageForFind, readPageInParts, type SearchableLayer } from './searchable-layers.ts'
 
 const PLAIN = { matchCase: false, wholeWords: false }
@@ -74,7 +74,7 @@ test('finds each layer once, by its text rather than its name, and only layers o
     row('buy line', 'LINE', {}),
     row('buy slice', 'SLICE', {}),
   ]
-  const results = findLayers(rows, 'buy', PLAIN)
+  const results = searchLayers(rows, 'buy', PLAIN)
   expect(results.map(({ id, filter, label }) => [id, filter, label])).toEqual([
     ['buy one', 'text', 'Buy now, buy more'],
     ['buy two', 'text', 'buy two'],
@@ -88,7 +88,7 @@ test('finds each layer once, by its text rather than its name, and only layers o
     [9, 12],
   ])
   const types = ['component', 'image'] as const
-  expect(findLayers(rows, 'buy', { ...PLAIN, types })).toHaveLength(2)
+  expect(searchLayers(rows, 'buy', { ...PLAIN, types })).toHaveLength(2)
 })
 
 test.each([
@@ -105,7 +105,7 @@ test.each([
   ['several matches', 'a-a-', 'a', 'bb', [1, 2, 3, 4], [1, 1, 2, 3, 3, 4]],
   ['no styles at all', 'abc', 'b', 'x', undefined, undefined],
 ])('styles after replacing: %s', (_, text, query, replacement, ids, expected) => {
-  expect(remapStyleIds(ids, replaceText(text, query, replacement, PLAIN).edits)).toEqual(expected)
+  expect(adjustCharacterStyleIds(ids, replaceText(text, query, replacement, PLAIN).edits)).toEqual(expected)
 })
 
 // The following tests search a document.
@@ -171,14 +171,14 @@ test('replaces text in components, and in instances only where they override it'
     ['I1:4;1:2', 'Button'],
   ])
   const request = { ...PLAIN, query: 'buy', replaceWith: 'Buy it' }
-  expect(replaceInLayers(ed, request, findLayers(rows, 'buy', PLAIN)).changed).toBe(3)
+  expect(replaceInLayers(ed, request, searchLayers(rows, 'buy', PLAIN)).changed).toBe(3)
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy it', 'I1:3;1:2': 'Buy it', 'I1:4;1:2': 'Buy it two' })
   expect(ed.engine.readNode('1:3')?.symbolData?.symbolOverrides ?? []).toEqual([])
   expect(ed.engine.undoState().undoLabel).toBe('Replace all')
   ed.engine.undo()
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy', 'I1:4;1:2': 'Buy two' })
   // replace text inside one instance: its component stays unchanged
-  const inner = findLayers(rows, 'buy', PLAIN).filter(({ id }) => id === 'I1:3;1:2')
+  const inner = searchLayers(rows, 'buy', PLAIN).filter(({ id }) => id === 'I1:3;1:2')
   expect(replaceInLayers(ed, request, inner).changed).toBe(1)
   expect(ed.engine.undoState().undoLabel).toBe('Replace')
   expect(characters(ed)).toMatchObject({ '1:2': 'Buy', 'I1:3;1:2': 'Buy it' })
@@ -191,7 +191,7 @@ test('does not replace text that comes from a variable', async () => {
   const words = createVariable(ed, collection, 'STRING', '', value)!
   bindVariable(ed, ['1:5'], 'TEXT_DATA', words)
   expect(ed.engine.readNode('1:5')?.textData?.characters).toBe('Buy now')
-  const found = findLayers(readPageForFind(ed, '0:2'), 'buy', PLAIN)
+  const found = searchLayers(readPageForFind(ed, '0:2'), 'buy', PLAIN)
   const request = { ...PLAIN, query: 'buy', replaceWith: 'Sell' }
   expect(replaceInLayers(ed, request, found)).toEqual({ changed: 0, driven: 1 })
   expect(ed.engine.readNode('1:5')?.textData?.characters).toBe('Buy now')
@@ -211,7 +211,7 @@ test('updates the results when the query, the scope or the document changes', as
   finder.step(1)
   expect([ed.store.page, ed.selection, finder.state?.at]).toEqual(['0:2', ['1:5'], 0])
   finder.set({ replaceWith: 'the big one' })
-  expect(finder.replaceOne().changed).toBe(1)
+  expect(finder.replaceAndShowNext().changed).toBe(1)
   expect(ed.engine.readNode('1:5')?.textData?.characterStyleIDs).toEqual([0, 0, 0, 0, ...Array(11).fill(3)])
   expect(finder.get().results).toEqual([])
   ed.engine.undo()
@@ -225,10 +225,10 @@ test('replaces each text only once, even if the new text contains the old one', 
   finder.open()
   finder.set({ query: 'buy', replaceWith: 'Buy it' })
   await results().toBe(3)
-  for (let press = 0; press < 3; press++) finder.replaceOne()
+  for (let press = 0; press < 3; press++) finder.replaceAndShowNext()
   // the replaced texts still match
   await results().toBe(3)
-  for (let press = 0; press < 3; press++) expect(finder.replaceOne().changed).toBe(0)
+  for (let press = 0; press < 3; press++) expect(finder.replaceAndShowNext().changed).toBe(0)
   const words = ['1:2', 'I1:3;1:2', 'I1:4;1:2'].map((id) => ed.engine.readNode(id)?.textData?.characters)
   expect(words).toEqual(['Buy it', 'Buy it', 'Buy it two'])
 })
@@ -244,7 +244,7 @@ test('moves on to the next text after each replacement, even if the replaced one
   await expect.poll(labels).toHaveLength(4)
   const way = []
   for (let press = 0; press < 4; press++) {
-    finder.replaceOne()
+    finder.replaceAndShowNext()
     way.push(ed.selection[0])
     await expect.poll(() => labels().filter((label) => label.startsWith('Buy it'))).toHaveLength(press)
   }

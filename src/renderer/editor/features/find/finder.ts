@@ -6,7 +6,7 @@ import { revealLayer } from '../../controller/zoom.ts'
 import { perFileService } from '../../file-services.ts'
 import { createYielder } from '../../session/scheduling.ts'
 import { type ReplaceResult, replaceInLayers } from './replace.ts'
-import { type FindResult, findLayers } from './search.ts'
+import { type FindResult, searchLayers } from './search.ts'
 import { readPageInParts, type SearchableLayer } from './searchable-layers.ts'
 
 export interface SearchResults {
@@ -109,17 +109,17 @@ export class Finder {
   }
 
   /** Goes to the next result (1) or the previous one (-1). After the last one follows the first. */
-  step(by: 1 | -1): void {
+  step(direction: 1 | -1): void {
     const { length } = this.#searchResults.results
     const at = this.state?.at ?? -1
-    if (length > 0) this.show(at < 0 ? (by > 0 ? 0 : length - 1) : (at + by + length) % length)
+    if (length > 0) this.show(at < 0 ? (direction > 0 ? 0 : length - 1) : (at + direction + length) % length)
   }
 
   /** Selects a result and brings it into view. */
-  show(at: number): void {
-    const result = this.#searchResults.results[at]
+  show(index: number): void {
+    const result = this.#searchResults.results[index]
     if (!result) return
-    this.set({ at })
+    this.set({ at: index })
     if (this.openPage(result.page)) {
       this.ed.engine.setSelection([result.id])
       revealLayer(this.ed, result.id)
@@ -138,7 +138,7 @@ export class Finder {
    * Replaces the matches in the current result's text, and goes to the next one. If no result is current yet, only goes
    * to the first.
    */
-  replaceOne(): ReplaceResult {
+  replaceAndShowNext(): ReplaceResult {
     const { state } = this
     if (!state) return NOTHING_REPLACED
     if (state.replaceWith !== this.#replaced.word)
@@ -274,7 +274,7 @@ export class Finder {
       for (let at = 0; at < rows.length; at += LAYERS_PER_PART) {
         await pause()
         if (search !== this.#search) return
-        results.push(...findLayers(rows.slice(at, at + LAYERS_PER_PART), state.query, state))
+        results.push(...searchLayers(rows.slice(at, at + LAYERS_PER_PART), state.query, state))
         if (!fresh || performance.now() - told < PROGRESS_MS) continue
         this.#setResults({ results: [...results], done: false })
         told = performance.now()

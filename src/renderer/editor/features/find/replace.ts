@@ -34,22 +34,22 @@ export function replaceText(
  * Returns the style ids of a text's characters after replacements. New characters get the style of the first one that
  * they replace.
  */
-export function remapStyleIds(
-  ids: readonly number[] | undefined,
-  edits: readonly TextChange[],
+export function adjustCharacterStyleIds(
+  styleIds: readonly number[] | undefined,
+  textChanges: readonly TextChange[],
 ): number[] | undefined {
-  if (!ids?.length) return ids && []
+  if (!styleIds?.length) return styleIds && []
   const next: number[] = []
   let at = 0
   const keep = (to: number) => {
-    for (; at < to; at++) next.push(ids[at] ?? 0)
+    for (; at < to; at++) next.push(styleIds[at] ?? 0)
   }
-  for (const { from, to, length } of edits) {
+  for (const { from, to, length } of textChanges) {
     keep(from)
-    for (let i = 0; i < length; i++) next.push(ids[from] ?? 0)
+    for (let i = 0; i < length; i++) next.push(styleIds[from] ?? 0)
     at = to
   }
-  keep(ids.length)
+  keep(styleIds.length)
   while (next.at(-1) === 0) next.pop()
   return next
 }
@@ -99,7 +99,7 @@ export function replaceInLayers(
       }
       const { text, edits } = replaceText(characters ?? '', query, replaceWith, options)
       if (text === characters || edits.length === 0) continue
-      const characterStyleIDs = remapStyleIds(textData?.characterStyleIDs, edits)
+      const characterStyleIDs = adjustCharacterStyleIds(textData?.characterStyleIDs, edits)
       const next = { ...textData, characters: text, ...(characterStyleIDs && { characterStyleIDs }) }
       writes.push({ refs: [guid], fields: { textData: next } })
     }

@@ -1,5 +1,5 @@
 import type { FindFilter } from '../../controller/ui-state.ts'
-import { findFilterOf, type SearchableLayer } from './searchable-layers.ts'
+import { type SearchableLayer, searchCategoryOf } from './searchable-layers.ts'
 
 export interface FindOptions {
   matchCase: boolean
@@ -43,14 +43,19 @@ const QUOTES = ["'‘’", '"“”']
 /** The Turkish dotted and dotless i, with their capitals. They match each other unless case matters. */
 const LETTERS_I = 'iıIİ'
 
-function letterPattern(letter: string, matchCase: boolean): string {
+function characterPattern(character: string, matchCase: boolean): string {
   // Spaces match each other, because non-breaking and narrow ones look like any other.
-  if (/\p{Zs}/u.test(letter)) return '\\p{Zs}'
+  if (/\p{Zs}/u.test(character)) return '\\p{Zs}'
   const alike =
-    QUOTES.find((each) => each.includes(letter)) ?? (!matchCase && LETTERS_I.includes(letter) && LETTERS_I)
+    QUOTES.find((each) => each.includes(character)) ??
+    (!matchCase && LETTERS_I.includes(character) && LETTERS_I)
   if (alike) return `[${alike}]`
-  const apart = letter.normalize('NFD')
-  return apart !== letter ? `(?:${letter}|${apart})` : NEEDS_ESCAPE.test(letter) ? `\\${letter}` : letter
+  const apart = character.normalize('NFD')
+  return apart !== character
+    ? `(?:${character}|${apart})`
+    : NEEDS_ESCAPE.test(character)
+      ? `\\${character}`
+      : character
 }
 
 /** Returns the regular expression for a query, or null if the query can't match anything. */
@@ -60,7 +65,9 @@ export function createSearchPattern(query: string, { matchCase, wholeWords }: Fi
   const composed = /\p{M}/u.test(query) ? query.normalize('NFC') : query
   const wanted = composed.replace(/[\u00ad\ufe0f]/g, '')
   if (!wanted) return null
-  const letters = Array.from(wanted, (letter) => letterPattern(letter, matchCase)).join(INVISIBLE_CHARACTERS)
+  const letters = Array.from(wanted, (letter) => characterPattern(letter, matchCase)).join(
+    INVISIBLE_CHARACTERS,
+  )
   const joined = BEGINS_WITH_EMOJI.test(wanted) ? '(?<!\\u200d)' : ''
   const before = wholeWords && BEGINS_WORD.test(wanted) ? `(?<!${WORD}${INVISIBLE_CHARACTERS})` : joined
   const after =
@@ -78,8 +85,8 @@ export function findMatches(text: string, pattern: RegExp): Range[] {
   return ranges
 }
 
-export function findLayers(
-  rows: readonly SearchableLayer[],
+export function searchLayers(
+  layers: readonly SearchableLayer[],
   query: string,
   options: FindOptions,
 ): FindResult[] {
@@ -87,8 +94,8 @@ export function findLayers(
   if (!pattern) return []
   const types = options.types?.length ? new Set<string>(options.types) : null
   const results: FindResult[] = []
-  for (const row of rows) {
-    const filter = findFilterOf(row)
+  for (const row of layers) {
+    const filter = searchCategoryOf(row)
     if (filter === 'other' || (types && !types.has(filter))) continue
     const inside = row.text ? findMatches(row.text, pattern) : []
     const inText = inside.length > 0

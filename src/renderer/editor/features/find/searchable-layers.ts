@@ -86,19 +86,19 @@ export const readPageForFind = (ed: Pick<EditorController, 'engine'>, page: stri
 
 function searchableLayerOf(
   node: NodeRecord,
-  page: string,
-  names: ReadonlyMap<string, string>,
+  pageId: string,
+  layerNames: ReadonlyMap<string, string>,
 ): SearchableLayer {
   const around = node.parentIndex?.guid
   return {
     ...toLayerDetails(node),
     id: node.guid,
-    page,
+    page: pageId,
     type: node.type ?? 'NONE',
     group: isGroup(node),
     ...(isComponentSet(node) && { stateGroup: true as const }),
     ...(isText(node.type) && { text: node.textData?.characters ?? '' }),
-    ...(around && around !== page && { parent: names.get(around) ?? '' }),
+    ...(around && around !== pageId && { parent: layerNames.get(around) ?? '' }),
   }
 }
 
@@ -112,7 +112,7 @@ const FILTERS: Readonly<Record<string, FindFilter>> = {
 }
 
 /** Returns the filter to which a layer belongs. Layers with "other" are never found. */
-export function findFilterOf({ type, stateGroup, media }: LayerRowDetails): FindFilter | 'other' {
+export function searchCategoryOf({ type, stateGroup, media }: LayerRowDetails): FindFilter | 'other' {
   if (isText(type)) return 'text'
   if (stateGroup) return 'component'
   if (isShape(type)) return media ? 'image' : 'shape'

@@ -8,9 +8,9 @@ import type { Feature } from '../../registry.ts'
 import './frame-stepper.css'
 
 /** Returns the frames and sections directly on a page, frontmost first. */
-function framesOf({ engine }: EditorController, page: string): string[] {
+function topLevelFrameIdsOf({ engine }: EditorController, pageId: string): string[] {
   if (engine.destroyed) return []
-  const children = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+  const children = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   return engine
     .readNodes(children, { fields: ['resizeToFit'] })
     .filter(isDesign)
@@ -19,12 +19,12 @@ function framesOf({ engine }: EditorController, page: string): string[] {
 }
 
 /** Toolbar in Dev Mode with buttons that select the previous or next frame on the page. */
-function FrameStepper() {
+function FrameNavigator() {
   const t = useT()
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const selection = useEngineSelection(ed.store)
-  const frames = useMemo(() => framesOf(ed, page), [ed, page, selection])
+  const frames = useMemo(() => topLevelFrameIdsOf(ed, page), [ed, page, selection])
   if (frames.length === 0) return null
   const [first] = selection.refs
   const top = first === undefined ? null : topLevelLayerOf(ed, first)
@@ -52,4 +52,4 @@ function FrameStepper() {
   )
 }
 
-export const feature: Feature = { places: { 'tool.frame-stepper': FrameStepper } }
+export const feature: Feature = { places: { 'tool.frame-stepper': FrameNavigator } }

@@ -8,12 +8,12 @@ import { RightHeader } from './RightHeader.tsx'
 import { ZoomMenu } from './ZoomMenu.tsx'
 
 /** Tells the engine how much of the canvas the right card covers while it contains the panel. */
-function useReportCardWidth(shown: boolean) {
+function useReportRightPanelWidth(isVisible: boolean) {
   const { engine } = useEditor()
   const card = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const { current } = card
-    if (!shown || !current) return
+    if (!isVisible || !current) return
     const observer = new ResizeObserver(() => {
       const room = current.offsetParent?.clientWidth ?? 0
       if (!engine.destroyed) engine.setRightCard(room - current.offsetLeft + EDGE_DISTANCE)
@@ -23,7 +23,7 @@ function useReportCardWidth(shown: boolean) {
       observer.disconnect()
       if (!engine.destroyed) engine.setRightCard(0)
     }
-  }, [engine, shown])
+  }, [engine, isVisible])
   return card
 }
 
@@ -37,7 +37,7 @@ export function MinimizedPanels() {
   const name = useUi((ui) => ui.fileName)
   const rulers = useUi((ui) => ui.rulers)
   const selected = useEngineSelection(ed.store).refs.length > 0
-  const card = useReportCardWidth(selected)
+  const card = useReportRightPanelWidth(selected)
   const minimize = COMMANDS_BY_ID.get('view.minimize-ui')
   return (
     <div className="editor-minimized" data-rulers={rulers ? '' : undefined}>

@@ -53,7 +53,7 @@ export function RightHeader({ compact = false, zoom }: RightHeaderProps) {
           </MenuButton>
         </span>
       )}
-      {isGuest ? <GuestButtons /> : COMMANDS_BY_ID.has('file.share-preview') && <ShareButton />}
+      {isGuest ? <GuestLoginButtons /> : COMMANDS_BY_ID.has('file.share-preview') && <ShareButton />}
     </div>
   )
 }
@@ -77,7 +77,7 @@ function ShareButton() {
 }
 
 /** Buttons for people without an account. After logging in or signing up, they return to this file. */
-function GuestButtons() {
+function GuestLoginButtons() {
   const t = useT()
   const { run } = useAccount()
   return (

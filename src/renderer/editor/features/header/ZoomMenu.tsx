@@ -17,7 +17,7 @@ import { useEditor, useTopic } from '../../controller/hooks.ts'
 import { applyModeToEngine } from '../../controller/modes.ts'
 import { zoomTo } from '../../controller/zoom.ts'
 import { removeCheckMark } from '../../menus/index.ts'
-import { setViewOption } from '../basic-commands/view-options.ts'
+import { setViewOptionsWithToast } from '../basic-commands/view-options.ts'
 import { readAnnotationCategories } from '../dev-mode/notes/annotations.ts'
 
 /** Menu entries for the pixel preview, in the order of its values: 0 (off), 1 and 2. */
@@ -28,7 +28,7 @@ const CATEGORY_PREFIX = 'zoom.category:'
 
 const isAlmostEqual = (a: number, b: number) => Math.abs(a - b) < 1e-6
 
-function zoomEntries(ed: EditorController): MenuEntry[] {
+function zoomMenuEntries(ed: EditorController): MenuEntry[] {
   const ui = ed.ui.get()
   const { zoom } = ed.store.camera
   const item = (id: string, label?: string): MenuItem[] =>
@@ -74,22 +74,22 @@ function zoomEntries(ed: EditorController): MenuEntry[] {
         ...item('view.outline-object-bounds'),
       ],
     },
-    ...annotationEntries(ed, item('view.annotations', 'Show annotations')),
+    ...annotationMenuEntries(ed, item('view.annotations', 'Show annotations')),
     ...(info && isEnabled(ed, info) ? item(info.id) : []),
   ]
 }
 
 /** Returns the menu entries for annotations. In Dev Mode, users can choose to see only one category. */
-function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[] {
+function annotationMenuEntries(ed: EditorController, visibilityItems: MenuItem[]): MenuEntry[] {
   const { mode, annotationCategory: chosen = null } = ed.ui.get()
   const categories = mode === 'dev' ? readAnnotationCategories(ed).filter(({ id }) => id !== null) : []
-  if (categories.length === 0) return shown
+  if (categories.length === 0) return visibilityItems
   return [
     {
       id: 'zoom.annotations',
       label: t('Annotations'),
       items: [
-        ...shown,
+        ...visibilityItems,
         '-',
         { id: CATEGORY_PREFIX, label: t('Show all categories'), radio: true, checked: chosen === null },
         ...categories.map(({ id, label, preset, custom, color }) => ({
@@ -104,14 +104,14 @@ function annotationEntries(ed: EditorController, shown: MenuItem[]): MenuEntry[]
   ]
 }
 
-function runZoomMenuEntry(ed: EditorController, id: string) {
-  const level = PIXEL_PREVIEW.findIndex((each) => each === id)
-  if (level >= 0) setViewOption(ed, { pixelPreview: level as 0 | 1 | 2 })
-  else if (id === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
-  else if (id.startsWith(CATEGORY_PREFIX)) {
-    ed.ui.set({ annotationCategory: id.slice(CATEGORY_PREFIX.length) || null })
+function runZoomMenuEntry(ed: EditorController, entryId: string) {
+  const level = PIXEL_PREVIEW.findIndex((each) => each === entryId)
+  if (level >= 0) setViewOptionsWithToast(ed, { pixelPreview: level as 0 | 1 | 2 })
+  else if (entryId === PROPERTY_LABELS) ed.ui.set((ui) => ({ propertyLabels: !ui.propertyLabels }))
+  else if (entryId.startsWith(CATEGORY_PREFIX)) {
+    ed.ui.set({ annotationCategory: entryId.slice(CATEGORY_PREFIX.length) || null })
     applyModeToEngine(ed)
-  } else runEditorCommand(ed, id)
+  } else runEditorCommand(ed, entryId)
   ed.focusCanvas()
 }
 
@@ -133,7 +133,7 @@ export function ZoomMenu() {
       className="editor-zoom"
       align="end"
       named
-      entries={() => zoomEntries(ed)}
+      entries={() => zoomMenuEntries(ed)}
       onSelect={(id) => runZoomMenuEntry(ed, id)}
       head={(close) => <ZoomField zoom={zoom} onDone={close} />}
     >

@@ -15,17 +15,17 @@ import {
   heapModeOf,
   MemoryMonitor,
   type MemoryState,
-  recoveryUrl,
+  urlWithRecoveryMode,
 } from './memory.ts'
 
 const MAX_SAVE_MS = 5000
 
 const reloadPage = (inRecovery: boolean) => {
-  location.href = recoveryUrl(location.href, inRecovery)
+  location.href = urlWithRecoveryMode(location.href, inRecovery)
 }
 
 /** Monitors the engine's memory and graphics, and explains what to do if there is a problem. */
-export function EngineHealth() {
+export function EngineHealthMonitor() {
   const ed = useEditor()
   const { engine } = ed
   const wanted = useUi((ui) => ui.memoryUsage === true)
@@ -68,7 +68,10 @@ export function EngineHealth() {
     return () => offs.forEach((off) => void off())
   }, [ed, engine])
   // Checking the browser's graphics blocks the page for a moment, so wait until it is idle.
-  useEffect(() => (editorBridge() ? undefined : whenIdle(warnSoftwareRendering, MAX_WARNING_DELAY_MS)), [])
+  useEffect(
+    () => (editorBridge() ? undefined : whenIdle(warnOnceIfSoftwareRendering, MAX_WARNING_DELAY_MS)),
+    [],
+  )
 
   if (!state) return null
   const recovery = state.mode === HeapMemoryMode.RECOVERY
@@ -77,7 +80,7 @@ export function EngineHealth() {
   return (
     <>
       {state.warning !== 'out' && (pressing || (wanted && !closed)) && (
-        <MemoryCard state={state} onClose={close} onExitRecovery={exitRecovery} />
+        <MemoryUsageCard state={state} onClose={close} onExitRecovery={exitRecovery} />
       )}
       {state.warning === 'out' && (
         <OutOfMemoryDialog recovery={recovery || engine.destroyed} onReload={() => void reload(!recovery)} />
@@ -108,7 +111,7 @@ function memoryAdviceFor({
   return recovered ? ["You're good to go", 'This file has enough memory now.'] : null
 }
 
-function MemoryCard(props: { state: MemoryState; onClose: () => void; onExitRecovery: () => void }) {
+function MemoryUsageCard(props: { state: MemoryState; onClose: () => void; onExitRecovery: () => void }) {
   const t = useT()
   const { warning, mode, percent } = props.state
   const high = warning === 'high'
@@ -190,7 +193,7 @@ const MAX_WARNING_DELAY_MS = 2000
  * Shows a message if the browser draws without the graphics card. It is shown only once, until hardware acceleration
  * has worked again. The desktop app doesn't need this, because users can't change the settings of its browser.
  */
-function warnSoftwareRendering(): void {
+function warnOnceIfSoftwareRendering(): void {
   if (!hasSoftwareWebGL2()) return void writeDeviceValue(ACCELERATION_SHOWN_KEY, null)
   // If nothing can be stored, don't show the message, because it would appear every time.
   if (readDeviceValue(ACCELERATION_SHOWN_KEY) === '1' || !writeDeviceValue(ACCELERATION_SHOWN_KEY, '1'))

@@ -1,10 +1,10 @@
 import { shrinkCaches } from '../../../../../engine/index.ts'
 import type { Feature } from '../../registry.ts'
-import { EngineHealth } from './EngineHealth.tsx'
+import { EngineHealthMonitor } from './EngineHealth.tsx'
 import { HeapMemoryMode, heapModeOf } from './memory.ts'
 
 export const feature: Feature = {
-  places: { 'view.health': EngineHealth },
+  places: { 'view.health': EngineHealthMonitor },
   attach() {
     if (heapModeOf(location.search) === HeapMemoryMode.RECOVERY) shrinkCaches()
     return undefined

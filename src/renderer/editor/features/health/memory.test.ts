@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { HeapMemoryMode, heapModeOf, MemoryMonitor, type MemoryState, recoveryUrl } from './memory.ts'
+import { HeapMemoryMode, heapModeOf, MemoryMonitor, type MemoryState, urlWithRecoveryMode } from './memory.ts'
 
 test('frees caches once each time memory usage becomes high, and never recovers from running out', () => {
   let percent = 10
@@ -13,7 +13,7 @@ test('frees caches once each time memory usage becomes high, and never recovers 
   })
   const read = (next: number) => {
     percent = next
-    monitor.poll()
+    monitor.checkMemoryUsage()
     const { warning, recovered } = states.at(-1) as MemoryState
     return `${warning}${recovered ? ', recovered' : ''} ${purge.mock.calls.length}`
   }
@@ -31,8 +31,8 @@ test('frees caches once each time memory usage becomes high, and never recovers 
 })
 
 test('stores the recovery mode in the URL, without changing other parameters', () => {
-  const there = recoveryUrl('http://a/?editor&file=k', true)
+  const there = urlWithRecoveryMode('http://a/?editor&file=k', true)
   expect(heapModeOf(new URL(there).search)).toBe(HeapMemoryMode.RECOVERY)
   expect(new URL(there).searchParams.get('file')).toBe('k')
-  expect(heapModeOf(new URL(recoveryUrl(there, false)).search)).toBe(HeapMemoryMode.DEFAULT)
+  expect(heapModeOf(new URL(urlWithRecoveryMode(there, false)).search)).toBe(HeapMemoryMode.DEFAULT)
 })

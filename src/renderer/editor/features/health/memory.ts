@@ -31,9 +31,9 @@ export const heapModeOf = (query: string): HeapMemoryMode =>
   new URLSearchParams(query).get(MODE_KEY) === RECOVERY ? HeapMemoryMode.RECOVERY : HeapMemoryMode.DEFAULT
 
 /** Returns the page's URL with the recovery mode switched on or off. */
-export function recoveryUrl(address: string, inRecovery: boolean): string {
-  const url = new URL(address)
-  if (inRecovery) url.searchParams.set(MODE_KEY, RECOVERY)
+export function urlWithRecoveryMode(href: string, isEnabled: boolean): string {
+  const url = new URL(href)
+  if (isEnabled) url.searchParams.set(MODE_KEY, RECOVERY)
   else url.searchParams.delete(MODE_KEY)
   return url.href
 }
@@ -71,14 +71,14 @@ export class MemoryMonitor {
   }
 
   start(): () => void {
-    this.poll()
+    this.checkMemoryUsage()
     let cancel: (() => void) | null = null
     const timer = setInterval(() => {
       // In a background tab, wait until the user returns.
       if (!isPageVisible()) return
       cancel ??= whenIdle(() => {
         cancel = null
-        this.poll()
+        this.checkMemoryUsage()
       }, MEMORY_POLL_WAIT_MS)
     }, MEMORY_POLL_MS)
     return () => {
@@ -93,7 +93,7 @@ export class MemoryMonitor {
     return () => void this.#listeners.delete(listener)
   }
 
-  poll(): void {
+  checkMemoryUsage(): void {
     const used = this.source.used()
     if (used === undefined) return
     const percent = (used * 100) / this.#state.limit

@@ -4,8 +4,8 @@ import { useEditor, useImageUrl, useUi } from '../../controller/hooks.ts'
 import { frameForDropAt, placeImages } from '../../controller/place-layers.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
 import { replaceImageAt } from '../../social/templates/fill-posts.ts'
-import { boxWithProportions, DRAG_THRESHOLD, type PlacingBox } from './box.ts'
-import { useRestoreUndoneImages } from './undone-images.ts'
+import { boxWithAspectRatio, DRAG_THRESHOLD, type PlacingBox } from './box.ts'
+import { useRequeueUndoneImages } from './undone-images.ts'
 import './image-placing.css'
 
 interface Point {
@@ -22,10 +22,10 @@ const MIN_BOX_WIDTH = 2
 export function ImagePlacer() {
   const queue = useUi((ui) => ui.placingImages) as ImportedImage[] | null
   const [image] = queue ?? []
-  return image && queue ? <PlacingArea image={image} queue={queue} /> : null
+  return image && queue ? <ImagePlacementOverlay image={image} queue={queue} /> : null
 }
 
-function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
+function ImagePlacementOverlay({ image, queue }: { image: ImportedImage; queue: readonly ImportedImage[] }) {
   const t = useT()
   const ed = useEditor()
   // Show a thumbnail, because a large photo couldn't follow the pointer smoothly.
@@ -34,7 +34,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
   const press = useRef<Point | null>(null)
   const [pointer, setPointer] = useState<Point | null>(null)
   const [box, setBox] = useState<PlacingBox | null>(null)
-  const putDown = useRestoreUndoneImages(queue)
+  const putDown = useRequeueUndoneImages(queue)
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape') return
@@ -65,7 +65,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
     setPointer(at)
     const from = press.current
     if (!from || (!box && Math.hypot(at.x - from.x, at.y - from.y) < DRAG_THRESHOLD)) return
-    setBox(boxWithProportions(from, at, image))
+    setBox(boxWithAspectRatio(from, at, image))
   }
   const release = (event: React.PointerEvent) => {
     const from = press.current
@@ -75,7 +75,7 @@ function PlacingArea({ image, queue }: { image: ImportedImage; queue: readonly I
     const { zoom } = ed.engine.getCamera()
     // After a quick drag, `box` is outdated, so calculate it again.
     const isDrawn = box || Math.hypot(at.x - from.x, at.y - from.y) >= DRAG_THRESHOLD
-    const drawn = isDrawn && boxWithProportions(from, at, image)
+    const drawn = isDrawn && boxWithAspectRatio(from, at, image)
     let layer: string | null
     if (drawn && drawn.width >= MIN_BOX_WIDTH) {
       // If a drag starts next to the corner of a frame, the image goes into the frame towards which the user drags.

@@ -24,10 +24,10 @@ const DEFAULT_VIDEO_PLAYBACK = { autoplay: true, mediaLoop: true, muted: false }
 /** Shows one message if none of the files could be read. */
 const showUnreadableMessage = () => showToast({ kind: 'error', message: t("Couldn't read that file") })
 
-function showImportFailures({ images, failed }: ImportResult, hasDrawings: boolean): void {
+function showImportFailures({ images, failed }: ImportResult, hasSvgs: boolean): void {
   // If reading failed for other reasons, such as a full disk, the reason is shown for each file.
   const areDamaged = failed.every(({ reason }) => reason === t("The file can't be read"))
-  if (images.length === 0 && !hasDrawings && areDamaged) showUnreadableMessage()
+  if (images.length === 0 && !hasSvgs && areDamaged) showUnreadableMessage()
   else showUnreadableFiles(failed)
 }
 
@@ -40,10 +40,10 @@ const canStoreImages = (ed: EditorController): boolean => {
  * Reads drawings, images and videos. `result` is null if there are no images and videos, or if this file can't store
  * any. `isOpen` is false if the file was closed in the meantime.
  */
-const importFiles = (ed: EditorController, files: readonly File[], media: readonly File[]) =>
+const importSvgsAndMedia = (ed: EditorController, files: readonly File[], mediaFiles: readonly File[]) =>
   withAddingFilesToast(files, async () => ({
     drawings: await convertSvgFiles(ed, files),
-    result: media.length > 0 && canStoreImages(ed) ? await ed.images.importFiles(media) : null,
+    result: mediaFiles.length > 0 && canStoreImages(ed) ? await ed.images.importFiles(mediaFiles) : null,
     isOpen: await ed.whenFreeAndFieldLeft(),
   }))
 
@@ -69,9 +69,13 @@ const fillableLayersAmong = (ed: EditorController, chosen: readonly string[]) =>
     .readNodes(chosen, { fields: ['resizeToFit'] })
     .filter((layer) => canHaveImageFill(layer) && !isImageLocked(ed, layer.guid))
 
-async function addChosenFiles(ed: EditorController, files: readonly File[], chosen: readonly string[]) {
+async function addChosenFiles(
+  ed: EditorController,
+  files: readonly File[],
+  selectedLayerIds: readonly string[],
+) {
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result, isOpen } = await importFiles(ed, files, media)
+  const { drawings, result, isOpen } = await importSvgsAndMedia(ed, files, media)
   if (!isOpen) return
   if (drawings.length > 0) {
     // If nothing is selected, add the drawings to the frame in view.
@@ -79,7 +83,7 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
       ed,
       drawings,
       [],
-      chosen.length > 0 ? undefined : dropSpotInView(ed, fileRowSize(drawings, [])),
+      selectedLayerIds.length > 0 ? undefined : dropSpotInView(ed, fileRowSize(drawings, [])),
     )
     ed.focusCanvas()
   }
@@ -88,9 +92,10 @@ async function addChosenFiles(ed: EditorController, files: readonly File[], chos
   const { images } = result
   if (images.length === 0) return
   const [first, ...more] = images as ImportedImage[]
-  const isFilled = chosen.length === 1 && !more.length && replaceImageInPost(ed, chosen, first!)
+  const isFilled =
+    selectedLayerIds.length === 1 && !more.length && replaceImageInPost(ed, selectedLayerIds, first!)
   if (isFilled) return ed.focusCanvas()
-  const filled = fillableLayersAmong(ed, chosen).slice(0, images.length)
+  const filled = fillableLayersAmong(ed, selectedLayerIds).slice(0, images.length)
   if (filled.length > 0)
     ed.batch('Place image', () => {
       for (const [i, { guid }] of filled.entries()) {
@@ -142,16 +147,20 @@ export function attachImageDrop(ed: EditorController, area: HTMLElement): Detach
   return () => stop.abort()
 }
 
-async function addDroppedFiles(ed: EditorController, files: readonly File[], at: { x: number; y: number }) {
-  const spot = dropSpotAt(ed, at)
-  const under = ed.engine.hitTest(at.x, at.y)
+async function addDroppedFiles(
+  ed: EditorController,
+  files: readonly File[],
+  canvasPoint: { x: number; y: number },
+) {
+  const spot = dropSpotAt(ed, canvasPoint)
+  const under = ed.engine.hitTest(canvasPoint.x, canvasPoint.y)
   const before = ed.selection
   ed.focusCanvas()
   const known = await Promise.all(files.map((file) => isSvgFile(file) || isRasterOrVideoFile(file)))
   if (!known.includes(true)) return showUnreadableMessage()
   // This includes files of other types. They can't be added, and a message names them.
   const media = files.filter((file) => !isSvgFile(file))
-  const { drawings, result, isOpen } = await importFiles(ed, files, media)
+  const { drawings, result, isOpen } = await importSvgsAndMedia(ed, files, media)
   if ((!result && drawings.length === 0) || !isOpen) return
   if (result) showImportFailures(result, drawings.length > 0)
   const images = result?.images ?? []

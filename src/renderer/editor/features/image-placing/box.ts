@@ -11,12 +11,12 @@ export interface PlacingBox extends Point {
 export const DRAG_THRESHOLD = 3
 
 /** Returns the box that a drag draws for an image. The box has the image's proportions. */
-export function boxWithProportions(
+export function boxWithAspectRatio(
   from: Point,
   to: Point,
-  image: { width: number; height: number },
+  imageSize: { width: number; height: number },
 ): PlacingBox {
-  const ratio = image.width / Math.max(1, image.height)
+  const ratio = imageSize.width / Math.max(1, imageSize.height)
   const [dx, dy] = [to.x - from.x, to.y - from.y]
   const width = Math.max(Math.abs(dx), Math.abs(dy) * ratio)
   const height = width / ratio

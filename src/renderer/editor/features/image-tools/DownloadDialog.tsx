@@ -5,7 +5,7 @@ import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 
 /** Asks the user before an AI model is downloaded. */
-export function DownloadDialog() {
+export function ModelDownloadDialog() {
   const t = useT()
   const tools = imageToolsOf(useEditor())
   const asked = useStoreSlice(tools.state, (state) => state.confirm)

@@ -3,13 +3,13 @@ import { Button, Select, TextInput, Toolbar, ToolbarDivider, useT } from '../../
 import { useStoreSlice } from '../../controller/hooks.ts'
 import { insetsForAspect } from '../../image-tools/pixels/expand.ts'
 import { type ImageTools, NO_MARGINS } from '../../image-tools/tools.ts'
-import { CloseButton, useApplyAndCancelKeys } from './ImageBar.tsx'
+import { CloseToolButton, useApplyAndCancelKeys } from './ImageBar.tsx'
 
 const ASPECTS = ['1:1', '4:3', '3:4', '16:9', '9:16'] as const
 const FREEFORM = 'freeform'
 
 /** Bar in which the user chooses the proportions of the expanded image, and describes what to add to it. */
-export function ExpandBar({ tools }: { tools: ImageTools }) {
+export function ExpandImageToolbar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { aspect, pad, target } = useStoreSlice(tools.state, (state) => state)
   const [prompt, setPrompt] = useState('')
@@ -47,7 +47,7 @@ export function ExpandBar({ tools }: { tools: ImageTools }) {
       <Button variant="primary" disabled={!grows} onClick={apply}>
         {t('Expand')}
       </Button>
-      <CloseButton tools={tools} />
+      <CloseToolButton tools={tools} />
     </Toolbar>
   )
 }

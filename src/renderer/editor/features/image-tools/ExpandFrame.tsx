@@ -3,7 +3,7 @@ import { layerToPageTransform } from '../../controller/geometry.ts'
 import { useEditor, useStoreSlice } from '../../controller/hooks.ts'
 import type { Insets } from '../../image-tools/pixels/pixel-image.ts'
 import type { ImageTools } from '../../image-tools/tools.ts'
-import { cssOverLayer, useLayerPositionVersion } from './layer-position.ts'
+import { overlayStyleForLayer, useLayerPositionVersion } from './layer-position.ts'
 
 type Side = keyof Insets
 interface Handle {
@@ -27,7 +27,7 @@ const HANDLES: readonly Handle[] = [
 ]
 
 /** The frame with handles that determines how far an image is expanded. */
-export function ExpandFrame({ tools, target }: { tools: ImageTools; target: string }) {
+export function ExpandImageHandles({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
   useLayerPositionVersion()
   const pad = useStoreSlice(tools.state, (state) => state.pad)
@@ -60,7 +60,7 @@ export function ExpandFrame({ tools, target }: { tools: ImageTools; target: stri
   }
   return (
     <div className="image-tools-layer">
-      <div className="image-tools-expand" data-image-expand style={cssOverLayer(ed, target, size)}>
+      <div className="image-tools-expand" data-image-expand style={overlayStyleForLayer(ed, target, size)}>
         <div
           className="image-tools-frame"
           style={{

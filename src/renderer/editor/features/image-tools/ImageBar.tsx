@@ -25,7 +25,7 @@ import {
 import { topmostImageFillOf } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { type AreaTool, type ImageTools, imageToolsOf } from '../../image-tools/tools.ts'
-import { ExpandBar } from './ExpandBar.tsx'
+import { ExpandImageToolbar } from './ExpandBar.tsx'
 import { PromptCard } from './PromptCard.tsx'
 import { VectorizeControls } from './VectorizeControls.tsx'
 import './image-tools.css'
@@ -34,18 +34,18 @@ import './image-tools.css'
  * The bar for the selected image, above the toolbar. It shows the image tools, the options of an open tool, or the
  * progress of a running one.
  */
-export function ImageBar() {
+export function ImageToolbar() {
   const ed = useEditor()
   const tools = imageToolsOf(ed)
   const { busy, mode } = useStoreSlice(tools.state, (state) => state)
   const editing = useUi((ui) => (ui.mode ?? 'design') === 'design' && ui.viewOnly !== true)
   if (!editing) return null
   if (mode === 'edit' || mode === 'make') return <PromptCard tools={tools} kind={mode} />
-  if (busy) return <BusyBar tools={tools} />
+  if (busy) return <ToolProgressBar tools={tools} />
   if (mode === 'vectorize') return <VectorizeControls tools={tools} />
-  if (mode === 'select-area') return <AreaBar tools={tools} />
-  if (mode === 'expand') return <ExpandBar tools={tools} />
-  return <ToolsBar tools={tools} />
+  if (mode === 'select-area') return <SelectAreaToolbar tools={tools} />
+  if (mode === 'expand') return <ExpandImageToolbar tools={tools} />
+  return <ImageToolButtons tools={tools} />
 }
 
 /** The image tools that have a button in the bar. */
@@ -55,7 +55,7 @@ const BAR_TOOLS = IMAGE_TOOLS.flatMap((tool) => (tool.bar ? [{ ...tool, label: t
 const MAX_SELECTED_LAYERS = 500
 const NONE: readonly string[] = []
 
-function ToolsBar({ tools }: { tools: ImageTools }) {
+function ImageToolButtons({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { ed } = tools
   const { refs } = useEngineSelection(ed.store)
@@ -124,7 +124,7 @@ function ToolsBar({ tools }: { tools: ImageTools }) {
 /** If a tool runs longer than this, in seconds, show the remaining time instead of a percentage. */
 const SHOW_TIME_LEFT_FROM_S = 60
 
-function BusyBar({ tools }: { tools: ImageTools }) {
+function ToolProgressBar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { busy, download } = useStoreSlice(tools.state, (state) => state)
   const share = download?.share ?? busy?.progress
@@ -159,7 +159,7 @@ const AREA_TOOLS: readonly { id: AreaTool; label: string }[] = [
   { id: 'blur', label: 'Blur' },
 ]
 
-function AreaBar({ tools }: { tools: ImageTools }) {
+function SelectAreaToolbar({ tools }: { tools: ImageTools }) {
   const t = useT()
   const { lasso, areaTool } = useStoreSlice(tools.state, (state) => state)
   const drawn = lasso.length >= 3
@@ -178,12 +178,12 @@ function AreaBar({ tools }: { tools: ImageTools }) {
           {tx('image', label)}
         </Button>
       ))}
-      <CloseButton tools={tools} />
+      <CloseToolButton tools={tools} />
     </Toolbar>
   )
 }
 
-export function CloseButton({ tools, children }: { tools: ImageTools; children?: ReactNode }) {
+export function CloseToolButton({ tools, children }: { tools: ImageTools; children?: ReactNode }) {
   const t = useT()
   return (
     <>

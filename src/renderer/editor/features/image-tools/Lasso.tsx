@@ -9,12 +9,12 @@ import { layerToScreenTransform, screenToLayer, useLayerPositionVersion } from '
 const MIN_POINT_DISTANCE = 2
 
 /** Lets the user draw around the area to which "Erase", "Isolate" and "Blur" apply. */
-export function Lasso({ tools, target }: { tools: ImageTools; target: string }) {
+export function LassoOverlay({ tools, target }: { tools: ImageTools; target: string }) {
   const ed = useEditor()
   useLayerPositionVersion()
   const lasso = useStoreSlice(tools.state, (state) => state.lasso)
   const [drawing, setDrawing] = useState<Point[] | null>(null)
-  useEffect(() => attachLasso(ed, tools, target, setDrawing), [ed, tools, target])
+  useEffect(() => attachLassoDrawing(ed, tools, target, setDrawing), [ed, tools, target])
   const place = layerToScreenTransform(ed, target)
   const path = (drawing ?? lasso)
     .map((point, i) => {
@@ -38,11 +38,11 @@ export function Lasso({ tools, target }: { tools: ImageTools; target: string }) 
  * Draws the lasso with the pointer. Only handles the events that it needs, before the canvas does: the wheel, pinching,
  * Space and the middle button still move the view.
  */
-function attachLasso(
+function attachLassoDrawing(
   ed: EditorController,
   tools: ImageTools,
-  target: string,
-  show: (points: Point[] | null) => void,
+  layerId: string,
+  onPointsChange: (points: Point[] | null) => void,
 ): (() => void) | undefined {
   const { canvas } = ed
   const area = canvas?.parentElement
@@ -53,11 +53,11 @@ function attachLasso(
   let panning = false
   const tell = (next: Point[] | null) => {
     points = next
-    show(next)
+    onPointsChange(next)
   }
   const pointOf = ({ clientX, clientY }: PointerEvent) => {
     const { left, top } = canvas.getBoundingClientRect()
-    return screenToLayer(ed, target, { x: clientX - left, y: clientY - top })
+    return screenToLayer(ed, layerId, { x: clientX - left, y: clientY - top })
   }
   const isHere = ({ target: hit }: Event) => hit === canvas
 

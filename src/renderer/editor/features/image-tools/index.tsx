@@ -4,9 +4,9 @@ import { selectedImages } from '../../image-tools/image-target.ts'
 import { IMAGE_TOOLS } from '../../image-tools/tool-list.ts'
 import { imageToolsOf } from '../../image-tools/tools.ts'
 import type { Feature } from '../../registry.ts'
-import { DownloadDialog } from './DownloadDialog.tsx'
-import { ImageBar } from './ImageBar.tsx'
-import { ImageCanvasOverlays } from './Overlays.tsx'
+import { ModelDownloadDialog } from './DownloadDialog.tsx'
+import { ImageToolbar } from './ImageBar.tsx'
+import { ImageToolOverlays } from './Overlays.tsx'
 
 const canEdit = (ed: EditorController) => ed.ui.get().viewOnly !== true && !imageToolsOf(ed).running
 
@@ -30,9 +30,9 @@ const actions: Record<string, ImageAction> = Object.fromEntries(
 /** Tools that change images on the canvas: their bar, their overlays and their entries in the Actions menu. */
 export const feature: Feature = {
   places: {
-    'tool.image-settings': ImageBar,
-    'canvas.image-tools': ImageCanvasOverlays,
-    'over.image-tools': DownloadDialog,
+    'tool.image-settings': ImageToolbar,
+    'canvas.image-tools': ImageToolOverlays,
+    'over.image-tools': ModelDownloadDialog,
   },
   attach: () => registerImageActions(actions),
 }

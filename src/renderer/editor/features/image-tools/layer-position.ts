@@ -23,11 +23,11 @@ export const screenToLayer = (ed: Pick<EditorController, 'store'>, id: string, {
  * Returns the CSS properties that place an element over a layer, with the layer's rotation and skew. The element is as
  * large as the layer times the zoom.
  */
-export function cssOverLayer(ed: Pick<EditorController, 'store'>, id: string, size: Point) {
+export function overlayStyleForLayer(ed: Pick<EditorController, 'store'>, layerId: string, layerSize: Point) {
   const { zoom } = ed.store.camera
-  const { m00, m01, m02, m10, m11, m12 } = layerToScreenTransform(ed, id)
+  const { m00, m01, m02, m10, m11, m12 } = layerToScreenTransform(ed, layerId)
   const matrix = [m00 / zoom, m10 / zoom, m01 / zoom, m11 / zoom, m02, m12]
-  return { width: size.x * zoom, height: size.y * zoom, transform: `matrix(${matrix.join(', ')})` }
+  return { width: layerSize.x * zoom, height: layerSize.y * zoom, transform: `matrix(${matrix.join(', ')})` }
 }
 
 /** Renders the component again whenever layers may have moved on the screen. */

@@ -25,8 +25,8 @@ const FILE_MENU: readonly MenuSpec[] = [
 ]
 
 /** Renames the file. If that fails, restores the old name and shows the message `failed`. */
-async function renameFile(ed: EditorController, text: string, failed: string) {
-  const name = text.trim()
+async function renameFile(ed: EditorController, newName: string, failureMessage: string) {
+  const name = newName.trim()
   const before = ed.ui.get().fileName
   if (!name || name === before) return
   ed.ui.set({ fileName: name })
@@ -36,7 +36,7 @@ async function renameFile(ed: EditorController, text: string, failed: string) {
   } catch (error) {
     console.warn('editor: the file keeps its name', error)
     if (ed.ui.get().fileName === name) ed.ui.set({ fileName: before })
-    showToast({ kind: 'error', message: failed })
+    showToast({ kind: 'error', message: failureMessage })
   }
 }
 

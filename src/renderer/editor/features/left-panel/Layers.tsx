@@ -19,7 +19,7 @@ import { type LayerThumbnails, layerThumbnailsOf } from '../../layers/layer-thum
 import { useAnimatedLayerNames } from '../../layers/rename-animation.ts'
 import { selectOnPressOrTap } from '../../layers/track-pointer.ts'
 import { nextTask } from '../../session/scheduling.ts'
-import { LayerGestures, toggleExpand } from './layer-gestures.ts'
+import { LayerGestures, toggleLayerExpanded } from './layer-gestures.ts'
 import { LayerList } from './layer-list.ts'
 
 const LARGE_PAGE = 5000
@@ -51,10 +51,10 @@ export function EditorLayers({ root }: { root?: string }) {
       made?.dispose()
     }
   }, [ed, root])
-  return list && <Layers list={list} />
+  return list && <LayerListView list={list} />
 }
 
-function Layers({ list }: { list: LayerList }) {
+function LayerListView({ list }: { list: LayerList }) {
   const t = useT()
   const { ed } = list
   const holder = useRef<HTMLDivElement>(null)
@@ -79,12 +79,12 @@ function Layers({ list }: { list: LayerList }) {
   const rows = useSyncExternalStore(list.subscribe, () => list.rows)
   const width = useSyncExternalStore(list.subscribe, () => list.width)
   const revealed = useSyncExternalStore(list.subscribe, () => list.scrollTarget)
-  useLayoutEffect(() => keepButtonsInView(holder.current), [width])
+  useLayoutEffect(() => updateScrollOffsetVariables(holder.current), [width])
   useEffect(() => {
     const view = scrollViewportOf(holder.current)
     if (!view) return
     // The visible width changes when the user resizes the panel.
-    const follow = new ResizeObserver(() => keepButtonsInView(holder.current))
+    const follow = new ResizeObserver(() => updateScrollOffsetVariables(holder.current))
     follow.observe(view)
     return () => follow.disconnect()
   }, [])
@@ -93,7 +93,7 @@ function Layers({ list }: { list: LayerList }) {
   const renderRow = useCallback(
     (index: number) => (
       <LayerListRow
-        id={list.idAt(rows, index)}
+        id={list.registerRowAt(rows, index)}
         list={list}
         gestures={gestures}
         thumbs={thumbs}
@@ -123,7 +123,7 @@ function Layers({ list }: { list: LayerList }) {
         scrollAlign="vuzir"
         // Leave space for the top-level row that stays visible above its contents.
         scrollTopPad={rowHeight}
-        onScroll={(event) => keepButtonsInView(event.currentTarget.closest('.layers'))}
+        onScroll={(event) => updateScrollOffsetVariables(event.currentTarget.closest('.layers'))}
       />
     </div>
   )
@@ -133,12 +133,12 @@ const scrollViewportOf = (holder: HTMLElement | null) =>
   holder?.querySelector<HTMLElement>('.ds-scroll-viewport') ?? null
 
 /** Keeps the buttons for locking and hiding at the edge of the panel, even if the rows are wider than the panel. */
-function keepButtonsInView(holder: HTMLElement | null) {
-  const view = scrollViewportOf(holder)
-  if (!holder || !view) return
+function updateScrollOffsetVariables(listElement: HTMLElement | null) {
+  const view = scrollViewportOf(listElement)
+  if (!listElement || !view) return
   const set = (name: string, px: number) => {
     const value = `${Math.max(0, px)}px`
-    if (holder.style.getPropertyValue(name) !== value) holder.style.setProperty(name, value)
+    if (listElement.style.getPropertyValue(name) !== value) listElement.style.setProperty(name, value)
   }
   set('--unseen', view.scrollWidth - view.clientWidth - view.scrollLeft)
   set('--scrolled', view.scrollLeft)
@@ -181,7 +181,7 @@ const LayerListRow = memo(function Row({ id, list, gestures, thumbs, still }: Li
         }
         ed.ui.set({ contextMenu: { x: event.clientX, y: event.clientY, canvas: null } })
       }}
-      onToggleExpand={(alt) => toggleExpand(list, id, alt)}
+      onToggleExpand={(alt) => toggleLayerExpanded(list, id, alt)}
       onToggleLock={still || derived ? undefined : (event) => gestures.paint(event, 'lock', id)}
       onToggleVisible={still ? undefined : (event) => gestures.paint(event, 'visible', id)}
       onRename={(name, exit) => finishRenaming(list, id, name, exit)}
@@ -195,9 +195,10 @@ function selectPressedRow(event: PointerEvent, list: LayerList, id: string) {
   selectOnPressOrTap(event, () => list.select(selectionAfterClick(list.ed.selection, id, adding)))
 }
 
-function finishRenaming(list: LayerList, id: string, name: string | null, exit: ExitReason) {
+function finishRenaming(list: LayerList, id: string, newName: string | null, exit: ExitReason) {
   const { ed } = list
-  if (name !== null && name !== list.tree.details.of(id).name) ed.setProps([id], { name }, 'Rename')
+  if (newName !== null && newName !== list.tree.details.of(id).name)
+    ed.setProps([id], { name: newName }, 'Rename')
   const index = list.indexOf(id)
   const next = exit === 'tab' ? list.rows[index + 1] : exit === 'shift-tab' ? list.rows[index - 1] : undefined
   ed.ui.set({ renaming: next ? { kind: 'layer', id: next.id } : null })

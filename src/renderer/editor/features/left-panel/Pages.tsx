@@ -18,7 +18,7 @@ import { useCurrentPage, useEditor, usePages, useUi } from '../../controller/hoo
 import { dividerName, dividerTitle, isDividerPage } from '../../controller/page-names.ts'
 import { createPageMenu, runPageMenuItem } from '../../menus/index.ts'
 import { EditorOnlyControls } from '../../panel/EditorOnlyControls.tsx'
-import { dragPage, type PageDrop } from './page-drag.ts'
+import { type PageDrop, startPageDrag } from './page-drag.ts'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -37,7 +37,7 @@ const MAX_HEIGHT = 0.7
 const SPACE_AT_END = 8
 
 /** Adds a page, opens it and lets the user type its name. */
-function createPage(ed: EditorController): void {
+function createAndRenamePage(ed: EditorController): void {
   const before = new Set(ed.engine.pages().map(({ guid }) => guid))
   if (ed.engine.command('CREATE_PAGE') === E_UNSUPPORTED) {
     showToast({ message: t("Adding pages needs the engine's page commands") })
@@ -47,13 +47,13 @@ function createPage(ed: EditorController): void {
   if (made) ed.ui.set({ railTab: 'file', find: null, renaming: { kind: 'page', id: made.guid } })
 }
 
-interface ListedPage {
+interface PageListEntry {
   page: Page
   divider: boolean
   title: string
 }
 
-function useListedPages(ed: EditorController): ListedPage[] {
+function usePageListEntries(ed: EditorController): PageListEntry[] {
   const pages = usePages()
   // Only an empty page can be a divider, so check again when layers are added or removed.
   useSyncExternalStore(
@@ -80,7 +80,7 @@ function useWindowHeight(): number {
 export function EditorPages() {
   const t = useT()
   const ed = useEditor()
-  const shown = useListedPages(ed)
+  const shown = usePageListEntries(ed)
   const current = useCurrentPage(ed.store)
   const renaming = useUi((ui) => (ui.renaming?.kind === 'page' ? ui.renaming.id : null))
   const chosen = useUi((ui) => ui.pagesHeight ?? null)
@@ -107,7 +107,7 @@ export function EditorPages() {
   const height = chosen ?? automatic
   const find = COMMANDS_BY_ID.get('edit.find')
 
-  const rename = ({ page, divider }: ListedPage, name: string | null) => {
+  const rename = ({ page, divider }: PageListEntry, name: string | null) => {
     ed.ui.set({ renaming: null })
     if (name === null) return
     const stored = divider ? dividerName(name) : name.trim()
@@ -139,7 +139,7 @@ export function EditorPages() {
               label={t('Add new page')}
               onClick={() => {
                 setOpen(true)
-                createPage(ed)
+                createAndRenamePage(ed)
               }}
             />
           </EditorOnlyControls>
@@ -175,7 +175,7 @@ export function EditorPages() {
                 onPointerDown={(event) => {
                   dragged.current = false
                   if (event.button !== 0 || renaming !== null || !view.current) return
-                  stopDrag.current = dragPage(event, guid, {
+                  stopDrag.current = startPageDrag(event, guid, {
                     ed,
                     view: view.current,
                     pitch: PAGE_ROW_HEIGHT,

@@ -27,17 +27,17 @@ export const openRow = (list: LayerList, id: string) => {
 }
 
 /** Opens or closes a row. If `deep` is true, also all rows inside it. */
-export function toggleExpand(list: LayerList, id: string, deep: boolean): void {
+export function toggleLayerExpanded(list: LayerList, layerId: string, withDescendants: boolean): void {
   const expanded = new Set(list.ed.ui.get().expanded)
-  const opens = !expanded.has(id)
+  const opens = !expanded.has(layerId)
   const change = (at: string) => {
     const row = list.tree.nodes.get(at)
     if (!row || row.children.length === 0) return
     if (opens) expanded.add(at)
     else expanded.delete(at)
-    if (deep) for (const child of row.children) change(child)
+    if (withDescendants) for (const child of row.children) change(child)
   }
-  change(id)
+  change(layerId)
   list.ed.ui.set({ expanded })
 }
 
@@ -125,7 +125,7 @@ export class LayerGestures {
     const view = this.view()
     this.#box = null
     const show = () => {
-      if (moving) list.setDrop(this.#dropTargetAt(at.x, at.y, moving))
+      if (moving) list.setDropTarget(this.#dropTargetAt(at.x, at.y, moving))
     }
     const scroll = view && new EdgeScroll(view, this.rowHeight(), show)
     const expandUnder = () => {
@@ -144,7 +144,7 @@ export class LayerGestures {
     const finish = () => {
       clearTimeout(timer)
       scroll?.stop()
-      list.setDrop(null)
+      list.setDropTarget(null)
       delete document.documentElement.dataset.cursor
       this.#end = null
     }
@@ -173,7 +173,7 @@ export class LayerGestures {
         if (!target) return
         if (engine.moveNodes(moving, target.parent, target.index) <= 0)
           showToast({ message: t("The layers can't go there") })
-        else if (target.position === 'inside') list.openParentsOf(moving)
+        else if (target.position === 'inside') list.expandAncestorsOf(moving)
       },
       cancel: finish,
     })
@@ -205,10 +205,10 @@ export class LayerGestures {
    * Locks, unlocks, hides or shows the pressed row, and does the same with every row that the pointer crosses. All this
    * is one undo step.
    */
-  paint(event: ReactPointerEvent, kind: 'lock' | 'visible', id: string): void {
+  paint(event: ReactPointerEvent, kind: 'lock' | 'visible', layerId: string): void {
     const { list } = this
     const { engine } = list.ed
-    const details = list.tree.details.of(id)
+    const details = list.tree.details.of(layerId)
     const on = kind === 'lock' ? !details.locked : details.visible
     const label = kind === 'lock' ? (on ? 'Lock' : 'Unlock') : on ? 'Hide' : 'Show'
     if (this.#end || engine.txnBegin(label) !== OK) return
@@ -222,7 +222,7 @@ export class LayerGestures {
         if (now.visible === on) engine.setProps([at], { visible: !on })
       } else if (!row.derived && now.locked !== on) engine.setProps([at], { locked: on })
     }
-    set(id)
+    set(layerId)
     const view = this.view()
     this.#box = null
     let at = { x: event.clientX, y: event.clientY }

@@ -150,15 +150,15 @@ export class LayerList {
   }
 
   /** Selects layers that the user has clicked in the list. The list doesn't scroll then. */
-  select(refs: readonly string[]): void {
+  select(layerIds: readonly string[]): void {
     // Keep the rows open in which the user is selecting layers.
     if (this.#openForSelection.size > 0)
-      for (const id of this.#ancestorsOfAll(refs)) this.#openForSelection.delete(id)
-    this.#ownSelection = refs
-    this.ed.engine.setSelection(refs)
+      for (const id of this.#ancestorsOfAll(layerIds)) this.#openForSelection.delete(id)
+    this.#ownSelection = layerIds
+    this.ed.engine.setSelection(layerIds)
   }
 
-  setDrop(drop: DropTarget | null): void {
+  setDropTarget(drop: DropTarget | null): void {
     if (drop?.row === this.drop?.row && drop?.position === this.drop?.position) {
       this.drop = drop
       return
@@ -167,9 +167,9 @@ export class LayerList {
     this.#notifyListeners()
   }
 
-  setAnimatedNames(texts: ReadonlyMap<string, string>): void {
-    if (texts === this.texts) return
-    this.texts = texts
+  setAnimatedNames(namesByLayer: ReadonlyMap<string, string>): void {
+    if (namesByLayer === this.texts) return
+    this.texts = namesByLayer
     this.#notifyListeners()
   }
 
@@ -177,8 +177,8 @@ export class LayerList {
    * Opens all rows that contain these layers. A layer that was dropped on a slot is inside the slot's content, which
    * has a row of its own.
    */
-  openParentsOf(ids: readonly string[]): void {
-    const around = this.#ancestorsOfAll(ids)
+  expandAncestorsOf(layerIds: readonly string[]): void {
+    const around = this.#ancestorsOfAll(layerIds)
     for (const id of around) this.#openForSelection.delete(id)
     const { expanded } = this.ed.ui.get()
     if ([...around].some((id) => !expanded.has(id))) this.#setExpanded(new Set([...expanded, ...around]))
@@ -187,7 +187,7 @@ export class LayerList {
 
   /** Scrolls to a layer's row, after opening the rows that contain it. */
   scrollToLayer(id: string): void {
-    this.openParentsOf([id])
+    this.expandAncestorsOf([id])
     const index = this.indexOf(id)
     if (index < 0) return
     this.scrollTarget = { index }
@@ -300,7 +300,7 @@ export class LayerList {
   }
 
   /** Returns the layer of a row that is about to be rendered, and remembers the row's index. */
-  idAt(rows: readonly VisibleRow[], index: number): string {
+  registerRowAt(rows: readonly VisibleRow[], index: number): string {
     const { id } = rows[index]
     this.#indexes.set(id, index)
     return id
@@ -322,9 +322,10 @@ export class LayerList {
     return index
   }
 
-  look(id: string): RowData | null {
-    let look = this.#currentRowData.get(id)
-    if (look === undefined) this.#currentRowData.set(id, (look = this.#createRowData(this.indexOf(id))))
+  look(layerId: string): RowData | null {
+    let look = this.#currentRowData.get(layerId)
+    if (look === undefined)
+      this.#currentRowData.set(layerId, (look = this.#createRowData(this.indexOf(layerId))))
     return look
   }
 

@@ -11,7 +11,7 @@ export interface PageDrop {
   position: 'before' | 'after'
 }
 
-interface PageDrag {
+interface PageDragContext {
   ed: EditorController
   /** The scrolling element that contains the rows. */
   view: HTMLElement
@@ -22,40 +22,44 @@ interface PageDrag {
 }
 
 /** Lets the user drag a page to another position in the list. Returns a function that cancels the drag. */
-export function dragPage(press: ReactPointerEvent, page: string, drag: PageDrag): () => void {
-  const { ed, view, show } = drag
+export function startPageDrag(
+  pressEvent: ReactPointerEvent,
+  pageId: string,
+  context: PageDragContext,
+): () => void {
+  const { ed, view, show } = context
   let index: number | null = null
-  let y = press.clientY
+  let y = pressEvent.clientY
   const place = () => {
     const rows = [...view.querySelectorAll<HTMLElement>('[data-ds="PageRow"]')]
-    const others = rows.filter((row) => row.dataset.id !== page)
+    const others = rows.filter((row) => row.dataset.id !== pageId)
     index = others.filter((row) => {
       const box = row.getBoundingClientRect()
       return (box.top + box.bottom) / 2 < y
     }).length
     const [next, last] = [others[index]?.dataset.id, others.at(-1)?.dataset.id]
-    if (next) show({ page, row: next, position: 'before' })
-    else show(last ? { page, row: last, position: 'after' } : null)
+    if (next) show({ page: pageId, row: next, position: 'before' })
+    else show(last ? { page: pageId, row: last, position: 'after' } : null)
   }
-  const scroll = new EdgeScroll(view, drag.pitch, place)
+  const scroll = new EdgeScroll(view, context.pitch, place)
   const finish = () => {
     scroll.stop()
     show(null)
-    if (index !== null) drag.onDragged()
+    if (index !== null) context.onDragged()
   }
-  return trackPointer(press, {
+  return trackPointer(pressEvent, {
     takesEscape: () => index !== null,
     move(event) {
       y = event.clientY
-      const travel = Math.hypot(event.clientX - press.clientX, y - press.clientY)
+      const travel = Math.hypot(event.clientX - pressEvent.clientX, y - pressEvent.clientY)
       if (index === null && travel <= DRAG_THRESHOLD) return
       scroll.follow(y)
       place()
     },
     release() {
       finish()
-      const from = ed.engine.pages().findIndex(({ guid }) => guid === page)
-      if (index !== null && from >= 0 && from !== index) ed.engine.moveNodes([page], '0:0', index)
+      const from = ed.engine.pages().findIndex(({ guid }) => guid === pageId)
+      if (index !== null && from >= 0 && from !== index) ed.engine.moveNodes([pageId], '0:0', index)
     },
     cancel: finish,
   })

@@ -14,7 +14,7 @@ declare module '../../controller/ui-state.ts' {
 /**
  * Whether usage statistics are available: the file is a published library of an organisation, and the user may edit it.
  */
-export const hasLibraryAnalytics = (ed: EditorController): boolean =>
+export const canShowLibraryAnalytics = (ed: EditorController): boolean =>
   ed.source.libraries?.analytics.reports() === true &&
   (librariesOf(ed).get().own?.latestVersion ?? 0) > 0 &&
   !isViewOnly(ed)

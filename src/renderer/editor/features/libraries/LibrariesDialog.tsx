@@ -20,7 +20,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { findMissingLibraries } from '../../libraries/swap-library.ts'
 import { withoutRemovals } from '../../libraries/updates.ts'
 import './libraries.css'
-import { hasLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
+import { canShowLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
 import {
   AvailableLibraries,
   LibraryRow,
@@ -172,7 +172,7 @@ function ThisFileSection() {
           <strong>{name}</strong>
           <small>{status}</small>
         </span>
-        {hasLibraryAnalytics(ed) && (
+        {canShowLibraryAnalytics(ed) && (
           <IconButton
             icon="24.chart"
             label={t('Library analytics')}
@@ -191,12 +191,12 @@ function ThisFileSection() {
           </Button>
         )}
       </div>
-      {removing && <UnpublishConfirm onClose={() => setRemoving(false)} />}
+      {removing && <UnpublishLibraryDialog onClose={() => setRemoving(false)} />}
     </section>
   )
 }
 
-function UnpublishConfirm({ onClose }: { onClose: () => void }) {
+function UnpublishLibraryDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   const ed = useEditor()
   const [busy, setBusy] = useState(false)

@@ -72,7 +72,7 @@ export function addedByText({ org }: Pick<LibraryEntry, 'org'>): string | null {
   return org?.via.includes('file') ? t('Added by a file editor') : null
 }
 
-function ApprovedMark({ org }: Pick<LibraryEntry, 'org'>) {
+function ApprovedBadge({ org }: Pick<LibraryEntry, 'org'>) {
   const t = useT()
   const { org: context } = useLibraries()
   if (!org?.approved) return null
@@ -141,7 +141,7 @@ export function LibraryRow({ entry, onOpen, children }: LibraryRowProps) {
       >
         <strong>
           {name}
-          <ApprovedMark org={org} />
+          <ApprovedBadge org={org} />
         </strong>
         <small>{details}</small>
         {origin && <small>{origin}</small>}
@@ -243,7 +243,7 @@ function LibraryCards({ title, entries, onOpen }: LibraryCardsProps) {
               </span>
               <strong>
                 {name}
-                <ApprovedMark org={org} />
+                <ApprovedBadge org={org} />
               </strong>
               <small>{counts && assetCountsText(counts)}</small>
               {enabled.includes(fileKey) && (

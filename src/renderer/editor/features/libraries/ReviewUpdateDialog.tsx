@@ -17,7 +17,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { longerSideOfAsset } from '../../libraries/read-payloads.ts'
 import type { LibraryUpdate } from '../../libraries/updates.ts'
-import { acceptUpdatesWithToast } from './library-actions.ts'
+import { applyUpdatesWithToast } from './library-actions.ts'
 import { updateKindText } from './Updates.tsx'
 
 /** Maximum number of instances that the dialog lists. */
@@ -82,10 +82,10 @@ const instanceLabel = (ed: EditorController, ref: string, page: string): string 
  * Closes the dialog and selects an instance. The view zooms to its parent, because a single enlarged button is hard to
  * tell from others.
  */
-function showOnCanvas(ed: EditorController, ref: string, page: string) {
+function closeDialogAndShowLayer(ed: EditorController, layerId: string, pageId: string) {
   ed.ui.set({ librariesDialog: null })
-  selectOnTheirPage(ed, [parentIdOf(ed, ref, page) ?? ref], true)
-  selectOnTheirPage(ed, [ref])
+  selectOnTheirPage(ed, [parentIdOf(ed, layerId, pageId) ?? layerId], true)
+  selectOnTheirPage(ed, [layerId])
 }
 
 /** Shows a library update before and after. The user can choose which instances are updated. */
@@ -148,7 +148,7 @@ export function ReviewUpdateDialog({ id }: { id: string }) {
           chosen.map((each) => each.id),
         )
         showToast({ kind: 'success', message: tp(n, 'Updated {n} instance', 'Updated {n} instances') })
-      } else await acceptUpdatesWithToast(ed, [update])
+      } else await applyUpdatesWithToast(ed, [update])
       show(next)
     } catch (error) {
       console.error('editor: a library update', error)
@@ -238,7 +238,7 @@ export function ReviewUpdateDialog({ id }: { id: string }) {
                   icon="24.target.small"
                   tone="secondary"
                   label={t('Show on canvas')}
-                  onClick={() => showOnCanvas(ed, ref, page)}
+                  onClick={() => closeDialogAndShowLayer(ed, ref, page)}
                 />
               </li>
             ))}

@@ -10,7 +10,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { PublishedThumb } from '../../libraries/PublishedThumb.tsx'
 import { restoreRemovedComponent } from '../../libraries/restore-component.ts'
 import { groupUpdatesByVersion, type LibraryUpdate, withoutRemovals } from '../../libraries/updates.ts'
-import { acceptUpdatesWithToast } from './library-actions.ts'
+import { applyUpdatesWithToast } from './library-actions.ts'
 
 export const usageCountOf = ({ copies }: LibraryUpdate) => copies.reduce((sum, { usage }) => sum + usage, 0)
 export const updateKindText = ({ kind }: LibraryUpdate) =>
@@ -42,7 +42,7 @@ export function LibraryUpdatesTab() {
   const updates = scope === 'all' ? libraries.availableUpdates() : libraries.updatesOnCurrentPage()
   const update = async (some: readonly LibraryUpdate[]) => {
     setBusy(true)
-    await acceptUpdatesWithToast(ed, some)
+    await applyUpdatesWithToast(ed, some)
     setBusy(false)
   }
   const restore = (copy: string) => {

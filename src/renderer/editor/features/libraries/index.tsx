@@ -6,7 +6,7 @@ import { librariesOf } from '../../libraries/library-index.ts'
 import { withoutRemovals } from '../../libraries/updates.ts'
 import { attachLibraryUsage } from '../../libraries/usage/attach.ts'
 import type { Feature } from '../../registry.ts'
-import { EditorLibraryAnalytics, hasLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
+import { canShowLibraryAnalytics, EditorLibraryAnalytics } from './EditorLibraryAnalytics.tsx'
 import { LibrariesDialog } from './LibrariesDialog.tsx'
 import { PublishDialog } from './PublishDialog.tsx'
 
@@ -55,7 +55,7 @@ export const feature: Feature = {
       id: 'file.library-analytics',
       label: 'Library analytics',
       run: (ed) => ed.ui.set({ librariesDialog: null, analyticsOpen: true }),
-      enabled: hasLibraryAnalytics,
+      enabled: canShowLibraryAnalytics,
     },
   ],
   /**

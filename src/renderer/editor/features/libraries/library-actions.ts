@@ -8,15 +8,15 @@ import type { LibraryUpdate } from '../../libraries/updates.ts'
 /** Adds a library to the file or removes it, and shows the result in a toast. Returns whether it worked. */
 export async function setLibraryEnabledWithToast(
   ed: EditorController,
-  library: string,
+  libraryKey: string,
   enabled: boolean,
-  name: string,
+  libraryName: string,
 ): Promise<boolean> {
   try {
-    await setLibraryEnabled(ed, library, enabled)
+    await setLibraryEnabled(ed, libraryKey, enabled)
     const message = enabled
-      ? t('Added {name} to this file', { name })
-      : t('Removed {name} from this file', { name })
+      ? t('Added {name} to this file', { name: libraryName })
+      : t('Removed {name} from this file', { name: libraryName })
     showToast({ kind: 'success', message })
     return true
   } catch (error) {
@@ -28,7 +28,7 @@ export async function setLibraryEnabledWithToast(
 }
 
 /** Applies library updates, with a toast for the progress and the result. Returns how many assets were updated. */
-export async function acceptUpdatesWithToast(
+export async function applyUpdatesWithToast(
   ed: EditorController,
   updates: readonly LibraryUpdate[],
 ): Promise<number> {

@@ -24,7 +24,7 @@ type Args = Readonly<Record<string, unknown>>
 const UNDO_NOTE = "A step of the user's own history: their undo takes it back."
 const MAX_NAMED_INSTANCES = 400
 
-async function refreshLibraries({ ed }: ToolEnv) {
+async function loadLibrariesOrReject({ ed }: ToolEnv) {
   const libraries = librariesOf(ed)
   await libraries.refresh()
   const state = libraries.get()
@@ -36,7 +36,7 @@ async function refreshLibraries({ ed }: ToolEnv) {
  * Returns a function that summarises how the file uses a library component: the number of its instances, their most
  * frequent names and the id of one of them.
  */
-function componentUsageReader({ ed }: ToolEnv) {
+function createComponentUsageReader({ ed }: ToolEnv) {
   const { engine } = ed
   const pages = engine.pages().map(({ guid }) => guid)
   const byMain = new Map<string, string[]>()
@@ -59,7 +59,7 @@ function componentUsageReader({ ed }: ToolEnv) {
 }
 
 async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolResult> {
-  const { libraries, state } = await refreshLibraries(env)
+  const { libraries, state } = await loadLibrariesOrReject(env)
   if (assets != null) {
     const library = requireText(assets, 'assets', 200)
     const manifest = await libraries.manifest(library)
@@ -67,7 +67,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
     const listed = manifest.assets.filter(({ dependencyOnly }) => !dependencyOnly)
     return createTextResult({ library, assets: listed.map(({ key, kind, name }) => ({ key, kind, name })) })
   }
-  const usage = componentUsageReader(env)
+  const usage = createComponentUsageReader(env)
   const copies = libraries.copies()
   const held = (library: string) =>
     copies
@@ -96,7 +96,7 @@ async function getLibrariesTool(env: ToolEnv, { assets }: Args): Promise<ToolRes
 
 async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const library = requireText(args.library, 'library', 200)
-  const { state } = await refreshLibraries(env)
+  const { state } = await loadLibrariesOrReject(env)
   const on = args.enabled !== false
   if (on && !state.available.some(({ fileKey }) => fileKey === library) && !state.enabled.includes(library))
     rejectCall(`No library ${library} (get_libraries lists them).`)
@@ -105,7 +105,7 @@ async function setLibraryEnabledTool(env: ToolEnv, args: Args): Promise<ToolResu
 }
 
 async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
-  const { libraries } = await refreshLibraries(env)
+  const { libraries } = await loadLibrariesOrReject(env)
   const updates = withoutRemovals(libraries.availableUpdates())
   if (updates.length === 0) rejectCall('There are no updates to take.')
   return createTextResult({ updated: await applyLibraryUpdates(env.ed, updates), note: UNDO_NOTE })
@@ -114,7 +114,7 @@ async function acceptUpdatesTool(env: ToolEnv): Promise<ToolResult> {
 async function swapLibraryTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const [from, to] = [requireText(args.from, 'from', 200), requireText(args.to, 'to', 200)]
   if (from === to) rejectCall('from, to: two libraries.')
-  await refreshLibraries(env)
+  await loadLibrariesOrReject(env)
   const plan = await planLibrarySwap(env.ed, from, to)
   if (!plan) return rejectCall(`The library ${to} can't be read.`)
   const [found, lacking] = [plan.rows.filter(({ match }) => match), plan.rows.filter(({ match }) => !match)]
@@ -130,7 +130,7 @@ async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult
   const library = requireText(args.library, 'library', 200)
   const key = requireText(args.key, 'key', 200)
   const parent = args.parentId == null ? null : requireLayer(env, args.parentId, []).guid
-  await refreshLibraries(env)
+  await loadLibrariesOrReject(env)
   const main = await importAsset(ed, library, key)
   if (!main) return rejectCall(`No component ${key} in ${library} (get_libraries with assets lists them).`)
   const place = {
@@ -146,7 +146,7 @@ async function insertComponentTool(env: ToolEnv, args: Args): Promise<ToolResult
 
 async function publishLibraryTool(env: ToolEnv, { description }: Args): Promise<ToolResult> {
   const { ed } = env
-  const { state } = await refreshLibraries(env)
+  const { state } = await loadLibrariesOrReject(env)
   if (state.inDrafts) rejectCall('A file in Drafts can’t be published: the user moves it to a folder first.')
   const draft = await createPublishDraft(ed)
   const { limits, errors } = await checkDraft(ed, draft)

@@ -21,7 +21,7 @@ const canAnimateSelection = (ed: EditorController) => {
   )
 }
 
-function showTimeline(ed: EditorController) {
+function switchToTimelineMode(ed: EditorController) {
   if (!isSocialFile(ed)) return setMode(ed, 'motion')
   // in files for social media, the timeline is only shown while a single post is open
   setMode(ed, 'social')
@@ -29,13 +29,13 @@ function showTimeline(ed: EditorController) {
 }
 
 /** Creates a command that opens the timeline and adds a keyframe for a property to the selected layers. */
-const addKeyframeCommand = (id: string, label: string, field: KeyframeField): EditorCommand => ({
-  id: `motion.add.${id}`,
+const createAddKeyframeCommand = (idSuffix: string, label: string, field: KeyframeField): EditorCommand => ({
+  id: `motion.add.${idSuffix}`,
   label,
   enabled: canAnimateSelection,
   run(ed) {
     const nodes = ed.selection
-    showTimeline(ed)
+    switchToTimelineMode(ed)
     const host = motionHostOf(ed)
     const { timeUs } = host.playhead.get()
     const made = host.runCreateCommand('MOTION_ADD_KEYFRAME', { nodes, field, timeUs })
@@ -43,7 +43,7 @@ const addKeyframeCommand = (id: string, label: string, field: KeyframeField): Ed
   },
 })
 
-const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
+const createApplyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorCommand => ({
   id: `motion.add-style.${key}`,
   label: name,
   enabled: (ed) =>
@@ -53,7 +53,7 @@ const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorComma
     (!textOnly || firstSelectedLayers(ed).every(({ type }) => type === 'TEXT')),
   run(ed) {
     const nodes = ed.selectedNodes()
-    showTimeline(ed)
+    switchToTimelineMode(ed)
     applyAnimationStyle(ed, key, idsOf(nodes), nodes.map(presetTargetOf))
   },
 })
@@ -61,21 +61,25 @@ const applyStyleCommand = ({ key, name, textOnly }: AnimationStyle): EditorComma
 const timelineAudioOf = (ed: EditorController) => motionHostOf(ed).getModel()?.audio ?? []
 
 export const motionCommands: readonly EditorCommand[] = [
-  addKeyframeCommand('position', 'Position', propertyField('TRANSLATION_XY')),
-  addKeyframeCommand('scale', 'Scale', propertyField('SCALE_XY')),
-  addKeyframeCommand('rotation', 'Rotation', propertyField('ROTATION')),
-  addKeyframeCommand('opacity', 'Opacity', propertyField('OPACITY')),
-  addKeyframeCommand('corner-radius', 'Corner radius', propertyField('CORNER_RADIUS')),
-  addKeyframeCommand('fill', 'Fill', { type: 'INDEXED_ITEM', collection: 'fills', index: 0 }),
-  addKeyframeCommand('stroke-paint', 'Stroke', { type: 'INDEXED_ITEM', collection: 'strokes', index: 0 }),
-  addKeyframeCommand('stroke-weight', 'Stroke weight', propertyField('STROKE_WEIGHT')),
-  addKeyframeCommand('drop-shadow', 'Drop shadow', {
+  createAddKeyframeCommand('position', 'Position', propertyField('TRANSLATION_XY')),
+  createAddKeyframeCommand('scale', 'Scale', propertyField('SCALE_XY')),
+  createAddKeyframeCommand('rotation', 'Rotation', propertyField('ROTATION')),
+  createAddKeyframeCommand('opacity', 'Opacity', propertyField('OPACITY')),
+  createAddKeyframeCommand('corner-radius', 'Corner radius', propertyField('CORNER_RADIUS')),
+  createAddKeyframeCommand('fill', 'Fill', { type: 'INDEXED_ITEM', collection: 'fills', index: 0 }),
+  createAddKeyframeCommand('stroke-paint', 'Stroke', {
+    type: 'INDEXED_ITEM',
+    collection: 'strokes',
+    index: 0,
+  }),
+  createAddKeyframeCommand('stroke-weight', 'Stroke weight', propertyField('STROKE_WEIGHT')),
+  createAddKeyframeCommand('drop-shadow', 'Drop shadow', {
     type: 'INDEXED_ITEM',
     collection: 'effects',
     index: 0,
     field: 'RADIUS',
   }),
-  ...ANIMATION_STYLES.map(applyStyleCommand),
+  ...ANIMATION_STYLES.map(createApplyStyleCommand),
   {
     id: 'motion.mute-audio',
     label: 'Mute audio',

@@ -9,7 +9,7 @@ import { TextStaggerSection } from './panel/TextStaggerSection.tsx'
 import { TransformSection } from './panel/TransformSection.tsx'
 import { attachPlayShortcut } from './play-shortcut.ts'
 import { TimelinePanel } from './timeline/TimelinePanel.tsx'
-import { attachTimelineSelection } from './timeline-selection.ts'
+import { attachTimelineEditHandlers } from './timeline-selection.ts'
 
 /** Animations: the timeline at the bottom of the editor, and the sections for animations in the Design tab. */
 export const feature: Feature = {
@@ -26,7 +26,7 @@ export const feature: Feature = {
   tools: async () => (await import('./tools/index.ts')).tools,
   attach(ed, parts) {
     const { area } = parts
-    const offs = [attachAudioDrop(ed, area), attachPlayShortcut(ed, area), attachTimelineSelection(ed)]
+    const offs = [attachAudioDrop(ed, area), attachPlayShortcut(ed, area), attachTimelineEditHandlers(ed)]
     return () => {
       for (const off of offs) off()
     }

@@ -56,7 +56,7 @@ function pasteKeyframes(ed: EditorController, host: MotionHost) {
  * Makes "Delete", copy, cut and paste apply to what is selected in the timeline, even if the focus is on the canvas.
  * Returns a function that stops this.
  */
-export function attachTimelineSelection(ed: EditorController): () => void {
+export function attachTimelineEditHandlers(ed: EditorController): () => void {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }
   const isForTimeline = ({ target }: Event) =>
@@ -80,7 +80,7 @@ export function attachTimelineSelection(ed: EditorController): () => void {
     delete: () => deleteTimelineSelection(motionHostOf(ed)),
     deselect: () => motionHostOf(ed).set(NO_TIMELINE_SELECTION),
     // an animation stays selected with its layer: selecting one in the timeline also selects the layer
-    goesWith: (refs) => isSelectionOnLayers(motionHostOf(ed), refs),
+    goesWith: (refs) => isTimelineSelectionOnLayers(motionHostOf(ed), refs),
   }
   otherSelectionsOf(ed).add(choice)
   const onCopy = (event: ClipboardEvent) => {
@@ -110,10 +110,10 @@ export function attachTimelineSelection(ed: EditorController): () => void {
 }
 
 /** Whether everything that is selected in the timeline belongs to the given layers. */
-function isSelectionOnLayers(host: MotionHost, refs: readonly string[]): boolean {
+function isTimelineSelectionOnLayers(host: MotionHost, layerIds: readonly string[]): boolean {
   const { selectedKeyframes = [], selectedSegments = [], selectedClip, selectedAudio } = host.ui
   if (selectedAudio) return false
-  const own = (host.getModel()?.layers ?? []).filter(({ node }) => refs.includes(node))
+  const own = (host.getModel()?.layers ?? []).filter(({ node }) => layerIds.includes(node))
   const ids = new Set(
     own.flatMap(({ clips, tracks }) => [
       ...clips.map(({ id }) => id),

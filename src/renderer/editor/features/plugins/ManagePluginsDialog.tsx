@@ -51,7 +51,7 @@ export function ManagePluginsDialog({ service, onClose }: { service: Plugins; on
                 <IconButton
                   icon="24.minus"
                   label={t('Remove {name} from the list', { name: ref.name })}
-                  onClick={() => void service.removeDevelopment(ref.id)}
+                  onClick={() => void service.removeDevelopmentPlugin(ref.id)}
                 />
               </li>
             )

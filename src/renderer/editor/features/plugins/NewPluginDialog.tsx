@@ -26,7 +26,7 @@ export function NewPluginDialog({ service, onClose }: { service: Plugins; onClos
   const save = async () => {
     if (!ready) return
     setBusy(true)
-    const made = await service.newPlugin(name.trim(), template)
+    const made = await service.createPlugin(name.trim(), template)
     setBusy(false)
     if (made) onClose()
   }

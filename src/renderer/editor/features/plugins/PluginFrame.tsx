@@ -28,13 +28,16 @@ let openLinkToast = 0
  * Opens a link in a plugin. Each click opens one link at once. If the plugin tries to open more, the user sees each URL
  * and decides.
  */
-function openPluginLink(name: string, { url, again }: Extract<MessageFromPluginFrame, { t: 'open' }>) {
+function openOrConfirmPluginLink(
+  pluginName: string,
+  { url, again }: Extract<MessageFromPluginFrame, { t: 'open' }>,
+) {
   if (!again) return openExternalUrl(url)
   const address = url.length > 80 ? `${url.slice(0, 80)}…` : url
   // show only one of these questions at a time, however many links the plugin tries to open
   dismissToast(openLinkToast)
   openLinkToast = showToast({
-    message: t('{name} wants to open {address}', { name, address }),
+    message: t('{name} wants to open {address}', { name: pluginName, address }),
     action: { label: t('Open'), onAction: () => openExternalUrl(url) },
   })
 }
@@ -80,7 +83,7 @@ export function PluginFrame({ window: shown, ui }: { window: PluginWindow; ui: P
         return handlers.stop()
       }
       const told = event.data as MessageFromPluginFrame
-      if (told.t === 'open') return openPluginLink(name, told)
+      if (told.t === 'open') return openOrConfirmPluginLink(name, told)
       try {
         await handlePluginMessage(told.data, told.origin)
       } finally {

@@ -16,7 +16,7 @@ const TOAST_GAP_PX = 8
 const ApiDialog = lazy(() => import('./ApiDialog.tsx'))
 
 /** The windows of running plugins, and the dialogs for authors of plugins. */
-export function PluginLayer() {
+export function PluginWindowsAndDialogs() {
   const service = editorPluginsOf(useEditor())
   const { creating, managing, documented } = useSyncExternalStore(service.subscribe, service.get)
   return (

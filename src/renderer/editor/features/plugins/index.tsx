@@ -1,13 +1,13 @@
 import { registerPluginServiceLookup } from '../../plugins/service.ts'
 import type { Feature } from '../../registry.ts'
-import { PluginLayer } from './PluginLayer.tsx'
+import { PluginWindowsAndDialogs } from './PluginLayer.tsx'
 import { editorPluginsOf } from './plugins.ts'
 import { PageRelaunchButtons, RelaunchButtons } from './RelaunchButtons.tsx'
 
 registerPluginServiceLookup(editorPluginsOf)
 
 export const feature: Feature = {
-  places: { 'over.plugins': PluginLayer },
+  places: { 'over.plugins': PluginWindowsAndDialogs },
   panel: { relaunch: RelaunchButtons, 'page.relaunch': PageRelaunchButtons },
   attach: (ed) => void editorPluginsOf(ed),
   tools: async () => (await import('./tools.ts')).tools,
@@ -45,7 +45,7 @@ export const feature: Feature = {
       id: 'plugins.import',
       label: 'Import plugin from manifest…',
       enabled: (ed) => editorPluginsOf(ed).canDevelop,
-      run: (ed) => void editorPluginsOf(ed).importManifest(),
+      run: (ed) => void editorPluginsOf(ed).importDevelopmentPlugin(),
     },
     {
       id: 'plugins.api-docs',

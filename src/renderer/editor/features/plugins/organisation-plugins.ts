@@ -30,9 +30,9 @@ export const NO_ORGANISATION_PLUGINS: OrganisationPlugins = {
 }
 
 /** Reads the published plugins of the file's organisation, and adds their manifests to `manifests`. */
-export async function readOrganisationPlugins(
+export async function loadOrganisationPlugins(
   source: Pick<Source, 'fileSpace' | 'plugins' | 'orgName'>,
-  manifests: Map<string, PluginManifest>,
+  manifestCache: Map<string, PluginManifest>,
 ): Promise<OrganisationPlugins> {
   const { plugins } = source
   const orgId = source.fileSpace?.()?.orgId
@@ -45,7 +45,7 @@ export async function readOrganisationPlugins(
   const organization = own.map(({ id, name, version, manifest }): PluginEntry => {
     const parsed = parseManifest(manifest)
     const sound = 'errors' in parsed ? null : parsed.manifest
-    if (sound) manifests.set(id, sound)
+    if (sound) manifestCache.set(id, sound)
     return {
       ref: {
         id,
@@ -64,11 +64,11 @@ export async function readOrganisationPlugins(
  * Checks whether a plugin may run in the file. If it may not, a toast says why. Where possible, the toast offers to try
  * again or to ask an admin for approval.
  */
-export async function checkMayRunPlugin(
+export async function mayRunPluginOrExplain(
   source: Pick<Source, 'fileKey' | 'fileSpace' | 'plugins'>,
   ref: PluginReference,
   manifest: PluginManifest | null,
-  retry: () => void,
+  onRetry: () => void,
 ): Promise<boolean> {
   const { plugins } = source
   const orgId = source.fileSpace?.()?.orgId
@@ -79,7 +79,7 @@ export async function checkMayRunPlugin(
     showToast({
       kind: 'error',
       message: t('Couldn’t check whether {name} may run in this file', { name: ref.name }),
-      action: { label: t('Try again'), onAction: retry },
+      action: { label: t('Try again'), onAction: onRetry },
     })
     return false
   }

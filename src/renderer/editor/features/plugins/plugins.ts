@@ -29,11 +29,11 @@ import type { PluginRun, RunSpec } from '../../plugins/run/run.ts'
 import type { PluginEntry, PluginLists, PluginService } from '../../plugins/service.ts'
 import { PluginUiStore } from '../../plugins/windows/ui-store.ts'
 import {
-  checkMayRunPlugin,
+  loadOrganisationPlugins,
   loadPublishedPlugin,
+  mayRunPluginOrExplain,
   NO_ORGANISATION_PLUGINS,
   type OrganisationPlugins,
-  readOrganisationPlugins,
 } from './organisation-plugins.ts'
 
 export interface RunOptions {
@@ -94,7 +94,9 @@ export class Plugins implements PluginService {
       documented: false,
     }
     if (desktop)
-      this.#off = desktop.onChanged(({ id }) => void (id === null ? this.refresh() : this.onFilesChanged(id)))
+      this.#off = desktop.onChanged(
+        ({ id }) => void (id === null ? this.refresh() : this.reloadChangedPlugin(id)),
+      )
     window.addEventListener('storage', this.#follow)
     const unwatch = ed.source.plugins?.watch(
       ({ what }) => void (what === 'org' ? this.refresh() : this.#readStoredLists()),
@@ -130,7 +132,7 @@ export class Plugins implements PluginService {
 
   async refresh(): Promise<void> {
     const turn = ++this.#refreshes
-    const organisation = readOrganisationPlugins(this.#ed.source, this.#manifests)
+    const organisation = loadOrganisationPlugins(this.#ed.source, this.#manifests)
     const found = (await this.#desktop?.listDevelopment().catch(() => [])) ?? []
     const development = await Promise.all(found.map((each) => this.#developmentEntry(each)))
     // ignore this result if `refresh` has been called again in the meantime
@@ -178,14 +180,15 @@ export class Plugins implements PluginService {
   }
 
   /** Runs a plugin. Returns null if it couldn't be started; a toast has then told the user why. */
-  async run(wanted: PluginReference, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
-    const again = () => void this.run(wanted, command, options)
-    if (!(await checkMayRunPlugin(this.#ed.source, wanted, this.manifestOf(wanted.id), again))) return null
+  async run(pluginRef: PluginReference, command = '', options: RunOptions = {}): Promise<PluginRun | null> {
+    const again = () => void this.run(pluginRef, command, options)
+    if (!(await mayRunPluginOrExplain(this.#ed.source, pluginRef, this.manifestOf(pluginRef.id), again)))
+      return null
     let loaded: { ref: PluginReference; bundle: PluginBundle }
     try {
-      loaded = await this.#load(wanted)
+      loaded = await this.#load(pluginRef)
     } catch (error) {
-      showError(t('Couldn’t load {name}: {error}', { name: wanted.name, error: t(errorTextOf(error)) }))
+      showError(t('Couldn’t load {name}: {error}', { name: pluginRef.name, error: t(errorTextOf(error)) }))
       return null
     }
     const { ref, bundle } = loaded
@@ -265,12 +268,12 @@ export class Plugins implements PluginService {
    * Called when the files of a plugin in development have changed. If the plugin is running, it is restarted, unless
    * the user has turned that off.
    */
-  async onFilesChanged(id: string): Promise<void> {
-    this.#manifests.delete(id)
+  async reloadChangedPlugin(pluginId: string): Promise<void> {
+    this.#manifests.delete(pluginId)
     void this.refresh()
     if (!this.#state.hotReload) return
     for (const { run, ref, command, mode } of [...this.#runs.values()]) {
-      if (ref.id !== id || ref.source.type !== 'development') continue
+      if (ref.id !== pluginId || ref.source.type !== 'development') continue
       run.stop()
       await run.ended
       // code generators are restarted by the panel that shows their code
@@ -299,7 +302,7 @@ export class Plugins implements PluginService {
 
   // ---------------------------------------------------------------- development
 
-  async importManifest(): Promise<void> {
+  async importDevelopmentPlugin(): Promise<void> {
     if (!this.#desktop) return void showToast({ message: t(NEEDS_DESKTOP) })
     try {
       await this.#adoptNewPlugin(this.#desktop.importManifest())
@@ -309,7 +312,7 @@ export class Plugins implements PluginService {
   }
 
   /** Creates a plugin from a template. Returns false if the user cancels or an error occurs. */
-  async newPlugin(name: string, template: TemplateId): Promise<boolean> {
+  async createPlugin(name: string, template: TemplateId): Promise<boolean> {
     if (!this.#desktop) return false
     try {
       return await this.#adoptNewPlugin(this.#desktop.newPlugin({ name, template }))
@@ -329,9 +332,9 @@ export class Plugins implements PluginService {
     return true
   }
 
-  async removeDevelopment(id: string): Promise<void> {
-    await this.#desktop?.removeDevelopment({ id }).catch(() => {})
-    this.#manifests.delete(id)
+  async removeDevelopmentPlugin(pluginId: string): Promise<void> {
+    await this.#desktop?.removeDevelopment({ id: pluginId }).catch(() => {})
+    this.#manifests.delete(pluginId)
     await this.refresh()
   }
 

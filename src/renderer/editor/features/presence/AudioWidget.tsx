@@ -3,7 +3,7 @@ import { Avatar, Button, cx, IconButton, tooltipProps, useT } from '../../../des
 import { usePresence, useProfilePictures } from './hooks.ts'
 
 /** Shows who takes part in the file's audio conversation, with buttons for muting the microphone and for leaving. */
-export function AudioWidget() {
+export function AudioCallPanel() {
   const t = useT()
   const [{ peers, audio }, presence] = usePresence()
   const { state } = useAccount()

@@ -5,7 +5,7 @@ import { type FollowNotice, followNotices, WAITING_FOR_FOLLOWERS_MS } from '../.
 import { usePresence } from './hooks.ts'
 
 /** A ring that shows how much time is left until the timestamp `until`. `of` is the whole duration in ms. */
-function Countdown({ until, of }: NonNullable<FollowNotice['countdown']>) {
+function CountdownRing({ until, of }: NonNullable<FollowNotice['countdown']>) {
   const [left] = useState(() => Math.max(0, until - Date.now()))
   const style = { '--from': 1 - left / of, animationDuration: `${left}ms` } as CSSProperties
   return (
@@ -45,7 +45,7 @@ export function FollowNotices() {
           data-kind={bell.kind}
           style={{ background: bell.person?.color }}
         >
-          {bell.countdown && <Countdown key={bell.countdown.until} {...bell.countdown} />}
+          {bell.countdown && <CountdownRing key={bell.countdown.until} {...bell.countdown} />}
           <span>{bell.text}</span>
           <NoticeButtons bell={bell} />
         </div>
@@ -61,7 +61,7 @@ function NoticeButtons({ bell: { kind, person } }: { bell: FollowNotice }): Reac
     case 'following':
       return (
         <>
-          <ResetZoom />
+          <ResetZoomButton />
           <Button onClick={() => presence.stopFollowing()}>{t('Stop')}</Button>
         </>
       )
@@ -95,7 +95,7 @@ function NoticeButtons({ bell: { kind, person } }: { bell: FollowNotice }): Reac
   }
 }
 
-function ResetZoom() {
+function ResetZoomButton() {
   const t = useT()
   const [, presence] = usePresence()
   useCamera(useEditor().store)

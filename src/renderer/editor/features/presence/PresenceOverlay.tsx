@@ -1,7 +1,7 @@
 import { Icon, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { presenceOf } from '../../presence/service.ts'
-import { AudioWidget } from './AudioWidget.tsx'
+import { AudioCallPanel } from './AudioWidget.tsx'
 import { ViewerBanner } from './Banner.tsx'
 import { CursorChat } from './CursorChat.tsx'
 import { FollowNotices } from './FollowNotices.tsx'
@@ -32,7 +32,7 @@ function PresenceNotices() {
       {shared && role === 'viewer' && !limited && <ViewerBanner />}
       {(!shared || role === 'owner') && fileKey && <SeparatedCopyNotice fileKey={fileKey} />}
       <FollowNotices />
-      {audio.inCall && <AudioWidget />}
+      {audio.inCall && <AudioCallPanel />}
     </div>
   )
 }

@@ -10,7 +10,7 @@ import './presence.css'
 const SHOWN_AVATARS = 2
 
 /** The avatars of the other users who have the file open. If there are none, this is the user's own account menu. */
-export function UserAvatars() {
+export function AvatarsOrAccountMenu() {
   const isTogether = usePresenceValue(({ shared, peers }) => shared && peers.length > 0)
   const isGuest = useIsGuest()
   if (isTogether) return <AvatarRow />

@@ -5,7 +5,7 @@ import { runCleanups } from '../../run-cleanups.ts'
 import { attachPresence } from './attach.ts'
 import { attachPresenceToasts } from './notices.ts'
 import { PresenceOverlay } from './PresenceOverlay.tsx'
-import { UserAvatars } from './UserAvatars.tsx'
+import { AvatarsOrAccountMenu } from './UserAvatars.tsx'
 
 declare module '../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -18,7 +18,7 @@ let pointer = { x: 0, y: 0 }
 
 /** Working together in a file: avatars and pointers of other users, chat, spotlights and audio conversations. */
 export const feature: Feature = {
-  places: { 'view.multiplayer': PresenceOverlay, 'header.people': UserAvatars },
+  places: { 'view.multiplayer': PresenceOverlay, 'header.people': AvatarsOrAccountMenu },
   commands: [
     {
       id: 'canvas.cursor-chat',

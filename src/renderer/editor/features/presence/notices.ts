@@ -11,7 +11,7 @@ import { presenceOf, watchFileEvents } from '../../presence/service.ts'
  * Tells the user that an editor has granted them the right to edit. If their seat or organisation still prevents
  * editing, the banner says so instead.
  */
-async function showEditGranted(fileKey: string): Promise<void> {
+async function showToastIfEditGranted(fileKey: string): Promise<void> {
   const info = await getStoreClient()
     .multiplayer.fileInfo(fileKey)
     .catch(() => null)
@@ -133,7 +133,7 @@ export function attachPresenceToasts(ed: EditorController): (() => void) | undef
           action: { label: t('Review'), onAction: () => ed.ui.set({ shareOpen: true }) },
         })
         asking.set(toast, name)
-      } else if (kind === 'access-granted') void showEditGranted(fileKey)
+      } else if (kind === 'access-granted') void showToastIfEditGranted(fileKey)
       else showToast({ message: t('Your request to edit wasn’t approved') })
     }
   })

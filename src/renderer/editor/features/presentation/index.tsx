@@ -4,7 +4,7 @@ import { SharePrototypeDialog } from '../../../present/SharePrototypeDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
 import type { Feature } from '../../registry.ts'
-import { editorPresentationSource, handOverPlayerEngine } from './source.ts'
+import { createEditorPresentationSource, handOverPlayerEngine } from './source.ts'
 import { presentPrototype } from './start.ts'
 
 function Presenting() {
@@ -14,7 +14,7 @@ function Presenting() {
 
 function Presentation({ page, node }: { page: string; node?: string | null }) {
   const ed = useEditor()
-  const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
+  const source = useMemo(() => createEditorPresentationSource(ed, page), [ed, page])
   const { fileKey } = ed.source
   const [shared, setShared] = useState<{ screen: string | null } | null>(null)
   const close = () => {

@@ -38,13 +38,13 @@ export const destroyParkedEngine = (ed: EditorController) => engineHandoverOf(ed
  * Provides a player with a page of the open file. The player has an engine of its own, which copies the layers directly
  * from the editor's engine.
  */
-export function editorPresentationSource(ed: EditorController, page: string): PresentationSource {
+export function createEditorPresentationSource(ed: EditorController, pageId: string): PresentationSource {
   const { source: document } = ed
   const source: PresentationSource = {
     fileName: ed.ui.get().fileName || document.fileName,
     stateKey: document.fileKey,
     loadInto(engine) {
-      if (engine.loadPageOf(ed.engine, page) !== OK)
+      if (engine.loadPageOf(ed.engine, pageId) !== OK)
         throw new Error('The page could not be handed to the player')
     },
     subscribe: (apply) => {
@@ -60,17 +60,17 @@ export function editorPresentationSource(ed: EditorController, page: string): Pr
     takeEngine() {
       const handover = engineHandoverOf(ed)
       const { parked } = handover
-      if (!parked || parked.page !== page || parked.engine.destroyed) return null
+      if (!parked || parked.page !== pageId || parked.engine.destroyed) return null
       handover.parked = null
       parked.stop()
       return parked.engine
     },
     keepEngine(engine, back) {
       const handover = engineHandoverOf(ed)
-      if (!back && handover.pageToHandOver !== page) return false
+      if (!back && handover.pageToHandOver !== pageId) return false
       handover.pageToHandOver = null
       handover.destroyParked()
-      handover.parked = { page, engine, stop: subscribeToSource(engine, source, page) }
+      handover.parked = { page: pageId, engine, stop: subscribeToSource(engine, source, pageId) }
       return true
     },
   }

@@ -10,12 +10,12 @@ const MOST_ANCESTORS = 256
 /**
  * Returns a layer and its ancestors below the page, from the inside out. Null if the layer isn't on the current page.
  */
-function ancestorsOnPage(
+function layerAndAncestorsOnPage(
   ed: EditorController,
-  from: string | undefined,
+  layerId: string | undefined,
 ): { id: string; section: boolean }[] | null {
   const chain: { id: string; section: boolean }[] = []
-  for (let id = from; id !== undefined && chain.length < MOST_ANCESTORS; ) {
+  for (let id = layerId; id !== undefined && chain.length < MOST_ANCESTORS; ) {
     if (id === ed.store.page) return chain
     const node = ed.engine.readNode(id, { fields: ['type', 'parentIndex'] })
     if (!node) return null
@@ -30,14 +30,14 @@ function ancestorsOnPage(
  * sections.
  */
 export const screenContaining = (ed: EditorController, from = ed.selection[0]): string | undefined =>
-  ancestorsOnPage(ed, from)?.findLast(({ section }) => !section)?.id
+  layerAndAncestorsOnPage(ed, from)?.findLast(({ section }) => !section)?.id
 
 /**
  * Returns the layer with which a presentation starts: the screen that contains the selected layer, or else the
  * innermost section.
  */
 export const presentationStartNode = (ed: EditorController, from = ed.selection[0]): string | undefined =>
-  screenContaining(ed, from) ?? ancestorsOnPage(ed, from)?.find(({ section }) => section)?.id
+  screenContaining(ed, from) ?? layerAndAncestorsOnPage(ed, from)?.find(({ section }) => section)?.id
 
 /** Plays the prototype of the current page in a new tab or window, or over the editor if `inEditor` is true. */
 export async function presentPrototype(

@@ -10,19 +10,19 @@ import { PresentationView } from '../../../present/PresentationView.tsx'
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { fonts } from '../../fonts/index.ts'
-import { editorPresentationSource, handOverPlayerEngine } from '../presentation/source.ts'
+import { createEditorPresentationSource, handOverPlayerEngine } from '../presentation/source.ts'
 import { screenContaining } from '../presentation/start.ts'
-import { dragPreviewHeader } from './header-drag.ts'
-import { applyPreviewOption, type PreviewChoices, previewOptions } from './options.ts'
+import { startPreviewHeaderDrag } from './header-drag.ts'
+import { applyPreviewOption, type PreviewChoices, previewMenuEntries } from './options.ts'
 import { openPreviewWindow } from './pop-out.ts'
 import './preview.css'
 import {
-  boxWithViewerSize,
   type Edge,
   HEADER_HEIGHT,
   MIN_VIEWER,
   type PreviewBox,
-  resizeBox,
+  resizeBoxToViewer,
+  resizePreviewBox,
   shrinkToFit,
 } from './sizing.ts'
 import { ThemeSwitch } from './theme.tsx'
@@ -46,17 +46,17 @@ const EDGES: readonly Edge[] = [
 const MARGIN = 24
 
 /** Returns the size of the previewed screen: that of the device chosen for the page, or else of the frame. */
-function previewedScreenSize(ed: EditorController, node: string | null): Vector {
+function previewedScreenSize(ed: EditorController, screenId: string | null): Vector {
   const device = deviceScreenSize(
     ed.engine.readNode(ed.store.page, { fields: ['prototypeDevice'] })?.prototypeDevice,
   )
-  const size = device ?? (node ? ed.engine.readNode(node, { fields: ['size'] })?.size : null)
+  const size = device ?? (screenId ? ed.engine.readNode(screenId, { fields: ['size'] })?.size : null)
   return size && size.x > 0 && size.y > 0 ? size : { x: 375, y: 812 }
 }
 
-function initialPreviewBox(ed: EditorController, node: string | null): PreviewBox {
+function initialPreviewBox(ed: EditorController, screenId: string | null): PreviewBox {
   const room = { x: innerWidth / 3, y: innerHeight - HEADER_HEIGHT - 4 * MARGIN }
-  const { x, y } = shrinkToFit(previewedScreenSize(ed, node), room, MIN_VIEWER)
+  const { x, y } = shrinkToFit(previewedScreenSize(ed, screenId), room, MIN_VIEWER)
   // not higher than the screen at this width, because the background would show as a line below it
   const w = Math.round(x)
   const h = Math.floor(Math.min((w * y) / x, room.y)) + HEADER_HEIGHT
@@ -70,7 +70,7 @@ function initialPreviewBox(ed: EditorController, node: string | null): PreviewBo
 export function PreviewWindow({ page, node, open }: Preview & { open: boolean }) {
   const ed = useEditor()
   const t = useT()
-  const source = useMemo(() => editorPresentationSource(ed, page), [ed, page])
+  const source = useMemo(() => createEditorPresentationSource(ed, page), [ed, page])
   const [box, setBox] = useState(() => initialPreviewBox(ed, node))
   const [popout, setPopout] = useState<{ win: Window; root: HTMLElement } | null>(null)
   const [state, setState] = useState<PresentState | null>(null)
@@ -129,7 +129,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     return turned ? { x: art.h * unit, y: art.w * unit } : { x: art.w * unit, y: art.h * unit }
   }
   const resize = (viewer: Vector) => {
-    if (!popout) return setBox(boxWithViewerSize(box, viewer, { x: innerWidth, y: innerHeight }))
+    if (!popout) return setBox(resizeBoxToViewer(box, viewer, { x: innerWidth, y: innerHeight }))
     const { win } = popout
     win.resizeTo(viewer.x + win.outerWidth - win.innerWidth, viewer.y + win.outerHeight - win.innerHeight)
   }
@@ -148,14 +148,14 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
     applyPreviewOption(own, state, id, choices)
     own.canvas?.focus({ preventScroll: true })
   }
-  const options = () => (state ? previewOptions(state, choices) : [])
+  const options = () => (state ? previewMenuEntries(state, choices) : [])
   const onEdge = (edge: Edge) => (event: ReactPointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
     const [x, y, start] = [event.clientX, event.clientY, box]
     const handle = event.currentTarget
     capturePointer(handle, event.pointerId)
     const move = (to: PointerEvent) =>
-      setBox(resizeBox(start, edge, to.clientX - x, to.clientY - y, to.shiftKey))
+      setBox(resizePreviewBox(start, edge, to.clientX - x, to.clientY - y, to.shiftKey))
     handle.addEventListener('pointermove', move)
     handle.addEventListener('lostpointercapture', () => handle.removeEventListener('pointermove', move), {
       once: true,
@@ -210,7 +210,7 @@ export function PreviewWindow({ page, node, open }: Preview & { open: boolean })
           className="preview-header"
           onPointerDown={(event) => {
             engine.current?.canvas?.focus({ preventScroll: true })
-            dragPreviewHeader(event, { box, surface: surface.current!, place: setBox, popOut })
+            startPreviewHeaderDrag(event, { box, surface: surface.current!, place: setBox, popOut })
           }}
         >
           <h2>{t('Preview')}</h2>

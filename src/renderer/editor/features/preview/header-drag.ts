@@ -29,7 +29,7 @@ const keepHeaderOnScreen = (box: PreviewBox, view: { innerWidth: number; innerHe
  * Moves the preview while the user drags its header. If the pointer leaves the editor, the preview continues in a
  * separate window, which follows the pointer.
  */
-export function dragPreviewHeader(
+export function startPreviewHeaderDrag(
   event: ReactPointerEvent<HTMLElement>,
   { box, surface, place, popOut }: HeaderDrag,
 ) {

@@ -24,7 +24,10 @@ const DEVICE_SIZES = {
   'device:fixed': { responsive: false, scale: 'FIT' },
 } as const
 
-export function previewOptions(state: PresentState, { follow }: Pick<PreviewChoices, 'follow'>): MenuEntry[] {
+export function previewMenuEntries(
+  state: PresentState,
+  { follow }: Pick<PreviewChoices, 'follow'>,
+): MenuEntry[] {
   return [
     ...(state.device ? deviceEntries(state) : scaleEntries(state)),
     '-',
@@ -56,12 +59,19 @@ function deviceEntries({ responsive, scale, ...state }: PresentState): MenuEntry
   ]
 }
 
-export function applyPreviewOption(engine: Engine, state: PresentState, id: string, choices: PreviewChoices) {
-  if (runWebsiteMenuEntry(engine, state, id, () => null) || applyDeviceUiOption(id)) return
-  if (id === 'follow') choices.toggleFollow()
-  else if (id === 'actual') choices.showActualSize()
-  else if (id === 'aspect') choices.fitProportions()
-  else if (id === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
-  else if (id in DEVICE_SIZES) engine.presentSetOptions(DEVICE_SIZES[id as keyof typeof DEVICE_SIZES])
-  else if (id.startsWith('scale:')) engine.presentSetOptions({ scale: id.slice(6) as PresentationScale })
+export function applyPreviewOption(
+  engine: Engine,
+  state: PresentState,
+  optionId: string,
+  choices: PreviewChoices,
+) {
+  if (runWebsiteMenuEntry(engine, state, optionId, () => null) || applyDeviceUiOption(optionId)) return
+  if (optionId === 'follow') choices.toggleFollow()
+  else if (optionId === 'actual') choices.showActualSize()
+  else if (optionId === 'aspect') choices.fitProportions()
+  else if (optionId === 'frame') engine.presentSetOptions({ deviceFrame: !state.deviceFrame })
+  else if (optionId in DEVICE_SIZES)
+    engine.presentSetOptions(DEVICE_SIZES[optionId as keyof typeof DEVICE_SIZES])
+  else if (optionId.startsWith('scale:'))
+    engine.presentSetOptions({ scale: optionId.slice(6) as PresentationScale })
 }

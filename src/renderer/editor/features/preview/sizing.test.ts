@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { growToFill, resizeBox, shrinkToFit } from './sizing.ts'
+import { growToFill, resizePreviewBox, shrinkToFit } from './sizing.ts'
 
 test('scales sizes to a range, and gives the minimum priority', () => {
   const [max, min] = [
@@ -13,8 +13,8 @@ test('scales sizes to a range, and gives the minimum priority', () => {
 
 test('dragging an edge or corner leaves the opposite one in place', () => {
   const start = { x: 100, y: 100, w: 300, h: 640 }
-  expect(resizeBox(start, 'top-left', -30, 20, false)).toEqual({ x: 70, y: 120, w: 330, h: 620 })
+  expect(resizePreviewBox(start, 'top-left', -30, 20, false)).toEqual({ x: 70, y: 120, w: 330, h: 620 })
   // keeping the proportions, the width decides, because the pointer moved further horizontally
-  expect(resizeBox(start, 'top-left', -30, 20, true)).toEqual({ x: 70, y: 40, w: 330, h: 700 })
-  expect(resizeBox(start, 'right', -1000, 0, true)).toEqual({ x: 100, y: 100, w: 200, h: 440 })
+  expect(resizePreviewBox(start, 'top-left', -30, 20, true)).toEqual({ x: 70, y: 40, w: 330, h: 700 })
+  expect(resizePreviewBox(start, 'right', -1000, 0, true)).toEqual({ x: 100, y: 100, w: 200, h: 440 })
 })

@@ -48,22 +48,22 @@ export function growToFill(size: Vector, max: Vector, min: Vector): Vector {
   )
 }
 
-type Limit = (side: number) => number | false
+type SideLimit = (side: number) => number | false
 
 function scaleWithinLimits(
   size: Vector,
-  by: number,
-  heightDecides: boolean,
-  widthEnd: Limit,
-  heightEnd: Limit,
+  factor: number,
+  limitByHeight: boolean,
+  widthLimit: SideLimit,
+  heightLimit: SideLimit,
 ): Vector {
-  const [x, y] = [size.x * by, size.y * by]
+  const [x, y] = [size.x * factor, size.y * factor]
   const ratio = size.y / size.x
-  if (heightDecides) {
-    const width = widthEnd(x)
+  if (limitByHeight) {
+    const width = widthLimit(x)
     return width === false ? { x, y } : { x: width, y: width * ratio }
   }
-  const height = heightEnd(y)
+  const height = heightLimit(y)
   return height === false ? { x, y } : { x: height / ratio, y: height }
 }
 
@@ -71,41 +71,46 @@ function scaleWithinLimits(
  * Returns the box after the user has dragged an edge or corner by `dx` and `dy`. The opposite edge or corner stays in
  * place.
  */
-export function resizeBox(
-  start: PreviewBox,
+export function resizePreviewBox(
+  startBox: PreviewBox,
   edge: Edge,
   dx: number,
   dy: number,
   keepRatio: boolean,
-  header = HEADER_HEIGHT,
+  headerHeight = HEADER_HEIGHT,
   fixedRatio?: number,
 ): PreviewBox {
   const sideways = edge.includes('left') || edge.includes('right')
   const upright = edge.startsWith('top') || edge.startsWith('bottom')
   const wider = edge.includes('right') ? dx : edge.includes('left') ? -dx : 0
   const higher = edge.startsWith('bottom') ? dy : edge.startsWith('top') ? -dy : 0
-  let w = Math.max(MIN_VIEWER.x, start.w + wider)
-  let viewer = Math.max(MIN_VIEWER.y, start.h - header + higher)
-  if (keepRatio && start.w > 0) {
-    const ratio = fixedRatio ?? (start.h - header) / start.w
+  let w = Math.max(MIN_VIEWER.x, startBox.w + wider)
+  let viewer = Math.max(MIN_VIEWER.y, startBox.h - headerHeight + higher)
+  if (keepRatio && startBox.w > 0) {
+    const ratio = fixedRatio ?? (startBox.h - headerHeight) / startBox.w
     if (sideways && (!upright || Math.abs(dx) > Math.abs(dy))) viewer = w * ratio
     else w = viewer / ratio
     if (w < MIN_VIEWER.x) [w, viewer] = [MIN_VIEWER.x, MIN_VIEWER.x * ratio]
     if (viewer < MIN_VIEWER.y) [w, viewer] = [MIN_VIEWER.y / ratio, MIN_VIEWER.y]
   }
-  const h = viewer + header
+  const h = viewer + headerHeight
   return {
-    x: edge.includes('left') ? start.x + start.w - w : start.x,
-    y: edge.startsWith('top') ? start.y + start.h - h : start.y,
+    x: edge.includes('left') ? startBox.x + startBox.w - w : startBox.x,
+    y: edge.startsWith('top') ? startBox.y + startBox.h - h : startBox.y,
     w,
     h,
   }
 }
 
 /** Returns the box with a viewer of another size. It keeps its position as far as it fits into the editor's window. */
-export function boxWithViewerSize(box: PreviewBox, viewer: Vector, view: Vector): PreviewBox {
-  const size = shrinkToFit(viewer, { x: view.x, y: view.y - HEADER_HEIGHT }, MIN_VIEWER)
+export function resizeBoxToViewer(box: PreviewBox, viewerSize: Vector, windowSize: Vector): PreviewBox {
+  const size = shrinkToFit(viewerSize, { x: windowSize.x, y: windowSize.y - HEADER_HEIGHT }, MIN_VIEWER)
   const w = Math.round(Math.max(size.x, MIN_VIEWER.x))
-  const h = Math.round(Math.min(Math.max(size.y, MIN_VIEWER.y), view.y - HEADER_HEIGHT)) + HEADER_HEIGHT
-  return { x: Math.max(0, Math.min(box.x, view.x - w)), y: Math.max(0, Math.min(box.y, view.y - h)), w, h }
+  const h = Math.round(Math.min(Math.max(size.y, MIN_VIEWER.y), windowSize.y - HEADER_HEIGHT)) + HEADER_HEIGHT
+  return {
+    x: Math.max(0, Math.min(box.x, windowSize.x - w)),
+    y: Math.max(0, Math.min(box.y, windowSize.y - h)),
+    w,
+    h,
+  }
 }

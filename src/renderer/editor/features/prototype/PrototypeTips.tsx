@@ -18,7 +18,7 @@ const TIPS: readonly { id: string; title: string; text: string; icon: IconName }
 ]
 const TIPS_KEY = 'mirelo.prototypeTips'
 
-function readClosedTips(): string[] {
+function readDismissedTipIds(): string[] {
   try {
     const stored: unknown = JSON.parse(readDeviceValue(TIPS_KEY) ?? '[]')
     return Array.isArray(stored) ? stored.map(String) : []
@@ -30,7 +30,7 @@ function readClosedTips(): string[] {
 /** Tips about prototypes. Each is shown until the user closes it. */
 export function PrototypeTips() {
   const t = useT()
-  const [closed, setClosed] = useState(readClosedTips)
+  const [closed, setClosed] = useState(readDismissedTipIds)
   const close = (id: string) => {
     const next = [...closed, id]
     setClosed(next)

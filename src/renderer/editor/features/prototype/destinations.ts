@@ -37,7 +37,7 @@ const MAX_DESTINATIONS = 300
 const FRAME_FIELDS = ['name', 'type', 'prototypeStartingPoint', 'resizeToFit', 'isStateGroup']
 
 /** Returns the page's frames, components and instances, including those in sections, from back to front. */
-export function findPageFrames({ engine }: Pick<EditorController, 'engine'>, page: string): PageFrame[] {
+export function findPageFrames({ engine }: Pick<EditorController, 'engine'>, pageId: string): PageFrame[] {
   if (engine.destroyed) return []
   const found: PageFrame[] = []
   const enter = (parent: string, depth: number) => {
@@ -55,7 +55,7 @@ export function findPageFrames({ engine }: Pick<EditorController, 'engine'>, pag
         })
     }
   }
-  enter(page, 0)
+  enter(pageId, 0)
   return found
 }
 
@@ -68,9 +68,9 @@ export function usePageFrames(page: string): PageFrame[] {
 const ANCESTOR_FIELDS = ['name', 'type', 'parentIndex', 'isStateGroup', 'resizeToFit', 'symbolData']
 
 /** Returns the ancestors of a layer, from its parent outwards. The page isn't included. */
-export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layer: string): NodeRecord[] {
+export function ancestorsOf({ engine }: Pick<EditorController, 'engine'>, layerId: string): NodeRecord[] {
   const found: NodeRecord[] = []
-  let id = engine.readNode(layer, { fields: ['parentIndex'] })?.parentIndex?.guid
+  let id = engine.readNode(layerId, { fields: ['parentIndex'] })?.parentIndex?.guid
   while (id && found.length < MAX_ANCESTORS) {
     const node = engine.readNode(id, { fields: ANCESTOR_FIELDS })
     if (!node || !isLayer(node.type)) break
@@ -90,10 +90,10 @@ export const isTopLevelLayer = (ed: EditorController, layer: string): boolean =>
  * Returns the variants of the component set that the layer belongs to. If the layer isn't part of any, its nearest
  * ancestor that is counts.
  */
-export function variantDestinations(ed: EditorController, source: string): Destination[] {
+export function variantDestinations(ed: EditorController, sourceLayerId: string): Destination[] {
   const { engine } = ed
-  const own = engine.readNode(source, { fields: ANCESTOR_FIELDS })
-  for (const node of own ? [own, ...ancestorsOf(ed, source)] : []) {
+  const own = engine.readNode(sourceLayerId, { fields: ANCESTOR_FIELDS })
+  for (const node of own ? [own, ...ancestorsOf(ed, sourceLayerId)] : []) {
     const main = isComponent(node)
       ? node
       : isInstance(node) && node.symbolData?.symbolID
@@ -128,8 +128,8 @@ export function videoDestinations(ed: EditorController, source: string): Destina
  * Returns the layers of the same screen that an action can scroll to. If there are too many to list, layers inside
  * instances are left out.
  */
-export function scrollDestinations(ed: EditorController, source: string): Destination[] {
-  const { top, nodes } = readScreenLayers(ed, source, ['name'])
+export function scrollDestinations(ed: EditorController, sourceLayerId: string): Destination[] {
+  const { top, nodes } = readScreenLayers(ed, sourceLayerId, ['name'])
   const layers = nodes.filter(({ guid }) => guid !== top)
   const own =
     layers.length > MAX_DESTINATIONS ? layers.filter(({ guid }) => !isIdInsideInstance(guid)) : layers
@@ -137,16 +137,16 @@ export function scrollDestinations(ed: EditorController, source: string): Destin
 }
 
 /** Returns the layers that an action of the given kind can lead to. */
-export function useDestinations(source: string, kind: ActionKind): Destination[] {
+export function useActionDestinations(sourceLayerId: string, actionKind: ActionKind): Destination[] {
   const ed = useEditor()
   const frames = usePageFrames(useCurrentPage(ed.store))
   return useMemo(() => {
-    if (kind === 'NAVIGATE' || kind === 'OVERLAY' || kind === 'SWAP')
+    if (actionKind === 'NAVIGATE' || actionKind === 'OVERLAY' || actionKind === 'SWAP')
       return frames
         .filter(({ isStateGroup }) => !isStateGroup)
         .map(({ guid, name }) => ({ value: guid, label: name }))
-    if (kind === 'CHANGE_TO') return variantDestinations(ed, source)
-    if (kind === 'SCROLL_TO') return scrollDestinations(ed, source)
-    return isVideoAction(kind) ? videoDestinations(ed, source) : []
-  }, [ed, frames, source, kind])
+    if (actionKind === 'CHANGE_TO') return variantDestinations(ed, sourceLayerId)
+    if (actionKind === 'SCROLL_TO') return scrollDestinations(ed, sourceLayerId)
+    return isVideoAction(actionKind) ? videoDestinations(ed, sourceLayerId) : []
+  }, [ed, frames, sourceLayerId, actionKind])
 }

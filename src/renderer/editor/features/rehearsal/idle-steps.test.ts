@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { whenPageVisible } from '../../session/scheduling.ts'
-import { createIdleScheduler } from './idle-steps.ts'
+import { createIdleWaiter } from './idle-steps.ts'
 
 let page: EventTarget & { visibilityState: string }
 beforeEach(() => {
@@ -32,7 +32,7 @@ test('starts nothing in a hidden tab until the user switches to it', () => {
 
 test('background work pauses while the tab is hidden, and ends when its time is used up', async () => {
   const ended = new AbortController()
-  const moment = createIdleScheduler(() => false, 100, ended)
+  const moment = createIdleWaiter(() => false, 100, ended)
   let pieces = 0
   const work = (async () => {
     for (; ; pieces++) {

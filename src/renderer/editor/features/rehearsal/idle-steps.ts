@@ -15,8 +15,8 @@ const INPUT_EVENTS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
  * its promise resolves when the page is idle and there is no user input. The promise rejects once `ended` is aborted,
  * which happens when the work has used `budgetMs` ms of the main thread.
  */
-export function createIdleScheduler(isBusy: () => boolean, budgetMs: number, ended: AbortController) {
-  const { signal } = ended
+export function createIdleWaiter(isBusy: () => boolean, budgetMs: number, abortController: AbortController) {
+  const { signal } = abortController
   let until = 0
   let restsFrom = 0
   let spent = 0
@@ -34,7 +34,7 @@ export function createIdleScheduler(isBusy: () => boolean, budgetMs: number, end
       const now = performance.now()
       if (began !== null) spent += now - began
       began = null
-      if (spent > budgetMs) ended.abort()
+      if (spent > budgetMs) abortController.abort()
       if (signal.aborted) return fail(signal.reason)
       const go = () => {
         if (signal.aborted) return fail(signal.reason)

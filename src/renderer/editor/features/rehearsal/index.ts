@@ -5,7 +5,7 @@ import { encodeMessage } from '../../../../shared/schema/index.ts'
 import type { EditorController } from '../../controller/controller.ts'
 import type { Feature } from '../../registry.ts'
 import { whenPageVisible, whenViewPainted } from '../../session/scheduling.ts'
-import { createIdleScheduler } from './idle-steps.ts'
+import { createIdleWaiter } from './idle-steps.ts'
 import { warmUpDesignPanel } from './warm-up-panel.tsx'
 
 /** Time in ms to wait after a file was opened, so that opening it isn't slowed down. */
@@ -16,7 +16,7 @@ const AFTER_OPEN_MS = 2500
  */
 const BUDGET_MS = 1500
 
-async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
+async function warmUpEditor(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
   for (const _ of warmUpEngine()) await whenIdle()
   const formats = encodeClipboardMessage(encodeMessage({ type: 'NODE_CHANGES' }), { fileKey: null })
   await whenIdle()
@@ -26,14 +26,14 @@ async function warmUp(whenIdle: () => Promise<void>, signal: AbortSignal): Promi
 }
 
 /** Compiles the code of the libraries in a worker, then calls `then`. Returns a function that ends the worker. */
-function compileInWorker(then: () => void): () => void {
+function compileEngineInWorker(onDone: () => void): () => void {
   const worker = new Worker(new URL('../../../workers/rehearsal.ts', import.meta.url), {
     type: 'module',
     name: 'Rehearsal',
   })
   void listFetchedFiles().then((files) => worker.postMessage(files))
   // continue after an error too, because the following steps work without the worker, only more slowly
-  worker.onmessage = worker.onerror = then
+  worker.onmessage = worker.onerror = onDone
   return () => worker.terminate()
 }
 
@@ -41,13 +41,13 @@ function compileInWorker(then: () => void): () => void {
  * Runs the code for drawing, pasting and editing fields in idle moments, so that the browser has compiled it before the
  * user needs it. This starts when the user looks at the file, and uses a limited amount of time.
  */
-function attachWarmUp(ed: EditorController): () => void {
+function scheduleWarmUp(ed: EditorController): () => void {
   const ended = new AbortController()
   const { signal } = ended
   const start = () => {
-    const stop = compileInWorker(() => {
-      warmUp(
-        createIdleScheduler(() => ed.isUserDragging, BUDGET_MS, ended),
+    const stop = compileEngineInWorker(() => {
+      warmUpEditor(
+        createIdleWaiter(() => ed.isUserDragging, BUDGET_MS, ended),
         signal,
       )
         .catch((reason) => signal.aborted || console.warn('[rehearsal]', reason))
@@ -63,4 +63,4 @@ function attachWarmUp(ed: EditorController): () => void {
   return () => ended.abort()
 }
 
-export const feature: Feature = { attach: attachWarmUp }
+export const feature: Feature = { attach: scheduleWarmUp }

@@ -27,7 +27,7 @@ const MICROTASKS_PER_EVENT = 8
  *
  * The engine and the panel are destroyed when `signal` is aborted.
  */
-export async function warmUpDesignPanel(rest: () => Promise<void>, signal: AbortSignal): Promise<void> {
+export async function warmUpDesignPanel(whenIdle: () => Promise<void>, signal: AbortSignal): Promise<void> {
   const doc = document.implementation.createHTMLDocument('')
   const engine = await createEngine(doc.createElement('canvas'), { wire: 'kiwi', gfx: 'software' })
   if (signal.aborted) return engine.destroy()
@@ -44,8 +44,8 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
   // these properties are computed when they are read, as the store does in a real file
   engine.on('DOCUMENT_CHANGED', (event) => void (event.bytes && event.message))
   engine.setViewport(CANVAS_SIDE, CANVAS_SIDE, 1, CANVAS_SIDE, CANVAS_SIDE)
-  loadTestLayers(engine, FEW_LAYERS)
-  await rest()
+  loadSampleLayers(engine, FEW_LAYERS)
+  await whenIdle()
   root.render(
     <EditorContext value={ed}>
       <OverlayWindow window={createFakeWindow(doc)}>
@@ -54,7 +54,7 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
     </EditorContext>,
   )
   // the panel only reacts to changes some time after it was first rendered
-  for (let due = 3; due > 0; await rest()) if (doc.body.firstChild) due--
+  for (let due = 3; due > 0; await whenIdle()) if (doc.body.firstChild) due--
 
   const work = async (count: number, values: number) => {
     const had = new Set<string>()
@@ -65,19 +65,19 @@ export async function warmUpDesignPanel(rest: () => Promise<void>, signal: Abort
       engine.setCamera({ x: 0, y: -chosen[0]!.transform!.m12, zoom: 1 })
       ed.getTree().details.prefetch(engine.getSelection().refs)
       await ed.frameQueue.whenDone()
-      await rest()
+      await whenIdle()
       for (const act of simulateFieldInput(doc, values, had)) {
         await runAndSettle(act)
-        await rest()
+        await whenIdle()
       }
       runPreservingWorkCounts(() => engine.prepareUndoHistory(0))
-      await rest()
+      await whenIdle()
     }
   }
   // The first run, with few layers, compiles all code. The second one, with many layers, makes the browser optimise it,
   // as far as there is time.
   await work(FEW_LAYERS, 1)
-  loadTestLayers(engine, MANY_LAYERS)
+  loadSampleLayers(engine, MANY_LAYERS)
   await work(MANY_LAYERS, VALUES_PER_INPUT)
 }
 
@@ -92,8 +92,10 @@ async function runAndSettle(act: SimulatedEvent) {
  * these as different kinds of objects. Each layer must have exactly the fields of a real one, as an additional or
  * missing field makes another kind.
  */
-function loadTestLayers(engine: Engine, count: number) {
-  const layers = LAYER_FACTORIES.flatMap((layersOf) => Array.from({ length: count }, (_, at) => layersOf(at)))
+function loadSampleLayers(engine: Engine, countPerKind: number) {
+  const layers = LAYER_FACTORIES.flatMap((layersOf) =>
+    Array.from({ length: countPerKind }, (_, at) => layersOf(at)),
+  )
   const half = (which: number) => layers.filter((_, at) => at % 2 === which).flat()
   const nodeChanges = [
     { guid: '0:0', type: 'DOCUMENT' as const },

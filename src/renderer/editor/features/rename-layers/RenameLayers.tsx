@@ -14,7 +14,7 @@ import {
 import type { EditorController } from '../../controller/controller.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { sortAsInLayersList } from '../../controller/layer-rows.ts'
-import { PLACEHOLDERS, renameAll } from './rename.ts'
+import { applyRenameRule, PLACEHOLDERS } from './rename.ts'
 import './rename-layers.css'
 
 const ROW_HEIGHT = 24
@@ -26,10 +26,10 @@ const MAX_ROWS = 8
 const HELP_URL: string = import.meta.env.VITE_RENAME_HELP ?? ''
 
 /** Returns the names of layers, including layers that the layers panel doesn't list at the moment. */
-function layerNamesOf(ed: EditorController, refs: readonly string[]): string[] {
+function layerNamesOf(ed: EditorController, layerIds: readonly string[]): string[] {
   return ed
     .getTree()
-    .details.names(refs)
+    .details.names(layerIds)
     .map((name) => name ?? '')
 }
 
@@ -46,7 +46,10 @@ function RenameLayersDialog({ refs }: { refs: readonly string[] }) {
   const [start, setStart] = useState(1)
   const layers = useMemo(() => sortAsInLayersList(ed.getTree(), refs), [ed, refs])
   const names = useMemo(() => layerNamesOf(ed, layers), [ed, layers])
-  const renamed = useMemo(() => renameAll(names, { match, renameTo, start }), [names, match, renameTo, start])
+  const renamed = useMemo(
+    () => applyRenameRule(names, { match, renameTo, start }),
+    [names, match, renameTo, start],
+  )
   const field = useRef<HTMLInputElement | null>(null)
 
   const close = () => {

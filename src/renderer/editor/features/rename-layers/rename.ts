@@ -15,11 +15,16 @@ export const PLACEHOLDERS = { current: '$&', up: '$nn', down: '$NN' } as const
 
 const PLACEHOLDER_PATTERN = /\$(?:&|nn|NN)/g
 
-function fillPlaceholders(pattern: string, current: string, up: number, down: number): string {
+function fillPlaceholders(
+  pattern: string,
+  currentName: string,
+  ascendingNumber: number,
+  descendingNumber: number,
+): string {
   const values: Readonly<Record<string, string>> = {
-    [PLACEHOLDERS.current]: current,
-    [PLACEHOLDERS.up]: `${up}`,
-    [PLACEHOLDERS.down]: `${down}`,
+    [PLACEHOLDERS.current]: currentName,
+    [PLACEHOLDERS.up]: `${ascendingNumber}`,
+    [PLACEHOLDERS.down]: `${descendingNumber}`,
   }
   return pattern.replace(PLACEHOLDER_PATTERN, (token) => values[token]!)
 }
@@ -27,7 +32,7 @@ function fillPlaceholders(pattern: string, current: string, up: number, down: nu
 /**
  * Returns new names for layers. `names` contains the current names as the layers panel lists them, from top to bottom.
  */
-export function renameAll(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
+export function applyRenameRule(names: readonly string[], { match, renameTo, start }: RenameRule): string[] {
   return names.map((name, i) => {
     const expanded = (current: string) =>
       fillPlaceholders(renameTo, current, start + names.length - 1 - i, start + i)

@@ -15,8 +15,8 @@ const PAGE_ORIGIN = { x: 0, y: 0 }
  * Returns the point at which the rulers show 0. This is the corner of a top-level frame if all selected layers are in
  * it, otherwise the origin of the page.
  */
-function rulerOriginOf(ed: EditorController, refs: readonly string[]): { x: number; y: number } {
-  const [first, ...others] = refs
+function rulerOriginOf(ed: EditorController, selectedLayerIds: readonly string[]): { x: number; y: number } {
+  const [first, ...others] = selectedLayerIds
   const top = first === undefined ? null : topLevelLayerOf(ed, first)
   if (!top || !isPlainFrame(top)) return PAGE_ORIGIN
   if (others.some((ref) => topLevelLayerOf(ed, ref)?.guid !== top.guid)) return PAGE_ORIGIN
@@ -26,11 +26,11 @@ function rulerOriginOf(ed: EditorController, refs: readonly string[]): { x: numb
 
 function drawRulers(
   ed: EditorController,
-  top: HTMLCanvasElement,
-  left: HTMLCanvasElement,
+  topCanvas: HTMLCanvasElement,
+  leftCanvas: HTMLCanvasElement,
   theme: 'light' | 'dark',
 ) {
-  const area = top.parentElement
+  const area = topCanvas.parentElement
   if (ed.engine.destroyed || !area) return
   const { clientWidth: width, clientHeight: height } = area
   const own = area.getBoundingClientRect()
@@ -41,7 +41,7 @@ function drawRulers(
   const origin = rulerOriginOf(ed, refs)
   const { x, y, zoom } = ed.store.camera
   const [dx, dy] = [own.left - canvas.left, own.top - canvas.top]
-  const across = prepareCanvas(top, width, RULER_THICKNESS)
+  const across = prepareCanvas(topCanvas, width, RULER_THICKNESS)
   const span = (from: number, long: number) => ({ from, to: from + long })
   if (across)
     drawTopRuler(
@@ -52,7 +52,7 @@ function drawRulers(
       colors,
       RULER_THICKNESS,
     )
-  const down = prepareCanvas(left, RULER_THICKNESS, height)
+  const down = prepareCanvas(leftCanvas, RULER_THICKNESS, height)
   if (down)
     drawLeftRuler(
       down,
@@ -64,21 +64,21 @@ function drawRulers(
 }
 
 /** Starts to drag a new guide from a ruler. The engine receives the pointer events and places the guide. */
-function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPointerEvent<HTMLElement>) {
+function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', pressEvent: ReactPointerEvent<HTMLElement>) {
   const { canvas, engine } = ed
-  const ruler = press.currentTarget
-  if (!canvas || press.button !== 0) return
+  const ruler = pressEvent.currentTarget
+  if (!canvas || pressEvent.button !== 0) return
   const at = (event: { clientX: number; clientY: number }) => {
     const { left, top } = canvas.getBoundingClientRect()
     return { x: event.clientX - left, y: event.clientY - top }
   }
-  const from = at(press)
+  const from = at(pressEvent)
   // the ruler may be some distance from the canvas's edge, because panels can be in between
   const box = ruler.getBoundingClientRect()
   const inner = at({ clientX: box.left + RULER_THICKNESS, clientY: box.top + RULER_THICKNESS })
   if (engine.startGuide(axis, from.x, from.y, axis === 'X' ? inner.x : inner.y) !== OK) return
-  press.preventDefault()
-  ruler.setPointerCapture(press.pointerId)
+  pressEvent.preventDefault()
+  ruler.setPointerCapture(pressEvent.pointerId)
   const end = new AbortController()
   const send = (type: PointerType) => (event: PointerEvent) => {
     const { x, y } = at(event)
@@ -96,10 +96,10 @@ function startGuideDrag(ed: EditorController, axis: 'X' | 'Y', press: ReactPoint
 
 export function Rulers() {
   const shown = useUi((ui) => ui.rulers)
-  return shown ? <ShownRulers /> : null
+  return shown ? <RulerCanvases /> : null
 }
 
-function ShownRulers() {
+function RulerCanvases() {
   const ed = useEditor()
   const { resolved: theme } = useTheme()
   const top = useRef<HTMLCanvasElement>(null)

@@ -1,6 +1,6 @@
 import { canvasChrome, canvasChromeMetrics } from '../../../../shared/design/chrome.ts'
 import { fontFamily, text } from '../../../../shared/design/tokens.ts'
-import { labelOpacity, type RulerAxis, rulerLabel, rulerTicks, valueToPx } from './ticks.ts'
+import { labelOpacity, type RulerAxis, rulerLabel, rulerTickValues, valueToPx } from './ticks.ts'
 
 export const RULER_THICKNESS = canvasChromeMetrics.ruler.thickness
 const TICK_LENGTH = canvasChromeMetrics.ruler.tick
@@ -29,7 +29,7 @@ export interface Palette {
   border: string
 }
 
-export function rulerColors(theme: 'light' | 'dark', element: Element, dev: boolean): Palette {
+export function rulerColors(theme: 'light' | 'dark', element: Element, isDevMode: boolean): Palette {
   const at = theme === 'dark' ? 1 : 0
   const style = getComputedStyle(element)
   const own = (name: string) => style.getPropertyValue(name).trim()
@@ -38,8 +38,8 @@ export function rulerColors(theme: 'light' | 'dark', element: Element, dev: bool
     bg: canvasChrome.rulerBg[at],
     tick,
     text: canvasChrome.rulerText[at],
-    band: (dev && own('--ds-color-devmode-ruler-band')) || canvasChrome.rulerSelectionBand[at],
-    edge: (dev && own('--ds-color-devmode-text')) || canvasChrome.rulerSelectionText[at],
+    band: (isDevMode && own('--ds-color-devmode-ruler-band')) || canvasChrome.rulerSelectionBand[at],
+    edge: (isDevMode && own('--ds-color-devmode-text')) || canvasChrome.rulerSelectionText[at],
     border: own('--vuzir-color-border') || tick,
   }
 }
@@ -59,7 +59,7 @@ export function prepareCanvas(
   return context
 }
 
-interface Strip {
+interface RulerOptions {
   length: number
   axis: RulerAxis
   span: SelectionSpan | null
@@ -73,26 +73,26 @@ interface Strip {
 type Context = CanvasRenderingContext2D
 
 /** Draws a ruler. The left ruler is drawn like the top one, but rotated, so that its labels read from bottom to top. */
-function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
-  const { length, axis, span, colors, start, edgeStart } = strip
+function drawRuler(context: Context, options: RulerOptions, isVertical: boolean) {
+  const { length, axis, span, colors, start, edgeStart } = options
   /**
    * Fills a rectangle. `along` is its position in the direction of the ruler, and `across` its distance from the
    * ruler's outer edge.
    */
   const fill = (color: string, along: number, across: number, long: number, thick: number) => {
     context.fillStyle = color
-    if (left) context.fillRect(across, along, thick, long)
+    if (isVertical) context.fillRect(across, along, thick, long)
     else context.fillRect(along, across, long, thick)
   }
   const write = (label: string, along: number) => {
-    if (!left) return context.fillText(label, along, BASELINE)
+    if (!isVertical) return context.fillText(label, along, BASELINE)
     context.save()
     context.translate(BASELINE, along)
     context.rotate(-Math.PI / 2)
     context.fillText(label, 0, 0)
     context.restore()
   }
-  if (left) context.clearRect(0, 0, RULER_THICKNESS, length)
+  if (isVertical) context.clearRect(0, 0, RULER_THICKNESS, length)
   else context.clearRect(0, 0, length, RULER_THICKNESS)
   fill(colors.bg, 0, 0, length, RULER_THICKNESS)
 
@@ -110,7 +110,7 @@ function drawRulerStrip(context: Context, strip: Strip, left: boolean) {
     edges.push({ at: a, label: first, labelAt: a - aside }, { at: b, label: last, labelAt: b + aside })
   }
   const places = edges.map(({ labelAt }) => labelAt)
-  for (const value of rulerTicks(axis, length)) {
+  for (const value of rulerTickValues(axis, length)) {
     const at = Math.round(valueToPx(axis, value)) + 0.5
     if (at < start) continue
     fill(colors.tick, at - 0.5, RULER_THICKNESS - TICK_LENGTH, 1, TICK_LENGTH)
@@ -134,15 +134,25 @@ export const drawTopRuler = (
   context: Context,
   length: number,
   axis: RulerAxis,
-  span: SelectionSpan | null,
+  selectionSpan: SelectionSpan | null,
   colors: Palette,
-  start: number,
-): void => drawRulerStrip(context, { length, axis, span, colors, start, edgeStart: start - 20 }, false)
+  firstTickPx: number,
+): void =>
+  drawRuler(
+    context,
+    { length, axis, span: selectionSpan, colors, start: firstTickPx, edgeStart: firstTickPx - 20 },
+    false,
+  )
 
 export const drawLeftRuler = (
   context: Context,
   length: number,
   axis: RulerAxis,
-  span: SelectionSpan | null,
+  selectionSpan: SelectionSpan | null,
   colors: Palette,
-): void => drawRulerStrip(context, { length, axis, span, colors, start: RULER_THICKNESS, edgeStart: 0 }, true)
+): void =>
+  drawRuler(
+    context,
+    { length, axis, span: selectionSpan, colors, start: RULER_THICKNESS, edgeStart: 0 },
+    true,
+  )

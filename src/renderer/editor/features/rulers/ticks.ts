@@ -35,9 +35,9 @@ export const rulerLabel = (value: number): string => String(Math.round(value * 1
  * Returns the values at which a ruler has ticks. They include one before the start and one after the end, whose labels
  * may be partly visible.
  */
-export function rulerTicks(axis: RulerAxis, length: number, step = labelStep(axis.zoom)): number[] {
+export function rulerTickValues(axis: RulerAxis, lengthPx: number, step = labelStep(axis.zoom)): number[] {
   const first = Math.floor(pxToValue(axis, -step * axis.zoom) / step) * step
-  const last = pxToValue(axis, length + step * axis.zoom)
+  const last = pxToValue(axis, lengthPx + step * axis.zoom)
   const ticks: number[] = []
   for (let i = 0; i < MAX_TICKS; i++) {
     const value = first + i * step

@@ -26,7 +26,7 @@ import {
   setPreference,
 } from '../../controller/preferences.ts'
 import type { EditorUiState } from '../../controller/ui-state.ts'
-import { setViewOption } from '../basic-commands/view-options.ts'
+import { setViewOptionsWithToast } from '../basic-commands/view-options.ts'
 
 type Editor = ToolEnv['ed']
 
@@ -70,7 +70,7 @@ function setGroupedSetting(ed: Editor, key: string, value: unknown): boolean {
     case 'view':
       if (name === 'multiplayerCursors') ed.ui.set({ multiplayerCursors: booleanArg(key, value) })
       else if (name === 'comments') ed.ui.set({ commentsHidden: !booleanArg(key, value) })
-      else if (isViewOption(name)) setViewOption(ed, { [name]: booleanArg(key, value) })
+      else if (isViewOption(name)) setViewOptionsWithToast(ed, { [name]: booleanArg(key, value) })
       else return false
       return true
     case 'present':

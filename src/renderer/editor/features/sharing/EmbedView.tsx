@@ -12,9 +12,9 @@ interface ViewProps {
 
 const FRAME_ATTRIBUTES = 'style="border: 1px solid rgba(0, 0, 0, 0.1);" width="800" height="450"'
 
-function embedCode(link: string, key: string): string {
-  const node = /[?&]node-id=([\d-]+)/.exec(link)?.[1] ?? ''
-  const address = `${new URL(link).origin}/embed/${key}?node-id=${node}&embed-host=share`
+function createEmbedCode(shareLink: string, fileKey: string): string {
+  const node = /[?&]node-id=([\d-]+)/.exec(shareLink)?.[1] ?? ''
+  const address = `${new URL(shareLink).origin}/embed/${fileKey}?node-id=${node}&embed-host=share`
   return `<iframe ${FRAME_ATTRIBUTES} src="${address}" allowfullscreen></iframe>`
 }
 
@@ -26,7 +26,7 @@ export function EmbedCodeView({ people, onBack, onClose }: ViewProps) {
   const [isCopied, noteCopied] = useCopiedNotice()
   const key = info?.key ?? state?.key
   const link = people.buildLink()
-  const code = key && link ? embedCode(link, key) : ''
+  const code = key && link ? createEmbedCode(link, key) : ''
   useEffect(() => {
     if (code) field.current?.select()
   }, [code])

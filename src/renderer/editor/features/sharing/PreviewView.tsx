@@ -7,7 +7,7 @@ import {
 import { Banner, Button, Checkbox, Dialog, Select, Switch, showToast, useT } from '../../../design/index.ts'
 import { useEditor } from '../../controller/hooks.ts'
 import { showExportResult } from '../../controller/missing-content.ts'
-import { previewActionsOf } from './preview.ts'
+import { createPreviewSharingActions } from './preview.ts'
 
 interface ViewProps {
   onBack: () => void
@@ -29,7 +29,7 @@ const ERROR_MESSAGES = {
 export function PublishPreviewView({ onBack, onClose }: ViewProps) {
   const t = useT()
   const ed = useEditor()
-  const access = useMemo(() => previewActionsOf(ed), [ed])
+  const access = useMemo(() => createPreviewSharingActions(ed), [ed])
   const [status, setStatus] = useState<{ publish: boolean; reason: string | null } | null>(null)
   const [record, setRecord] = useState<PreviewRecord | null>(null)
   const [options, setOptions] = useState<PreviewOptions>(parsePreviewOptions({}))

@@ -7,7 +7,7 @@ import { LinkSettingsDialog } from '../../../sharing/LinkSettingsDialog.tsx'
 import { FileAccessView } from '../../../sharing/PeopleView.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { EmbedCodeView } from './EmbedView.tsx'
-import { openFileToShare } from './open-file.ts'
+import { createShareableFile } from './open-file.ts'
 import { PublishPreviewView } from './PreviewView.tsx'
 
 export function ShareDialog() {
@@ -37,7 +37,7 @@ function ShareDialogContent() {
   const [view, setView] = useState<'people' | 'settings' | 'embed' | 'preview'>('people')
   const [people, setPeople] = useState<FileSharing | null>(null)
   useEffect(() => {
-    const own = new FileSharing(openFileToShare(ed))
+    const own = new FileSharing(createShareableFile(ed))
     setPeople(own)
     return () => own.close()
   }, [ed])

@@ -26,7 +26,7 @@ class AccessChanges {
       const { state, replacedBy, replacedWhy, isOver } = event
       if (event.fileKey !== fileKey) return
       this.#take(state)
-      if (replacedBy) showReplacedNotice(replacedBy, replacedWhy)
+      if (replacedBy) showFileReplacedToast(replacedBy, replacedWhy)
       if (isOver)
         showToast({
           message: t('This file was deleted, or isn’t shared with you any more. You keep this copy.'),
@@ -57,17 +57,17 @@ class AccessChanges {
 export const accessChangesOf = perFileService((ed: EditorController) => new AccessChanges(ed))
 provideForModes({ viewOnly: (ed) => accessChangesOf(ed).isViewer })
 
-function showReplacedNotice(fileKey: string, why: MultiplayerEvent['replacedWhy']): void {
+function showFileReplacedToast(fileKey: string, reason: MultiplayerEvent['replacedWhy']): void {
   const message =
-    why === 'read-only'
+    reason === 'read-only'
       ? t(
           'Your changes couldn’t be saved: you can only view this file now. They’re kept in this copy, in your drafts; the latest version is in your files.',
         )
-      : why === 'too-large'
+      : reason === 'too-large'
         ? t(
             'A change was too large to save to this file. It’s kept in this copy, in your drafts; the latest version is in your files.',
           )
-        : why === 'parted'
+        : reason === 'parted'
           ? t(
               'The server was set back to an earlier state and lacks changes that were made in this file. They’re kept in this copy, in your drafts; the latest version is in your files.',
             )

@@ -16,14 +16,14 @@ const WORK_EVENTS = ['pointerdown', 'wheel', 'keydown']
  * Shows what the link that opened this file refers to, for example a comment, Dev Mode or the prototype. In the desktop
  * app, the window has already shown the linked layer.
  */
-export async function showLinkTarget(ed: EditorController, fileKey: string): Promise<void> {
+export async function openLinkTarget(ed: EditorController, fileKey: string): Promise<void> {
   const { multiplayer } = getStoreClient()
   const taken = await multiplayer.takeOpenIntent(fileKey).catch(() => null)
   // in a browser, the link is the page's URL, and the layer must be shown here
   const own = editorBridge() || !shouldFollowUrl() ? null : parseOpenIntent(location.href)
   const intent = taken ?? own
   if (!intent || ed.engine.destroyed) return
-  if (own?.nodeId) showLayerOnArrival(ed, own.nodeId, noteUrlFollowed)
+  if (own?.nodeId) showLayerOnceLoaded(ed, own.nodeId, noteUrlFollowed)
   else if (own) noteUrlFollowed()
   const ready = intent.devMode === 'ready'
   if (ready || intent.mode === 'dev') {
@@ -35,19 +35,19 @@ export async function showLinkTarget(ed: EditorController, fileKey: string): Pro
   }
   if (ready) ed.ui.set({ readyOpen: true })
   if (intent.review) await branchingOf(ed)?.showReview()
-  await showLinkedPlace(ed, { ...intent, nodeId: undefined })
+  await openLinkedPosition(ed, { ...intent, nodeId: undefined })
 }
 
 /**
  * Shows the layer that a link refers to. If another user has only just created the layer, it may arrive a moment later.
  * Then it's shown on arrival, unless the user has started to work in the meantime.
  */
-function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () => {}) {
+function showLayerOnceLoaded(ed: EditorController, nodeId: string, onShown = () => {}) {
   const { engine } = ed
   const go = () => {
     if (!engine.readNode(nodeId)) return false
     revealLayer(ed, nodeId)
-    landed()
+    onShown()
     return true
   }
   if (go()) return
@@ -61,11 +61,11 @@ function showLayerOnArrival(ed: EditorController, nodeId: string, landed = () =>
 }
 
 /** Shows the layer, version and comment that a link refers to. */
-export async function showLinkedPlace(
+export async function openLinkedPosition(
   ed: EditorController,
   { nodeId, commentId, versionId }: LinkedPosition,
 ): Promise<void> {
-  if (nodeId) showLayerOnArrival(ed, nodeId)
+  if (nodeId) showLayerOnceLoaded(ed, nodeId)
   if (versionId && ed.source.openVersion)
     ed.ui.set({ versionDialog: 'history', historyVersion: versionId, uiHidden: false, uiMinimized: false })
   if (commentId) await openLinkedThread(ed, commentId)

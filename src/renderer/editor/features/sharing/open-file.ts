@@ -13,7 +13,7 @@ const MAX_ATTEMPTS = 40
 const RETRY_MS = 50
 
 /** Provides the share dialog with the content of the file that is open in the editor. */
-export const openFileToShare = (ed: EditorController): SharedFile => ({
+export const createShareableFile = (ed: EditorController): SharedFile => ({
   fileKey: ed.source.fileKey,
   /** Returns the whole document at a moment when the file's journal contains all of its changes. */
   async content() {

@@ -10,7 +10,7 @@ import { fonts } from '../../fonts/index.ts'
 const FONT_WAIT_MS = 5000
 
 /** Encodes the document, including the outlines of its texts, because viewers of the preview don't have the fonts. */
-async function encodePreview(
+async function encodePreviewDocument(
   { engine }: Pick<EditorController, 'engine'>,
   pageIds: PreviewOptions['pageIds'],
 ): Promise<Uint8Array> {
@@ -22,7 +22,7 @@ async function encodePreview(
 }
 
 /** Returns the functions with which the share dialog publishes and exports previews of the file. */
-export function previewActionsOf(ed: EditorController) {
+export function createPreviewSharingActions(ed: EditorController) {
   const { previews } = ed.source
   const reason = t('Sharing previews needs a file in the workspace')
   return {
@@ -34,7 +34,7 @@ export function previewActionsOf(ed: EditorController) {
     current: async () => (await previews?.list())?.[0] ?? null,
     async publish(options: PreviewOptions): Promise<PreviewRecord> {
       if (!previews) throw new Error(reason)
-      const snapshot = await encodePreview(ed, options.pageIds)
+      const snapshot = await encodePreviewDocument(ed, options.pageIds)
       return previews.publish(snapshot, options)
     },
     stop: (previewId: string) => previews?.stop(previewId),
@@ -45,7 +45,7 @@ export function previewActionsOf(ed: EditorController) {
           warnUnlessExportAllowed(ed) &&
           desktopFiles()!.exportPreview({
             fileKey: previews.fileKey,
-            snapshot: await encodePreview(ed, options.pageIds),
+            snapshot: await encodePreviewDocument(ed, options.pageIds),
             options,
           }),
       },

@@ -87,9 +87,9 @@ const KEY_HEIGHT = 26
 const GAP = 5
 
 /** Draws the Enter key of an ISO keyboard, which is two rows high and wider at the top. */
-function IsoEnterKey({ top, lower }: { top: number; lower: number }) {
-  const [r, height, at] = [4, KEY_HEIGHT * 2 + GAP, top - lower]
-  const right = top - 0.5
+function IsoEnterKey({ top: topWidth, lower: lowerWidth }: { top: number; lower: number }) {
+  const [r, height, at] = [4, KEY_HEIGHT * 2 + GAP, topWidth - lowerWidth]
+  const right = topWidth - 0.5
   const bottom = height - 0.5
   const inner = KEY_HEIGHT - 0.5
   const path = [
@@ -98,7 +98,7 @@ function IsoEnterKey({ top, lower }: { top: number; lower: number }) {
     `V${0.5 + r}a${r} ${r} 0 0 1 ${r} -${r}z`,
   ].join('')
   return (
-    <svg width={top} height={height} aria-hidden="true">
+    <svg width={topWidth} height={height} aria-hidden="true">
       <path d={path} />
     </svg>
   )

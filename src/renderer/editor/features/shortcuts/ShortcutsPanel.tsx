@@ -5,10 +5,10 @@ import { COMMANDS_BY_ID, formatShortcut, shortcutPrefs, useShortcutSettings } fr
 import { printedCharacter } from '../../commands/key-labels.ts'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import { KeyboardLayoutTab } from './KeyboardLayoutTab.tsx'
-import { capsOfCommands, capsOfGesture, type KeyCapText } from './key-caps.ts'
+import { capsOfGesture, compactCapsOfCommands, type KeyCapText } from './key-caps.ts'
 import { bindShortcut, type Recorder, useShortcutRecorder } from './recorder.ts'
 import './shortcuts.css'
-import { findCompletedTab, SHORTCUT_TABS, type ShortcutsRow, usageIdsOf } from './tabs.ts'
+import { findNewlyCompletedTab, SHORTCUT_TABS, type ShortcutsRow, usageIdsOf } from './tabs.ts'
 
 /**
  * Duration in ms of the celebration after the user has used all shortcuts of a tab, in which its rows light up one
@@ -30,7 +30,7 @@ function ShortcutsPanelContent() {
   const ed = useEditor()
   const [tab, setTab] = useState('essential')
   const recorder = useShortcutRecorder()
-  const celebrated = useCelebration()
+  const celebrated = useCompletedTabCelebration()
   const shown = SHORTCUT_TABS.find(({ id }) => id === tab)
   const tabs = [...SHORTCUT_TABS, { id: 'layout', label: 'Keyboard layout' }]
   const close = () => {
@@ -68,12 +68,12 @@ function ShortcutsPanelContent() {
  * Returns the tab that the user has just completed by using its last unused shortcut, and the position of that
  * shortcut. Null when the celebration is over.
  */
-function useCelebration() {
+function useCompletedTabCelebration() {
   const { used } = useShortcutSettings()
   const before = useRef(used)
   const [celebrated, setCelebrated] = useState<{ tab: string; from: number } | null>(null)
   useEffect(() => {
-    const done = findCompletedTab(before.current, used, SHORTCUT_TABS)
+    const done = findNewlyCompletedTab(before.current, used, SHORTCUT_TABS)
     before.current = used
     if (!done) return
     setCelebrated({ tab: done.tab.id, from: done.from })
@@ -93,7 +93,7 @@ interface ColumnsProps {
 const hasCommands = (row: ShortcutsRow) =>
   row.kind !== 'keys' || row.commands.some((id) => COMMANDS_BY_ID.has(id))
 
-function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
+function ShortcutColumns({ columns, recorder, from: celebrationStartRow }: ColumnsProps) {
   const order = columns.flat()
   return (
     <div className="shortcuts-columns">
@@ -105,7 +105,11 @@ function ShortcutColumns({ columns, recorder, from }: ColumnsProps) {
               row={row}
               number={order.indexOf(row) + 1}
               recorder={recorder}
-              delay={from === null ? null : celebrationDelay(order.indexOf(row), from)}
+              delay={
+                celebrationStartRow === null
+                  ? null
+                  : celebrationDelay(order.indexOf(row), celebrationStartRow)
+              }
             />
           ))}
         </div>
@@ -122,20 +126,21 @@ interface RowLineProps {
   delay: number | null
 }
 
-function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
+function ShortcutRow({ row, number, recorder, delay: celebrationDelayMs }: RowLineProps) {
   const t = useT()
   const { used, bindings } = useShortcutSettings()
   if (row.kind === 'heading') return <h3>{t(row.text)}</h3>
   const lit = usageIdsOf(row).some((id) => used.includes(id))
   const label = row.label ? t(row.label) : commandName(usageIdsOf(row)[0] ?? '')
   const description = row.kind === 'keys' ? row.description : undefined
-  const style = delay === null ? undefined : ({ '--delay': `${delay}ms` } as CSSProperties)
+  const style =
+    celebrationDelayMs === null ? undefined : ({ '--delay': `${celebrationDelayMs}ms` } as CSSProperties)
   return (
     <div
       className="shortcuts-row"
       data-described={description ? '' : undefined}
       data-lit={lit ? '' : undefined}
-      data-celebrate={delay === null ? undefined : ''}
+      data-celebrate={celebrationDelayMs === null ? undefined : ''}
       style={style}
     >
       {row.icon && <Icon name={row.icon} />}
@@ -157,19 +162,21 @@ function ShortcutRow({ row, number, recorder, delay }: RowLineProps) {
               }
             />
           )}
-          {capsOfCommands(row.commands, bindings, undefined, printedCharacter).map(({ command, caps }, i) => (
-            <Fragment key={command}>
-              {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
-              <RecordShortcutButton
-                slot={`${row.id}:${i}`}
-                command={command}
-                name={row.commands.length > 1 ? commandName(command) : label}
-                caps={caps}
-                lit={lit}
-                recorder={recorder}
-              />
-            </Fragment>
-          ))}
+          {compactCapsOfCommands(row.commands, bindings, undefined, printedCharacter).map(
+            ({ command, caps }, i) => (
+              <Fragment key={command}>
+                {i > 0 && <span className="shortcuts-and">{t('and')}</span>}
+                <RecordShortcutButton
+                  slot={`${row.id}:${i}`}
+                  command={command}
+                  name={row.commands.length > 1 ? commandName(command) : label}
+                  caps={caps}
+                  lit={lit}
+                  recorder={recorder}
+                />
+              </Fragment>
+            ),
+          )}
           {description && <small>{t(description)}</small>}
         </>
       )}

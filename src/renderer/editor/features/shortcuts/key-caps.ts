@@ -42,7 +42,7 @@ const modifiersKey = (combo: KeyCombo) => JSON.stringify({ ...keepStoredFields(c
  * Returns the keys of the first shortcut of each command, for one row of the panel. If two commands have the same
  * modifiers, only the first one includes them.
  */
-export function capsOfCommands(
+export function compactCapsOfCommands(
   commands: readonly string[],
   bindings: Parameters<typeof shortcutsOf>[1],
   mac = IS_MAC,

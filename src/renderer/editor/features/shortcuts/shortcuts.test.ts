@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { keyboardLayoutOptions } from './KeyboardLayoutTab.tsx'
-import { capsOfCommands } from './key-caps.ts'
-import { findCompletedTab, type ShortcutTab } from './tabs.ts'
-import { shortcutOfCanvasKey, shortcutOfOpacityDigit } from './usage.ts'
+import { compactCapsOfCommands } from './key-caps.ts'
+import { findNewlyCompletedTab, type ShortcutTab } from './tabs.ts'
+import { shortcutIdOfCanvasKey, shortcutIdOfOpacityDigit } from './usage.ts'
 
 const caps = (commands: string[], bindings = {}, mac = false) =>
-  capsOfCommands(commands, bindings, mac).map((part) =>
+  compactCapsOfCommands(commands, bindings, mac).map((part) =>
     part.caps.map(({ text, icon }) => text || icon).join(' '),
   )
 
@@ -23,17 +23,17 @@ test.each([
   [{ code: 'Tab' }, 0, undefined],
   [{ code: 'Backslash', ctrlKey: true }, 1, undefined],
 ])('%j with %i selected counts as %s', (event, selection, usage) => {
-  expect(shortcutOfCanvasKey({ ...held, ...event }, { selection, vector: false })).toBe(usage)
+  expect(shortcutIdOfCanvasKey({ ...held, ...event }, { selection, vector: false })).toBe(usage)
 })
 
 test('counts shortcuts for an opacity, but not the digits of another value', () => {
   const before = { digit: 0, time: 1000 }
   expect([
-    shortcutOfOpacityDigit(0, null, 0),
-    shortcutOfOpacityDigit(0, before, 1200),
-    shortcutOfOpacityDigit(0, before, 9000),
+    shortcutIdOfOpacityDigit(0, null, 0),
+    shortcutIdOfOpacityDigit(0, before, 1200),
+    shortcutIdOfOpacityDigit(0, before, 9000),
   ]).toEqual(['opacity-100', 'opacity-0', 'opacity-100'])
-  expect([shortcutOfOpacityDigit(4, null, 0), shortcutOfOpacityDigit(5, before, 1200)]).toEqual([
+  expect([shortcutIdOfOpacityDigit(4, null, 0), shortcutIdOfOpacityDigit(5, before, 1200)]).toEqual([
     undefined,
     undefined,
   ])
@@ -42,9 +42,9 @@ test('counts shortcuts for an opacity, but not the digits of another value', () 
 test('a tab is completed by its last unused shortcut, whose position is returned', () => {
   const row = (id: string) => ({ kind: 'fixed', id, label: '', caps: [] }) as const
   const tab: ShortcutTab = { id: 'a', label: '', columns: [[row('x'), row('y')], [row('z')]] }
-  expect(findCompletedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
-  expect(findCompletedTab(['x', 'z'], ['x', 'z', 'y'], [tab])).toEqual({ tab, from: 1 })
-  expect(findCompletedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
+  expect(findNewlyCompletedTab(['x'], ['x', 'y'], [tab])).toBeUndefined()
+  expect(findNewlyCompletedTab(['x', 'z'], ['x', 'z', 'y'], [tab])).toEqual({ tab, from: 1 })
+  expect(findNewlyCompletedTab(['x', 'y', 'z'], ['x', 'y', 'z', 'w'], [tab])).toBeUndefined()
 })
 
 test('lists the detected keyboard layout first, and “Other” last', () => {

@@ -278,15 +278,15 @@ const tabUsageIds = (tab: ShortcutTab): string[] => tab.columns.flat().flatMap((
  * Returns the tab that was completed by the latest shortcut, with that shortcut's position on the tab. `before` and
  * `after` are the ids of all shortcuts that the user has used.
  */
-export function findCompletedTab(
-  before: readonly string[],
-  after: readonly string[],
+export function findNewlyCompletedTab(
+  usedBefore: readonly string[],
+  usedNow: readonly string[],
   tabs: readonly ShortcutTab[],
 ): { tab: ShortcutTab; from: number } | undefined {
   for (const tab of tabs) {
     const ids = tabUsageIds(tab)
-    const from = ids.findIndex((id) => !before.includes(id))
-    if (ids.length > 0 && from >= 0 && ids.every((id) => after.includes(id))) return { tab, from }
+    const from = ids.findIndex((id) => !usedBefore.includes(id))
+    if (ids.length > 0 && from >= 0 && ids.every((id) => usedNow.includes(id))) return { tab, from }
   }
   return undefined
 }

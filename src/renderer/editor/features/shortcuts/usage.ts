@@ -21,29 +21,29 @@ const hasMainModifier = (event: Modifiers) => (IS_MAC ? event.metaKey : event.ct
  * Returns the id of the shortcut that a key press triggers on the canvas. This is only for keys that aren't assigned to
  * a command.
  */
-export function shortcutOfCanvasKey(
+export function shortcutIdOfCanvasKey(
   event: Modifiers & { code: string },
-  { selection, vector }: { selection: number; vector: boolean },
+  { selection: selectedCount, vector: isEditingVector }: { selection: number; vector: boolean },
 ): string | undefined {
   if (event.metaKey || event.ctrlKey || event.altKey) return undefined
-  if (vector && !event.shiftKey && toBindingCode(event.code) === 'KeyB') return 'paint'
-  if (selection === 0) return undefined
+  if (isEditingVector && !event.shiftKey && toBindingCode(event.code) === 'KeyB') return 'paint'
+  if (selectedCount === 0) return undefined
   if (event.code === 'Escape' && !event.shiftKey) return 'select-none'
   if (event.code === 'Tab') return event.shiftKey ? 'select-previous-sibling' : 'select-next-sibling'
   return event.code === 'Backslash' && !event.shiftKey ? 'select-parent' : undefined
 }
 
-export function shortcutOfOpacityDigit(
+export function shortcutIdOfOpacityDigit(
   digit: number,
-  previous: DigitPress | null,
-  now: number,
+  previousPress: DigitPress | null,
+  nowMs: number,
 ): string | undefined {
-  if (previous && now - previous.time <= OPACITY_KEY_WINDOW_MS)
-    return digit === 0 && previous.digit === 0 ? 'opacity-0' : undefined
+  if (previousPress && nowMs - previousPress.time <= OPACITY_KEY_WINDOW_MS)
+    return digit === 0 && previousPress.digit === 0 ? 'opacity-0' : undefined
   return { 0: 'opacity-100', 1: 'opacity-10', 5: 'opacity-50' }[digit]
 }
 
-interface Press {
+interface PointerPress {
   x: number
   y: number
   cursor: string
@@ -54,15 +54,15 @@ interface Press {
   held: Set<'alt' | 'shift' | 'mod'>
 }
 
-function shortcutsOfPress(press: Press, vector: boolean): string[] {
+function shortcutIdsOfPointerPress(press: PointerPress, isEditingVector: boolean): string[] {
   const { held } = press
-  if (!press.drag) return press.mod && !vector ? ['deep-select'] : []
+  if (!press.drag) return press.mod && !isEditingVector ? ['deep-select'] : []
   if (press.space) return ['pan']
   if (press.cursor === 'RESIZE') {
     const by = { alt: 'resize-center', shift: 'resize-proportional', mod: 'resize-crop' } as const
     return [...held].map((key) => by[key])
   }
-  if (vector && held.has('mod')) return ['bend']
+  if (isEditingVector && held.has('mod')) return ['bend']
   if (press.mod && !press.changed) return ['deep-select-rect']
   return held.has('alt') && press.changed ? ['duplicate-drag'] : []
 }
@@ -77,7 +77,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
   let digits: DigitPress | null = null
   let space = false
   let cursor = 'DEFAULT'
-  let press: Press | null = null
+  let press: PointerPress | null = null
 
   const down = (event: KeyboardEvent) => {
     if (
@@ -91,7 +91,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     if (event.code === 'Space') space = true
     const vector = ed.vector.state.get().active
     const selection = ed.selection.length
-    mark(shortcutOfCanvasKey(event, { selection, vector }))
+    mark(shortcutIdOfCanvasKey(event, { selection, vector }))
     const free = !event.metaKey && !event.ctrlKey && !event.altKey && !event.shiftKey
     if (/^(Numpad)?Enter$/.test(event.code) && selection > 0) {
       if (event.shiftKey) mark('select-parent')
@@ -107,7 +107,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     const digit = /^Digit(\d)$/.exec(toBindingCode(event.code) ?? '')?.[1]
     if (!digit || !free || selection === 0 || vector) return
     const now = event.timeStamp || performance.now()
-    mark(shortcutOfOpacityDigit(Number(digit), digits, now))
+    mark(shortcutIdOfOpacityDigit(Number(digit), digits, now))
     digits = { digit: Number(digit), time: now }
   }
   const up = (event: KeyboardEvent) => {
@@ -142,7 +142,7 @@ export function attachUsageTracking(ed: EditorController): () => void {
     // wait for the changes that the canvas makes when the press ends
     setTimeout(() => {
       if (press === ended) press = null
-      shortcutsOfPress(ended, ed.vector.state.get().active).forEach(mark)
+      shortcutIdsOfPointerPress(ended, ed.vector.state.get().active).forEach(mark)
     })
   }
   const offs = [

@@ -117,7 +117,7 @@ function ConvertForm() {
               {brand && <span className="convert-quiet">{t('→ brand: {brand}', { brand: brand.name })}</span>}
             </h4>
             {rows.map((row) => (
-              <ConvertRowView
+              <FormatChoiceRow
                 key={row.id}
                 row={row}
                 choice={choices.get(row.id) ?? UNCHECKED}
@@ -142,7 +142,7 @@ interface RowProps {
   onChange: (choice: ConvertChoice) => void
 }
 
-function ConvertRowView({ row, choice, onChange }: RowProps) {
+function FormatChoiceRow({ row, choice, onChange }: RowProps) {
   const t = useT()
   const { name, kind, count, width, height, suggested } = row
   const formats = findSuitableFormats(width, height)

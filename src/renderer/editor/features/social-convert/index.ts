@@ -7,7 +7,7 @@ import { ConvertDialog } from './ConvertForm.tsx'
  * Opens the dialog if the user has requested the conversion in the file browser, where the file's content isn't
  * available.
  */
-function openRequestedDialog(ed: EditorController): void {
+function openConvertDialogIfRequested(ed: EditorController): void {
   if (ed.source.uiState?.socialConvertOpen !== true) return
   ed.source.setUiState?.({ socialConvertOpen: false })
   if (canConvertToSocial(ed)) ed.ui.set({ socialConvertDialog: true })
@@ -28,7 +28,7 @@ export const feature: Feature = {
     },
   ],
   attach: (ed) => {
-    openRequestedDialog(ed)
+    openConvertDialogIfRequested(ed)
     applyPendingConversion(ed).catch((error) => console.error('editor: the posts were not made', error))
   },
 }

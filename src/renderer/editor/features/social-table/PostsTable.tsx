@@ -104,7 +104,15 @@ const CELL_TEXTS: Partial<Record<CellColumn, (data: PostData) => string>> = {
   alt: (data) => data.altText,
 }
 
-function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly string[]; disabled: boolean }) {
+function PostRow({
+  post,
+  ids: orderedPostIds,
+  disabled,
+}: {
+  post: BoardPost
+  ids: readonly string[]
+  disabled: boolean
+}) {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion()
@@ -134,7 +142,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
             value={own?.characters ?? CELL_TEXTS[column]?.(post.data) ?? ''}
             disabled={isOff}
             onCommit={(value) => commit(column, value)}
-            onGrid={(text) => pasteSpreadsheetCells(ed, ids, post.id, column, text)}
+            onGrid={(text) => pasteSpreadsheetCells(ed, orderedPostIds, post.id, column, text)}
           />
         )
       })}
@@ -147,7 +155,7 @@ function PostRow({ post, ids, disabled }: { post: BoardPost; ids: readonly strin
  * because without a focused field the next key presses would apply to the posts on the canvas. The text is committed in
  * both cases.
  */
-function focusCellBelow(event: KeyboardEvent<HTMLElement>) {
+function focusCellBelowOnEnter(event: KeyboardEvent<HTMLElement>) {
   const { target, key, shiftKey, ctrlKey, metaKey, nativeEvent } = event
   if (key !== 'Enter' || shiftKey || ctrlKey || metaKey || nativeEvent.isComposing) return
   if (!(target instanceof HTMLTextAreaElement)) return
@@ -170,7 +178,7 @@ interface CellProps {
   onGrid: (text: string) => void
 }
 
-function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
+function PostCell({ label, value, disabled, onCommit, onGrid: onPasteGrid }: CellProps) {
   const onPaste = (event: ClipboardEvent) => {
     const text = event.clipboardData.getData('text/plain')
     const cell = unquotePastedCell(text, event.clipboardData.getData('text/html'))
@@ -184,13 +192,13 @@ function PostCell({ label, value, disabled, onCommit, onGrid }: CellProps) {
     }
     // leave the field first, because undo in a field doesn't affect the other cells
     if (event.target instanceof HTMLElement) event.target.blur()
-    onGrid(text)
+    onPasteGrid(text)
   }
   return (
     <label
       className="posts-cell"
       onPasteCapture={onPaste}
-      onKeyDownCapture={focusCellBelow}
+      onKeyDownCapture={focusCellBelowOnEnter}
       onClick={(event) => event.stopPropagation()}
     >
       {/* users can insert a line break with Shift+Enter */}

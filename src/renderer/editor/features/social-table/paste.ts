@@ -18,19 +18,19 @@ import { newStepRunner } from '../../social/post-data.ts'
  */
 export function pasteSpreadsheetCells(
   ed: EditorController,
-  posts: readonly string[],
-  id: string,
-  column: CellColumn,
-  text: string,
+  orderedPostIds: readonly string[],
+  startPostId: string,
+  startColumn: CellColumn,
+  clipboardText: string,
 ): void {
-  const grid = parsePastedCells(text)
+  const grid = parsePastedCells(clipboardText)
   if (!grid || !canWritePosts(ed)) return
-  const [top, left] = [posts.indexOf(id), PASTABLE_COLUMNS.indexOf(column)]
+  const [top, left] = [orderedPostIds.indexOf(startPostId), PASTABLE_COLUMNS.indexOf(startColumn)]
   const cells: PastedCell[] = []
   let beyond = 0
   for (const [down, row] of grid.entries())
     for (const [right, value] of row.entries()) {
-      const [post, under] = [posts[top + down], PASTABLE_COLUMNS[left + right]]
+      const [post, under] = [orderedPostIds[top + down], PASTABLE_COLUMNS[left + right]]
       if (post && under) cells.push({ id: post, column: under, value })
       else beyond++
     }

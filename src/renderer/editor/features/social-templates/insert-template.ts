@@ -26,7 +26,7 @@ interface Placing {
  * Returns the product of the selected post, because a new post is usually about the same one. Null if the brand doesn't
  * have this product.
  */
-function productOfSelectedPost(ed: EditorController, brand: Brand | null): string | null {
+function productIdOfSelectedPost(ed: EditorController, brand: Brand | null): string | null {
   for (const id of selectedPosts(ed)) {
     const [product] = readPost(ed, id)?.productIds ?? []
     if (product) return brand?.products.some((each) => each.id === product) ? product : null
@@ -38,7 +38,7 @@ function productOfSelectedPost(ed: EditorController, brand: Brand | null): strin
  * Returns the selected post if it's a slide of a carousel in the given format. The new post then becomes the next
  * slide, so users can add several by clicking a template repeatedly.
  */
-function selectedSlide(ed: EditorController, formatId: string | null): PostData | null {
+function selectedCarouselSlide(ed: EditorController, formatId: string | null): PostData | null {
   const [id, ...more] = selectedPosts(ed)
   const post = id && more.length === 0 ? readPost(ed, id) : null
   return post?.group && post.formatId === formatId ? post : null
@@ -52,8 +52,8 @@ export async function insertTemplateAsPost(
 ): Promise<string | null> {
   if (!canWritePosts(ed)) return null
   try {
-    const productId = productOfSelectedPost(ed, brand)
-    const slide = at ? null : selectedSlide(ed, formatId)
+    const productId = productIdOfSelectedPost(ed, brand)
+    const slide = at ? null : selectedCarouselSlide(ed, formatId)
     const adding = addPostFromTemplate(ed, newStepRunner(ed), {
       key,
       formatId,
@@ -92,7 +92,7 @@ const isOverCanvas = (x: number, y: number): boolean => {
   return !!box && x >= box.left && x <= box.right && y >= box.top && y <= box.bottom
 }
 
-function dropAreaAt(
+function dropPreviewBoxAt(
   { engine }: Pick<EditorController, 'engine'>,
   format: SocialFormat | null,
   x: number,
@@ -117,7 +117,7 @@ export function handleTemplatePress(
   entry: TemplateEntry,
   press: ReactPointerEvent,
   options: Pick<Placing, 'brand' | 'formatId'>,
-  show: (drag: DraggedTemplate | null) => void,
+  showDrag: (drag: DraggedTemplate | null) => void,
 ): void {
   if (press.button !== 0) return
   const start = { x: press.clientX, y: press.clientY }
@@ -125,13 +125,13 @@ export function handleTemplatePress(
   let dragging = false
   trackPointer(press, {
     takesEscape: () => dragging,
-    cancel: () => show(null),
+    cancel: () => showDrag(null),
     move({ clientX: x, clientY: y }) {
       dragging ||= Math.hypot(x - start.x, y - start.y) >= DRAG_PX
-      if (dragging) show({ name: entry.name, x, y, box: dropAreaAt(ed, format, x, y) })
+      if (dragging) showDrag({ name: entry.name, x, y, box: dropPreviewBoxAt(ed, format, x, y) })
     },
     release({ clientX: x, clientY: y }) {
-      show(null)
+      showDrag(null)
       if (!dragging) return void insertTemplateAsPost(ed, entry, options)
       const canvas = ed.canvas?.getBoundingClientRect()
       if (!canvas || !isOverCanvas(x, y)) return

@@ -6,20 +6,20 @@ import { persistChosenBrand } from '../../social/board-brand.ts'
 import { attachAutoCheck } from '../../social/checks/auto-check.ts'
 import { syncPostNamesWithHeadlines } from '../../social/post-names.ts'
 import { SinglePostLeftPanel } from './alone/AssetPanel.tsx'
-import { OpenPostView } from './alone/PostList.tsx'
-import { attachPostTimeline } from './alone/timeline.ts'
+import { OpenPostNavigator } from './alone/PostList.tsx'
+import { syncPostTimelineVisibility } from './alone/timeline.ts'
 import { BoardContainers } from './board/BoardContainers.tsx'
 import { BoardStarter } from './board/EmptyBoard.tsx'
-import { BadgesOrPins } from './board/ReviewPins.tsx'
+import { PostBadgesOrProblemPins } from './board/ReviewPins.tsx'
 import { SafeAreaOverlay } from './board/SafeAreaOverlay.tsx'
 import { ExportPostsDialog } from './export/ExportPostsDialog.tsx'
 import { SocialRightPanel } from './panel/SocialRightPanel.tsx'
 import { BoardProfile } from './preview/CanvasProfile.tsx'
 import { SocialToolbarButtons } from './toolbar/SocialToolbarSlot.tsx'
-import { persistSafeAreaAppearance } from './toolbar/safe-area-appearance.ts'
+import { restoreAndPersistSafeAreas } from './toolbar/safe-area-appearance.ts'
 
 /** Shows the file's layers instead of the Agents tab if there are no agents, because the tab would be empty. */
-function leaveEmptyAgentsTab({ ui }: EditorController): () => void {
+function leaveUnavailableAgentsTab({ ui }: EditorController): () => void {
   const follow = () => {
     const { mode, railTab } = ui.get()
     if (mode === 'social' && railTab === 'agents' && !componentForSlot('tab.agents'))
@@ -37,9 +37,9 @@ export const feature: Feature = {
     'canvas.board-labels': BoardContainers,
     'canvas.profile': BoardProfile,
     'canvas.safe-areas': SafeAreaOverlay,
-    'canvas.review-pins': BadgesOrPins,
+    'canvas.review-pins': PostBadgesOrProblemPins,
     'view.empty-board': BoardStarter,
-    'view.social-focus': OpenPostView,
+    'view.social-focus': OpenPostNavigator,
     'over.social': ExportPostsDialog,
     'toolbar.social': SocialToolbarButtons,
   },
@@ -54,12 +54,12 @@ export const feature: Feature = {
   tools: async () => (await import('./tools/index.ts')).tools,
   attach: (ed) => {
     const offs = [
-      leaveEmptyAgentsTab(ed),
+      leaveUnavailableAgentsTab(ed),
       keepPostsArranged(ed),
       attachAutoCheck(ed),
       syncPostNamesWithHeadlines(ed),
-      attachPostTimeline(ed),
-      persistSafeAreaAppearance(ed),
+      syncPostTimelineVisibility(ed),
+      restoreAndPersistSafeAreas(ed),
       persistChosenBrand(ed),
     ]
     return () => runCleanups(offs)

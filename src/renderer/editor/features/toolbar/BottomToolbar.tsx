@@ -42,7 +42,7 @@ const TOOLBAR_MIN_WIDTH = 80
  * Measures the canvas area between the panels, where the toolbars are centred. `offset` is the distance of its centre
  * from the centre of the window. In px.
  */
-function useCanvasArea(): { offset: number; width: number } {
+function useCanvasOffsetAndWidth(): { offset: number; width: number } {
   const [room, setRoom] = useState({ offset: 0, width: innerWidth })
   useEffect(() => {
     const view = document.querySelector('[data-canvas-view]')
@@ -67,7 +67,7 @@ function useCanvasArea(): { offset: number; width: number } {
  * Whenever the toolbars change height, moves toasts above them and tells the engine how much of the canvas they cover.
  * Returns a function that ends this.
  */
-function reportToolbarHeight(toolbars: HTMLElement, { engine }: EditorController): () => void {
+function trackToolbarHeight(toolbars: HTMLElement, { engine }: EditorController): () => void {
   const observer = new ResizeObserver(() => {
     const height = toolbars.offsetHeight + size['toolbar-bottom']
     document.body.style.setProperty('--toast-bottom', `${height + 8}px`)
@@ -82,7 +82,7 @@ function reportToolbarHeight(toolbars: HTMLElement, { engine }: EditorController
 }
 
 /** Returns the shortcuts of tools that the user has changed. The toolbar already knows the default ones. */
-function useCustomShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
+function useCustomToolShortcuts(): Partial<Record<ToolId | 'actions', string | null>> {
   const { bindings } = useShortcutSettings()
   const own = ([...TOOL_IDS, 'actions'] as const).filter(
     (id) => isCustomBinding(`tool.${id}`, bindings) && COMMANDS_BY_ID.has(`tool.${id}`),
@@ -90,7 +90,7 @@ function useCustomShortcuts(): Partial<Record<ToolId | 'actions', string | null>
   return Object.fromEntries(own.map((id) => [id, shortcutOf(requireCommand(`tool.${id}`)) ?? null]))
 }
 
-function useSettingsToolbar() {
+function useToolSettingsComponent() {
   const name = useUi(
     (ui) =>
       TOOL_SETTINGS.find((slot) => (!('when' in slot) || slot.when(ui)) && componentForSlot(slot.name))?.name,
@@ -106,11 +106,11 @@ export function BottomToolbar() {
   const ed = useEditor()
   const path = usePathTool(ed.engine)
   const editing = useStoreSlice(ed.vector.state, (state) => state.active)
-  const Settings = useSettingsToolbar()
-  const { offset, width } = useCanvasArea()
+  const Settings = useToolSettingsComponent()
+  const { offset, width } = useCanvasOffsetAndWidth()
   const isAboveShortcuts = useUi((ui) => ui.shortcutsOpen === true)
   const toolbarRef = useCallback(
-    (bars: HTMLElement | null) => (bars ? reportToolbarHeight(bars, ed) : undefined),
+    (bars: HTMLElement | null) => (bars ? trackToolbarHeight(bars, ed) : undefined),
     [ed],
   )
   if (width < TOOLBAR_MIN_WIDTH) return null
@@ -123,12 +123,12 @@ export function BottomToolbar() {
       style={{ translate: `calc(-50% + ${offset}px) 0`, maxWidth: width }}
     >
       {path ? <PathToolbar tool={path} /> : editing ? <VectorToolbar /> : Settings && <Settings />}
-      <Tools />
+      <MainToolbar />
     </div>
   )
 }
 
-function Tools() {
+function MainToolbar() {
   const ed = useEditor()
   const mode = useUi((ui) => ui.mode ?? 'design')
   const placing = useUi((ui) => Array.isArray(ui.placingImages) && ui.placingImages.length > 0)
@@ -136,7 +136,7 @@ function Tools() {
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const engineTool = useTopic(ed.store, 'tool', (store) => store.tool)
   const missing = useSyncExternalStore(onCommandsChanged, unavailableToolIds).split(' ') as ToolId[]
-  const shortcuts = useCustomShortcuts()
+  const shortcuts = useCustomToolShortcuts()
   const [groupTools, setGroupTools] = useState<Record<string, ToolId>>({})
 
   const tool = placing ? 'image' : toolbarToolOf(engineTool)

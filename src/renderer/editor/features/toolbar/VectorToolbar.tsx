@@ -51,7 +51,7 @@ const VECTOR_TOOL_WIDTH: Readonly<Record<string, number>> = {
 }
 const MORE_TOOLS: readonly VectorTool[] = ['SHAPE_BUILDER', 'VARIABLE_WIDTH']
 
-function moreVectorToolsMenu(tool: VectorTool, variableWidth: boolean): MenuEntry[] {
+function moreVectorToolsMenu(activeTool: VectorTool, canVaryWidth: boolean): MenuEntry[] {
   return [
     {
       id: 'SHAPE_BUILDER',
@@ -59,7 +59,7 @@ function moreVectorToolsMenu(tool: VectorTool, variableWidth: boolean): MenuEntr
       icon: '24.shape-builder',
       shortcut: 'M',
       radio: true,
-      checked: tool === 'SHAPE_BUILDER',
+      checked: activeTool === 'SHAPE_BUILDER',
     },
     {
       id: 'VARIABLE_WIDTH',
@@ -67,8 +67,8 @@ function moreVectorToolsMenu(tool: VectorTool, variableWidth: boolean): MenuEntr
       icon: '24.variable-width',
       shortcut: formatShortcut(['shift', 'w']),
       radio: true,
-      checked: tool === 'VARIABLE_WIDTH',
-      disabled: !variableWidth,
+      checked: activeTool === 'VARIABLE_WIDTH',
+      disabled: !canVaryWidth,
     },
   ]
 }

@@ -20,8 +20,8 @@ import {
   pickJsonFiles,
   readTextFiles,
 } from '../../variables/index.ts'
-import { addCollection } from './add-collection.ts'
-import { useDeleteForVariables } from './delete-target.ts'
+import { createAndRenameCollection } from './add-collection.ts'
+import { useVariablesAsDeleteTarget } from './delete-target.ts'
 import { EditVariablePopover, EditVariablesPopover } from './EditPopovers.tsx'
 import { ReorderCollectionsPopover } from './ReorderCollectionsPopover.tsx'
 import { Sidebar } from './Sidebar.tsx'
@@ -47,10 +47,10 @@ export function VariablesWindow() {
   const t = useT()
   const root = useRef<HTMLElement>(null)
   const model = useWindowModel(root)
-  const { rect, place, startResize } = useWindowRect()
+  const { rect, place, startResize } = useResizableWindowRect()
   const [dropping, setDropping] = useState(false)
   useEffect(() => root.current?.focus({ preventScroll: true }), [])
-  useDeleteForVariables(root, model)
+  useVariablesAsDeleteTarget(root, model)
   const { menu, popover, set } = model
   const close = () => {
     model.ed.ui.set({ variablesOpen: false })
@@ -152,7 +152,7 @@ export function VariablesWindow() {
  * Returns the window's rectangle and the functions that move and resize it. The window opens where the user left it,
  * but always inside the page.
  */
-function useWindowRect() {
+function useResizableWindowRect() {
   const [view, setView] = useState(pageSize)
   const [savedRect, setKept] = useState(rememberedWindow.rect)
   useEffect(() => {
@@ -193,7 +193,11 @@ function CollectionContent() {
       <EmptyState
         title={t('No variables yet')}
         body={t('A collection holds variables such as colors and spacings, with a value for each mode.')}
-        action={viewing ? undefined : { label: t('Create collection'), onClick: () => addCollection(model) }}
+        action={
+          viewing
+            ? undefined
+            : { label: t('Create collection'), onClick: () => createAndRenameCollection(model) }
+        }
       />
     )
   return (

@@ -2,7 +2,7 @@ import { memo, type PointerEvent, type ReactNode, type RefObject, useMemo, useRe
 import type { NameGroup } from '../../../../shared/variables/names.ts'
 import { Icon, IconButton, InlineEdit, ScrollArea, useT } from '../../../design/index.ts'
 import { type EditorCollection, moveGroup, renameCollection, renameGroup } from '../../variables/index.ts'
-import { addCollection } from './add-collection.ts'
+import { createAndRenameCollection } from './add-collection.ts'
 import { trackDrag } from './drag.ts'
 import { collectionMenu, groupMenu } from './menus.ts'
 import { groupTreeOf } from './table-lines.ts'
@@ -50,7 +50,7 @@ export function Sidebar() {
             <IconButton
               icon="24.plus.small"
               label={t('Create collection')}
-              onClick={() => addCollection(model)}
+              onClick={() => createAndRenameCollection(model)}
             />
           )}
         </header>
@@ -94,7 +94,17 @@ interface NameProps extends SidebarEntryProps {
 }
 
 /** The name of a collection or group. A click shows its variables, a double click renames it. */
-function EntryName({ name, shown, renaming, latest, onShow, onEdit, onRename, before, after }: NameProps) {
+function EditableEntryName({
+  name,
+  shown,
+  renaming,
+  latest: modelRef,
+  onShow,
+  onEdit,
+  onRename,
+  before,
+  after,
+}: NameProps) {
   if (renaming)
     return (
       <>
@@ -105,8 +115,8 @@ function EntryName({ name, shown, renaming, latest, onShow, onEdit, onRename, be
           value={name}
           editing
           onCommit={onRename}
-          onEditingChange={() => latest.current.set({ renaming: null })}
-          onExit={(reason) => reason !== 'blur' && latest.current.focus()}
+          onEditingChange={() => modelRef.current.set({ renaming: null })}
+          onExit={(reason) => reason !== 'blur' && modelRef.current.focus()}
         />
         {after}
       </>
@@ -136,7 +146,7 @@ const CollectionEntry = memo((props: SidebarEntryProps & { collection: EditorCol
         latest.current.set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
-      <EntryName
+      <EditableEntryName
         {...props}
         name={name}
         before={<Icon name={library ? '16.library' : parent ? '16.variant' : '16.variable'} />}
@@ -192,13 +202,13 @@ const GroupEntry = memo((props: GroupEntryProps) => {
         if (changeable) set({ menu: { x: event.clientX, y: event.clientY, choices } })
       }}
     >
-      <EntryName
+      <EditableEntryName
         {...props}
         name={label}
         after={<VariableCount n={count} />}
         onShow={() => latest.current.show(latest.current.collection?.id ?? null, path)}
         onEdit={changeable ? () => latest.current.set({ renaming: { kind: 'group', id: path } }) : undefined}
-        onRename={(text) => renameShownGroup(latest.current, path, text)}
+        onRename={(text) => renameGroupKeepingView(latest.current, path, text)}
       />
     </div>
   )
@@ -208,11 +218,15 @@ const GroupEntry = memo((props: GroupEntryProps) => {
  * Renames a group within its parent; slashes in the new name become spaces. If the table shows this group or one inside
  * it, it continues to do so under the new name.
  */
-function renameShownGroup({ ed, collection, group, set }: WindowModel, path: string, text: string) {
-  const to = path.slice(0, path.lastIndexOf('/') + 1) + text.replaceAll('/', ' ').trim()
-  const isShown = group === path || group.startsWith(`${path}/`)
-  if (collection && renameGroup(ed, collection.id, path, to) && isShown)
-    set({ group: to + group.slice(path.length) })
+function renameGroupKeepingView(
+  { ed, collection, group, set }: WindowModel,
+  groupPath: string,
+  newName: string,
+) {
+  const to = groupPath.slice(0, groupPath.lastIndexOf('/') + 1) + newName.replaceAll('/', ' ').trim()
+  const isShown = group === groupPath || group.startsWith(`${groupPath}/`)
+  if (collection && renameGroup(ed, collection.id, groupPath, to) && isShown)
+    set({ group: to + group.slice(groupPath.length) })
 }
 
 /**
@@ -227,7 +241,7 @@ function dropPositionIn(entry: Element, y: number): GroupDrop['where'] {
 
 function startGroupDrag(
   event: PointerEvent,
-  path: string,
+  groupPath: string,
   showDrop: (drop: GroupDrop | null) => void,
   onDropped: (drop: GroupDrop) => void,
 ) {
@@ -238,7 +252,7 @@ function startGroupDrag(
       const entry = under?.closest('[data-group]')
       const target = entry?.getAttribute('data-group')
       const next: GroupDrop | null =
-        !entry || typeof target !== 'string' || target === path || target.startsWith(`${path}/`)
+        !entry || typeof target !== 'string' || target === groupPath || target.startsWith(`${groupPath}/`)
           ? null
           : { path: target, where: target === '' ? 'into' : dropPositionIn(entry, y) }
       if (next?.path !== drop?.path || next?.where !== drop?.where) showDrop(next)

@@ -58,10 +58,16 @@ export function ValueCell(props: ValueCellProps) {
   )
 }
 
-function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps & { target: string }) {
+function AliasValue({
+  variable,
+  mode,
+  disabled,
+  latest: modelRef,
+  target: aliasedVariableId,
+}: ValueCellProps & { target: string }) {
   const t = useT()
-  const { lookup } = latest.current.assets
-  const found = lookup.variable(target)
+  const { lookup } = modelRef.current.assets
+  const found = lookup.variable(aliasedVariableId)
   const name = found?.name ?? t('Missing variable')
   return (
     <span className="variables-alias" data-missing={found ? undefined : ''}>
@@ -71,11 +77,11 @@ function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps
         data-alias={found?.name ?? ''}
         onClick={({ currentTarget }) => {
           const anchor = currentTarget.getBoundingClientRect()
-          latest.current.set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } })
+          modelRef.current.set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } })
         }}
         {...tooltipProps(found?.name)}
       >
-        <VariableIcon type={variable.type} value={resolveVariable(target, lookup)} />
+        <VariableIcon type={variable.type} value={resolveVariable(aliasedVariableId, lookup)} />
         <span>{name}</span>
       </button>
       {!disabled && found && (
@@ -84,8 +90,8 @@ function AliasValue({ variable, mode, disabled, latest, target }: ValueCellProps
           tone="secondary"
           label={t('Clear alias')}
           onClick={() => {
-            const { ed, assets } = latest.current
-            replaceAliasWithValue(ed, assets, variable.id, mode, target)
+            const { ed, assets } = modelRef.current
+            replaceAliasWithValue(ed, assets, variable.id, mode, aliasedVariableId)
           }}
         />
       )}
@@ -149,9 +155,9 @@ function LiteralValue({ value, ...props }: ValueCellProps & { value: Literal }) 
 }
 
 /** Moves the keyboard focus to a variable's value in one mode, and opens the value's field if it has one. */
-export function focusValue({ id, type }: EditorVariable, mode: string, { set }: WindowModel) {
-  if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode } })
-  const cell = `[data-variable-row="${id}"] [data-value-mode="${mode}"]`
+export function editOrFocusValue({ id, type }: EditorVariable, modeId: string, { set }: WindowModel) {
+  if (type !== 'BOOLEAN' && type !== 'EASING') return set({ editing: { variable: id, mode: modeId } })
+  const cell = `[data-variable-row="${id}"] [data-value-mode="${modeId}"]`
   document.querySelector<HTMLElement>(`${cell} :is(button, [role=switch], input)`)?.focus()
 }
 
@@ -179,7 +185,7 @@ function ValueField({
     const by = { tab: 1, 'shift-tab': -1 }[reason as string]
     const { modes } = collection
     const next = by && modes[modes.findIndex(({ id }) => id === mode) + by]
-    if (next) focusValue(variable, next.id, latest.current)
+    if (next) editOrFocusValue(variable, next.id, latest.current)
   }
   const isNumber = type === 'FLOAT' || type === 'TIMING'
   return (

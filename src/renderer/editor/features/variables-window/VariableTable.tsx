@@ -12,9 +12,9 @@ import {
 } from '../../variables/index.ts'
 import { trackDrag } from './drag.ts'
 import { modeMenu, variableMenu } from './menus.ts'
-import { nextVariableAfter } from './move-variables.ts'
+import { nextUnmovedIdAfter } from './move-variables.ts'
 import { lineIndexOf } from './table-lines.ts'
-import { focusValue, ValueCell } from './ValueCell.tsx'
+import { editOrFocusValue, ValueCell } from './ValueCell.tsx'
 import { useVariablesWindow, type WindowModel } from './window-model.ts'
 
 const ROW_HEIGHT = 32
@@ -199,7 +199,7 @@ interface RowProps {
   latest: React.RefObject<WindowModel>
 }
 
-function VariableRow({ variable, selected, renaming, drop, onDrop, values, latest }: RowProps) {
+function VariableRow({ variable, selected, renaming, drop, onDrop, values, latest: modelRef }: RowProps) {
   const t = useT()
   const { id, name, type } = variable
   const { group, leaf } = splitName(name)
@@ -210,11 +210,11 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
       className="variables-columns variables-row"
       data-variable-row={id}
       data-drop={drop ?? undefined}
-      onClick={(event) => latest.current.onRowClick(id, event)}
-      onPointerDown={(event) => startVariableDrag(event, variable, latest.current, onDrop)}
+      onClick={(event) => modelRef.current.onRowClick(id, event)}
+      onPointerDown={(event) => startVariableDrag(event, variable, modelRef.current, onDrop)}
       onContextMenu={(event) => {
         event.preventDefault()
-        openRowMenu(event, variable, latest.current)
+        openRowMenu(event, variable, modelRef.current)
       }}
     >
       <span
@@ -232,27 +232,27 @@ function VariableRow({ variable, selected, renaming, drop, onDrop, values, lates
           label={t('Rename variable')}
           value={leaf}
           editing={renaming}
-          onCommit={(text) => renameVariable(latest.current.ed, id, joinGroupName(group, text))}
+          onCommit={(text) => renameVariable(modelRef.current.ed, id, joinGroupName(group, text))}
           onEditingChange={(editing) =>
-            latest.current.set({ renaming: editing ? { kind: 'variable', id } : null })
+            modelRef.current.set({ renaming: editing ? { kind: 'variable', id } : null })
           }
-          editOnDoubleClick={!latest.current.locked}
+          editOnDoubleClick={!modelRef.current.locked}
           onExit={(reason) => {
             // The new name may have moved the variable to another group, out of view.
-            if (reason !== 'blur') latest.current.scrollTo(id)
-            const first = latest.current.collection?.modes[0]
-            if (reason === 'tab' && first) focusValue(variable, first.id, latest.current)
-            else if (reason !== 'blur') latest.current.focus()
+            if (reason !== 'blur') modelRef.current.scrollTo(id)
+            const first = modelRef.current.collection?.modes[0]
+            if (reason === 'tab' && first) editOrFocusValue(variable, first.id, modelRef.current)
+            else if (reason !== 'blur') modelRef.current.focus()
           }}
         />
-        {!renaming && !latest.current.locked && (
+        {!renaming && !modelRef.current.locked && (
           <IconButton
             icon="24.adjust.small"
             tone="secondary"
             label={t('Edit variable')}
             onClick={({ currentTarget }) => {
               const anchor = currentTarget.getBoundingClientRect()
-              latest.current.set({ popover: { kind: 'variable', id, anchor } })
+              modelRef.current.set({ popover: { kind: 'variable', id, anchor } })
             }}
           />
         )}
@@ -301,7 +301,7 @@ function startVariableDrag(
       showDrop(null)
       const target = dropped && drop && variables.find(({ id }) => id === drop?.id)
       if (!target || !drop) return
-      const before = drop.side === 'before' ? target.id : nextVariableAfter(variables, moving, target.id)
+      const before = drop.side === 'before' ? target.id : nextUnmovedIdAfter(variables, moving, target.id)
       moveVariables(ed, moving, before, splitName(target.name).group)
     },
   })

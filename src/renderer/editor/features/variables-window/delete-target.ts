@@ -17,7 +17,7 @@ declare module '../../controller/ui-state.ts' {
  * Makes "Delete" remove the selected variables, also when it is chosen from a menu, until the user presses somewhere
  * outside the window.
  */
-export function useDeleteForVariables(root: RefObject<HTMLElement | null>, model: WindowModel) {
+export function useVariablesAsDeleteTarget(windowRef: RefObject<HTMLElement | null>, model: WindowModel) {
   const { ed, selection } = model
   const { selected } = selection
   const latest = useRef(model)
@@ -35,7 +35,7 @@ export function useDeleteForVariables(root: RefObject<HTMLElement | null>, model
     }
     const press = ({ target }: PointerEvent) => {
       if (!(target instanceof Element)) return
-      if (root.current?.contains(target)) ed.ui.set({ variablesChosen: true })
+      if (windowRef.current?.contains(target)) ed.ui.set({ variablesChosen: true })
       else if (!isInOverlay(target) && !target.closest('[aria-haspopup=menu]')) choice.deselect()
     }
     otherSelectionsOf(ed).add(choice)
@@ -45,5 +45,5 @@ export function useDeleteForVariables(root: RefObject<HTMLElement | null>, model
       window.removeEventListener('pointerdown', press, { capture: true })
       choice.deselect()
     }
-  }, [ed, root])
+  }, [ed, windowRef])
 }

@@ -24,7 +24,12 @@ import {
   ungroupVariables,
   valueInMode,
 } from '../../variables/index.ts'
-import { includesEnds, insertionPointOf, type MoveDirection, variablesInSameGroup } from './move-variables.ts'
+import {
+  findInsertBeforeId,
+  includesFirstOrLast,
+  type MoveDirection,
+  variablesInSameGroup,
+} from './move-variables.ts'
 import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from './window-model.ts'
 
 /** Entries of the context menus in the variables window. */
@@ -36,15 +41,19 @@ import { type MenuItem, type MenuItems, SHORTCUT_LABELS, type WindowModel } from
 export function variableMenu(
   model: WindowModel,
   variable: EditorVariable,
-  ids: readonly string[],
+  selectedIds: readonly string[],
   anchor: DOMRect,
-  mode: string | null,
+  modeId: string | null,
 ): MenuItems {
   const { ed, collection, variables, readOnly, extended } = model
-  const copy: MenuItem = { label: t('Copy'), shortcut: SHORTCUT_LABELS.copy, run: () => model.copy(ids) }
+  const copy: MenuItem = {
+    label: t('Copy'),
+    shortcut: SHORTCUT_LABELS.copy,
+    run: () => model.copy(selectedIds),
+  }
   if (!collection || readOnly) return [copy]
-  const value = mode === null ? [] : [aliasMenuItem(model, variable, mode, anchor), '-' as const]
-  const several = ids.length > 1
+  const value = modeId === null ? [] : [aliasMenuItem(model, variable, modeId, anchor), '-' as const]
+  const several = selectedIds.length > 1
   if (extended)
     return [
       ...value,
@@ -52,23 +61,23 @@ export function variableMenu(
       '-',
       {
         label: several ? t('Reset changes') : t('Reset change'),
-        disabled: !ids.some((id) => collection.overrides.has(id)),
+        disabled: !selectedIds.some((id) => collection.overrides.has(id)),
         run: () =>
           resetOverride(
             ed,
             collection.id,
-            ids.filter((id) => collection.overrides.has(id)),
+            selectedIds.filter((id) => collection.overrides.has(id)),
           ),
       },
     ]
   const siblings = variablesInSameGroup(variables, variable)
-  const { first, last } = includesEnds(siblings, ids)
+  const { first, last } = includesFirstOrLast(siblings, selectedIds)
   const move = (label: string, where: MoveDirection, disabled: boolean): MenuItem => ({
     label,
     disabled,
     run() {
-      const before = insertionPointOf(variables, siblings, ids, where)
-      if (before !== undefined) moveVariables(ed, ids, before)
+      const before = findInsertBeforeId(variables, siblings, selectedIds, where)
+      if (before !== undefined) moveVariables(ed, selectedIds, before)
     },
   })
   return [
@@ -78,7 +87,7 @@ export function variableMenu(
     {
       label: t('New group with selection'),
       run() {
-        const path = groupVariables(ed, ids)
+        const path = groupVariables(ed, selectedIds)
         if (path) model.set({ renaming: { kind: 'group', id: path } })
       },
     },
@@ -87,7 +96,7 @@ export function variableMenu(
       run: () =>
         model.set({
           popover: several
-            ? { kind: 'variables', ids, anchor }
+            ? { kind: 'variables', ids: selectedIds, anchor }
             : { kind: 'variable', id: variable.id, anchor },
         }),
     },
@@ -99,12 +108,12 @@ export function variableMenu(
     {
       label: several ? t('Duplicate variables') : t('Duplicate'),
       shortcut: SHORTCUT_LABELS.duplicate,
-      run: () => model.duplicate(ids),
+      run: () => model.duplicate(selectedIds),
     },
     '-',
     {
-      label: several ? t('Delete {n} variables', { n: ids.length }) : t('Delete variable'),
-      run: () => model.remove(ids),
+      label: several ? t('Delete {n} variables', { n: selectedIds.length }) : t('Delete variable'),
+      run: () => model.remove(selectedIds),
     },
   ]
 }
@@ -112,18 +121,18 @@ export function variableMenu(
 function aliasMenuItem(
   { ed, assets, collection, set }: WindowModel,
   variable: EditorVariable,
-  mode: string,
+  modeId: string,
   anchor: DOMRect,
 ): MenuItem {
-  const value = valueInMode(variable, mode, collection ?? undefined)
+  const value = valueInMode(variable, modeId, collection ?? undefined)
   if (value.kind === 'literal')
     return {
       label: t('Create alias'),
-      run: () => set({ popover: { kind: 'alias', variable: variable.id, mode, anchor } }),
+      run: () => set({ popover: { kind: 'alias', variable: variable.id, mode: modeId, anchor } }),
     }
   return {
     label: t('Clear alias'),
-    run: () => replaceAliasWithValue(ed, assets, variable.id, mode, value.id),
+    run: () => replaceAliasWithValue(ed, assets, variable.id, modeId, value.id),
   }
 }
 
@@ -131,20 +140,21 @@ function aliasMenuItem(
 export function replaceAliasWithValue(
   ed: WindowModel['ed'],
   { lookup }: WindowModel['assets'],
-  variable: string,
-  mode: string,
-  target: string,
+  variableId: string,
+  modeId: string,
+  aliasedVariableId: string,
 ): void {
-  const resolvedValue = resolveVariable(target, lookup)
-  if (resolvedValue !== null) setVariableValue(ed, variable, mode, { kind: 'literal', value: resolvedValue })
+  const resolvedValue = resolveVariable(aliasedVariableId, lookup)
+  if (resolvedValue !== null)
+    setVariableValue(ed, variableId, modeId, { kind: 'literal', value: resolvedValue })
 }
 
-export function modeMenu(model: WindowModel, collection: EditorCollection, mode: string): MenuItems {
+export function modeMenu(model: WindowModel, collection: EditorCollection, modeId: string): MenuItems {
   const { ed, readOnly, set } = model
   const { id, modes } = collection
-  const exporting: MenuItem = { label: t('Export mode'), run: () => downloadTokenFiles(ed, id, [mode]) }
+  const exporting: MenuItem = { label: t('Export mode'), run: () => downloadTokenFiles(ed, id, [modeId]) }
   if (readOnly) return [exporting]
-  const i = modes.findIndex((each) => each.id === mode)
+  const i = modes.findIndex((each) => each.id === modeId)
   const inherited = collection.parent !== null
   const beyond = i >= VARIABLE_LIMITS.modes
   const full = modes.length >= VARIABLE_LIMITS.modes
@@ -153,24 +163,24 @@ export function modeMenu(model: WindowModel, collection: EditorCollection, mode:
     {
       label: t('Rename mode'),
       disabled: inherited || beyond,
-      run: () => set({ renaming: { kind: 'mode', id: mode } }),
+      run: () => set({ renaming: { kind: 'mode', id: modeId } }),
     },
-    { label: t('Duplicate mode'), disabled: inherited || full, run: () => addMode(ed, id, mode) },
+    { label: t('Duplicate mode'), disabled: inherited || full, run: () => addMode(ed, id, modeId) },
     {
       label: t('Set as default'),
       disabled: inherited || beyond || i === 0 || modes.length > VARIABLE_LIMITS.modes,
-      run: () => setDefaultMode(ed, id, mode),
+      run: () => setDefaultMode(ed, id, modeId),
     },
     '-',
     {
       label: t('Move column left'),
       disabled: inherited || beyond || i === 0,
-      run: () => moveMode(ed, id, mode, -1),
+      run: () => moveMode(ed, id, modeId, -1),
     },
     {
       label: t('Move column right'),
       disabled: inherited || beyond || last,
-      run: () => moveMode(ed, id, mode, 1),
+      run: () => moveMode(ed, id, modeId, 1),
     },
     '-',
     {
@@ -178,15 +188,15 @@ export function modeMenu(model: WindowModel, collection: EditorCollection, mode:
       disabled: beyond,
       async run() {
         const [file] = await pickJsonFiles(false)
-        if (file && (await ed.whenFree())) importTokensIntoMode(ed, id, mode, file)
+        if (file && (await ed.whenFree())) importTokensIntoMode(ed, id, modeId, file)
       },
     },
     exporting,
     '-',
     {
       label: t('Delete mode'),
-      disabled: modes.length < 2 || (inherited && !isOrphanMode(collection, mode)),
-      run: () => deleteMode(ed, id, mode),
+      disabled: modes.length < 2 || (inherited && !isOrphanMode(collection, modeId)),
+      run: () => deleteMode(ed, id, modeId),
     },
   ]
 }
@@ -240,24 +250,24 @@ export function collectionMenu(model: WindowModel, collection: EditorCollection,
   ]
 }
 
-export function groupMenu({ ed, collection, set, show }: WindowModel, group: string): MenuItems {
+export function groupMenu({ ed, collection, set, show }: WindowModel, groupPath: string): MenuItems {
   if (!collection) return []
   const { id } = collection
   return [
-    { label: t('Rename group'), run: () => set({ renaming: { kind: 'group', id: group } }) },
+    { label: t('Rename group'), run: () => set({ renaming: { kind: 'group', id: groupPath } }) },
     {
       label: t('Ungroup'),
       run() {
-        ungroupVariables(ed, id, group)
+        ungroupVariables(ed, id, groupPath)
         show(id)
       },
     },
-    { label: t('Duplicate group'), run: () => duplicateGroup(ed, id, group) },
+    { label: t('Duplicate group'), run: () => duplicateGroup(ed, id, groupPath) },
     '-',
     {
       label: t('Delete group'),
       run() {
-        deleteGroup(ed, id, group)
+        deleteGroup(ed, id, groupPath)
         show(id)
       },
     },

@@ -17,8 +17,8 @@ export function variablesInSameGroup(all: readonly EditorVariable[], clicked: Ed
 }
 
 /** Whether the moving variables include the first and the last variable of their group. */
-export function includesEnds(siblings: readonly string[], moving: readonly string[]) {
-  const isMoving = (id: string) => moving.includes(id)
+export function includesFirstOrLast(siblings: readonly string[], movingIds: readonly string[]) {
+  const isMoving = (id: string) => movingIds.includes(id)
   return {
     first: siblings.findIndex(isMoving) === 0,
     last: siblings.findLastIndex(isMoving) === siblings.length - 1,
@@ -26,12 +26,12 @@ export function includesEnds(siblings: readonly string[], moving: readonly strin
 }
 
 /** Returns the variable that comes after `id` once the moving variables are taken out. Null if there is none. */
-export function nextVariableAfter(
-  all: readonly EditorVariable[],
-  moving: readonly string[],
+export function nextUnmovedIdAfter(
+  variables: readonly EditorVariable[],
+  movingIds: readonly string[],
   id: string,
 ): string | null {
-  const others = all.map(idOf).filter((each) => !moving.includes(each))
+  const others = variables.map(idOf).filter((each) => !movingIds.includes(each))
   return others[others.indexOf(id) + 1] ?? null
 }
 
@@ -39,17 +39,17 @@ export function nextVariableAfter(
  * Returns the variable before which the moving variables must be inserted. Null stands for the end of the collection.
  * Undefined means that nothing can move.
  */
-export function insertionPointOf(
-  all: readonly EditorVariable[],
-  siblings: readonly string[],
-  moving: readonly string[],
-  move: MoveDirection,
+export function findInsertBeforeId(
+  variables: readonly EditorVariable[],
+  siblingIds: readonly string[],
+  movingIds: readonly string[],
+  direction: MoveDirection,
 ): string | null | undefined {
-  const isOther = (id: string | undefined) => id !== undefined && !moving.includes(id)
-  const first = siblings.findIndex((id) => moving.includes(id))
-  const last = siblings.findLastIndex((id) => moving.includes(id))
-  if (move === 'top') return siblings.find(isOther)
-  if (move === 'up') return siblings.slice(0, first).findLast(isOther)
-  const after = move === 'down' ? siblings[last + 1] : siblings.findLast(isOther)
-  return after === undefined ? undefined : nextVariableAfter(all, moving, after)
+  const isOther = (id: string | undefined) => id !== undefined && !movingIds.includes(id)
+  const first = siblingIds.findIndex((id) => movingIds.includes(id))
+  const last = siblingIds.findLastIndex((id) => movingIds.includes(id))
+  if (direction === 'top') return siblingIds.find(isOther)
+  if (direction === 'up') return siblingIds.slice(0, first).findLast(isOther)
+  const after = direction === 'down' ? siblingIds[last + 1] : siblingIds.findLast(isOther)
+  return after === undefined ? undefined : nextUnmovedIdAfter(variables, movingIds, after)
 }

@@ -22,7 +22,7 @@ export interface TableLines {
 
 /** The row of each variable. If one of thousands is renamed, only its own row is created again. */
 const rowByVariable = new WeakMap<EditorVariable, TableRow>()
-function rowOf(variable: EditorVariable): TableRow {
+function cachedRowOf(variable: EditorVariable): TableRow {
   let row = rowByVariable.get(variable)
   if (!row) rowByVariable.set(variable, (row = { variable, group: groupInLists(variable.name) }))
   return row
@@ -33,12 +33,12 @@ function rowOf(variable: EditorVariable): TableRow {
  * subgroups.
  */
 export const sortedTableRows = (variables: readonly EditorVariable[]): TableRow[] =>
-  sortByGroup(variables, (variable) => rowOf(variable).group).map(rowOf)
+  sortByGroup(variables, (variable) => cachedRowOf(variable).group).map(cachedRowOf)
 
 /** Returns the tree of groups in these rows, with the number of variables in each group. */
-export function groupTreeOf(all: readonly TableRow[]): NameGroup[] {
+export function groupTreeOf(rows: readonly TableRow[]): NameGroup[] {
   const countByPath = new Map<string, number>()
-  for (const { group } of all) countByPath.set(group, (countByPath.get(group) ?? 0) + 1)
+  for (const { group } of rows) countByPath.set(group, (countByPath.get(group) ?? 0) + 1)
   const counted = (group: NameGroup): NameGroup => {
     const children = group.children.map(counted)
     const count = children.reduce((sum, child) => sum + child.count, countByPath.get(group.path) ?? 0)
@@ -51,12 +51,12 @@ export function groupTreeOf(all: readonly TableRow[]): NameGroup[] {
  * Returns the lines that the table shows: the variables that match the search, below the headings of their groups.
  * `shownGroup` limits them to one group; if it is empty, all groups are included.
  */
-export function filterTableLines(all: readonly TableRow[], shownGroup: string, query: string): TableLines {
+export function buildTableLines(rows: readonly TableRow[], shownGroup: string, query: string): TableLines {
   const matches = query.trim() ? createNameMatcher(query) : () => true
   const lines: TableLine[] = []
   const order: string[] = []
   let heading = ''
-  for (const row of all) {
+  for (const row of rows) {
     const { variable, group } = row
     if (shownGroup && group !== shownGroup && !group.startsWith(`${shownGroup}/`)) continue
     if (!matches(variable.name)) continue

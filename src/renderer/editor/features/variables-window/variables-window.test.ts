@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EditorVariable } from '../../variables/index.ts'
-import { includesEnds, insertionPointOf, variablesInSameGroup } from './move-variables.ts'
+import { findInsertBeforeId, includesFirstOrLast, variablesInSameGroup } from './move-variables.ts'
 import { fitIntoPage, resizeWindowRect, WINDOW_MIN_SIZE } from './window-rect.ts'
 
 test('keeps the window inside the page, and the opposite side in place while resizing', () => {
@@ -22,9 +22,9 @@ test('moves variables within their group, past those of other groups in between'
   })) as EditorVariable[]
   const siblings = variablesInSameGroup(all, all[0]!)
   expect(siblings).toEqual(['g/a', 'g/b', 'g/c', 'g/d'])
-  expect(includesEnds(siblings, ['g/a', 'g/c'])).toEqual({ first: true, last: false })
+  expect(includesFirstOrLast(siblings, ['g/a', 'g/c'])).toEqual({ first: true, last: false })
   const steps = (...moving: string[]) =>
-    (['top', 'up', 'down', 'bottom'] as const).map((move) => insertionPointOf(all, siblings, moving, move))
+    (['top', 'up', 'down', 'bottom'] as const).map((move) => findInsertBeforeId(all, siblings, moving, move))
   expect(steps('g/c')).toEqual(['g/a', 'g/b', 'z', 'z'])
   expect(steps('g/b', 'g/c')).toEqual(['g/a', 'g/a', 'z', 'z'])
   expect(steps('g/a')).toEqual(['g/b', undefined, 'g/c', 'z'])

@@ -18,7 +18,7 @@ import {
   variablesOfCollection,
   variablesToClipboardText,
 } from '../../variables/index.ts'
-import { filterTableLines, sortedTableRows, type TableLines, type TableRow } from './table-lines.ts'
+import { buildTableLines, sortedTableRows, type TableLines, type TableRow } from './table-lines.ts'
 import { rememberedWindow } from './window-rect.ts'
 
 /** State and actions of the variables window, which all its components share. */
@@ -139,7 +139,7 @@ export function useWindowModel(root: RefObject<HTMLElement | null>): WindowModel
   // If the shown group no longer exists, show all variables.
   const group = variables.some(({ name }) => name.startsWith(`${state.group}/`)) ? state.group : ''
   const rows = useMemo(() => sortedTableRows(variables), [variables])
-  const table = useMemo(() => filterTableLines(rows, group, state.query), [rows, group, state.query])
+  const table = useMemo(() => buildTableLines(rows, group, state.query), [rows, group, state.query])
   const selection = useListSelection(table.order)
   const [focused, setFocused] = useState<string | null>(null)
   const [reveal, setReveal] = useState<WindowModel['reveal']>(null)

@@ -38,11 +38,11 @@ export function fitIntoPage(
   }
 }
 
-export const defaultWindowRect = (view: PageSize, minH = WINDOW_MIN_SIZE.h): WindowRect =>
+export const defaultWindowRect = (pageSize: PageSize, minHeight = WINDOW_MIN_SIZE.h): WindowRect =>
   fitIntoPage(
-    { ...DEFAULT_SIZE, x: (view.w - DEFAULT_SIZE.w) / 2, y: (view.h - DEFAULT_SIZE.h) / 3 },
-    view,
-    minH,
+    { ...DEFAULT_SIZE, x: (pageSize.w - DEFAULT_SIZE.w) / 2, y: (pageSize.h - DEFAULT_SIZE.h) / 3 },
+    pageSize,
+    minHeight,
   )
 
 export const WINDOW_EDGES = ['n', 'e', 's', 'w', 'ne', 'se', 'sw', 'nw'] as const
@@ -52,24 +52,24 @@ export type WindowEdge = (typeof WINDOW_EDGES)[number]
  * Returns the rectangle after the user dragged an edge or corner by `dx` and `dy`. The opposite side stays in place.
  */
 export function resizeWindowRect(
-  start: WindowRect,
+  startRect: WindowRect,
   edge: WindowEdge,
   dx: number,
   dy: number,
-  view: PageSize,
-  minH = WINDOW_MIN_SIZE.h,
+  pageSize: PageSize,
+  minHeight = WINDOW_MIN_SIZE.h,
 ): WindowRect {
-  let { x, y, w, h } = start
+  let { x, y, w, h } = startRect
   const [right, bottom] = [x + w, y + h]
-  if (edge.includes('e')) w = Math.min(right + dx, view.w - WINDOW_MARGIN) - x
-  if (edge.includes('s')) h = Math.min(bottom + dy, view.h - WINDOW_MARGIN) - y
+  if (edge.includes('e')) w = Math.min(right + dx, pageSize.w - WINDOW_MARGIN) - x
+  if (edge.includes('s')) h = Math.min(bottom + dy, pageSize.h - WINDOW_MARGIN) - y
   if (edge.includes('w')) w = right - Math.max(x + dx, WINDOW_MARGIN)
   if (edge.includes('n')) h = bottom - Math.max(y + dy, WINDOW_MARGIN)
   w = Math.max(w, WINDOW_MIN_SIZE.w)
-  h = Math.max(h, minH)
+  h = Math.max(h, minHeight)
   if (edge.includes('w')) x = right - w
   if (edge.includes('n')) y = bottom - h
-  return fitIntoPage({ x, y, w, h }, view, minH)
+  return fitIntoPage({ x, y, w, h }, pageSize, minHeight)
 }
 
 /**

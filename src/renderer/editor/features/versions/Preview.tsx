@@ -13,7 +13,7 @@ import { closeHistory } from './history.ts'
 /** Shows an earlier version of the file over the canvas. The user can move around in it, but not change it. */
 export function VersionPreview() {
   const id = useUi((ui) => ui.historyVersion)
-  return id ? <Preview id={id} /> : null
+  return id ? <VersionPreviewCanvas id={id} /> : null
 }
 
 /**
@@ -33,11 +33,11 @@ class VersionViewer {
   ) {}
 
   /** Shows a version. Resolves to false if the user selected another one or closed the preview in the meantime. */
-  async show(id: string): Promise<boolean> {
+  async show(versionId: string): Promise<boolean> {
     const { ed } = this
-    this.#wanted = id
-    const isLate = () => this.#ended || this.#wanted !== id
-    const document = await ed.source.openVersion!(id)
+    this.#wanted = versionId
+    const isLate = () => this.#ended || this.#wanted !== versionId
+    const document = await ed.source.openVersion!(versionId)
     if (isLate()) return false
     const isFirst = this.#engine === null
     this.#engine ??= this.#start()
@@ -53,7 +53,7 @@ class VersionViewer {
     const page = pages.find((guid) => guid === wanted) ?? pages[0] ?? ''
     engine.setCurrentPage(page)
     if (isFirst) engine.setCamera(ed.engine.getCamera())
-    looked.set({ shown: { id, engine, page } })
+    looked.set({ shown: { id: versionId, engine, page } })
     return true
   }
 
@@ -85,7 +85,7 @@ class VersionViewer {
   }
 }
 
-function Preview({ id }: { id: string }) {
+function VersionPreviewCanvas({ id }: { id: string }) {
   const t = useT()
   const ed = useEditor()
   const place = useRef<HTMLDivElement>(null)

@@ -11,7 +11,7 @@ import { reloadVersions, useVersions } from './history.ts'
  * A dialog that saves the current state as a named version. If `version` is given, it edits that version's title and
  * description instead.
  */
-export function VersionDialog({ version }: { version: VersionInfo | null }) {
+export function VersionFormDialog({ version }: { version: VersionInfo | null }) {
   const t = useT()
   const ed = useEditor()
   const { source } = ed

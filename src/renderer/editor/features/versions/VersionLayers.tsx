@@ -25,7 +25,7 @@ export function VersionLayers() {
   return (
     <>
       <VersionPages shown={shown} onPage={showPage} />
-      <Layers key={`${shown.id} ${shown.page}`} shown={shown} />
+      <VersionLayerTree key={`${shown.id} ${shown.page}`} shown={shown} />
     </>
   )
 }
@@ -48,7 +48,7 @@ function VersionPages({ shown, onPage }: { shown: ShownVersion; onPage: (page: s
   )
 }
 
-function Layers({ shown: { engine, page } }: { shown: ShownVersion }) {
+function VersionLayerTree({ shown: { engine, page } }: { shown: ShownVersion }) {
   const t = useT()
   const tree = useMemo(() => createLayerTree(engine, page), [engine, page])
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set())

@@ -44,10 +44,10 @@ export function useVersions({ source }: EditorController): readonly VersionInfo[
  * Returns the branches that were merged into this file and whose merge can be undone, by the id of the version that the
  * merge created.
  */
-export function useUndoableMerges({ source: { fileKey } }: EditorController, versions: unknown) {
+export function useUndoableMerges({ source: { fileKey } }: EditorController, reloadTrigger: unknown) {
   const [merges, setMerges] = useState<ReadonlyMap<string, BranchRecord>>(new Map())
   useEffect(() => {
-    if (!fileKey || !versions) return
+    if (!fileKey || !reloadTrigger) return
     let open = true
     getStoreClient()
       .branches.list(fileKey, 'archived')
@@ -64,7 +64,7 @@ export function useUndoableMerges({ source: { fileKey } }: EditorController, ver
     return () => {
       open = false
     }
-  }, [fileKey, versions])
+  }, [fileKey, reloadTrigger])
   return merges
 }
 

@@ -4,7 +4,7 @@ import type { Feature } from '../../registry.ts'
 import type { VersionInfo } from '../../source/document-source.ts'
 import { closeHistory } from './history.ts'
 import { VersionPreview } from './Preview.tsx'
-import { VersionDialog } from './VersionDialog.tsx'
+import { VersionFormDialog } from './VersionDialog.tsx'
 import { VersionHistoryPanel } from './VersionHistoryPanel.tsx'
 import { VersionLayers } from './VersionLayers.tsx'
 
@@ -21,7 +21,7 @@ declare module '../../controller/ui-state.ts' {
 
 function Dialogs() {
   const savepoint = useUi((ui) => ui.savepoint)
-  return savepoint ? <VersionDialog version={savepoint.version} /> : null
+  return savepoint ? <VersionFormDialog version={savepoint.version} /> : null
 }
 
 /** The version history, where users view and restore earlier states of the file. */

@@ -21,8 +21,8 @@ export type HistoryRow =
 export function buildHistoryRows(
   versions: readonly VersionInfo[],
   { showAutosaves, onlyYours }: VersionFilter,
-  openedGroups: ReadonlySet<string>,
-  selected: string | null,
+  openedGroupIds: ReadonlySet<string>,
+  selectedVersionId: string | null,
   limit = VERSIONS_PER_PAGE,
 ): HistoryRow[] {
   const kept = versions
@@ -37,7 +37,8 @@ export function buildHistoryRows(
     if (first && run.length === 1) rows.push({ type: 'version', version: first })
     else if (first) {
       const id = `group-${first.id}`
-      const open = onlyAutosaves || openedGroups.has(id) || run.some((version) => version.id === selected)
+      const open =
+        onlyAutosaves || openedGroupIds.has(id) || run.some((version) => version.id === selectedVersionId)
       rows.push({ type: 'group', id, versions: run, open })
     }
     run = []

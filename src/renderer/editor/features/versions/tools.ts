@@ -27,7 +27,7 @@ function loadVersions({ ed }: ToolEnv): Promise<VersionInfo[]> {
   )
 }
 
-async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
+async function listVersionsTool(env: ToolEnv, { limit, named }: Args): Promise<ToolResult> {
   const versions = await loadVersions(env)
   const shown = versions.filter(({ kind }) => named !== true || kind !== 'autosave')
   return createTextResult({
@@ -35,7 +35,7 @@ async function listVersions(env: ToolEnv, { limit, named }: Args): Promise<ToolR
   })
 }
 
-async function saveVersion(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
+async function saveVersionTool(env: ToolEnv, { id, title, description }: Args): Promise<ToolResult> {
   const { ed } = env
   const { source } = ed
   await loadVersions(env)
@@ -78,7 +78,7 @@ async function restoreVersionTool(env: ToolEnv, args: Args): Promise<ToolResult>
 }
 
 export const tools: AgentToolFunctions = {
-  list_versions: listVersions,
-  save_version: saveVersion,
+  list_versions: listVersionsTool,
+  save_version: saveVersionTool,
   restore_version: restoreVersionTool,
 }

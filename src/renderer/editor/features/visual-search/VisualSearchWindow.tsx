@@ -74,7 +74,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
   const { hits, image, error, models } = state
   useEffect(() => {
     const off = search.watchModels()
-    if (layer !== undefined) void search.findSimilarTo(layer)
+    if (layer !== undefined) void search.searchSimilarTo(layer)
     return () => {
       off()
       search.dispose()
@@ -87,7 +87,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
     if (!file) return
     event.preventDefault()
     event.stopPropagation()
-    void search.searchByFile(file)
+    void search.searchByImage(file)
   }
   const content = useRef<HTMLDivElement>(null)
   /**
@@ -97,7 +97,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
   const focusField = () => content.current?.querySelector('input')?.focus()
   const download = () => {
     focusField()
-    void search.downloadModels()
+    void search.downloadModelsAndIndex()
   }
   const removeImage = () => {
     focusField()
@@ -134,7 +134,7 @@ function SearchWindow({ layer }: { layer?: { nodeId: string; name: string } | nu
             <IconButton icon="24.close" label={t('Remove image')} onClick={removeImage} />
           </div>
         )}
-        {models && <ModelsBanner models={models} onDownload={download} />}
+        {models && <ModelDownloadBanner models={models} onDownload={download} />}
         <SearchFilters search={search} />
         <div className="visual-search-results" aria-busy={state.busy}>
           {error ? (
@@ -205,7 +205,7 @@ function SearchFilters({ search }: { search: VisualSearch }) {
 }
 
 /** A banner that offers to download the models for searching by appearance, and shows the download's progress. */
-function ModelsBanner({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
+function ModelDownloadBanner({ models, onDownload }: { models: SearchModelsState; onDownload: () => void }) {
   const t = useT()
   const { state, bytes, received = 0, error } = models
   if (state === 'ready' || state === 'unavailable') return null

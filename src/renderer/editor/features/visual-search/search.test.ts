@@ -41,11 +41,11 @@ test('shows the results of the latest search, even if an earlier one finishes la
 
 test('leaves a layer out of the designs that are similar to it', async () => {
   const { search, state } = open()
-  await search.findSimilarTo({ nodeId: 'a', name: 'Card' })
+  await search.searchSimilarTo({ nodeId: 'a', name: 'Card' })
   expect([state().image?.label, state().hits]).toEqual(['Card', [hit('b')]])
-  await search.findSimilarTo(null)
+  await search.searchSimilarTo(null)
   expect([state().error, state().hits]).toEqual(['Select a layer to find more like it.', null])
-  await search.findSimilarTo({ nodeId: 'empty', name: '' })
+  await search.searchSimilarTo({ nodeId: 'empty', name: '' })
   expect(state().error).toBe("The selection couldn't be drawn.")
 })
 
@@ -57,9 +57,9 @@ test('without the models, finds names by text, and asks for the download to sear
     false,
     { sort: 'relevance', limit: 120, text: 'login' },
   ])
-  await search.searchByFile(new Blob())
+  await search.searchByImage(new Blob())
   expect(state()).toMatchObject({ error: 'Download the models to search with an image.', hits: null })
   const broken = open({ decode: async () => Promise.reject(new Error('no picture')) })
-  await broken.search.searchByFile(new Blob())
+  await broken.search.searchByImage(new Blob())
   expect(broken.state().error).toBe("The image couldn't be read.")
 })

@@ -133,7 +133,7 @@ export class VisualSearch {
   }
 
   /** Finds designs that look similar to a layer. */
-  async findSimilarTo(layer: { nodeId: string; name: string } | null): Promise<void> {
+  async searchSimilarTo(layer: { nodeId: string; name: string } | null): Promise<void> {
     const { source } = this.#parts
     if (!layer || !source) return this.#fail(t('Select a layer to find more like it.'))
     const { nodeId, name } = layer
@@ -145,7 +145,7 @@ export class VisualSearch {
     await this.#show({ pixels, label: name || t('Selection'), origin })
   }
 
-  async searchByFile(file: Blob): Promise<void> {
+  async searchByImage(file: Blob): Promise<void> {
     const own = ++this.#latest
     try {
       const pixels = await this.#parts.decode(file)
@@ -155,7 +155,7 @@ export class VisualSearch {
     }
   }
 
-  async downloadModels(): Promise<void> {
+  async downloadModelsAndIndex(): Promise<void> {
     const { models, indexMoreDesigns } = this.#parts
     const known = this.state.get().models
     if (!models || !known || known.state === 'downloading') return

@@ -2,7 +2,7 @@ import { VuzirConnectDialog } from '../../../vuzir/ConnectDialog.tsx'
 import { useEditor, useUi } from '../../controller/hooks.ts'
 import './pasted-images.ts'
 
-export function VuzirImagesHost() {
+export function VuzirConnectDialogHost() {
   const ed = useEditor()
   const prompt = useUi((ui) => ui.vuzirConnect)
   return prompt && <VuzirConnectDialog {...prompt} onClose={() => ed.ui.set({ vuzirConnect: null })} />

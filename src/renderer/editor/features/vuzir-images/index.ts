@@ -1,4 +1,4 @@
 import type { Feature } from '../../registry.ts'
-import { VuzirImagesHost } from './VuzirImagesHost.tsx'
+import { VuzirConnectDialogHost } from './VuzirImagesHost.tsx'
 
-export const feature: Feature = { places: { 'over.vuzir-images': VuzirImagesHost } }
+export const feature: Feature = { places: { 'over.vuzir-images': VuzirConnectDialogHost } }

@@ -93,13 +93,13 @@ export async function downloadPastedImages(
   if (ed.engine.destroyed) return
   if (!outcome.ok && TOKEN_ERRORS.has(outcome.error))
     ed.ui.set({ vuzirConnect: { client, pending, reason: outcome.error } })
-  else showOutcome(outcome, client.kind === 'web')
+  else showImageFetchResult(outcome, client.kind === 'web')
 }
 
-function showOutcome(outcome: ImageFetchOutcome, web: boolean): void {
+function showImageFetchResult(outcome: ImageFetchOutcome, isWebClient: boolean): void {
   if (outcome.ok)
     showToast({ message: fetchedImagesText(outcome), kind: outcome.missing ? 'default' : 'success' })
-  else showToast({ message: vuzirErrorText(outcome.error, web), kind: 'error' })
+  else showToast({ message: vuzirErrorText(outcome.error, isWebClient), kind: 'error' })
 }
 
 /**
@@ -126,11 +126,11 @@ const IMAGES: ReadonlySet<string> = new Set(['Image'])
 const hex = (bytes: Uint8Array) => Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')
 
 /** Replaces image hashes throughout the document, including those in styled text and in overrides of instances. */
-function replaceImageHashes(ed: EditorController, newHashes: ReadonlyMap<string, string>): void {
+function replaceImageHashes(ed: EditorController, newHashByOld: ReadonlyMap<string, string>): void {
   const { nodeChanges = [], blobs } = decodeMessage(ed.engine.encodeDocumentKiwi())
   const changes = nodeChanges.flatMap((node): NodeChange[] => {
     const next = mapNestedValues(MODEL, 'NodeChange', node, IMAGES, (_, image) => {
-      const name = image.hash instanceof Uint8Array && newHashes.get(hex(image.hash))
+      const name = image.hash instanceof Uint8Array && newHashByOld.get(hex(image.hash))
       return name
         ? { ...image, hash: Uint8Array.from(name.match(/../g)!, (byte) => Number.parseInt(byte, 16)) }
         : image

@@ -3,7 +3,7 @@ import { type Brand, defaultFormats, type Product } from '../../../../shared/bra
 import { createGreyFill } from '../../../../shared/look/new-layer-defaults.ts'
 import { currentToast } from '../../../design/index.ts'
 import { replaceInLayers } from '../../features/find/replace.ts'
-import { findLayers } from '../../features/find/search.ts'
+import { searchLayers } from '../../features/find/search.ts'
 import { readPageForFind } from '../../features/find/searchable-layers.ts'
 import { insertTemplateAsPost } from '../../features/social-templates/insert-template.ts'
 import type { ImportedImage } from '../../images/import-media.ts'
@@ -312,7 +312,7 @@ test('creates a template from a plain frame, and names its posts after their hea
   // replacing text in all posts renames those that aren't selected, too
   ed.engine.setSelection([])
   const find = { query: 'New', matchCase: true, wholeWords: true }
-  const found = findLayers(readPageForFind(ed, ed.store.page), find.query, find)
+  const found = searchLayers(readPageForFind(ed, ed.store.page), find.query, find)
   replaceInLayers(ed, { ...find, replaceWith: 'Newest' }, found)
   expect(name()).toBe('Newest')
   ed.engine.undo()

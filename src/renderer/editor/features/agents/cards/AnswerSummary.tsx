@@ -97,7 +97,7 @@ const SummaryView = memo(function Dock({ tasks, progress, reveal }: SummaryViewP
               </li>
             ))}
           </ol>
-          <ProgressCount progress={progress} />
+          <RunProgressBar progress={progress} />
           {rows.map((row) => (
             <TaskRow
               key={row.taskId}
@@ -126,7 +126,7 @@ function agentIconKeys({ manager, rows }: RunProgress, providerId: string | unde
   return marks.length > 0 ? [...new Set(marks)].slice(0, MAX_AGENT_ICONS) : [MANAGER]
 }
 
-function ProgressCount({ progress }: { progress: RunProgress }) {
+function RunProgressBar({ progress }: { progress: RunProgress }) {
   const t = useT()
   const { done, total, unit, pct } = progress
   return (

@@ -4,7 +4,7 @@ import { tx } from '../../../../../shared/i18n/index.ts'
 import { Button, Checkbox, cx, Icon, TextArea, tooltipProps, useT } from '../../../../design/index.ts'
 import { useDraft } from '../../../../form-drafts.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
-import { useCardEvents } from './card-events.ts'
+import { useDispatchCardEvents } from './card-events.ts'
 import { findCardForm } from './card-forms.ts'
 import { ReviewCard } from './ReviewCard.tsx'
 import './cards.css'
@@ -29,7 +29,7 @@ function FormCard({
 }) {
   const t = useT()
   const { studio } = useAgents()
-  const section = useCardEvents(open)
+  const section = useDispatchCardEvents(open)
   const Form = findCardForm(card.kind)
   const title =
     card.kind === 'brand-form'
@@ -61,7 +61,7 @@ function ChoiceCard({ card, open }: { card: Choice; open: boolean }) {
   const { studio } = useAgents()
   const [isKept, setKept] = useState(true)
   const [own, setOwn, forget] = useDraft(`answer:${card.id}`, '')
-  const section = useCardEvents(open)
+  const section = useDispatchCardEvents(open)
   if (card.suggestions) return <SuggestedMessages card={card} />
   const { question, options, answer, disabled = [] } = card
   const remember = card.remember === true && isKept

@@ -3,7 +3,7 @@ import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
 import { tp } from '../../../../../shared/i18n/index.ts'
 import { Button, Icon, useT } from '../../../../design/index.ts'
 import { AgentIcon } from '../steps/AgentIcon.tsx'
-import { type AnsweredQuestion, type Asker, questionText } from './questions.ts'
+import { type AnsweredQuestion, type Asker, describeQuestion } from './questions.ts'
 import './cards.css'
 
 /**
@@ -18,7 +18,7 @@ const MAX_TARGET_LENGTH = 160
  * Returns whether cards should ignore clicks for now. Cards that appear or disappear move all others, so the time
  * starts again whenever the list `cardIds` changes.
  */
-export function useIgnoreEarlyClicks(cardIds: string): boolean {
+export function useIsTooEarlyToClick(cardIds: string): boolean {
   const [heard, setHeard] = useState('')
   useEffect(() => {
     const timer = setTimeout(() => setHeard(cardIds), IGNORE_CLICKS_MS)
@@ -37,20 +37,20 @@ interface CardProps {
 }
 
 /** Asks the user to allow something that an agent wants to do. */
-export function QuestionCard(props: CardProps) {
+export function PermissionCard(props: CardProps) {
   const { request } = props
   if ('confirm' in request) return <ConfirmCard {...props} />
   return 'access' in request ? <AccessCard {...props} /> : <ConsentCard {...props} />
 }
 
-function QuestionFrame({
+function PermissionCardFrame({
   request,
   who,
   deaf,
   children,
 }: Omit<CardProps, 'answer'> & { children: ReactNode }) {
   const t = useT()
-  const { what, target, details } = questionText(request)
+  const { what, target, details } = describeQuestion(request)
   const isLong = target.length > MAX_TARGET_LENGTH
   const label = t('{who} wants to {action}', { who: who.name, action: what })
   return (
@@ -104,7 +104,11 @@ function QuestionDetails({ text, isOpen }: { text: string; isOpen: boolean }) {
  * Buttons to answer an agent's question. "Always allow" comes last and isn't highlighted, because it is the least safe
  * answer.
  */
-function AnswerButtons({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
+function AllowDenyButtons({
+  answer,
+  deaf,
+  forever,
+}: Pick<CardProps, 'answer' | 'deaf'> & { forever: boolean }) {
   const t = useT()
   const say =
     (allow: boolean, remember = false) =>
@@ -129,14 +133,14 @@ function AnswerButtons({ answer, deaf, forever }: Pick<CardProps, 'answer' | 'de
 }
 
 const ConsentCard = (props: CardProps) => (
-  <QuestionFrame {...props}>
-    <AnswerButtons {...props} forever />
-  </QuestionFrame>
+  <PermissionCardFrame {...props}>
+    <AllowDenyButtons {...props} forever />
+  </PermissionCardFrame>
 )
 const ConfirmCard = (props: CardProps) => (
-  <QuestionFrame {...props}>
-    <AnswerButtons {...props} forever={false} />
-  </QuestionFrame>
+  <PermissionCardFrame {...props}>
+    <AllowDenyButtons {...props} forever={false} />
+  </PermissionCardFrame>
 )
 
 /**
@@ -160,13 +164,13 @@ function AccessCard(props: CardProps) {
   const { capability = '', windows } = 'access' in request ? request.access : {}
   if (!windows)
     return (
-      <QuestionFrame {...props}>
-        <AnswerButtons {...props} forever />
+      <PermissionCardFrame {...props}>
+        <AllowDenyButtons {...props} forever />
         {ALWAYS_ALLOW_NOTES[capability] && <p className="agent-note">{t(ALWAYS_ALLOW_NOTES[capability])}</p>}
-      </QuestionFrame>
+      </PermissionCardFrame>
     )
   return (
-    <QuestionFrame {...props}>
+    <PermissionCardFrame {...props}>
       {windows.length === 0 && (
         <p className="agent-note">{t('No windows to pick: open the app and ask again.')}</p>
       )}
@@ -190,7 +194,7 @@ function AccessCard(props: CardProps) {
           {t('Deny')}
         </Button>
       </div>
-    </QuestionFrame>
+    </PermissionCardFrame>
   )
 }
 

@@ -5,7 +5,7 @@ import { CHECK_TITLE } from '../../../../../shared/social/problems.ts'
 import { Button, Checkbox, Icon, useT } from '../../../../design/index.ts'
 import { EditorContext } from '../../../controller/controller.ts'
 import { useAgents } from '../agents-context.ts'
-import { useCardEvents } from './card-events.ts'
+import { useDispatchCardEvents } from './card-events.ts'
 
 const PROBLEM_LABELS: Readonly<Record<string, string>> = {
   ...CHECK_TITLE,
@@ -36,7 +36,7 @@ export function ReviewCard({ card, open }: { card: Review; open: boolean }) {
   const [left, setLeft] = useState<readonly string[]>([])
   const fix = all.filter((id) => !left.includes(id))
   const pinned = useProblemClickedOnCanvas()
-  const section = useCardEvents(open)
+  const section = useDispatchCardEvents(open)
   const marked = useRef<HTMLLIElement>(null)
   useEffect(() => marked.current?.scrollIntoView({ block: 'nearest' }), [pinned])
 

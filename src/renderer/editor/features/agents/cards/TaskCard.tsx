@@ -14,7 +14,7 @@ import './cards.css'
 export const REVEAL_TASK_EVENT = 'mirelo:reveal-task'
 
 /** The tasks that the manager gave to other agents as part of an answer. */
-export function ManagerTasks({ answerId }: { answerId: string }) {
+export function AnswerTasks({ answerId }: { answerId: string }) {
   const tasks = useAgentsState(({ chats, current }) => chats.find(({ id }) => id === current)?.tasks)
   return tasks
     ?.filter(({ messageId }) => messageId === answerId)

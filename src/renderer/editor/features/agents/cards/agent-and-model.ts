@@ -11,13 +11,13 @@ export type ImageRouteInfo = Pick<ImageRouteEntry, 'providerId' | 'label' | 'mod
 export function agentAndModelText(
   { kind, route, member }: Pick<StudioTask, 'kind' | 'route' | 'member'>,
   providers: readonly ProviderInfo[],
-  images: readonly ImageRouteInfo[],
-  manager: string,
+  imageRoutes: readonly ImageRouteInfo[],
+  managerName: string,
 ): string {
   const { providerId, model } = route
-  if (kind === 'review') return manager
+  if (kind === 'review') return managerName
   if (kind === 'image') {
-    const found = images.find((each) => each.providerId === providerId)
+    const found = imageRoutes.find((each) => each.providerId === providerId)
     const label = model && (found?.models.find(({ id }) => id === model)?.label ?? model)
     return [found?.label ?? providerId, label].filter(Boolean).join(' · ')
   }

@@ -12,7 +12,7 @@ export const CARD_CLOSED_EVENT = 'mirelo:card-closed'
  * Notifies the chat when a card starts and stops waiting for an answer. Returns a ref for the card's element. A card
  * whose content is loaded later can raise `CARD_SHOWN_EVENT` again.
  */
-export function useCardEvents(isWaiting: boolean): RefObject<HTMLElement | null> {
+export function useDispatchCardEvents(isWaiting: boolean): RefObject<HTMLElement | null> {
   const card = useRef<HTMLElement>(null)
   const waited = useRef(false)
   useLayoutEffect(() => {

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import type { ConsentRequest } from '../../../../../shared/agents/questions.ts'
-import { answeredQuestionText, openQuestionsOf, questionText } from './questions.ts'
+import { answeredQuestionText, describeQuestion, openQuestionsOf } from './questions.ts'
 
 const from = { reqId: 1, chatId: 'c', turnId: 't' }
 
 test('an agent’s text can’t disguise what the agent asks for', () => {
   const access = { capability: 'web', action: 'open a page', target: 'https://a.example\n\u202Emoc.knab' }
-  const asked = questionText({
+  const asked = describeQuestion({
     ...from,
     tool: 'open_page',
     args: { url: `https://a.example/?q=\u202E${'x'.repeat(3000)}` },
@@ -17,7 +17,7 @@ test('an agent’s text can’t disguise what the agent asks for', () => {
   expect(asked.details).toContain('\\u202e')
   expect(asked.details.length).toBeGreaterThan(3000)
   const connector = { connectorId: 'x', connector: 'Site', tool: 'find', args: {} }
-  expect(questionText({ ...from, ...connector }).details).toBe('')
+  expect(describeQuestion({ ...from, ...connector }).details).toBe('')
   expect(answeredQuestionText({ ...from, ...connector }, 'Codex')).toBe('Codex: use find · Site')
 })
 

@@ -90,7 +90,7 @@ export interface QuestionText {
   details: string
 }
 
-export function questionText(request: ConsentRequest): QuestionText {
+export function describeQuestion(request: ConsentRequest): QuestionText {
   if ('confirm' in request) {
     const { action, target, preview = '' } = request.confirm
     return { what: t(action), target: toSafeLine(target), details: toSafeText(preview) }
@@ -107,6 +107,6 @@ export function questionText(request: ConsentRequest): QuestionText {
 
 /** Returns the short text that is shown in place of a question after the user has answered it. */
 export function answeredQuestionText(request: ConsentRequest, name: string): string {
-  const { what, target } = questionText(request)
+  const { what, target } = describeQuestion(request)
   return [`${name}: ${what}`, target].filter(Boolean).join(' · ')
 }

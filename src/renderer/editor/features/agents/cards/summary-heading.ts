@@ -12,7 +12,7 @@ export const durationBetween = (from: number | undefined, to: number | undefined
  */
 export function summaryHeading(
   progress: RunProgress,
-  name: string,
+  agentName: string,
   onlyAgentName: string,
 ): { title: string; rest: string } {
   const { live, manager, rows, outcome, waiting, startedAt, endedAt } = progress
@@ -20,15 +20,15 @@ export function summaryHeading(
   if (live) {
     const rest = waiting > 0 ? t('{n} waiting for approval', { n: waiting }) : ''
     const count = rows.filter((row) => row.live).length
-    if (isAlone || count === 0) return { title: t('{name} is working', { name }), rest }
-    if (count === 1) return { title: t('{name} is working', { name: onlyAgentName || name }), rest }
+    if (isAlone || count === 0) return { title: t('{name} is working', { name: agentName }), rest }
+    if (count === 1) return { title: t('{name} is working', { name: onlyAgentName || agentName }), rest }
     return { title: tp(count, '{n} agent working', '{n} agents working'), rest }
   }
   const rest = durationBetween(startedAt, endedAt)
   if (isAlone) {
     if (outcome === 'stopped') return { title: t('Stopped'), rest }
     if (outcome === 'error') return { title: t('Failed'), rest }
-    return { title: t('{name} finished', { name }), rest }
+    return { title: t('{name} finished', { name: agentName }), rest }
   }
   const done = rows.filter(({ state }) => state === 'done').length
   const others = rows.length - done

@@ -8,8 +8,8 @@ import { AnswerSummary, type AnswerSummaryProps } from '../cards/AnswerSummary.t
 import {
   AnsweredLine,
   type AnswerQuestion,
-  QuestionCard,
-  useIgnoreEarlyClicks,
+  PermissionCard,
+  useIsTooEarlyToClick,
 } from '../cards/PermissionCard.tsx'
 import {
   type AnsweredQuestion,
@@ -35,8 +35,8 @@ const RENDERED_AT_ONCE = 60
 /** How much a message counts towards `RENDERED_AT_ONCE`, in addition to its steps. */
 const MESSAGE_COST = 3
 
-function firstMessageToRender(messages: readonly ChatMessage[], before: number): number {
-  let first = before
+function firstMessageToRender(messages: readonly ChatMessage[], endIndex: number): number {
+  let first = endIndex
   for (let cost = 0; first > 0 && cost < RENDERED_AT_ONCE; ) {
     const message = messages[--first]!
     cost += MESSAGE_COST + (message.role === 'assistant' ? message.parts.length : 0)
@@ -182,7 +182,7 @@ function ChatQuestions({ chat }: { chat: AgentChat }) {
   const [answered, setAnswered] = useState<readonly AnsweredQuestion[]>([])
   const last = lastAnswer(chat)?.id
   const questions = openQuestionsOf(chat, { consents, running })
-  const deaf = useIgnoreEarlyClicks(questions.map(({ reqId }) => reqId).join())
+  const deaf = useIsTooEarlyToClick(questions.map(({ reqId }) => reqId).join())
   return (
     <>
       {answered
@@ -198,7 +198,7 @@ function ChatQuestions({ chat }: { chat: AgentChat }) {
           setAnswered((lines) => [...lines, { ...line, text: answeredQuestionText(request, who.name) }])
           agents.answerConsent(reqId, allow, remember, windowId)
         }
-        return <QuestionCard key={request.reqId} request={request} who={who} answer={answer} deaf={deaf} />
+        return <PermissionCard key={request.reqId} request={request} who={who} answer={answer} deaf={deaf} />
       })}
     </>
   )

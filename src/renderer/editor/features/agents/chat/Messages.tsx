@@ -4,7 +4,7 @@ import { managerNameOf } from '../../../../../shared/agents/manager-settings.ts'
 import { useT } from '../../../../design/index.ts'
 import { useAgents, useAgentsState } from '../agents-context.ts'
 import { ManagerCard } from '../cards/ManagerCard.tsx'
-import { ManagerTasks } from '../cards/TaskCard.tsx'
+import { AnswerTasks } from '../cards/TaskCard.tsx'
 import { AgentIcon } from '../steps/AgentIcon.tsx'
 import { StepGroup } from '../steps/StepGroup.tsx'
 import { splitIntoSegments } from '../steps/segments.ts'
@@ -65,7 +65,7 @@ export const AgentMessage = memo(function AgentMessage({ answer }: { answer: Ans
           />
         ),
       )}
-      {manager && <ManagerTasks answerId={answer.id} />}
+      {manager && <AnswerTasks answerId={answer.id} />}
       {answer.cards?.map((card) => (
         <ManagerCard key={card.id} card={card} />
       ))}

@@ -8,7 +8,7 @@ import { Fragment, memo, type ReactNode } from 'react'
 const LIST_MARKER = /^\s*(?:[-*•]|\d+\.)\s+/
 
 /** Renders bold text and code within a line. */
-export function renderLine(line: string): ReactNode[] {
+export function renderInlineMarkup(line: string): ReactNode[] {
   return line.split(/(\*\*[^*]+\*\*|`[^`]+`)/).map((piece, i) => {
     // splitting by a pattern with a group puts the matches at odd indexes
     if (i % 2 === 0) return piece
@@ -24,7 +24,7 @@ const ParagraphOrList = memo(function Block({ text }: { text: string }) {
     return (
       <ul>
         {lines.map((line, i) => (
-          <li key={i}>{renderLine(line.replace(LIST_MARKER, ''))}</li>
+          <li key={i}>{renderInlineMarkup(line.replace(LIST_MARKER, ''))}</li>
         ))}
       </ul>
     )
@@ -33,7 +33,7 @@ const ParagraphOrList = memo(function Block({ text }: { text: string }) {
       {lines.map((line, i) => (
         <Fragment key={i}>
           {i > 0 && <br />}
-          {renderLine(line)}
+          {renderInlineMarkup(line)}
         </Fragment>
       ))}
     </p>

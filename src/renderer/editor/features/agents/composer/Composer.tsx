@@ -35,7 +35,7 @@ import {
 import { AttachmentChip, ContextChips } from '../chat/chips.tsx'
 import { agentSettingsOf } from '../settings/service.ts'
 import { AttachMenu } from './AttachMenu.tsx'
-import { filterByName, findTypedWord, insertName } from './complete-word.ts'
+import { filterByName, findPrefixedWord, insertPrefixedName } from './complete-word.ts'
 import { type Draft, draftsOf } from './drafts.ts'
 import { useKeepFocusOnClick } from './keep-focus.ts'
 import { ModelPicker } from './ModelPicker.tsx'
@@ -88,7 +88,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     setCaret(edited.caret)
     change({ text: edited.text })
   }
-  useProvidedText(text, write)
+  useInsertProvidedText(text, write)
   useEffect(() => {
     if (drafts.focusNextField) writeOn()
     drafts.focusNextField = false
@@ -99,8 +99,8 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const [at, setAt] = useState(0)
   const [closedAt, setClosedAt] = useState<string | null>(null)
   const isClosed = closedAt === text
-  const slash = isClosed ? null : findTypedWord(text, caret, '/')
-  const mention = isClosed ? null : findTypedWord(text, caret, '@')
+  const slash = isClosed ? null : findPrefixedWord(text, caret, '/')
+  const mention = isClosed ? null : findPrefixedWord(text, caret, '@')
   const team = () =>
     agentSettingsOf(ed)
       .team()
@@ -109,13 +109,13 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
     ? filterByName(skills, slash.query, ({ name }) => name).map(({ name, description }) => ({
         name,
         about: description,
-        take: () => write(insertName(text, slash, '/', name)),
+        take: () => write(insertPrefixedName(text, slash, '/', name)),
       }))
     : mention
       ? filterByName(team(), mention.query, (member) => member.id).map((member) => ({
           name: member.id,
           about: translatedMemberRole(member),
-          take: () => write(insertName(text, mention, '@', member.id)),
+          take: () => write(insertPrefixedName(text, mention, '@', member.id)),
         }))
       : []
   const picks = found.slice(0, MAX_SUGGESTIONS)
@@ -142,7 +142,7 @@ export const Composer = memo(function Composer({ chatId, running, isBegun = fals
   const plus = (picked: string) => {
     const [kind, name = ''] = picked.split(/:(.*)/s)
     if (kind === 'files') add(agents.pickAttachments().finally(writeOn))
-    else if (kind === 'skill') write(insertName(text, slash, '/', name))
+    else if (kind === 'skill') write(insertPrefixedName(text, slash, '/', name))
     else if (kind === 'connector') agents.toggleConnector(chatId, name)
     else if (kind?.startsWith('manage-')) agents.openSetting(`section:${kind.slice('manage-'.length)}`)
     else agents.openSetting(picked)
@@ -382,13 +382,13 @@ function useContextItems() {
 }
 
 /** Inserts text that other features provide for a message, below what the user has already written. */
-function useProvidedText(text: string, write: (edited: { text: string; caret: number }) => void) {
+function useInsertProvidedText(text: string, setText: (edited: { text: string; caret: number }) => void) {
   const { ui } = useEditor()
   const given = useUi((now) => now.socialDraft)
   useEffect(() => {
     if (given === null || given === undefined) return
     ui.set({ socialDraft: null })
     const before = text.trim() && given ? `${text.trimEnd()}\n` : text
-    write({ text: before + given, caret: before.length + given.length })
+    setText({ text: before + given, caret: before.length + given.length })
   }, [given])
 }

@@ -22,7 +22,7 @@ const MIN_LENGTH_TO_SHORTEN = 12
  * Shows a name that is shortened in the middle if there isn't enough space, because the end often contains the version
  * of a model.
  */
-function TextShortenedInMiddle({ text }: { text: string }) {
+function MiddleTruncatedText({ text }: { text: string }) {
   const tail = text.length > MIN_LENGTH_TO_SHORTEN ? 6 : 0
   return (
     <span className="agent-middle" aria-label={text}>
@@ -35,7 +35,7 @@ function TextShortenedInMiddle({ text }: { text: string }) {
 const modelButtonContent = (mark: ReactElement, label: string) => (
   <span className="agent-model">
     {mark}
-    <TextShortenedInMiddle text={label} />
+    <MiddleTruncatedText text={label} />
   </span>
 )
 

@@ -3,7 +3,13 @@ import type { ProviderInfo } from '../../../../../shared/agents/providers.ts'
 import { tooltipProps } from '../../../../design/index.ts'
 import { agentsOf } from '../../../agents/index.ts'
 import { useEditor, useStoreSlice } from '../../../controller/hooks.ts'
-import { mostUsedWindow, relevantWindows, usageLevel, usedLabel, usedPercent } from '../settings/usage.ts'
+import {
+  mostUsedWindow,
+  usageLevel,
+  usageWindowsForModel,
+  usedLabel,
+  usedPercent,
+} from '../settings/usage.ts'
 import { pieChartPath } from './pie-chart.ts'
 
 /**
@@ -14,7 +20,7 @@ export function UsagePie({ provider }: { provider: ProviderInfo }) {
   const agents = agentsOf(useEditor())
   const usage = useStoreSlice(agents.state, (state) => state.usage[provider.id])
   useEffect(() => void agents.refreshUsage(provider.id), [agents, provider.id])
-  const window = mostUsedWindow(relevantWindows(usage, agents.modelOf(provider)))
+  const window = mostUsedWindow(usageWindowsForModel(usage, agents.modelOf(provider)))
   if (!window) return null
   const label = `${window.label}: ${usedLabel(window)}`
   return (

@@ -19,7 +19,7 @@ const WORD_BEFORE_CARET = {
   '@': /(?:^|\s)@([\p{L}\d-]*)$/u,
 }
 
-export function findTypedWord(text: string, caret: number, prefix: '/' | '@'): TypedWord | null {
+export function findPrefixedWord(text: string, caret: number, prefix: '/' | '@'): TypedWord | null {
   const [, query] = WORD_BEFORE_CARET[prefix].exec(text.slice(0, caret)) ?? []
   if (query === undefined) return null
   const [rest = ''] = /^[\p{L}\d-]*/u.exec(text.slice(caret)) ?? []
@@ -27,7 +27,7 @@ export function findTypedWord(text: string, caret: number, prefix: '/' | '@'): T
 }
 
 /** Replaces the word that is being typed with a name. If `word` is null, adds the name at the start of the text. */
-export function insertName(
+export function insertPrefixedName(
   text: string,
   word: TypedWord | null,
   prefix: '/' | '@',

@@ -3,7 +3,7 @@ import { type ChatAttachment, MAX_ATTACHMENTS } from '../../../../../shared/agen
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
 import { suggestionKeyAction } from '../../../../design/lists/suggestion-keys.ts'
 import { countTokens, resetLabel } from '../settings/usage.ts'
-import { filterByName, findTypedWord, insertName } from './complete-word.ts'
+import { filterByName, findPrefixedWord, insertPrefixedName } from './complete-word.ts'
 import { Drafts } from './drafts.ts'
 import { joinModelValue, modelMenuEntries, splitModelValue } from './model-menu.ts'
 import { pieChartPath } from './pie-chart.ts'
@@ -18,15 +18,15 @@ test.each([
 ])(
   'in "%s" with the caret at %s, the skill replaces the word that was being typed',
   (text, caret, next, before) => {
-    const word = findTypedWord(text, caret, '/')
-    expect(insertName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
+    const word = findPrefixedWord(text, caret, '/')
+    expect(insertPrefixedName(text, word, '/', 'review')).toEqual({ text: next, caret: before.length })
   },
 )
 
 test('a skill from the menu is put at the start; a "/" or "@" in an address starts no suggestions', () => {
-  expect(insertName('  make a post', null, '/', 'review').text).toBe('/review make a post')
-  expect(findTypedWord('see https://x/rev', 17, '/')).toBeNull()
-  expect(findTypedWord('ada@exa', 7, '@')).toBeNull()
+  expect(insertPrefixedName('  make a post', null, '/', 'review').text).toBe('/review make a post')
+  expect(findPrefixedWord('see https://x/rev', 17, '/')).toBeNull()
+  expect(findPrefixedWord('ada@exa', 7, '@')).toBeNull()
   const names = [{ name: 'tidy-images' }, { name: 'images' }]
   expect(filterByName(names, 'İM', ({ name }) => name).map(({ name }) => name)).toEqual([
     'images',

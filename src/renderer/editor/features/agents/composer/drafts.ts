@@ -44,18 +44,18 @@ export class Drafts {
    * Empties the text field while a message is being sent. If sending fails, puts the message back, above what the user
    * has written since.
    */
-  async clearWhileSending(chat: string, sending: Promise<boolean>): Promise<void> {
-    const { text, files, adding } = this.getDraft(chat)
+  async clearWhileSending(chatId: string, sending: Promise<boolean>): Promise<void> {
+    const { text, files, adding } = this.getDraft(chatId)
     // files that are still being read belong to the next message
-    this.#store.set({ [chat]: { ...EMPTY_DRAFT, adding } })
+    this.#store.set({ [chatId]: { ...EMPTY_DRAFT, adding } })
     let problems: string[] = []
     const isSent = await sending.catch((error: Error) => {
       problems = [error.message]
       return false
     })
     if (isSent) return
-    const now = this.getDraft(chat)
-    this.updateDraft(chat, {
+    const now = this.getDraft(chatId)
+    this.updateDraft(chatId, {
       text: [text, now.text].filter(Boolean).join('\n'),
       files: [...files, ...now.files].slice(0, MAX_ATTACHMENTS),
       problems,
@@ -63,15 +63,15 @@ export class Drafts {
   }
 
   /** Attaches files to a draft as soon as they have been read. */
-  async attachFiles(chat: string, job: Promise<AttachResult>): Promise<void> {
-    const count = (by: number) => this.updateDraft(chat, { adding: this.getDraft(chat).adding + by })
+  async attachFiles(chatId: string, loadedFiles: Promise<AttachResult>): Promise<void> {
+    const count = (by: number) => this.updateDraft(chatId, { adding: this.getDraft(chatId).adding + by })
     count(1)
     try {
-      const { attachments, errors } = await job
-      const files = [...this.getDraft(chat).files, ...attachments].slice(0, MAX_ATTACHMENTS)
-      this.updateDraft(chat, { files, problems: errors })
+      const { attachments, errors } = await loadedFiles
+      const files = [...this.getDraft(chatId).files, ...attachments].slice(0, MAX_ATTACHMENTS)
+      this.updateDraft(chatId, { files, problems: errors })
     } catch (error) {
-      this.updateDraft(chat, { problems: [errorMessageForUsers(error) ?? String(error)] })
+      this.updateDraft(chatId, { problems: [errorMessageForUsers(error) ?? String(error)] })
     }
     count(-1)
   }

@@ -87,7 +87,7 @@ export function AgentsPanel() {
         ) : view === 'list' ? (
           <ChatsView service={service} />
         ) : (
-          <OpenChat service={service} />
+          <CurrentChatView service={service} />
         )}
       </section>
     </AgentsContext>
@@ -167,7 +167,7 @@ function ChatsView({ service }: { service: AgentsService }) {
   )
 }
 
-function OpenChat({ service }: { service: AgentsService }) {
+function CurrentChatView({ service }: { service: AgentsService }) {
   const t = useT()
   // only single values are selected, because the chat object is replaced with every word that arrives
   const id = useStoreSlice(service.state, ({ current }) => current)

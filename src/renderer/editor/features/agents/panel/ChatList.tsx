@@ -9,7 +9,7 @@ import { isAgentWorking, lastAnswer, openQuestionsOf } from '../cards/questions.
 import { AiUnavailableNotice, useAiUnavailableReason } from '../composer/AiUnavailableNotice.tsx'
 import { Composer } from '../composer/Composer.tsx'
 import { draftsOf, EMPTY_DRAFT } from '../composer/drafts.ts'
-import { type ChatFilter, filterChats, matchSnippet, splitAtMatches } from './search-chats.ts'
+import { type ChatFilter, filterAndSortChats, matchSnippet, splitAtMatches } from './search-chats.ts'
 
 const ROW_HEIGHT = 52
 /** The status of a chat whose last answer ended without any text. */
@@ -29,7 +29,7 @@ export function ChatList({ service, chats, filter }: ChatListProps) {
   const { query } = filter
   const running = useStoreSlice(service.state, (state) => state.running)
   const consents = useStoreSlice(service.state, (state) => state.consents)
-  const shown = useMemo(() => filterChats(chats, filter), [chats, filter])
+  const shown = useMemo(() => filterAndSortChats(chats, filter), [chats, filter])
   const now = useNow(Math.max(0, ...shown.map(({ updatedAt }) => updatedAt)))
   const [menu, setMenu] = useState<{ at: { x: number; y: number }; id: string } | null>(null)
   const [renaming, setRenaming] = useState<string | null>(null)

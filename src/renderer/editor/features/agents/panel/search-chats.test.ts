@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentChat } from '../../../../../shared/agents/chats.ts'
-import { filterChats, matchSnippet, NO_FILTER, splitAtMatches } from './search-chats.ts'
+import { filterAndSortChats, matchSnippet, NO_FILTER, splitAtMatches } from './search-chats.ts'
 
 const chat = (title: string, updatedAt: number, ...said: string[]): AgentChat => ({
   id: title,
@@ -14,7 +14,8 @@ const CHATS = [
   chat('Another', 2, 'only red'),
   chat('Harita', 3, 'İSTANBUL’da bir ışık'),
 ]
-const found = (filter: object) => filterChats(CHATS, { ...NO_FILTER, ...filter }).map(({ title }) => title)
+const found = (filter: object) =>
+  filterAndSortChats(CHATS, { ...NO_FILTER, ...filter }).map(({ title }) => title)
 
 test('finds chats by words from different messages, regardless of case and Turkish letters', () => {
   expect(found({ query: 'red  button' })).toEqual(['Button'])

@@ -38,7 +38,10 @@ function searchTextOf(chat: AgentChat): string {
   return text
 }
 
-export function filterChats(chats: readonly AgentChat[], { query, agent, sort }: ChatFilter): AgentChat[] {
+export function filterAndSortChats(
+  chats: readonly AgentChat[],
+  { query, agent, sort }: ChatFilter,
+): AgentChat[] {
   const words = searchWords(query)
   const order = sort === 'oldest' ? 1 : -1
   return chats

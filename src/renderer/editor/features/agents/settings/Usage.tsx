@@ -8,17 +8,17 @@ import { AgentIcon } from '../steps/AgentIcon.tsx'
 import {
   countTokens,
   mostUsedWindow,
-  relevantWindows,
   resetLabel,
   type UsageLevel,
   usageLevel,
+  usageWindowsForModel,
   usedLabel,
   usedPercent,
 } from './usage.ts'
 
 /** Shows how much of their plans the agents have used, and how many tokens in this file. */
 
-function useUsage() {
+function useProviderUsage() {
   const agents = agentsOf(useEditor())
   const usage = useStoreSlice(agents.state, (state) => state.usage)
   useStoreSlice(agents.state, (state) => state.providers)
@@ -27,7 +27,7 @@ function useUsage() {
   useEffect(() => {
     for (const { id } of agents.usableProviders()) void agents.refreshUsage(id)
   }, [agents, able.length])
-  const windowsOf = (p: ProviderInfo) => relevantWindows(usage[p.id], agents.modelOf(p))
+  const windowsOf = (p: ProviderInfo) => usageWindowsForModel(usage[p.id], agents.modelOf(p))
   return { agents, usage, able, windowsOf }
 }
 
@@ -40,7 +40,7 @@ const UsageBar = ({ level, share }: { level: UsageLevel; share: number }) => (
 export function UsageCards() {
   const t = useT()
   const now = useNow()
-  const { agents, able, windowsOf } = useUsage()
+  const { agents, able, windowsOf } = useProviderUsage()
   const chat = agents.currentChat()
   const cards = able.flatMap((p) => {
     const window = mostUsedWindow(windowsOf(p))
@@ -84,7 +84,7 @@ export function UsageCards() {
 export function UsageSection() {
   const t = useT()
   const now = useNow()
-  const { agents, usage, able, windowsOf } = useUsage()
+  const { agents, usage, able, windowsOf } = useProviderUsage()
   if (able.length === 0) return <p className="agent-note">{t('No agent is connected.')}</p>
   const chat = agents.currentChat()
   const midnight = new Date(now).setHours(0, 0, 0, 0)

@@ -9,7 +9,7 @@ import { t, tp } from '../../../../../shared/i18n/index.ts'
  */
 
 /** Returns the usage windows that apply to a model. Some windows are only for a group of models. */
-export const relevantWindows = (
+export const usageWindowsForModel = (
   usage: UsageInfo | null | undefined,
   model: string | undefined,
 ): UsageWindow[] =>

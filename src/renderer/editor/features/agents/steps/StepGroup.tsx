@@ -49,7 +49,7 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
   const head = (
     <>
       {who ? <AgentIcon providerId={who} /> : <Icon name="24.agents" size={16} />}
-      <ReadableLabel label={label} hold={active} />
+      <ThrottledLabel label={label} hold={active} />
       {!active && steps.length > 1 && <small>{tp(steps.length, '· {n} step', '· {n} steps')}</small>}
       {active && <ElapsedTime since={since} />}
       {hidesFailure && <Icon name="16.warning" label={t('Failed')} />}
@@ -89,7 +89,7 @@ export const StepGroup = memo(function StepGroup({ segment, since, who }: StepGr
  * Shows the label of the current step. While `hold` is true, each label stays long enough to be read, and labels that
  * were replaced in the meantime are skipped.
  */
-function ReadableLabel({ label, hold }: { label: string; hold: boolean }) {
+function ThrottledLabel({ label, hold }: { label: string; hold: boolean }) {
   const [shown, setShown] = useState(label)
   const changed = useRef(performance.now())
   useEffect(() => {

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 
 /** Returns the current time in ms. It updates every second while `on` is true and the page is visible. */
-export function useTimeEachSecond(on: boolean): number {
+export function useTimeEachSecond(enabled: boolean): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    if (!on) return
+    if (!enabled) return
     const look = () => document.visibilityState === 'visible' && setNow(Date.now())
     look()
     const timer = setInterval(look, 1000)
@@ -13,6 +13,6 @@ export function useTimeEachSecond(on: boolean): number {
       clearInterval(timer)
       document.removeEventListener('visibilitychange', look)
     }
-  }, [on])
+  }, [enabled])
   return now
 }

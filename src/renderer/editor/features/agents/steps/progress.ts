@@ -69,7 +69,7 @@ const hasEnded = ({ state }: ToolPart) => state !== 'running'
 
 const isLive = ({ state }: StudioTask) => state === 'queued' || state === 'running'
 
-export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
+export function agentPhaseIndex(parts: readonly MessagePart[]): 0 | 1 | 3 {
   const steps = toolStepsOf(parts)
   if (steps.length === 0) return 0
   const last = parts.at(-1)
@@ -79,9 +79,9 @@ export function agentPhase(parts: readonly MessagePart[]): 0 | 1 | 3 {
   return running && hasChanged && CHECKING_TOOLS.has(running.name) ? ANSWERING : WORKING
 }
 
-export function currentStepLabel(task: StudioTask, waiting: boolean): string {
+export function currentStepLabel(task: StudioTask, isAwaitingApproval: boolean): string {
   const steps = toolStepsOf(task.worker?.parts ?? [])
-  if (waiting) return t('Waiting for approval')
+  if (isAwaitingApproval) return t('Waiting for approval')
   switch (task.state) {
     case 'queued':
       return t('Queued')
@@ -100,11 +100,15 @@ export function currentStepLabel(task: StudioTask, waiting: boolean): string {
   }
 }
 
-function toPhases(labels: readonly string[], at: number, outcome: Outcome): ProgressPhase[] {
+function toProgressPhases(
+  labels: readonly string[],
+  currentIndex: number,
+  outcome: Outcome,
+): ProgressPhase[] {
   const here = outcome === 'running' ? 'now' : outcome === 'done' ? 'done' : 'ended'
   return labels.map((label, i) => ({
     label: tx('phase', label),
-    state: i < at ? 'done' : i === at ? here : 'next',
+    state: i < currentIndex ? 'done' : i === currentIndex ? here : 'next',
   }))
 }
 
@@ -140,11 +144,11 @@ export function computeProgress(
   if (!answer.manager) {
     const waiting = live ? questions.length : 0
     const done = steps.filter(hasEnded).length
-    const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : agentPhase(answer.parts)
+    const phase = outcome === 'done' ? FINISHED : waiting > 0 ? WAITING : agentPhaseIndex(answer.parts)
     return {
       ...shared,
       manager: false,
-      phases: toPhases(AGENT_PHASES, phase, outcome),
+      phases: toProgressPhases(AGENT_PHASES, phase, outcome),
       rows: [],
       waiting,
       done,
@@ -170,7 +174,7 @@ export function computeProgress(
   return {
     ...shared,
     manager: true,
-    phases: toPhases(MANAGER_PHASES, phase, outcome),
+    phases: toProgressPhases(MANAGER_PHASES, phase, outcome),
     working,
     waiting,
     done,
@@ -182,15 +186,15 @@ export function computeProgress(
   }
 }
 
-function toProgressRow(task: StudioTask, waiting: boolean): ProgressRow {
+function toProgressRow(task: StudioTask, isAwaitingApproval: boolean): ProgressRow {
   const { id, kind, title, state, route, startedAt, endedAt, worker } = task
   return {
     taskId: id,
     kind,
     title,
     state,
-    waiting,
-    step: currentStepLabel(task, waiting),
+    waiting: isAwaitingApproval,
+    step: currentStepLabel(task, isAwaitingApproval),
     steps: toolStepsOf(worker?.parts ?? []).filter(hasEnded).length,
     live: isLive(task),
     ...(kind === 'agent' && { providerId: route.providerId }),

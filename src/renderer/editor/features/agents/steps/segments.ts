@@ -41,7 +41,7 @@ export function splitIntoSegments(answer: Pick<AnswerMessage, 'parts' | 'state'>
     )
       segment.label = t('Place image')
   if (state !== 'running') return segments
-  const active = findActiveGroup(segments) ?? emptySteps(parts.length)
+  const active = findActiveSegment(segments) ?? emptySteps(parts.length)
   if (!segments.includes(active)) segments.push(active)
   active.active = true
   active.label = activityLabel(answer) ?? active.label
@@ -57,7 +57,7 @@ const emptySteps = (at: number): StepsSegment => ({
 })
 
 /** Returns the group of steps that the agent is working on, so that the chat highlights it. */
-function findActiveGroup(segments: readonly Segment[]): StepsSegment | undefined {
+function findActiveSegment(segments: readonly Segment[]): StepsSegment | undefined {
   const groups = segments.filter((segment): segment is StepsSegment => segment.kind !== 'text')
   const last = segments.at(-1)
   return (

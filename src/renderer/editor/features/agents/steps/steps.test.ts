@@ -12,7 +12,7 @@ import {
   stepsSummary,
   TOOL_TEXTS,
 } from './labels.ts'
-import { agentPhase, computeProgress, currentStepLabel } from './progress.ts'
+import { agentPhaseIndex, computeProgress, currentStepLabel } from './progress.ts'
 import { type Segment, splitIntoSegments } from './segments.ts'
 
 const text = (words: string): MessagePart => ({ kind: 'text', text: words })
@@ -138,9 +138,9 @@ test('summarises what a single agent does; an answer without steps has no summar
   expect(computeProgress(chat(over), { ...options, running: false })).toBeUndefined()
   expect(computeProgress(chat({}), options)).toMatchObject({ live: true, pct: null, total: null, working: 1 })
   const steps = [step('a', 'create_nodes'), step('b', 'get_screenshot', 'running')]
-  expect(agentPhase(steps)).toBe(3)
-  expect(agentPhase([...steps, text(' ')])).toBe(3)
-  expect(agentPhase([step('a', 'get_metadata'), step('b', 'get_screenshot', 'running')])).toBe(1)
+  expect(agentPhaseIndex(steps)).toBe(3)
+  expect(agentPhaseIndex([...steps, text(' ')])).toBe(3)
+  expect(agentPhaseIndex([step('a', 'get_metadata'), step('b', 'get_screenshot', 'running')])).toBe(1)
   const waiting = computeProgress(chat({ parts: steps }), { ...options, consents: [question('t')] })!
   expect([waiting.waiting, phaseOf(waiting), waiting.done]).toEqual([1, 2, 1])
   expect(summaryHeading(waiting, 'Codex', '')).toEqual({

@@ -7,13 +7,13 @@ import {
   type DraftPlan,
   type DraftRestyle,
   type DraftSession,
-  draftSchema,
+  draftPlanSchema,
   firstDraftPrompt,
-  readDraftPlan,
+  parseDraftPlan,
 } from '../draft/plan.ts'
 import { toAiFailure } from '../failures.ts'
 import type { AiRunner } from '../runner.ts'
-import { showNextToMenu } from './show-next-to-menu.ts'
+import { zoomToFrameBesideMenu } from './show-next-to-menu.ts'
 
 const UNDO_LABEL = 'First Draft'
 
@@ -28,21 +28,21 @@ async function requestPlan(
   const answer = await ai.ask(
     'first-draft',
     firstDraftPrompt(prompt, kit, previous),
-    draftSchema(ids),
+    draftPlanSchema(ids),
     signal,
   )
   signal.throwIfAborted()
-  return readDraftPlan(answer, ids)
+  return parseDraftPlan(answer, ids)
 }
 
 /**
  * Creates a screen from a description and moves the view to it. Returns the id of its frame, or null if that failed or
  * was cancelled.
  */
-export const createFirstDraft = (ai: AiRunner, prompt: string, library: string): Promise<string | null> =>
+export const createFirstDraft = (ai: AiRunner, prompt: string, kitIdOrAuto: string): Promise<string | null> =>
   ai.runAction('first-draft', true, async (signal) => {
     const { ed } = ai
-    const kit = chooseKit(library, prompt)
+    const kit = chooseKit(kitIdOrAuto, prompt)
     const theme = kit.themes[0]!
     const plan = await requestPlan(ai, prompt, kit, signal)
     const spec = buildDraft(plan, kit, theme, DEFAULT_STYLE)
@@ -53,7 +53,7 @@ export const createFirstDraft = (ai: AiRunner, prompt: string, library: string):
     selectOnTheirPage(ed, [frame])
     const session = { prompt, plan, kit: kit.id, theme: theme.id, style: DEFAULT_STYLE, frame }
     ai.state.set({ draft: { ...session, before: [] } })
-    showNextToMenu(ed, frame)
+    zoomToFrameBesideMenu(ed, frame)
     return frame
   })
 

@@ -11,7 +11,7 @@ import { onUserChange } from '../banners.ts'
 import { AiActionError, AnswerError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
 import { formatOutline, splitIntoBatches } from '../reading/outline.ts'
-import { filterScreens } from '../reading/screens.ts'
+import { filterTopLevelFrames } from '../reading/screens.ts'
 import type { AiRunner, StartOptions } from '../runner.ts'
 import { ADD_INTERACTIONS } from '../state.ts'
 
@@ -71,10 +71,10 @@ const isAction = (value: unknown): value is InteractionAction => INTERACTION_ACT
  * Reads the links from the model's answer. Ignores links from or to unknown layers and links from a screen to itself.
  * `frameOf` returns the screen that contains a layer.
  */
-function readInteractions(
+function parseInteractions(
   json: unknown,
-  sources: ReadonlySet<string>,
-  frames: ReadonlySet<string>,
+  sourceIds: ReadonlySet<string>,
+  frameIds: ReadonlySet<string>,
   frameOf: (id: string) => string | undefined,
 ): FoundInteraction[] {
   const list = isObject(json) && Array.isArray(json.interactions) ? (json.interactions as unknown[]) : []
@@ -83,12 +83,12 @@ function readInteractions(
     const { sourceId, action, destinationId } = isObject(entry) ? entry : {}
     if (typeof sourceId !== 'string' || !isAction(action))
       throw new AnswerError('Each interaction needs a sourceId and an action.')
-    if (!sources.has(sourceId) || found.has(sourceId)) continue
+    if (!sourceIds.has(sourceId) || found.has(sourceId)) continue
     const own = { sourceId, trigger: 'ON_CLICK' as const, action }
     if (action === 'CLOSE' || action === 'BACK') found.set(sourceId, own)
     else if (
       typeof destinationId === 'string' &&
-      frames.has(destinationId) &&
+      frameIds.has(destinationId) &&
       destinationId !== frameOf(sourceId)
     )
       found.set(sourceId, { ...own, destinationId })
@@ -117,10 +117,10 @@ const STAGES: readonly { label: string; actions: readonly InteractionAction[] }[
 const flattenLayers = (layers: readonly LayerInfo[]): LayerInfo[] =>
   layers.flatMap((layer) => [layer, ...flattenLayers(layer.children)])
 
-async function findInteractions(ai: AiRunner, refs: readonly string[], signal: AbortSignal) {
+async function requestInteractions(ai: AiRunner, frameIds: readonly string[], signal: AbortSignal) {
   const { ed } = ai
-  const roots = readLayers(ed, refs)
-  const frames = new Set(refs)
+  const roots = readLayers(ed, frameIds)
+  const frames = new Set(frameIds)
   const frameOf = new Map(
     roots.flatMap((root) => flattenLayers([root]).map(({ id }) => [id, root.id] as const)),
   )
@@ -137,7 +137,7 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
     const options = { timeoutMs: INTERACTIONS_TIMEOUT_MS }
     const answer = await ai.ask('add-interactions', pair, INTERACTIONS_SCHEMA, signal, options)
     signal.throwIfAborted()
-    for (const each of readInteractions(answer, sources, frames, (id) => frameOf.get(id)))
+    for (const each of parseInteractions(answer, sources, frames, (id) => frameOf.get(id)))
       if (!found.has(each.sourceId)) found.set(each.sourceId, each)
   }
   if (found.size === 0)
@@ -159,14 +159,14 @@ async function findInteractions(ai: AiRunner, refs: readonly string[], signal: A
 /** Lets a model find links between the selected screens and adds them to the prototype. Returns how many were added. */
 export const addInteractions = (ai: AiRunner, { fromPanel = false }: StartOptions): Promise<number | null> =>
   ai.runAction('add-interactions', fromPanel, async (signal) => {
-    const frames = filterScreens(ai.ed, ai.ed.selection)
+    const frames = filterTopLevelFrames(ai.ed, ai.ed.selection)
     if (frames.length < 2)
       throw new AiActionError('nothing-selected', 'Select two or more top-level frames to connect.')
     if (frames.length > INTERACTIONS_MAX_FRAMES) {
       const message = t('Select up to {n} top-level frames to connect.', { n: INTERACTIONS_MAX_FRAMES })
       throw new AiActionError('too-large', message)
     }
-    const found = await findInteractions(ai, frames, signal)
+    const found = await requestInteractions(ai, frames, signal)
 
     let isForeign = false
     const off = onUserChange(ai.ed, () => {

@@ -1,17 +1,17 @@
 import { intlLocale, t } from '../../../../../shared/i18n/index.ts'
 import { showToast } from '../../../../design/index.ts'
 import { AI_ACTION_LABEL } from '../../../ai/service.ts'
-import { readNames, readPartialNames } from '../asking/answers.ts'
+import { parseLayerNames, parsePartialNames } from '../asking/answers.ts'
 import { renamePrompt } from '../asking/prompts.ts'
 import { RENAME_SCHEMA } from '../asking/schemas.ts'
-import { drawLayerImages } from '../reading/layer-images.ts'
+import { renderLayerImages } from '../reading/layer-images.ts'
 import { readLayers } from '../reading/layers.ts'
-import { countVisibleLayers, findLayersToRename, groupCopies } from '../reading/names.ts'
+import { countVisibleLayers, findLayersToRename, groupCorrespondingLayers } from '../reading/names.ts'
 import { formatOutline, idsWithMark, splitIntoBatches } from '../reading/outline.ts'
 import type { AiRunner, StartOptions } from '../runner.ts'
 import { NameStream } from '../writing/name-stream.ts'
 import { createNameOriginalsStore } from '../writing/restore-after-crash.ts'
-import { writeWholeOrNothing } from '../writing/whole-or-nothing.ts'
+import { writeAnswerAtomically } from '../writing/whole-or-nothing.ts'
 
 const RENAME_MAX_LAYERS = 500
 const MAX_IMAGES = 8
@@ -47,11 +47,11 @@ export async function renameLayers(
   }
 
   return ai.runAction('rename-layers', fromPanel, async (signal) => {
-    const groups = new Map(groupCopies(candidates).map((group) => [group[0]!.id, group]))
-    const images = await drawLayerImages(ed, roots.slice(0, MAX_IMAGES))
-    const steps = ai.createWriteStep(AI_ACTION_LABEL['rename-layers'])
+    const groups = new Map(groupCorrespondingLayers(candidates).map((group) => [group[0]!.id, group]))
+    const images = await renderLayerImages(ed, roots.slice(0, MAX_IMAGES))
+    const steps = ai.createUndoStepWriter(AI_ACTION_LABEL['rename-layers'])
     const stream = new NameStream(ed, steps, groups, createNameOriginalsStore(ed.source))
-    return writeWholeOrNothing(ai, stream, signal, async () => {
+    return writeAnswerAtomically(ai, stream, signal, async () => {
       for (const batch of splitIntoBatches(roots, ({ id }) => (groups.has(id) ? 'rename' : undefined))) {
         const ids = idsWithMark(batch, 'rename')
         if (ids.length === 0) continue
@@ -62,11 +62,11 @@ export async function renameLayers(
           signal,
           {
             images,
-            onText: (raw) => stream.update(readPartialNames(raw, ids)),
+            onText: (raw) => stream.update(parsePartialNames(raw, ids)),
           },
         )
         signal.throwIfAborted()
-        stream.update(readNames(answer, ids))
+        stream.update(parseLayerNames(answer, ids))
       }
     })
   })

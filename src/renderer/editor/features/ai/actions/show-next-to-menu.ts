@@ -16,8 +16,8 @@ const MIN_SHARE_OF_WIDTH_ZOOM = 0.6
  * Moves the view so that a new screen is visible next to the open menu, in which the user can change the screen's
  * style.
  */
-export function showNextToMenu({ engine, canvas }: EditorController, frame: string): void {
-  const box = engine.pageBox([frame])
+export function zoomToFrameBesideMenu({ engine, canvas }: EditorController, frameId: string): void {
+  const box = engine.pageBox([frameId])
   const view = document.querySelector('[data-canvas-view]')?.getBoundingClientRect()
   if (!box || !view || !canvas) return
   const { left, top } = canvas.getBoundingClientRect()

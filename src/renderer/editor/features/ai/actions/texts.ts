@@ -3,23 +3,23 @@ import { AI_ACTION_LABEL, type AiTextAction } from '../../../ai/service.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { selectOnTheirPage } from '../../../controller/select.ts'
 import { fonts } from '../../../fonts/index.ts'
-import { readPartialTexts, readTexts } from '../asking/answers.ts'
+import { parseLayerTexts, parsePartialTexts } from '../asking/answers.ts'
 import {
+  editTextsPrompt,
   type PromptPair,
   replaceContentPrompt,
   type TextTask,
   type TextToChange,
-  textPrompt,
 } from '../asking/prompts.ts'
 import { TEXTS_SCHEMA } from '../asking/schemas.ts'
 import { AiActionError } from '../failures.ts'
 import { type LayerInfo, readLayers } from '../reading/layers.ts'
 import { formatOutline, idsWithMark, splitIntoBatches } from '../reading/outline.ts'
-import { findRepeatedTexts } from '../reading/repeated-texts.ts'
+import { findCorrespondingTexts } from '../reading/repeated-texts.ts'
 import type { AiRunner, StartOptions } from '../runner.ts'
 import { createTextOriginalsStore } from '../writing/restore-after-crash.ts'
 import { TextStream, type TextTarget } from '../writing/text-stream.ts'
-import { writeWholeOrNothing } from '../writing/whole-or-nothing.ts'
+import { writeAnswerAtomically } from '../writing/whole-or-nothing.ts'
 
 const TEXT_TOOLS_MAX_LAYERS = 100
 const TEXT_TOOLS_MAX_CHARACTERS = 40_000
@@ -42,7 +42,7 @@ const fontKey = ({ family, style }: { family: string; style: string }) => `${fam
  * Returns the selected texts, or throws an error for the user if they can't be changed. With `range`, only the selected
  * characters of a text that is being edited are returned. With `single`, only one text may be selected.
  */
-function selectedTextTargets(
+function requireSelectedTexts(
   { engine, selection }: Pick<EditorController, 'engine' | 'selection'>,
   { range = false, single = false } = {},
 ): TextTargets {
@@ -93,19 +93,19 @@ interface TextRun {
  * Asks a model about the texts in batches and writes the answers into the layers while they arrive. Returns how many
  * texts have changed.
  */
-async function streamTexts(
+async function requestAndStreamTexts(
   ai: AiRunner,
   { roots, targets }: TextTargets,
-  { action, signal, pairOf, read = readTexts }: TextRun,
+  { action, signal, pairOf, read = parseLayerTexts }: TextRun,
 ): Promise<number> {
   const byId = new Map(targets.map((target) => [target.layer.id, target]))
   const stream = new TextStream(
     ai.ed,
-    ai.createWriteStep(AI_ACTION_LABEL[action]),
+    ai.createUndoStepWriter(AI_ACTION_LABEL[action]),
     byId,
     createTextOriginalsStore(ai.ed.source),
   )
-  return writeWholeOrNothing(ai, stream, signal, async () => {
+  return writeAnswerAtomically(ai, stream, signal, async () => {
     for (const batch of splitIntoBatches(roots, ({ id }) => (byId.has(id) ? 'text' : undefined))) {
       const marked = new Set(idsWithMark(batch, 'text'))
       const texts = targets.flatMap(({ layer: { id }, text }) =>
@@ -114,10 +114,10 @@ async function streamTexts(
       if (texts.length === 0) continue
       const ids = texts.map(({ id }) => id)
       const answer = await ai.ask(action, pairOf(texts, formatOutline(batch), ids), TEXTS_SCHEMA, signal, {
-        onText: (raw) => stream.update(readPartialTexts(raw, ids)),
+        onText: (raw) => stream.update(parsePartialTexts(raw, ids)),
       })
       signal.throwIfAborted()
-      stream.done(read(answer, ids))
+      stream.queueFinalTexts(read(answer, ids))
     }
   })
 }
@@ -132,10 +132,10 @@ export const editTexts = (
   { fromPanel = false }: StartOptions,
 ): Promise<number | null> =>
   ai.runAction(task.kind, fromPanel, async (signal) =>
-    streamTexts(ai, selectedTextTargets(ai.ed, { range: true, single: task.kind === 'shorten' }), {
+    requestAndStreamTexts(ai, requireSelectedTexts(ai.ed, { range: true, single: task.kind === 'shorten' }), {
       action: task.kind,
       signal,
-      pairOf: (texts, context) => textPrompt(task, texts, context),
+      pairOf: (texts, context) => editTextsPrompt(task, texts, context),
     }),
   )
 
@@ -149,7 +149,7 @@ class DistinctTexts {
 
   constructor({ roots, targets }: TextTargets) {
     const ids = new Set(targets.map(({ layer }) => layer.id))
-    this.#groups = findRepeatedTexts(roots)
+    this.#groups = findCorrespondingTexts(roots)
       .map((group) => group.filter((id) => ids.has(id)))
       .filter(({ length }) => length > 1)
   }
@@ -171,7 +171,7 @@ class DistinctTexts {
   read = (json: unknown, ids: readonly string[]): Map<string, string> => {
     const parts = this.groupsIn(ids)
     const groups = parts.map((part) => part.ids)
-    const texts = readTexts(json, ids, groups, (group) => parts[group]!.values)
+    const texts = parseLayerTexts(json, ids, groups, (group) => parts[group]!.values)
     for (const [id, text] of texts) this.#usedTexts.set(id, text)
     return texts
   }
@@ -180,14 +180,14 @@ class DistinctTexts {
 /** Replaces placeholder texts with content that fits the design. `refs` are layers to select first. */
 export const replaceContent = (
   ai: AiRunner,
-  about: string,
+  topic: string,
   { refs, fromPanel = false }: StartOptions & { refs?: readonly string[] },
 ): Promise<number | null> =>
   ai.runAction('replace-content', fromPanel, async (signal) => {
     if (refs) selectOnTheirPage(ai.ed, refs)
-    const found = selectedTextTargets(ai.ed)
+    const found = requireSelectedTexts(ai.ed)
     const differing = new DistinctTexts(found)
-    return streamTexts(ai, found, {
+    return requestAndStreamTexts(ai, found, {
       action: 'replace-content',
       signal,
       read: differing.read,
@@ -195,7 +195,7 @@ export const replaceContent = (
         const parts = differing.groupsIn(ids)
         const groups = parts.map((part) => part.ids).filter(({ length }) => length > 1)
         const taken = parts.filter(({ values }) => values.length > 0)
-        return replaceContentPrompt(texts, groups, context, about, taken)
+        return replaceContentPrompt(texts, groups, context, topic, taken)
       },
     })
   })

@@ -16,8 +16,8 @@ function listEntries(json: unknown, name: string): unknown[] {
 }
 
 /** Reads the new names from a model's answer, by the ids of their layers. Throws if the answer isn't usable. */
-export function readNames(json: unknown, ids: readonly string[]): Map<string, string> {
-  const asked = new Set(ids)
+export function parseLayerNames(json: unknown, requestedIds: readonly string[]): Map<string, string> {
+  const asked = new Set(requestedIds)
   const names = new Map<string, string>()
   for (const entry of listEntries(json, 'names')) {
     if (!isObject(entry) || typeof entry.id !== 'string' || typeof entry.name !== 'string')
@@ -25,7 +25,8 @@ export function readNames(json: unknown, ids: readonly string[]): Map<string, st
     const name = cleanName(entry.name)
     if (asked.has(entry.id) && name) names.set(entry.id, name)
   }
-  if (names.size === 0 && ids.length > 0) throw new AnswerError('The answer renamed none of the layers.')
+  if (names.size === 0 && requestedIds.length > 0)
+    throw new AnswerError('The answer renamed none of the layers.')
   return names
 }
 
@@ -33,21 +34,22 @@ export function readNames(json: unknown, ids: readonly string[]): Map<string, st
  * Reads the new texts from a model's answer, by the ids of their layers. Throws if the answer isn't usable, or if texts
  * in one of the `groups` are equal. `usedTexts` returns the texts that other layers of a group already have.
  */
-export function readTexts(
+export function parseLayerTexts(
   json: unknown,
-  ids: readonly string[],
-  groups: readonly (readonly string[])[] = [],
+  requestedIds: readonly string[],
+  distinctGroups: readonly (readonly string[])[] = [],
   usedTexts: (group: number) => readonly string[] = () => [],
 ): Map<string, string> {
-  const asked = new Set(ids)
+  const asked = new Set(requestedIds)
   const texts = new Map<string, string>()
   for (const entry of listEntries(json, 'texts')) {
     if (!isObject(entry) || typeof entry.id !== 'string' || typeof entry.characters !== 'string')
       throw new AnswerError('Each text needs an id and its characters.')
     if (asked.has(entry.id)) texts.set(entry.id, cleanText(entry.characters))
   }
-  if (texts.size === 0 && ids.length > 0) throw new AnswerError('The answer changed none of the texts.')
-  for (const [i, group] of groups.entries()) {
+  if (texts.size === 0 && requestedIds.length > 0)
+    throw new AnswerError('The answer changed none of the texts.')
+  for (const [i, group] of distinctGroups.entries()) {
     const values = [...usedTexts(i), ...group.flatMap((id) => texts.get(id) ?? [])]
     if (new Set(values).size < values.length) throw new AnswerError('Repeated layers got the same text.')
   }
@@ -63,7 +65,7 @@ const COMPLETE_NAME = new RegExp(
 )
 const TEXT_START = new RegExp(String.raw`\{\s*"id"\s*:\s*(${JSON_STRING})\s*,\s*"characters"\s*:\s*"`, 'gs')
 
-function parseStringOrNull(literal: string): string | null {
+function parseJsonStringOrNull(literal: string): string | null {
   try {
     return JSON.parse(literal) as string
   } catch {
@@ -72,11 +74,11 @@ function parseStringOrNull(literal: string): string | null {
 }
 
 /** Reads all complete names from the part of an answer that has arrived. */
-export function readPartialNames(raw: string, ids: readonly string[]): Map<string, string> {
-  const asked = new Set(ids)
+export function parsePartialNames(raw: string, requestedIds: readonly string[]): Map<string, string> {
+  const asked = new Set(requestedIds)
   const names = new Map<string, string>()
   for (const [, id, name] of raw.matchAll(COMPLETE_NAME)) {
-    const [layer, called] = [parseStringOrNull(id!), cleanName(parseStringOrNull(name!) ?? '')]
+    const [layer, called] = [parseJsonStringOrNull(id!), cleanName(parseJsonStringOrNull(name!) ?? '')]
     if (layer !== null && asked.has(layer) && called) names.set(layer, called)
   }
   return names
@@ -89,22 +91,22 @@ export function readPartialNames(raw: string, ids: readonly string[]): Map<strin
 const MAX_DROPPED_CHARACTERS = 5
 
 /** Reads all texts, including the incomplete last one, from the part of an answer that has arrived. */
-export function readPartialTexts(raw: string, ids: readonly string[]): Map<string, string> {
-  const asked = new Set(ids)
+export function parsePartialTexts(raw: string, requestedIds: readonly string[]): Map<string, string> {
+  const asked = new Set(requestedIds)
   const texts = new Map<string, string>()
   for (const match of raw.matchAll(TEXT_START)) {
-    const id = parseStringOrNull(match[1]!)
+    const id = parseJsonStringOrNull(match[1]!)
     if (id === null || !asked.has(id)) continue
     const from = match.index + match[0].length
     let end = from
     while (end < raw.length && raw[end] !== '"') end += raw[end] === '\\' ? 2 : 1
     if (end < raw.length) {
-      const text = parseStringOrNull(`"${raw.slice(from, end)}"`)
+      const text = parseJsonStringOrNull(`"${raw.slice(from, end)}"`)
       if (text !== null) texts.set(id, cleanText(text))
       continue
     }
     for (let dropped = 0; dropped <= MAX_DROPPED_CHARACTERS && from + dropped <= raw.length; dropped++) {
-      const text = parseStringOrNull(`"${raw.slice(from, raw.length - dropped)}"`)
+      const text = parseJsonStringOrNull(`"${raw.slice(from, raw.length - dropped)}"`)
       if (text === null) continue
       // drop a character of which only the first half has arrived, and a "\r" whose "\n" may still follow
       const begun = cleanText(withoutHalfSurrogate(text).replace(/\r$/, ''))

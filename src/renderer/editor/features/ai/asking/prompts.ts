@@ -44,7 +44,11 @@ function taskSentence(task: TextTask): string {
   return `Translate each text to ${task.language}. Keep names of products and people, numbers, and line breaks.`
 }
 
-export const textPrompt = (task: TextTask, texts: readonly TextToChange[], context: string): PromptPair => ({
+export const editTextsPrompt = (
+  task: TextTask,
+  texts: readonly TextToChange[],
+  context: string,
+): PromptPair => ({
   system: systemPrompt(
     `Task: ${taskSentence(task)}`,
     "Keep each text's role: a button stays a button label, a heading stays a heading. Keep line breaks where the text has them.",
@@ -59,19 +63,19 @@ export const textPrompt = (task: TextTask, texts: readonly TextToChange[], conte
  */
 export function replaceContentPrompt(
   texts: readonly TextToChange[],
-  groups: readonly (readonly string[])[],
+  distinctGroups: readonly (readonly string[])[],
   context: string,
-  about: string,
+  topic: string,
   usedTexts: readonly { ids: readonly string[]; values: readonly string[] }[] = [],
 ): PromptPair {
   const lines = (heading: string, all: readonly string[]) =>
     all.length > 0 ? [heading, ...all].join('\n') : ''
   const paragraphs = [
-    about.trim() && `What the content is about: ${quote(about.trim())}`,
+    topic.trim() && `What the content is about: ${quote(topic.trim())}`,
     `Texts:\n${textLines(texts)}`,
     lines(
       'Groups (must differ):',
-      groups.map((ids) => ids.join(', ')),
+      distinctGroups.map((ids) => ids.join(', ')),
     ),
     lines(
       'Taken already (use none of them again):',

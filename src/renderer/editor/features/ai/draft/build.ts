@@ -5,7 +5,7 @@ import { APP_BLOCK_BUILDERS } from './app-blocks.ts'
 import type { LayerSpec } from './elements.ts'
 import { type BlockKit, DEFAULT_STYLE, type DraftStyle, type KitTheme } from './kits.ts'
 import type { DraftPlan } from './plan.ts'
-import { applyStyleToTheme, type DraftTheme } from './theme.ts'
+import { createDraftTheme, type DraftTheme } from './theme.ts'
 import { type BlockBuilder, WEB_BLOCK_BUILDERS } from './web-blocks.ts'
 
 const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
@@ -17,7 +17,7 @@ const BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
  * Returns the language of a plan's texts. Turkish is recognised by its letters. If the texts could be either, the
  * language of the user interface decides.
  */
-function planLanguage({ blocks }: DraftPlan): DraftTheme['language'] {
+function detectPlanLanguage({ blocks }: DraftPlan): DraftTheme['language'] {
   const words = blocks.flatMap(({ props }) => Object.values(props)).join(' ')
   if (/[ğışĞİŞ]/.test(words)) return 'tr'
   return getLocale() === 'tr' && !/[qwx]/i.test(words) ? 'tr' : 'en'
@@ -29,9 +29,9 @@ export function buildDraft(
   kit: BlockKit,
   theme: KitTheme,
   style: DraftStyle = DEFAULT_STYLE,
-  at?: { x: number; y: number },
+  position?: { x: number; y: number },
 ): LayerSpec {
-  const look = applyStyleToTheme(kit, theme, style, planLanguage(plan))
+  const look = createDraftTheme(kit, theme, style, detectPlanLanguage(plan))
   const known = new Set(kit.blocks.map(({ id }) => id))
   const children = plan.blocks.flatMap(({ block, props }) =>
     known.has(block) ? (BLOCK_BUILDERS[block]?.(look, props) ?? []) : [],
@@ -47,7 +47,7 @@ export function buildDraft(
     fills: look.p.background,
     clipsContent: true,
     children,
-    ...at,
+    ...position,
   }
 }
 

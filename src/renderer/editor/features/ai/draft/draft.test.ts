@@ -3,7 +3,7 @@ import { createNodes } from '../../../agents/tools/create-nodes.ts'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { buildDraft, firstCreatedId } from './build.ts'
 import { chooseKit, KITS } from './kits.ts'
-import { type DraftPlan, readDraftPlan } from './plan.ts'
+import { type DraftPlan, parseDraftPlan } from './plan.ts'
 import { readableTextColor } from './theme.ts'
 
 test.each([
@@ -26,10 +26,10 @@ test('drops unknown blocks from a plan and limits its size', () => {
     { block: 'other' },
     ...Array(30).fill({ block: 'nav', props: { links: Array(20).fill('a'), x: null } }),
   ]
-  const plan = readDraftPlan({ platform: 'web', blocks }, ['nav'])
+  const plan = parseDraftPlan({ platform: 'web', blocks }, ['nav'])
   expect(plan).toMatchObject({ name: 'First Draft', blocks: { length: 24 } })
   expect(plan.blocks[0]!.props).toEqual({ links: Array(12).fill('a') })
-  expect(() => readDraftPlan({ platform: 'web', blocks: [{ block: 'x' }] }, ['nav'])).toThrow(/no blocks/)
+  expect(() => parseDraftPlan({ platform: 'web', blocks: [{ block: 'x' }] }, ['nav'])).toThrow(/no blocks/)
 })
 
 const LONG = 'Müşteri değerlendirmeleri ve yanıtları'

@@ -26,10 +26,11 @@ const LARGE_ROLES: readonly TextRole[] = ['display', 'title']
 const SECTION_PADDING = { web: [80, 120], app: [16, 16] } as const
 const MAX_NAME_LENGTH = 60
 
-export const fontSizeOf = (L: DraftTheme, role: TextRole): number => FONT_SIZES[L.web ? 'web' : 'app'][role]
+export const fontSizeOf = (theme: DraftTheme, role: TextRole): number =>
+  FONT_SIZES[theme.web ? 'web' : 'app'][role]
 /** Returns the width of a section's content, without its padding. */
-export const sectionContentWidth = (L: DraftTheme): number =>
-  L.width - 2 * SECTION_PADDING[L.web ? 'web' : 'app'][1]
+export const sectionContentWidth = (theme: DraftTheme): number =>
+  theme.width - 2 * SECTION_PADDING[theme.web ? 'web' : 'app'][1]
 export const clipName = (words: string): string => truncateText(words, MAX_NAME_LENGTH)
 
 export interface TextOptions {
@@ -40,13 +41,13 @@ export interface TextOptions {
   fill?: boolean
 }
 
-export function text(
-  L: DraftTheme,
+export function createText(
+  theme: DraftTheme,
   role: TextRole,
   characters: string,
   { name, color, align, fill }: TextOptions = {},
 ): LayerSpec {
-  const { family, style } = L.f[FONT_ROLES[role]]
+  const { family, style } = theme.f[FONT_ROLES[role]]
   const isLarge = LARGE_ROLES.includes(role)
   return {
     type: 'TEXT',
@@ -54,10 +55,10 @@ export function text(
     characters,
     fontFamily: family,
     fontStyle: style,
-    fontSize: fontSizeOf(L, role),
+    fontSize: fontSizeOf(theme, role),
     lineHeight: isLarge ? '112%' : role === 'body' ? '150%' : '135%',
     ...(isLarge && { letterSpacing: '-2%' }),
-    fills: color ?? (role === 'small' ? L.p.muted : L.p.text),
+    fills: color ?? (role === 'small' ? theme.p.muted : theme.p.text),
     ...(align && { textAlignHorizontal: align }),
     // balanced lines keep a single word from being left on the last line
     ...(fill && (isLarge || align === 'CENTER') && { textWrapStyle: 'BALANCE' }),
@@ -89,7 +90,7 @@ const sizingFields = (side: 'width' | 'height', sizing: Sizing): LayerSpec => {
   return typeof sizing === 'number' ? { [side]: sizing, [name]: 'FIXED' } : { [name]: sizing }
 }
 
-export function box(
+export function createFrame(
   name: string,
   direction: 'HORIZONTAL' | 'VERTICAL',
   children: LayerSpec[],
@@ -115,10 +116,10 @@ export function box(
   }
 }
 
-export const row = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
-  box(name, 'HORIZONTAL', children, options)
-export const column = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
-  box(name, 'VERTICAL', children, options)
+export const createRow = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
+  createFrame(name, 'HORIZONTAL', children, options)
+export const createColumn = (name: string, children: LayerSpec[], options?: BoxOptions): LayerSpec =>
+  createFrame(name, 'VERTICAL', children, options)
 
 export interface ShapeOptions {
   radius?: number
@@ -126,7 +127,7 @@ export interface ShapeOptions {
   width?: number
 }
 
-export const rect = (
+export const createRectangle = (
   name: string,
   fills: string,
   height: number,
@@ -141,10 +142,10 @@ export const rect = (
 })
 
 /** Mixes two hexadecimal colours. `share` is the part of the second colour, from 0 to 1. */
-function mixHexColors(from: string, to: string, share: number): string {
+function mixHexColors(from: string, to: string, ratio: number): string {
   const channels = [1, 3, 5].map((at) => {
     const [a, b] = [from, to].map((hex) => Number.parseInt(hex.slice(at, at + 2), 16)) as [number, number]
-    return Math.round(a + (b - a) * share)
+    return Math.round(a + (b - a) * ratio)
       .toString(16)
       .padStart(2, '0')
   })
@@ -152,67 +153,77 @@ function mixHexColors(from: string, to: string, share: number): string {
 }
 
 /** Returns a placeholder for an image that shows `about`. In wireframes it is a crossed box. */
-export function imagePlaceholder(
-  L: DraftTheme,
-  about: string,
+export function createImagePlaceholder(
+  theme: DraftTheme,
+  description: string,
   width: number,
   height: number,
-  radius = L.r,
+  radius = theme.r,
   name = 'Image',
 ): LayerSpec {
-  const called = clipName(about) || name
-  if (!L.wire) {
+  const called = clipName(description) || name
+  if (!theme.wire) {
     const stops = [
-      { color: L.p.placeholder, position: 0 },
-      { color: mixHexColors(L.p.placeholder, L.p.primary, 0.3), position: 1 },
+      { color: theme.p.placeholder, position: 0 },
+      { color: mixHexColors(theme.p.placeholder, theme.p.primary, 0.3), position: 1 },
     ]
     return {
-      ...rect(called, L.p.placeholder, height, { radius, width }),
+      ...createRectangle(called, theme.p.placeholder, height, { radius, width }),
       fills: [{ type: 'GRADIENT_LINEAR', stops }],
     }
   }
   const [w, h] = [width, height]
   const lines = `M0.5 0.5H${w - 0.5}V${h - 0.5}H0.5ZM0.5 0.5L${w - 0.5} ${h - 0.5}M${w - 0.5} 0.5L0.5 ${h - 0.5}`
-  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="0 0 ${w} ${h}"><path d="${lines}" fill="none" stroke="${L.p.border}"/></svg>`
-  return { svg, name: called, fills: L.p.placeholder }
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${w}" height="${h}" viewBox="0 0 ${w} ${h}"><path d="${lines}" fill="none" stroke="${theme.p.border}"/></svg>`
+  return { svg, name: called, fills: theme.p.placeholder }
 }
 
-export function button(
-  L: DraftTheme,
+export function createButton(
+  theme: DraftTheme,
   label: string,
   kind: 'primary' | 'secondary' = 'primary',
-  fill = false,
+  fillWidth = false,
 ): LayerSpec {
   const isPrimary = kind === 'primary'
-  const color = isPrimary ? L.p.onPrimary : L.p.text
-  const words = text(L, 'label', label, { name: 'Label', color, ...(fill && { fill, align: 'CENTER' }) })
-  return row(`${label} button`, [words], {
-    pad: L.web ? [14, 24] : [12, 20],
-    radius: L.r,
+  const color = isPrimary ? theme.p.onPrimary : theme.p.text
+  const words = createText(theme, 'label', label, {
+    name: 'Label',
+    color,
+    ...(fillWidth && { fill: fillWidth, align: 'CENTER' }),
+  })
+  return createRow(`${label} button`, [words], {
+    pad: theme.web ? [14, 24] : [12, 20],
+    radius: theme.r,
     align: 'CENTER',
     justify: 'CENTER',
-    ...(isPrimary ? { fill: L.p.primary } : { stroke: L.p.border }),
-    width: fill ? 'FILL' : 'HUG',
+    ...(isPrimary ? { fill: theme.p.primary } : { stroke: theme.p.border }),
+    width: fillWidth ? 'FILL' : 'HUG',
   })
 }
 
-export function section(
-  L: DraftTheme,
+export function createSection(
+  theme: DraftTheme,
   name: string,
   children: LayerSpec[],
   options: BoxOptions = {},
 ): LayerSpec {
-  const pad = SECTION_PADDING[L.web ? 'web' : 'app']
-  return column(name, children, { pad, gap: L.web ? 4 * L.s : 2 * L.s, ...options })
+  const pad = SECTION_PADDING[theme.web ? 'web' : 'app']
+  return createColumn(name, children, { pad, gap: theme.web ? 4 * theme.s : 2 * theme.s, ...options })
 }
 
 /** Returns a text at the end of a row. A long one wraps and shares the width with the text before it. */
-export const textAtRowEnd = (
-  L: DraftTheme,
+export const createTrailingText = (
+  theme: DraftTheme,
   role: TextRole,
-  words: string,
+  characters: string,
   options: TextOptions = {},
-): LayerSpec => text(L, role, words, words.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options)
+): LayerSpec =>
+  createText(
+    theme,
+    role,
+    characters,
+    characters.length > 12 ? { ...options, fill: true, align: 'RIGHT' } : options,
+  )
 
 // ---------------------------------------------------------------- reading the properties of a planned block
 
@@ -233,13 +244,13 @@ export function readList(
   props: BlockProps,
   name: string,
   fallback: readonly string[] = [],
-  split: RegExp = LIST_SEPARATOR,
+  separator: RegExp = LIST_SEPARATOR,
 ): readonly string[] {
   const value = props[name]
   const words = String(value ?? '')
   const all = Array.isArray(value)
     ? (value as string[])
-    : words.split(LINE_BREAK.test(words) ? LINE_BREAK : split)
+    : words.split(LINE_BREAK.test(words) ? LINE_BREAK : separator)
   const items = all.map((item) => item.trim())
   return items.some(Boolean) ? items : fallback
 }
@@ -256,36 +267,40 @@ export interface FormTexts {
 }
 
 /** Returns a form with its fields in a column. It has a button if `submit` contains a label for it. */
-export function formBlock(
-  L: DraftTheme,
+export function createForm(
+  theme: DraftTheme,
   name: string,
   { title, fields, placeholders, submit }: FormTexts,
 ): LayerSpec {
   const input = (words: string) =>
-    row('Input', [text(L, 'body', words, { name: 'Placeholder', color: L.p.muted, fill: true })], {
-      pad: [12, 14],
-      radius: L.r,
-      stroke: L.p.border,
-      fill: L.p.background,
-      align: 'CENTER',
-      height: L.web ? 48 : 44,
-    })
-  return section(
-    L,
+    createRow(
+      'Input',
+      [createText(theme, 'body', words, { name: 'Placeholder', color: theme.p.muted, fill: true })],
+      {
+        pad: [12, 14],
+        radius: theme.r,
+        stroke: theme.p.border,
+        fill: theme.p.background,
+        align: 'CENTER',
+        height: theme.web ? 48 : 44,
+      },
+    )
+  return createSection(
+    theme,
     name,
     [
-      ...(title ? [text(L, 'title', title, { name: 'Title', fill: true })] : []),
+      ...(title ? [createText(theme, 'title', title, { name: 'Title', fill: true })] : []),
       ...fields.map((field, i) =>
-        column(
+        createColumn(
           field,
-          [text(L, 'label', field, { name: 'Label', fill: true }), input(entryOr(placeholders, i))],
+          [createText(theme, 'label', field, { name: 'Label', fill: true }), input(entryOr(placeholders, i))],
           {
-            gap: 0.75 * L.s,
+            gap: 0.75 * theme.s,
           },
         ),
       ),
-      ...(submit ? [button(L, submit, 'primary', !L.web)] : []),
+      ...(submit ? [createButton(theme, submit, 'primary', !theme.web)] : []),
     ],
-    { gap: 2 * L.s },
+    { gap: 2 * theme.s },
   )
 }

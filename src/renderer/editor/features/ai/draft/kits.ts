@@ -218,8 +218,8 @@ const APP_WORDS = wordPattern(
  * Returns the kit with this id. For "auto", the words of the prompt decide between website and app, and between
  * wireframe and standard.
  */
-export function chooseKit(library: string, prompt: string): BlockKit {
-  if (library !== 'auto') return kitById(library)
+export function chooseKit(kitIdOrAuto: string, prompt: string): BlockKit {
+  if (kitIdOrAuto !== 'auto') return kitById(kitIdOrAuto)
   const isApp = APP_WORDS.test(prompt) && !WEB_WORDS.test(prompt)
   return kitById(`${isApp ? 'app' : 'website'}${WIREFRAME_WORDS.test(prompt) ? '-wireframe' : ''}`)
 }

@@ -67,7 +67,7 @@ export function firstDraftPrompt(prompt: string, kit: BlockKit, previous?: Draft
   }
 }
 
-export const draftSchema = (blockIds: readonly string[]): object => ({
+export const draftPlanSchema = (blockIds: readonly string[]): object => ({
   type: 'object',
   additionalProperties: false,
   required: ['name', 'platform', 'blocks'],
@@ -98,7 +98,7 @@ export const draftSchema = (blockIds: readonly string[]): object => ({
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 
-function readProps(props: unknown): BlockProps {
+function parseBlockProps(props: unknown): BlockProps {
   const read: Record<string, BlockProps[string]> = {}
   for (const [name, value] of Object.entries(isObject(props) ? props : {}))
     if (Array.isArray(value)) read[name] = value.filter(isText).slice(0, MAX_LIST_ITEMS)
@@ -106,13 +106,13 @@ function readProps(props: unknown): BlockProps {
   return read
 }
 
-export function readDraftPlan(json: unknown, blockIds: readonly string[]): DraftPlan {
+export function parseDraftPlan(json: unknown, blockIds: readonly string[]): DraftPlan {
   if (!isObject(json)) throw new AnswerError("The answer isn't a plan.")
   const { platform, name, blocks } = json
   if (platform !== 'web' && platform !== 'app') throw new AnswerError('The plan has no platform.')
   const kept = (Array.isArray(blocks) ? (blocks as unknown[]) : []).flatMap((entry) => {
     const { block, props } = isObject(entry) ? entry : {}
-    return isText(block) && blockIds.includes(block) ? [{ block, props: readProps(props) }] : []
+    return isText(block) && blockIds.includes(block) ? [{ block, props: parseBlockProps(props) }] : []
   })
   if (kept.length === 0) throw new AnswerError('The plan has no blocks this library has.')
   const called = isText(name) ? truncateText(name.trim(), MAX_LAYER_NAME) : ''

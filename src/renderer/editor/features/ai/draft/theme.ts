@@ -34,14 +34,14 @@ const srgbToLinear = (channel: number): number => {
 }
 
 /** Returns black or white, whichever is readable on a background colour. */
-export function readableTextColor(hex: string): string {
-  const digits = /^#?([0-9a-f]{6})/i.exec(hex)?.[1]
+export function readableTextColor(backgroundHex: string): string {
+  const digits = /^#?([0-9a-f]{6})/i.exec(backgroundHex)?.[1]
   if (!digits) return '#FFFFFF'
   const [r, g, b] = [0, 2, 4].map((at) => srgbToLinear(Number.parseInt(digits.slice(at, at + 2), 16)))
   return 0.2126 * r! + 0.7152 * g! + 0.0722 * b! > 0.4 ? '#141414' : '#FFFFFF'
 }
 
-export function applyStyleToTheme(
+export function createDraftTheme(
   kit: BlockKit,
   theme: KitTheme,
   style: DraftStyle = DEFAULT_STYLE,

@@ -1,25 +1,25 @@
 import {
-  box,
-  button,
-  column,
+  createButton,
+  createColumn,
+  createForm,
+  createFrame,
+  createImagePlaceholder,
+  createRectangle,
+  createRow,
+  createSection,
+  createText,
   entryOr,
   fontSizeOf,
-  formBlock,
-  imagePlaceholder,
   type LayerSpec,
   readList,
   readText,
-  rect,
-  row,
-  section,
   sectionContentWidth,
   type TextRole,
-  text,
 } from './elements.ts'
 import type { BlockProps } from './plan.ts'
 import type { DraftTheme } from './theme.ts'
 
-export type BlockBuilder = (L: DraftTheme, props: BlockProps) => LayerSpec
+export type BlockBuilder = (theme: DraftTheme, props: BlockProps) => LayerSpec
 
 const FEATURE_WIDTH = 380
 const PRICING_PLAN_WIDTH = 360
@@ -28,72 +28,96 @@ const MAX_TEXT_WIDTH = 880
 /** The average width of a character compared with the font size. */
 const CHARACTER_WIDTH = 0.6
 
-const hugColumn = (name: string, children: LayerSpec[], options = {}) =>
-  column(name, children, { width: 'HUG', ...options })
+const createHugColumn = (name: string, children: LayerSpec[], options = {}) =>
+  createColumn(name, children, { width: 'HUG', ...options })
 
 /** Returns the larger of two text sizes if the longest word fits into the column with it, otherwise the smaller one. */
-const largestFittingRole = (L: DraftTheme, words: readonly string[], width: number): TextRole => {
+const largestFittingRole = (theme: DraftTheme, words: readonly string[], width: number): TextRole => {
   const longest = Math.max(...words.map((each) => each.length))
-  return longest * fontSizeOf(L, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'
+  return longest * fontSizeOf(theme, 'display') * CHARACTER_WIDTH <= width ? 'display' : 'title'
 }
 
-const centredText = (L: DraftTheme, role: TextRole, words: string, name: string, color?: string): LayerSpec =>
-  text(L, role, words, { name, fill: true, align: 'CENTER', color })
+const createCenteredText = (
+  theme: DraftTheme,
+  role: TextRole,
+  words: string,
+  name: string,
+  color?: string,
+): LayerSpec => createText(theme, role, words, { name, fill: true, align: 'CENTER', color })
 
 const splitCells = (line: string) => line.split(/[,|]/).map((cell) => cell.trim())
 
 export const WEB_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
-  nav: (L, props) =>
-    row(
+  nav: (theme, props) =>
+    createRow(
       'Nav',
       [
-        text(L, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand', fill: true }),
-        row(
+        createText(theme, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand', fill: true }),
+        createRow(
           'Links',
-          readList(props, 'links', ['Product', 'Pricing', 'About']).map((link) => text(L, 'label', link)),
-          { gap: 4 * L.s, justify: 'MAX', wrap: true },
+          readList(props, 'links', ['Product', 'Pricing', 'About']).map((link) =>
+            createText(theme, 'label', link),
+          ),
+          { gap: 4 * theme.s, justify: 'MAX', wrap: true },
         ),
-        button(L, readText(props, 'cta', 'Get started')),
+        createButton(theme, readText(props, 'cta', 'Get started')),
       ],
-      { gap: 4 * L.s, pad: [20, 120], align: 'CENTER', fill: L.p.background },
+      { gap: 4 * theme.s, pad: [20, 120], align: 'CENTER', fill: theme.p.background },
     ),
 
-  hero(L, props) {
+  hero(theme, props) {
     const [eyebrow, second] = [readText(props, 'eyebrow'), readText(props, 'secondary')]
     const words = [
-      ...(eyebrow ? [centredText(L, 'label', eyebrow, 'Eyebrow', L.p.primary)] : []),
-      centredText(L, 'display', readText(props, 'title', 'A headline that says what this is'), 'Title'),
-      centredText(L, 'body', readText(props, 'body', 'One or two sentences about it.'), 'Body', L.p.muted),
-      row(
+      ...(eyebrow ? [createCenteredText(theme, 'label', eyebrow, 'Eyebrow', theme.p.primary)] : []),
+      createCenteredText(
+        theme,
+        'display',
+        readText(props, 'title', 'A headline that says what this is'),
+        'Title',
+      ),
+      createCenteredText(
+        theme,
+        'body',
+        readText(props, 'body', 'One or two sentences about it.'),
+        'Body',
+        theme.p.muted,
+      ),
+      createRow(
         'Buttons',
         [
-          button(L, readText(props, 'primary', 'Get started')),
-          ...(second ? [button(L, second, 'secondary')] : []),
+          createButton(theme, readText(props, 'primary', 'Get started')),
+          ...(second ? [createButton(theme, second, 'secondary')] : []),
         ],
-        { gap: 2 * L.s, justify: 'CENTER', wrap: true, pad: [L.s, 0, 0, 0] },
+        { gap: 2 * theme.s, justify: 'CENTER', wrap: true, pad: [theme.s, 0, 0, 0] },
       ),
     ]
-    return section(
-      L,
+    return createSection(
+      theme,
       'Hero',
       [
-        column('Words', words, { width: MAX_TEXT_WIDTH, gap: 2 * L.s, align: 'CENTER' }),
-        imagePlaceholder(L, readText(props, 'image', 'Image'), sectionContentWidth(L), 560, L.r),
+        createColumn('Words', words, { width: MAX_TEXT_WIDTH, gap: 2 * theme.s, align: 'CENTER' }),
+        createImagePlaceholder(
+          theme,
+          readText(props, 'image', 'Image'),
+          sectionContentWidth(theme),
+          560,
+          theme.r,
+        ),
       ],
-      { gap: 7 * L.s, align: 'CENTER' },
+      { gap: 7 * theme.s, align: 'CENTER' },
     )
   },
 
   'logo-row': (L, props) =>
-    section(
+    createSection(
       L,
       'Logos',
       [
-        centredText(L, 'small', readText(props, 'title', 'Trusted by teams everywhere'), 'Title'),
-        row(
+        createCenteredText(L, 'small', readText(props, 'title', 'Trusted by teams everywhere'), 'Title'),
+        createRow(
           'Logo row',
           readList(props, 'logos', ['Acme', 'Northwind', 'Globex', 'Initech']).map((logo) =>
-            text(L, 'heading', logo, { color: L.p.muted }),
+            createText(L, 'heading', logo, { color: L.p.muted }),
           ),
           { gap: 7 * L.s, justify: 'CENTER', align: 'CENTER', wrap: true },
         ),
@@ -105,18 +129,18 @@ export const WEB_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
     const details = readList(props, 'details', [], /;/)
     const intro = readText(props, 'body')
     const features = readList(props, 'features', ['Fast', 'Secure', 'Simple'])
-    return section(L, 'Features', [
-      text(L, 'title', readText(props, 'title', 'Features'), { name: 'Title', fill: true }),
-      ...(intro ? [text(L, 'body', intro, { name: 'Body', fill: true, color: L.p.muted })] : []),
-      row(
+    return createSection(L, 'Features', [
+      createText(L, 'title', readText(props, 'title', 'Features'), { name: 'Title', fill: true }),
+      ...(intro ? [createText(L, 'body', intro, { name: 'Body', fill: true, color: L.p.muted })] : []),
+      createRow(
         'Feature grid',
         features.map((feature, i) =>
-          column(
+          createColumn(
             feature,
             [
-              rect('Icon', L.p.primary, 40, { width: 40, radius: L.r }),
-              text(L, 'heading', feature, { name: 'Title', fill: true }),
-              text(L, 'body', entryOr(details, i, 'A short sentence about this feature.'), {
+              createRectangle('Icon', L.p.primary, 40, { width: 40, radius: L.r }),
+              createText(L, 'heading', feature, { name: 'Title', fill: true }),
+              createText(L, 'body', entryOr(details, i, 'A short sentence about this feature.'), {
                 name: 'Description',
                 fill: true,
                 color: L.p.muted,
@@ -136,23 +160,23 @@ export const WEB_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
     ])
   },
 
-  stats(L, props) {
+  stats(theme, props) {
     const values = readList(props, 'values', ['10k+', '99.9%', '24/7'])
     const labels = readList(props, 'labels')
-    const gap = 10 * L.s
-    const width = (sectionContentWidth(L) - gap * (values.length - 1)) / values.length
-    const role = largestFittingRole(L, values, width)
-    return section(L, 'Stats', [
-      row(
+    const gap = 10 * theme.s
+    const width = (sectionContentWidth(theme) - gap * (values.length - 1)) / values.length
+    const role = largestFittingRole(theme, values, width)
+    return createSection(theme, 'Stats', [
+      createRow(
         'Stat row',
         values.map((value, i) =>
-          column(
+          createColumn(
             entryOr(labels, i, 'Stat'),
             [
-              centredText(L, role, value, 'Value'),
-              centredText(L, 'body', entryOr(labels, i), 'Label', L.p.muted),
+              createCenteredText(theme, role, value, 'Value'),
+              createCenteredText(theme, 'body', entryOr(labels, i), 'Label', theme.p.muted),
             ],
-            { gap: L.s },
+            { gap: theme.s },
           ),
         ),
         { gap, justify: 'CENTER' },
@@ -160,191 +184,207 @@ export const WEB_BLOCK_BUILDERS: Readonly<Record<string, BlockBuilder>> = {
     ])
   },
 
-  pricing(L, props) {
+  pricing(theme, props) {
     const plans = readList(props, 'plans', ['Starter', 'Pro'])
     const prices = plans.map((_, i) => entryOr(readList(props, 'prices'), i, '$0'))
     const features = readList(props, 'features', ['Unlimited projects', 'Email support'])
     const cta = readText(props, 'cta', 'Choose plan')
-    const role = largestFittingRole(L, prices, PRICING_PLAN_WIDTH - 8 * L.s)
-    return section(L, 'Pricing', [
-      centredText(L, 'title', readText(props, 'title', 'Pricing'), 'Title'),
-      row(
+    const role = largestFittingRole(theme, prices, PRICING_PLAN_WIDTH - 8 * theme.s)
+    return createSection(theme, 'Pricing', [
+      createCenteredText(theme, 'title', readText(props, 'title', 'Pricing'), 'Title'),
+      createRow(
         'Plans',
         plans.map((plan, i) =>
-          column(
+          createColumn(
             plan,
             [
-              text(L, 'heading', plan, { name: 'Plan', fill: true }),
-              text(L, role, prices[i]!, { name: 'Price', fill: true }),
+              createText(theme, 'heading', plan, { name: 'Plan', fill: true }),
+              createText(theme, role, prices[i]!, { name: 'Price', fill: true }),
               ...features.map((feature) =>
-                text(L, 'body', `✓ ${feature}`, { name: 'Feature', fill: true, color: L.p.muted }),
+                createText(theme, 'body', `✓ ${feature}`, {
+                  name: 'Feature',
+                  fill: true,
+                  color: theme.p.muted,
+                }),
               ),
-              button(L, cta, i === plans.length - 1 ? 'primary' : 'secondary', true),
+              createButton(theme, cta, i === plans.length - 1 ? 'primary' : 'secondary', true),
             ],
             {
-              gap: 2 * L.s,
-              pad: 4 * L.s,
-              fill: L.p.surface,
-              radius: L.r,
-              width: L.web ? PRICING_PLAN_WIDTH : 'FILL',
+              gap: 2 * theme.s,
+              pad: 4 * theme.s,
+              fill: theme.p.surface,
+              radius: theme.r,
+              width: theme.web ? PRICING_PLAN_WIDTH : 'FILL',
             },
           ),
         ),
-        { gap: 3 * L.s, justify: 'CENTER', wrap: L.web },
+        { gap: 3 * theme.s, justify: 'CENTER', wrap: theme.web },
       ),
     ])
   },
 
-  testimonial: (L, props) =>
-    section(
-      L,
+  testimonial: (theme, props) =>
+    createSection(
+      theme,
       'Testimonial',
       [
-        column(
+        createColumn(
           'Quote',
           [
-            centredText(L, 'title', `“${readText(props, 'quote', 'It changed how we work.')}”`, 'Words'),
-            row(
+            createCenteredText(
+              theme,
+              'title',
+              `“${readText(props, 'quote', 'It changed how we work.')}”`,
+              'Words',
+            ),
+            createRow(
               'Author',
               [
-                rect('Avatar', L.p.placeholder, 48, { width: 48, radius: 24 }),
-                hugColumn('Who', [
-                  text(L, 'label', readText(props, 'author', 'Alex Morgan'), { name: 'Name' }),
-                  text(L, 'small', readText(props, 'role', 'Customer'), { name: 'Role' }),
+                createRectangle('Avatar', theme.p.placeholder, 48, { width: 48, radius: 24 }),
+                createHugColumn('Who', [
+                  createText(theme, 'label', readText(props, 'author', 'Alex Morgan'), { name: 'Name' }),
+                  createText(theme, 'small', readText(props, 'role', 'Customer'), { name: 'Role' }),
                 ]),
               ],
-              { gap: 1.5 * L.s, justify: 'CENTER', align: 'CENTER' },
+              { gap: 1.5 * theme.s, justify: 'CENTER', align: 'CENTER' },
             ),
           ],
-          { width: MAX_TEXT_WIDTH, gap: 4 * L.s },
+          { width: MAX_TEXT_WIDTH, gap: 4 * theme.s },
         ),
       ],
-      { align: 'CENTER', fill: L.p.surface },
+      { align: 'CENTER', fill: theme.p.surface },
     ),
 
-  faq(L, props) {
+  faq(theme, props) {
     const answers = readList(props, 'answers', [], /;/)
     const questions = readList(props, 'questions', ['How does it work?', 'Can I cancel anytime?'], /;/)
-    return section(
-      L,
+    return createSection(
+      theme,
       'FAQ',
       [
-        text(L, 'title', readText(props, 'title', 'Frequently asked questions'), {
+        createText(theme, 'title', readText(props, 'title', 'Frequently asked questions'), {
           name: 'Title',
           fill: true,
         }),
         ...questions.map((question, i) =>
-          column(
+          createColumn(
             'Question',
             [
-              text(L, 'heading', question, { name: 'Question', fill: true }),
-              text(L, 'body', entryOr(answers, i, 'A short answer.'), {
+              createText(theme, 'heading', question, { name: 'Question', fill: true }),
+              createText(theme, 'body', entryOr(answers, i, 'A short answer.'), {
                 name: 'Answer',
                 fill: true,
-                color: L.p.muted,
+                color: theme.p.muted,
               }),
             ],
-            { gap: L.s, pad: [3 * L.s, 0] },
+            { gap: theme.s, pad: [3 * theme.s, 0] },
           ),
         ),
       ],
-      { gap: L.s },
+      { gap: theme.s },
     )
   },
 
-  cta(L, props) {
-    const on = { fill: true, align: 'CENTER', color: L.p.onPrimary } as const
+  cta(theme, props) {
+    const on = { fill: true, align: 'CENTER', color: theme.p.onPrimary } as const
     const label = readText(props, 'cta', 'Get started')
     const words = [
-      text(L, 'title', readText(props, 'title', 'Ready to start?'), { name: 'Title', ...on }),
-      text(L, 'body', readText(props, 'body', 'It takes a minute.'), { name: 'Body', ...on }),
+      createText(theme, 'title', readText(props, 'title', 'Ready to start?'), { name: 'Title', ...on }),
+      createText(theme, 'body', readText(props, 'body', 'It takes a minute.'), { name: 'Body', ...on }),
     ]
-    const button = row(`${label} button`, [text(L, 'label', label, { name: 'Label', color: L.p.primary })], {
-      pad: [14, 24],
-      radius: L.r,
-      fill: L.p.onPrimary,
-      width: 'HUG',
-    })
-    return section(L, 'Call to action', [
-      column('Band', [column('Words', words, { gap: L.s }), button], {
-        pad: [8 * L.s, 10 * L.s],
-        gap: 4 * L.s,
+    const button = createRow(
+      `${label} button`,
+      [createText(theme, 'label', label, { name: 'Label', color: theme.p.primary })],
+      {
+        pad: [14, 24],
+        radius: theme.r,
+        fill: theme.p.onPrimary,
+        width: 'HUG',
+      },
+    )
+    return createSection(theme, 'Call to action', [
+      createColumn('Band', [createColumn('Words', words, { gap: theme.s }), button], {
+        pad: [8 * theme.s, 10 * theme.s],
+        gap: 4 * theme.s,
         align: 'CENTER',
-        fill: L.p.primary,
-        radius: 2 * L.r,
+        fill: theme.p.primary,
+        radius: 2 * theme.r,
       }),
     ])
   },
 
-  form: (L, props) =>
-    formBlock(L, 'Form', {
+  form: (theme, props) =>
+    createForm(theme, 'Form', {
       title: readText(props, 'title', 'Get in touch'),
       fields: readList(props, 'fields', ['Name', 'Email', 'Message']),
       placeholders: [],
       submit: readText(props, 'submit', 'Send'),
     }),
 
-  table(L, props) {
+  table(theme, props) {
     const columns = readList(props, 'columns', ['Name', 'Status', 'Date'])
     const rows = readList(props, 'rows', [], /;/).map(splitCells)
     const cell = (words: string, isHead: boolean) =>
-      row(
+      createRow(
         'Cell',
         [
-          text(L, isHead ? 'label' : 'body', words, {
+          createText(theme, isHead ? 'label' : 'body', words, {
             name: 'Text',
             fill: true,
-            color: isHead ? L.p.muted : L.p.text,
+            color: isHead ? theme.p.muted : theme.p.text,
           }),
         ],
-        { pad: [1.5 * L.s, 2 * L.s] },
+        { pad: [1.5 * theme.s, 2 * theme.s] },
       )
     const lines = rows.length > 0 ? rows : [columns.map(() => '—')]
-    return section(L, 'Table', [
-      text(L, 'title', readText(props, 'title', 'Overview'), { name: 'Title', fill: true }),
-      column(
+    return createSection(theme, 'Table', [
+      createText(theme, 'title', readText(props, 'title', 'Overview'), { name: 'Title', fill: true }),
+      createColumn(
         'Table',
         [
-          row(
+          createRow(
             'Header row',
             columns.map((name) => cell(name, true)),
-            { fill: L.p.surface },
+            { fill: theme.p.surface },
           ),
           ...lines.map((cells) =>
-            row(
+            createRow(
               'Row',
               columns.map((_, i) => cell(cells[i] ?? '', false)),
-              { stroke: L.p.border },
+              { stroke: theme.p.border },
             ),
           ),
         ],
-        { radius: L.r, stroke: L.p.border, clip: true },
+        { radius: theme.r, stroke: theme.p.border, clip: true },
       ),
     ])
   },
 
-  footer: (L, props) =>
-    section(
-      L,
+  footer: (theme, props) =>
+    createSection(
+      theme,
       'Footer',
       [
-        rect('Divider', L.p.border, 1),
-        box(
+        createRectangle('Divider', theme.p.border, 1),
+        createFrame(
           'Links',
           'HORIZONTAL',
           [
-            text(L, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand' }),
-            row(
+            createText(theme, 'heading', readText(props, 'brand', 'Brand'), { name: 'Brand' }),
+            createRow(
               'Link columns',
               readList(props, 'links', ['About', 'Careers', 'Privacy', 'Terms']).map((link) =>
-                text(L, 'body', link, { color: L.p.muted }),
+                createText(theme, 'body', link, { color: theme.p.muted }),
               ),
-              { gap: 4 * L.s, justify: 'MAX', wrap: true },
+              { gap: 4 * theme.s, justify: 'MAX', wrap: true },
             ),
           ],
-          { gap: 8 * L.s },
+          { gap: 8 * theme.s },
         ),
-        text(L, 'small', readText(props, 'legal', '© All rights reserved.'), { name: 'Legal', fill: true }),
+        createText(theme, 'small', readText(props, 'legal', '© All rights reserved.'), {
+          name: 'Legal',
+          fill: true,
+        }),
       ],
       { pad: [0, 120, 48, 120] },
     ),

@@ -16,7 +16,7 @@ export interface LayerImage {
 }
 
 /** Draws layers as images for a model. Layers that can't be drawn are left out. */
-export async function drawLayerImages(
+export async function renderLayerImages(
   { engine }: Pick<EditorController, 'engine'>,
   layers: readonly LayerInfo[],
 ): Promise<LayerImage[]> {

@@ -64,7 +64,7 @@ const MAX_DEPTH = 200
  * Returns a name for each child that also counts earlier children with the same name, such as "Icon#1". Copies of a
  * layer therefore get the same names for their children.
  */
-function numberEqualNames(names: readonly string[]): string[] {
+function makeNamesUnique(names: readonly string[]): string[] {
   const counts = new Map<string, number>()
   return names.map((name) => {
     const before = counts.get(name) ?? 0
@@ -74,7 +74,7 @@ function numberEqualNames(names: readonly string[]): string[] {
 }
 
 /** Returns the path of a layer below its top-level layer, and whether it is inside an instance. */
-export function positionInPage({ engine }: Editor, id: string): LayerPosition {
+export function locateInLayerTree({ engine }: Editor, id: string): LayerPosition {
   const path: string[] = []
   let inInstance = false
   let current = engine.readNode(id, { fields: ['name', 'parentIndex'] })
@@ -88,7 +88,7 @@ export function positionInPage({ engine }: Editor, id: string): LayerPosition {
     inInstance ||= isInstance(parent)
     const ids = (parent.childIds ?? []).toReversed()
     const names = new Map(engine.readNodes(ids, { fields: ['name'] }).map((node) => [node.guid, node.name]))
-    path.unshift(numberEqualNames(ids.map((each) => names.get(each) ?? ''))[ids.indexOf(current.guid)] ?? '')
+    path.unshift(makeNamesUnique(ids.map((each) => names.get(each) ?? ''))[ids.indexOf(current.guid)] ?? '')
     current = parent
   }
   return { top: null, path: [], inInstance }
@@ -120,7 +120,7 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
   const infoOf = (node: NodeRecord, place: LayerPosition, isVariant: boolean): LayerInfo => {
     const { textData, fillPaints = [], size } = node
     const inside = (node.childIds ?? []).toReversed().flatMap((id) => nodes.get(id) ?? [])
-    const steps = numberEqualNames(inside.map(({ name = '' }) => name))
+    const steps = makeNamesUnique(inside.map(({ name = '' }) => name))
     const font = fontOf(node.fontName)
     const runFonts = textData?.styleOverrideTable?.flatMap(({ fontName }) => fontOf(fontName) ?? []) ?? []
     return {
@@ -161,6 +161,6 @@ export function readLayers({ engine }: Editor, refs: readonly string[]): LayerIn
     .filter(({ parentIndex }) => !nodes.has(parentIndex?.guid ?? ''))
     .map((root) => {
       const parent = engine.readNode(root.parentIndex?.guid ?? '', { fields: ['isStateGroup'] })
-      return infoOf(root, positionInPage({ engine }, root.guid), isComponentSet(parent))
+      return infoOf(root, locateInLayerTree({ engine }, root.guid), isComponentSet(parent))
     })
 }

@@ -32,7 +32,7 @@ export function findLayersToRename(roots: readonly LayerInfo[], includeNamed = f
  * Groups layers that are in the same position of different top-level layers, such as copies of a card. A model is asked
  * only for the name of the first one, and all others get the same name.
  */
-export function groupCopies(candidates: readonly LayerInfo[]): LayerInfo[][] {
+export function groupCorrespondingLayers(candidates: readonly LayerInfo[]): LayerInfo[][] {
   const groups: LayerInfo[][] = []
   const byPlace = new Map<string, LayerInfo[]>()
   for (const layer of candidates) {

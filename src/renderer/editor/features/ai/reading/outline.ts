@@ -40,10 +40,10 @@ export function formatOutline(nodes: readonly OutlineNode[], depth = 0): string 
 }
 
 /** Counts the layers and levels of a tree. */
-function measureTree({ children }: LayerInfo): { layers: number; levels: number } {
+function countLayersAndLevels({ children }: LayerInfo): { layers: number; levels: number } {
   let [layers, levels] = [1, 1]
   for (const child of children) {
-    const inside = measureTree(child)
+    const inside = countLayersAndLevels(child)
     layers += inside.layers
     levels = Math.max(levels, inside.levels + 1)
   }
@@ -71,14 +71,14 @@ const toOutlineNode = (layer: LayerInfo, mark: Mark, whole: boolean): OutlineNod
 /** Splits trees of layers into batches that are small enough for one request, in their original order. */
 export function splitIntoBatches(
   roots: readonly LayerInfo[],
-  mark: Mark = () => undefined,
+  getMark: Mark = () => undefined,
   maxLayers = OUTLINE_MAX_LAYERS,
 ): OutlineNode[][] {
   const pieces: { node: OutlineNode; layers: number }[] = []
   const split = (layer: LayerInfo) => {
-    const { layers, levels } = measureTree(layer)
+    const { layers, levels } = countLayersAndLevels(layer)
     const whole = layers <= maxLayers && levels <= OUTLINE_MAX_DEPTH
-    pieces.push({ node: toOutlineNode(layer, mark, whole), layers: whole ? layers : 1 })
+    pieces.push({ node: toOutlineNode(layer, getMark, whole), layers: whole ? layers : 1 })
     if (!whole) for (const child of layer.children) split(child)
   }
   for (const root of roots) split(root)

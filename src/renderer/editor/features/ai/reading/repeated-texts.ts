@@ -18,7 +18,7 @@ const layerAtPath = (layer: LayerInfo | undefined, path: readonly number[]): Lay
 /**
  * Returns groups of texts that are in the same position of repeated layers, such as the titles of all cards in a list.
  */
-export function findRepeatedTexts(roots: readonly LayerInfo[]): string[][] {
+export function findCorrespondingTexts(roots: readonly LayerInfo[]): string[][] {
   const groups: string[][] = []
   const visit = (layers: readonly LayerInfo[]) => {
     const kinds = new Map<string, LayerInfo[]>()

@@ -1,7 +1,7 @@
 import { Badge, Button, ignoreDoubleClick, useT } from '../../../../design/index.ts'
 import { useEditor, useEngineSelection } from '../../../controller/hooks.ts'
 import { aiActionsOf } from '../controller.ts'
-import { areScreens } from '../reading/screens.ts'
+import { areTopLevelFrames } from '../reading/screens.ts'
 import { useAiState } from './AiPanel.tsx'
 
 /**
@@ -14,7 +14,7 @@ export function AddInteractionsButton() {
   const ai = aiActionsOf(ed)
   const { run, enabled } = useAiState(ai)
   const { refs } = useEngineSelection(ed.store)
-  if (refs.length < 2 || !areScreens(ed, refs)) return null
+  if (refs.length < 2 || !areTopLevelFrames(ed, refs)) return null
   const isAdding = run?.action === 'add-interactions'
   return (
     <div className="ai-add-interactions">

@@ -39,10 +39,10 @@ export function AiProgressAndBanners() {
         <IconButton icon="24.close.small" label={t('Dismiss')} onClick={() => ai.closeBanner()} />
       </FloatingBar>
     )
-  return <AddInteractionsBanner ai={ai} />
+  return <InteractionsAddedBanner ai={ai} />
 }
 
-function AddInteractionsBanner({ ai }: { ai: AiActionsController }) {
+function InteractionsAddedBanner({ ai }: { ai: AiActionsController }) {
   const t = useT()
   const { banner } = useAiState(ai)
   if (banner?.kind !== 'interactions') return null

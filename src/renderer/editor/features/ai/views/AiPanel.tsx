@@ -17,7 +17,7 @@ import { closeActionsMenu } from '../../actions/close.ts'
 import { type AiActionsController, aiActionsOf } from '../controller.ts'
 import { isSolvedInSettings, openAiSettings } from '../runner.ts'
 import type { AiActionsState } from '../state.ts'
-import { FirstDraft } from './FirstDraft.tsx'
+import { FirstDraftForm } from './FirstDraft.tsx'
 import { LanguageList, PromptForm } from './Forms.tsx'
 import './ai.css'
 
@@ -144,7 +144,7 @@ function AiPanelBody({ ai, onDone }: Props) {
           onSubmit={(about) => void finish(ai.replaceContent(about, fromPanel))}
         />
       )}
-      {form === 'first-draft' && <FirstDraft ai={ai} state={state} />}
+      {form === 'first-draft' && <FirstDraftForm ai={ai} state={state} />}
     </ScrollArea>
   )
 }

@@ -25,13 +25,13 @@ interface Props {
  * The form that creates a screen from a description. Afterwards it lets the user change the style and the content until
  * the menu is closed.
  */
-export function FirstDraft({ ai, state: { draft } }: Props) {
+export function FirstDraftForm({ ai, state: { draft } }: Props) {
   const t = useT()
   const [library, setLibrary] = useState('auto')
   if (draft)
     return (
       <>
-        <DraftStyling key={draft.prompt} ai={ai} draft={draft} />
+        <DraftStyleControls key={draft.prompt} ai={ai} draft={draft} />
         <PromptForm
           typed={ai.typedTexts.get('change')}
           onType={(text) => void ai.typedTexts.set('change', text)}
@@ -77,7 +77,7 @@ function useFontFamilies(): FontFamilyGroup[] {
   return families
 }
 
-function DraftStyling({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
+function DraftStyleControls({ ai, draft }: { ai: AiActionsController; draft: DraftSession }) {
   const t = useT()
   const families = useFontFamilies()
   // the style that the controls show; the draft follows a little later

@@ -65,7 +65,7 @@ export class NameStream {
     this.unfinished.saveOriginals()
   }
 
-  finish(): number {
+  finishAndCountChanges(): number {
     if (this.isCrossed && this.#newNames.size > 0) {
       // restore the old names first, so that one undo step takes back all new names
       this.#restoreNames()

@@ -38,14 +38,14 @@ const bindingsOf = ({ engine }: WithEngine, id: string) =>
   engine.readNode(id, { fields: ['parameterConsumptionMap'] })?.parameterConsumptionMap?.entries ?? []
 const isTextBinding = ({ variableField }: Binding) => variableField === 'TEXT_DATA'
 
-export const readOriginalText = (
+export const captureOriginalText = (
   ed: WithEngine,
   id: string,
-  was: TextData,
-  follows: boolean,
+  textData: TextData,
+  nameFollowsText: boolean,
 ): OriginalText => {
   const binding = bindingsOf(ed, id).find(isTextBinding)
-  return { was, follows, ...(binding && { binding }) }
+  return { was: textData, follows: nameFollowsText, ...(binding && { binding }) }
 }
 
 /**
@@ -107,7 +107,7 @@ export const createNameOriginalsStore = (source: WithUiState): NameOriginalsStor
   new OriginalsStore(source, 'unfinishedNames')
 
 /** Restores texts and names that were left incomplete when the application crashed during an AI action. */
-export function restoreAfterCrash(ed: EditorController): void {
+export function restoreUnfinishedEdits(ed: EditorController): void {
   const { uiState } = ed.source
   if (ed.ui.get().viewOnly) return
   const kept = <Replaced extends Entry>(key: string, now: (id: string) => string | undefined) =>

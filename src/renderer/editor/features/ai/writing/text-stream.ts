@@ -5,8 +5,8 @@ import { EngineBusy } from '../../../agents/turns/turns.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import type { LayerInfo } from '../reading/layers.ts'
 import {
+  captureOriginalText,
   type OriginalText,
-  readOriginalText,
   restoreText,
   type TextOriginalsStore,
 } from './restore-after-crash.ts'
@@ -53,15 +53,15 @@ export class TextStream {
   ) {}
 
   /** Takes the texts that have arrived so far. The last one may be incomplete. */
-  update(values: ReadonlyMap<string, string>): void {
-    for (const [id, value] of values)
+  update(textsById: ReadonlyMap<string, string>): void {
+    for (const [id, value] of textsById)
       if (!this.#final.has(id) && this.#written.get(id) !== value) this.#pending.set(id, value)
     this.#schedule()
   }
 
   /** Takes complete texts, which won't change any more. */
-  done(values: ReadonlyMap<string, string>): void {
-    for (const [id, value] of values) {
+  queueFinalTexts(textsById: ReadonlyMap<string, string>): void {
+    for (const [id, value] of textsById) {
       this.#final.set(id, value)
       this.#pending.set(id, value)
     }
@@ -109,7 +109,7 @@ export class TextStream {
           continue
         }
         const original =
-          this.#originals.get(id) ?? readOriginalText(this.ed, id, now, target.layer.autoRename === true)
+          this.#originals.get(id) ?? captureOriginalText(this.ed, id, now, target.layer.autoRename === true)
         this.#originals.set(id, original)
         const textData = replaceCharacters(target.range ? original.was : now, value, target.range)
         this.ed.engine.setProps([id], { textData } as WrittenFields)
@@ -127,7 +127,7 @@ export class TextStream {
     }
   }
 
-  finish(): number {
+  finishAndCountChanges(): number {
     if (this.isCrossed && this.#originals.size > 0) {
       // restore the old texts first, so that no undo step leads to an incomplete text
       this.#restoreTexts()

@@ -14,7 +14,7 @@ interface AnswerStream {
    * Writes everything that is left and returns how many layers have changed. May only be called while the user isn't
    * dragging anything.
    */
-  finish(): number
+  finishAndCountChanges(): number
   /** Restores the original values of the layers. May only be called while the user isn't dragging anything. */
   restore(): void
 }
@@ -24,7 +24,7 @@ interface AnswerStream {
  * while the answer is arriving, the action is cancelled. A complete answer, which has been paid for, is always written,
  * but only after the user has finished a drag.
  */
-export async function writeWholeOrNothing(
+export async function writeAnswerAtomically(
   ai: AiRunner,
   stream: AnswerStream,
   signal: AbortSignal,
@@ -41,7 +41,7 @@ export async function writeWholeOrNothing(
     isWhole = true
     if (!(await ed.whenFree())) throw new Error('The file was closed')
     signal.throwIfAborted()
-    return stream.finish()
+    return stream.finishAndCountChanges()
   } catch (error) {
     stream.end()
     // if the file was closed meanwhile, the original values are restored when it is opened again

@@ -15,13 +15,13 @@ import { openFile } from '../../../links/open-file.ts'
 import type { Branching } from '../state.ts'
 import { areConflictsDecided } from './Conflicts.tsx'
 import { hasSameConflicts } from './changes.ts'
-import { FinishReview } from './FinishReview.tsx'
-import { ForceDialog } from './ForceDialog.tsx'
-import { MergeStep } from './MergeStep.tsx'
+import { FinishReviewDialog } from './FinishReview.tsx'
+import { ForceMergeDialog } from './ForceDialog.tsx'
+import { MergeForm } from './MergeStep.tsx'
 import { canEditMainFile } from './people.ts'
-import { RequestReview } from './RequestReview.tsx'
+import { RequestReviewForm } from './RequestReview.tsx'
 import { ReviewMessages } from './ReviewMessages.tsx'
-import { Summary, type SummaryView, SummaryViewSwitch } from './Summary.tsx'
+import { MergeSummary, MergeSummaryViewSwitch, type SummaryView } from './Summary.tsx'
 import { useMergePreview } from './use-merge-preview.ts'
 import '../branching.css'
 
@@ -124,7 +124,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     }
     showToast({ message: say('Branch merged') })
     close()
-    await branching.refresh()
+    await branching.reloadBranchRecord()
     await openFile(record.mainFileKey)
     return true
   }
@@ -228,7 +228,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
       extra={
         <>
           {record && <BranchBadge branch={record} />}
-          {step === 'summary' && <SummaryViewSwitch previewed={seen} view={view} onView={setView} />}
+          {step === 'summary' && <MergeSummaryViewSwitch previewed={seen} view={view} onView={setView} />}
         </>
       }
       onClose={close}
@@ -236,7 +236,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
     >
       {record && step === 'summary' && <ReviewMessages record={record} />}
       {step === 'summary' && (
-        <Summary
+        <MergeSummary
           previewed={seen}
           view={view}
           onView={setView}
@@ -248,10 +248,10 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         />
       )}
       {record && step === 'merge' && (
-        <MergeStep record={record} onMerge={(name, description) => merge(picks, name, description)} />
+        <MergeForm record={record} onMerge={(name, description) => merge(picks, name, description)} />
       )}
       {record && (step === 'reviewers' || step === 'describe') && (
-        <RequestReview
+        <RequestReviewForm
           key="request"
           branching={branching}
           record={record}
@@ -264,7 +264,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         />
       )}
       {dialog === 'finish' && (
-        <FinishReview
+        <FinishReviewDialog
           branchFileKey={branchFileKey}
           over={record && whyReviewIsOver(record)}
           onClose={() => setDialog(null)}
@@ -272,7 +272,7 @@ export function BranchReview({ branching, branchFileKey }: BranchReviewProps) {
         />
       )}
       {dialog === 'force' && (
-        <ForceDialog direction="merge" onClose={() => setDialog(null)} onConfirm={force} />
+        <ForceMergeDialog direction="merge" onClose={() => setDialog(null)} onConfirm={force} />
       )}
     </Dialog>
   )

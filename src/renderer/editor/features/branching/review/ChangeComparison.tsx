@@ -51,14 +51,21 @@ const loadedImagesOf = (shots: readonly SideImageState[]) =>
   shots.flatMap((shot) => (shot.state === 'ready' && shot.picture ? [shot.picture] : []))
 
 /** Shows a changed layer in two versions, side by side or as an overlay. */
-export function ChangeComparison({ docs, preview, chunk, sides, picks, modes = true }: ChunkCompareProps) {
+export function ChangeComparison({
+  docs,
+  preview,
+  chunk,
+  sides,
+  picks: conflictPicks,
+  modes: showModeSwitch = true,
+}: ChunkCompareProps) {
   const t = useT()
   const [mode, setMode] = useState<'side' | 'overlay'>('side')
   const [opacity, setOpacity] = useState(50)
   const [zoom, setZoom] = useState(1)
   const first = useSideImage(docs, preview, sides[0].side, chunk.displayNode)
   const second = useSideImage(docs, preview, sides[1].side, chunk.displayNode)
-  const outcome = useSideImage(docs, preview, 'merged', chunk.displayNode, picks ?? null)
+  const outcome = useSideImage(docs, preview, 'merged', chunk.displayNode, conflictPicks ?? null)
   const pictures = loadedImagesOf([first, second, outcome])
   const frame: ImageFrame = {
     width: Math.max(1, ...pictures.map(({ width }) => width)),
@@ -68,7 +75,7 @@ export function ChangeComparison({ docs, preview, chunk, sides, picks, modes = t
   return (
     <div className="branch-compare">
       <div className="branch-compare-bar">
-        {modes && (
+        {showModeSwitch && (
           <SegmentedControl
             label={t('View')}
             value={mode}
@@ -99,13 +106,13 @@ export function ChangeComparison({ docs, preview, chunk, sides, picks, modes = t
       </div>
       {mode === 'side' ? (
         <div className="branch-sides">
-          <Figure shot={first} caption={sides[0].caption} frame={frame} />
-          <Figure shot={second} caption={sides[1].caption} frame={frame} />
-          {picks !== undefined && (
-            <Figure
-              shot={picks ? outcome : null}
+          <VersionFigure shot={first} caption={sides[0].caption} frame={frame} />
+          <VersionFigure shot={second} caption={sides[1].caption} frame={frame} />
+          {conflictPicks !== undefined && (
+            <VersionFigure
+              shot={conflictPicks ? outcome : null}
               caption={t('After the merge')}
-              none={picks ? t('state|Deleted') : t('Pick a side to see what comes out')}
+              none={conflictPicks ? t('state|Deleted') : t('Pick a side to see what comes out')}
               frame={frame}
             />
           )}
@@ -147,24 +154,24 @@ interface FigureProps {
   none?: string
 }
 
-function Figure({ shot, caption, frame, none }: FigureProps) {
+function VersionFigure({ shot: imageState, caption, frame, none: emptyText }: FigureProps) {
   const t = useT()
   return (
     <figure>
       <figcaption>{caption}</figcaption>
       <div className="branch-picture">
-        {!shot ? (
-          <p>{none}</p>
-        ) : shot.state === 'loading' ? (
+        {!imageState ? (
+          <p>{emptyText}</p>
+        ) : imageState.state === 'loading' ? (
           <Spinner size={16} />
-        ) : shot.state === 'error' ? (
+        ) : imageState.state === 'error' ? (
           <p>{t('Preview unavailable')}</p>
-        ) : shot.picture ? (
+        ) : imageState.picture ? (
           <ImageStage frame={frame}>
-            <ScaledImage picture={shot.picture} frame={frame} alt={caption} />
+            <ScaledImage picture={imageState.picture} frame={frame} alt={caption} />
           </ImageStage>
         ) : (
-          <p>{none ?? t('Not in this version')}</p>
+          <p>{emptyText ?? t('Not in this version')}</p>
         )}
       </div>
     </figure>

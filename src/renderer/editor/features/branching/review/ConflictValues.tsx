@@ -40,7 +40,7 @@ export function ConflictValues({ docs, preview, chunk }: ConflictValuesProps) {
       {engines ? (
         conflicts.map((conflict) => (
           <p key={conflict.id}>
-            <strong>{conflictName(engines, conflict)}</strong>
+            <strong>{conflictLabel(engines, conflict)}</strong>
             <span>
               {t('Main file')}: {formatConflictValue(engines, conflict, conflict.main?.value)} · {t('Branch')}
               : {formatConflictValue(engines, conflict, conflict.branch?.value)}
@@ -65,29 +65,31 @@ const findNameOf = (engines: readonly Engine[], id: string): string | undefined 
  * Returns the name of what is in conflict, such as "Card, Fill". For a variable, adds the mode if its collection has
  * several.
  */
-export function conflictName(
-  engines: readonly Engine[],
+export function conflictLabel(
+  versionEngines: readonly Engine[],
   { guid, field, itemKey }: Pick<PreviewConflict, 'guid' | 'field' | 'itemKey'>,
 ): string {
-  const name = findNameOf(engines, guid) ?? ''
+  const name = findNameOf(versionEngines, guid) ?? ''
   if (field !== VARIABLE_VALUES_FIELD)
     return [name, field && fieldDisplayName(field)].filter(Boolean).join(', ')
-  const collections = engines.flatMap((engine) => engine.variableCollections())
+  const collections = versionEngines.flatMap((engine) => engine.variableCollections())
   const modes = collections.find((each) => each.modes.some(({ modeId }) => modeId === itemKey))?.modes ?? []
   const mode = modes.length > 1 && modes.find(({ modeId }) => modeId === itemKey)?.name
   return mode ? `${name}, ${mode}` : name
 }
 
 export function formatConflictValue(
-  engines: readonly Engine[],
+  versionEngines: readonly Engine[],
   { field }: Pick<PreviewConflict, 'field'>,
-  stored: unknown,
+  storedValue: unknown,
 ): string {
   const data =
-    field === VARIABLE_VALUES_FIELD ? (stored as { variableData?: VariableData } | null)?.variableData : null
+    field === VARIABLE_VALUES_FIELD
+      ? (storedValue as { variableData?: VariableData } | null)?.variableData
+      : null
   const value = parseVariableData(data)
-  if (!value) return formatPropertyValue(field ?? '', stored)
-  if (value.kind === 'alias') return findNameOf(engines, value.id) ?? value.id
+  if (!value) return formatPropertyValue(field ?? '', storedValue)
+  if (value.kind === 'alias') return findNameOf(versionEngines, value.id) ?? value.id
   const type = data!.resolvedDataType
   return isVarType(type) ? formatVariableValue(type, value.value) : formatPropertyValue('', value.value)
 }

@@ -24,7 +24,7 @@ export const areConflictsDecided = (preview: MergePreview, picks: Picks) =>
   preview.conflicts.every(({ id }) => id in picks)
 
 /** Lists the conflicting changes, shows both versions of the selected one, and lets the user choose which to keep. */
-export function Conflicts(props: ConflictsProps) {
+export function ConflictResolver(props: ConflictsProps) {
   const { preview, picks, onPicks, docs, selected, onSelect, onNext } = props
   const t = useT()
   const chunks = preview.chunks.filter(({ conflicts }) => conflicts.length > 0)

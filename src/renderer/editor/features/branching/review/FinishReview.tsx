@@ -15,7 +15,12 @@ interface FinishReviewProps {
   onSubmit: (verdict: ReviewVerdict, comment: string) => Promise<boolean>
 }
 
-export function FinishReview({ branchFileKey, over, onClose, onSubmit }: FinishReviewProps) {
+export function FinishReviewDialog({
+  branchFileKey,
+  over: blockedReason,
+  onClose,
+  onSubmit,
+}: FinishReviewProps) {
   const t = useT()
   const [verdict, setVerdict] = useState<ReviewVerdict>('approved')
   const [comment, setComment, forget] = useDraft(`review:${branchFileKey}`, '')
@@ -37,7 +42,12 @@ export function FinishReview({ branchFileKey, over, onClose, onSubmit }: FinishR
       footer={
         <>
           <Button onClick={cancel}>{t('Cancel')}</Button>
-          <Button variant="primary" loading={busy} disabled={over !== null} onClick={() => void submit()}>
+          <Button
+            variant="primary"
+            loading={busy}
+            disabled={blockedReason !== null}
+            onClick={() => void submit()}
+          >
             {t('Submit')}
           </Button>
         </>
@@ -54,7 +64,7 @@ export function FinishReview({ branchFileKey, over, onClose, onSubmit }: FinishR
           onChange={setVerdict}
         />
         <p>
-          {over ??
+          {blockedReason ??
             (verdict === 'approved'
               ? t('Add any comments you want to make (optional).')
               : t('Add any general comments you want to make (optional).'))}

@@ -23,7 +23,7 @@ interface ForceDialogProps {
 }
 
 /** Asks which side to keep in all conflicts, instead of deciding them one by one. */
-export function ForceDialog({ direction, onClose, onConfirm }: ForceDialogProps) {
+export function ForceMergeDialog({ direction, onClose, onConfirm }: ForceDialogProps) {
   const t = useT()
   const [side, setSide] = useState<MergeSide>('main')
   const [busy, setBusy] = useState(false)

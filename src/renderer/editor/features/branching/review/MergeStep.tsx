@@ -10,7 +10,7 @@ interface MergeStepProps {
   onMerge: (name: string, description: string) => Promise<boolean>
 }
 
-export function MergeStep({ record, onMerge }: MergeStepProps) {
+export function MergeForm({ record, onMerge }: MergeStepProps) {
   const t = useT()
   const [name, setName] = useState(record.name)
   const [description, setDescription, forget] = useDraft(`merge:${record.branchFileKey}`, '')

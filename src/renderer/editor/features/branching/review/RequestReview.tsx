@@ -30,7 +30,7 @@ const reviewRequestOf = ({ review }: BranchRecord) => ({
   description: review?.description ?? '',
 })
 
-export function RequestReview({ branching, record, step, onNext, onSent }: RequestReviewProps) {
+export function RequestReviewForm({ branching, record, step, onNext, onSent }: RequestReviewProps) {
   const t = useT()
   const me = useAccount().state?.user?.id
   const [people, setPeople] = useState<readonly ReviewerCandidate[] | null>(null)

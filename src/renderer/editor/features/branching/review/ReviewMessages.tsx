@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { BranchRecord } from '../../../../../shared/store/index.ts'
 import { ScrollArea, useT } from '../../../../design/index.ts'
-import { memberName } from './people.ts'
+import { loadMemberName } from './people.ts'
 
 const VERDICTS = { pending: '', approved: 'Approved', 'changes-suggested': 'Changes suggested' } as const
 
@@ -13,7 +13,7 @@ export function ReviewMessages({ record }: { record: BranchRecord }) {
   const requestedBy = review?.requestedBy
   useEffect(() => {
     let open = true
-    if (requestedBy) void memberName(mainFileKey, requestedBy).then((name) => open && setAuthor(name))
+    if (requestedBy) void loadMemberName(mainFileKey, requestedBy).then((name) => open && setAuthor(name))
     return () => {
       open = false
     }

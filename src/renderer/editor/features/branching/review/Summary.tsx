@@ -1,7 +1,7 @@
 import { Banner, EmptyState, SegmentedControl, Spinner, useT } from '../../../../design/index.ts'
 import { ChangeComparison, type ComparedSide } from './ChangeComparison.tsx'
 import { ChangeDetails, ChangeList } from './ChangeList.tsx'
-import { areConflictsDecided, Conflicts } from './Conflicts.tsx'
+import { areConflictsDecided, ConflictResolver } from './Conflicts.tsx'
 import { hasImage } from './changes.ts'
 import type { MergePreviewState } from './use-merge-preview.ts'
 
@@ -17,9 +17,9 @@ interface SummaryProps {
 }
 
 /** Shows the changes of a merge. In the view "Conflicts", shows only those that the user has to decide. */
-export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps) {
+export function MergeSummary({ previewed: previewState, view, onView, sides, onNext }: SummaryProps) {
   const t = useT()
-  const { preview, error, picks, setPicks, selected, select, docs } = previewed
+  const { preview, error, picks, setPicks, selected, select, docs } = previewState
   if (error !== null)
     return <EmptyState icon="24.warning" title={t('The changes couldn’t be compared')} body={error} />
   if (!preview || !docs)
@@ -30,7 +30,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
     )
   if (view === 'conflicts' && preview.conflicts.length > 0)
     return (
-      <Conflicts
+      <ConflictResolver
         preview={preview}
         picks={picks}
         onPicks={setPicks}
@@ -71,7 +71,7 @@ export function Summary({ previewed, view, onView, sides, onNext }: SummaryProps
 }
 
 /** Switches between the views "Changes" and "Conflicts". Hidden if there are no conflicts. */
-export function SummaryViewSwitch({
+export function MergeSummaryViewSwitch({
   previewed,
   view,
   onView,

@@ -5,8 +5,8 @@ import { errorMessageForUsers, type Picks } from '../../../../../shared/store/in
 import { Button, Dialog, showToast, useT } from '../../../../design/index.ts'
 import type { Branching } from '../state.ts'
 import { areConflictsDecided } from './Conflicts.tsx'
-import { ForceDialog } from './ForceDialog.tsx'
-import { Summary, type SummaryView, SummaryViewSwitch } from './Summary.tsx'
+import { ForceMergeDialog } from './ForceDialog.tsx'
+import { MergeSummary, MergeSummaryViewSwitch, type SummaryView } from './Summary.tsx'
 import { useMergePreview } from './use-merge-preview.ts'
 import '../branching.css'
 
@@ -16,7 +16,7 @@ interface UpdateFromMainProps {
 }
 
 /** The window in which a branch receives the latest changes of its main file. */
-export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps) {
+export function UpdateFromMainDialog({ branching, branchFileKey }: UpdateFromMainProps) {
   const t = useT()
   const previewed = useMergePreview(branching, branchFileKey, 'update')
   const { preview, picks, load } = previewed
@@ -30,7 +30,7 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
     try {
       await branching.branches.applyUpdate(branchFileKey, { previewId: preview.previewId, resolutions })
       close()
-      await branching.refresh()
+      await branching.reloadBranchRecord()
       showToast({ message: say('Updated from the main file') })
     } catch (error) {
       setForcing(false)
@@ -54,7 +54,7 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
       size="large"
       className="branch-window"
       title={t('Update from main file')}
-      extra={<SummaryViewSwitch previewed={previewed} view={view} onView={setView} />}
+      extra={<MergeSummaryViewSwitch previewed={previewed} view={view} onView={setView} />}
       onClose={close}
       footer={
         <>
@@ -69,7 +69,7 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
         </>
       }
     >
-      <Summary
+      <MergeSummary
         previewed={previewed}
         view={view}
         onView={setView}
@@ -79,7 +79,7 @@ export function UpdateFromMain({ branching, branchFileKey }: UpdateFromMainProps
           { side: 'main', caption: t('Main file') },
         ]}
       />
-      {forcing && <ForceDialog direction="update" onClose={() => setForcing(false)} onConfirm={force} />}
+      {forcing && <ForceMergeDialog direction="update" onClose={() => setForcing(false)} onConfirm={force} />}
     </Dialog>
   )
 }

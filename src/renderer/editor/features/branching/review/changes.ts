@@ -62,8 +62,10 @@ export function changeKindLabel({ phase, libraryUpdate }: MergeChunk): string {
  * Whether the user's decisions still apply to a newer preview: neither the branch nor the conflicts have changed. Other
  * changes in the main file don't matter.
  */
-export function hasSameConflicts(seen: MergePreview, now: MergePreview): boolean {
+export function hasSameConflicts(previous: MergePreview, current: MergePreview): boolean {
   const questions = ({ conflicts }: MergePreview) =>
     conflicts.map(({ id, base, main, branch }) => ({ id, base, main, branch }))
-  return seen.branchHeadSeq === now.branchHeadSeq && deepEqual(questions(seen), questions(now))
+  return (
+    previous.branchHeadSeq === current.branchHeadSeq && deepEqual(questions(previous), questions(current))
+  )
 }

@@ -8,18 +8,21 @@ export interface ReviewerCandidate {
 }
 
 /** Returns everybody else who can edit the main file, and can therefore review its branches. */
-export async function listReviewerCandidates(mainFileKey: string, me?: string): Promise<ReviewerCandidate[]> {
+export async function listReviewerCandidates(
+  mainFileKey: string,
+  currentUserId?: string,
+): Promise<ReviewerCandidate[]> {
   const { multiplayer } = getStoreClient()
   const members = await multiplayer.people(mainFileKey).catch(() => [])
   return members.flatMap(({ userId, name, email, picture = null, role, pending }) =>
-    userId && !pending && userId !== me && (role === 'owner' || role === 'editor')
+    userId && !pending && userId !== currentUserId && (role === 'owner' || role === 'editor')
       ? [{ userId, name, email, picture }]
       : [],
   )
 }
 
 /** Returns a member's name, or null if they no longer have access to the main file. */
-export async function memberName(mainFileKey: string, userId: string): Promise<string | null> {
+export async function loadMemberName(mainFileKey: string, userId: string): Promise<string | null> {
   const members = await getStoreClient()
     .multiplayer.people(mainFileKey)
     .catch(() => [])

@@ -80,12 +80,12 @@ const LOADING: SideImageState = { state: 'loading' }
 
 async function renderSideImage(
   docs: MergeDocuments,
-  heads: PreviewVersions,
+  versions: PreviewVersions,
   side: SideName,
-  layer: string,
+  layerId: string,
   picks?: Picks,
 ): Promise<SideImage | null> {
-  const found = await renderLayerPngWithSize(await docs.side(heads, side, picks), layer)
+  const found = await renderLayerPngWithSize(await docs.side(versions, side, picks), layerId)
   if (!found) return null
   const { bytes, ...size } = found
   const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: 'image/png' }))
@@ -102,18 +102,18 @@ async function renderSideImage(
  */
 export function useSideImage(
   docs: MergeDocuments,
-  heads: PreviewVersions,
+  versions: PreviewVersions,
   side: SideName,
-  layer: string,
+  layerId: string,
   picks?: Picks | null,
 ): SideImageState {
-  const key = `${heads.previewId} ${side} ${layer} ${picks ? JSON.stringify(picks) : ''}`
+  const key = `${versions.previewId} ${side} ${layerId} ${picks ? JSON.stringify(picks) : ''}`
   const [{ of, shot }, setShot] = useState({ of: key, shot: LOADING })
   useEffect(() => {
     if (picks === null) return
     let wanted = true
     let url: string | undefined
-    renderSideImage(docs, heads, side, layer, picks).then(
+    renderSideImage(docs, versions, side, layerId, picks).then(
       (picture) => {
         // The component no longer needs the image: release its memory.
         if (!wanted) return picture && URL.revokeObjectURL(picture.url)

@@ -10,7 +10,7 @@ import type { BrandInput, ProductInput } from '../../../../../shared/store/index
 import { brandsRepository } from '../../../../brands/brands-repository.ts'
 import { type AgentToolFunctions, rejectCall } from '../../../agents/calls/tool-env.ts'
 import { shrinkForModel } from '../../../images/scale.ts'
-import { readLabels } from './labels.ts'
+import { readAndSaveLabels } from './labels.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -56,7 +56,7 @@ const brandView = (brand: Brand) => {
   }
 }
 
-async function findInLibrary(args: Args): Promise<ToolResult> {
+async function findBrandsAndProducts(args: Args): Promise<ToolResult> {
   const repo = brandsRepository()
   const [{ brands, products }, all] = await Promise.all([repo.find(requiredText(args, 'query')), repo.list()])
   const named = ({ id, name }: { id: string; name: string }) => ({ id, name })
@@ -75,7 +75,7 @@ async function getBrand(args: Args): Promise<ToolResult> {
   return createTextResult(brandView(brand ?? rejectCall("That brand isn't in the library")))
 }
 
-async function listMissingFields(args: Args): Promise<ToolResult> {
+async function listMissingBrandItems(args: Args): Promise<ToolResult> {
   const brand = await brandsRepository().get(requiredText(args, 'brandId'))
   const wanted: readonly unknown[] = Array.isArray(args.productIds) ? args.productIds : []
   return createTextResult(
@@ -110,7 +110,7 @@ async function saveProduct(args: Args): Promise<ToolResult> {
   return createTextResult(productView(await brandsRepository().saveProduct({ ...input, brandId, name })))
 }
 
-async function addImage(args: Args): Promise<ToolResult> {
+async function addBrandImage(args: Args): Promise<ToolResult> {
   const brandId = requiredText(args, 'brandId')
   const role =
     IMAGE_ROLES.find((each) => each === args.role) ?? rejectCall(`role is one of ${IMAGE_ROLES.join(', ')}`)
@@ -129,7 +129,7 @@ async function addImage(args: Args): Promise<ToolResult> {
   return createTextResult(imageView(image))
 }
 
-async function getImage(args: Args): Promise<ToolResult> {
+async function getBrandImage(args: Args): Promise<ToolResult> {
   const stored = await brandsRepository().image(requiredText(args, 'brandId'), requiredText(args, 'imageId'))
   const { data, mime } = await shrinkForModel(stored, MAX_IMAGE_SIDE)
   return { content: [{ type: 'image', data, mimeType: mime }] }
@@ -140,13 +140,13 @@ async function getImage(args: Args): Promise<ToolResult> {
  * file.
  */
 export const tools: AgentToolFunctions = {
-  library_find: (_env, args) => findInLibrary(args),
+  library_find: (_env, args) => findBrandsAndProducts(args),
   library_get: (_env, args) => getBrand(args),
-  library_missing: (_env, args) => listMissingFields(args),
+  library_missing: (_env, args) => listMissingBrandItems(args),
   library_save_brand: (_env, args) => saveBrand(args),
   library_save_product: (_env, args) => saveProduct(args),
-  library_add_image: (_env, args) => addImage(args),
+  library_add_image: (_env, args) => addBrandImage(args),
   library_read_labels: async (_env, args) =>
-    createTextResult(await readLabels(requiredText(args, 'brandId'), requiredText(args, 'productId'))),
-  library_image: (_env, args) => getImage(args),
+    createTextResult(await readAndSaveLabels(requiredText(args, 'brandId'), requiredText(args, 'productId'))),
+  library_image: (_env, args) => getBrandImage(args),
 }

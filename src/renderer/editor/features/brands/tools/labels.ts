@@ -34,10 +34,14 @@ const LABELS_SCHEMA = {
   required: ['texts'],
 }
 
-export function labelsPrompt(brand: string, { name, shape }: Pick<Product, 'name' | 'shape'>, count: number) {
+export function buildLabelPrompt(
+  brandName: string,
+  { name, shape }: Pick<Product, 'name' | 'shape'>,
+  imageCount: number,
+) {
   return [
-    `Brand: ${brand}. Product: ${name}.${shape ? ` Shape: ${shape}.` : ''}`,
-    `The ${count} attached picture${count === 1 ? ' shows' : 's show'} this product and its label. List every text printed on the label, one entry per line of text or per short phrase, in reading order, skipping any text you can't read for certain.`,
+    `Brand: ${brandName}. Product: ${name}.${shape ? ` Shape: ${shape}.` : ''}`,
+    `The ${imageCount} attached picture${imageCount === 1 ? ' shows' : 's show'} this product and its label. List every text printed on the label, one entry per line of text or per short phrase, in reading order, skipping any text you can't read for certain.`,
     `Give each text a tier. "sharp": the texts that must always be written exactly: the product name, the brand name, the volume or weight ("20 L", "500 ml"), the slogan or product type if it is large. "soft": everything else, the small print: ingredients, usage directions, warnings, addresses, certificates, barcodes' digits, contact lines.`,
     `Answer with {"texts": [{"text": "...", "tier": "sharp" | "soft"}]}.`,
   ].join('\n')
@@ -62,7 +66,7 @@ const normalizeText = (text: string) => normalizeForSearch(text).replace(/\s+/g,
  * Adds texts that were read from photos to a product's label texts. Existing texts stay unchanged, because the user may
  * have written or corrected them.
  */
-export function addReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
+export function mergeReadLabels(known: readonly ProductLabel[], read: readonly ReadLabel[]) {
   const seen = new Set(known.map(({ text }) => normalizeText(text)))
   const added = read.filter(({ text }) => {
     const key = normalizeText(text)
@@ -92,7 +96,7 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
         images,
         schema: LABELS_SCHEMA,
         system: LABELS_SYSTEM,
-        prompt: labelsPrompt(brand.name, product, images.length),
+        prompt: buildLabelPrompt(brand.name, product, images.length),
       },
       {
         onEvent: (event) => {
@@ -124,7 +128,7 @@ async function readLabelsWithModel(api: AiRunApi, brand: Brand, product: Product
   }
 }
 
-export async function readLabels(brandId: string, productId: string) {
+export async function readAndSaveLabels(brandId: string, productId: string) {
   const productIn = (brand: Brand | null) =>
     (brand ?? rejectCall("That brand isn't in the library")).products.find(({ id }) => id === productId) ??
     rejectCall("That product isn't in the library")
@@ -139,7 +143,7 @@ export async function readLabels(brandId: string, productId: string) {
     const read = await readLabelsWithModel(api, brand!, product)
     // Read the product again: the user may have changed its label texts while the model was working.
     const now = productIn(await repo.get(brandId))
-    const { labels, isNew } = addReadLabels(now.labels, read)
+    const { labels, isNew } = mergeReadLabels(now.labels, read)
     const { id, name } = now
     const saved = isNew ? await repo.saveProduct({ id, brandId, name, labels, labelsConfirmed: false }) : now
     return {

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { createErrorResult, textOfResult } from '../../../../../shared/agents/tool-call.ts'
 import type { Brand, Product } from '../../../../../shared/brands/records.ts'
 import type { ToolEnv } from '../../../agents/calls/tool-env.ts'
-import { addReadLabels, labelsPrompt, parseLabelResponse } from './labels.ts'
+import { buildLabelPrompt, mergeReadLabels, parseLabelResponse } from './labels.ts'
 
 const product: Product = {
   id: 'p',
@@ -89,14 +89,14 @@ test('adds the texts that were read from a label and keeps the existing ones', (
     { text: 'işil  20 l', tier: 'sharp' },
     { text: 'Su, tuz', tier: 'soft' },
   ])
-  expect(addReadLabels(product.labels, read)).toEqual({
+  expect(mergeReadLabels(product.labels, read)).toEqual({
     labels: [...product.labels, { text: 'Su, tuz', tier: 'soft' }],
     isNew: true,
   })
-  expect(addReadLabels(product.labels, read.slice(0, 1)).isNew).toBe(false)
+  expect(mergeReadLabels(product.labels, read.slice(0, 1)).isNew).toBe(false)
   expect(() => parseLabelResponse({ texts: [{ text: ' ' }] })).toThrow('No label text was read')
   expect(() => parseLabelResponse('{}')).toThrow('The answer has no `texts`')
-  expect(labelsPrompt('Işıl', product, 1)).toMatch(
+  expect(buildLabelPrompt('Işıl', product, 1)).toMatch(
     /^Brand: Işıl\. Product: Bidon\.\nThe 1 attached picture shows/,
   )
 })

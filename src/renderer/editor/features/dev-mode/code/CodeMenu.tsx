@@ -40,7 +40,7 @@ export interface CodeSettings {
 }
 
 /** Menu for the language and the unit in which code is shown. */
-export function CodeMenu(settings: CodeSettings) {
+export function CodeLanguageMenu(settings: CodeSettings) {
   const t = useT()
   const { language, units, plugin } = settings
   const [scaling, setScaling] = useState(false)

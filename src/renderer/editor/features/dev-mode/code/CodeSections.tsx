@@ -61,7 +61,7 @@ interface SectionProps {
   onCopy: (all: boolean) => void
 }
 
-function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
+function Section({ layer, section, shift: isShiftPressed, onPoint, onCopy }: SectionProps) {
   const t = useT()
   const [unfolded, unfold] = useState<string | null>(null)
   const { name, language } = section
@@ -73,7 +73,7 @@ function Section({ layer, section, shift, onPoint, onCopy }: SectionProps) {
         <h3>{title}</h3>
         <IconButton
           icon="24.copy.small"
-          label={shift ? t('Copy all sections') : t('Copy {sectionName}', { sectionName: title })}
+          label={isShiftPressed ? t('Copy all sections') : t('Copy {sectionName}', { sectionName: title })}
           onPointerEnter={() => onPoint(true)}
           onPointerLeave={() => onPoint(false)}
           onClick={(event) => onCopy(event.shiftKey)}

@@ -19,7 +19,7 @@ function loadCodeLanguage(): CodeLanguage {
 /**
  * Returns the language and units in which the user reads code. They are stored on this device and apply to all tabs.
  */
-export function useCodeLanguage(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
+export function useCodeSettings(): Pick<CodeSettings, 'language' | 'units' | 'onLanguage' | 'onUnits'> {
   const [language, setLanguage] = useState(loadCodeLanguage)
   const [units, setUnits] = useState(readCodeUnits)
   useEffect(() => {

@@ -33,11 +33,11 @@ import {
   renderLayerPng,
 } from '../../../sides/document-view.ts'
 import '../dev-mode.css'
-import { useCodeLanguage } from '../code/use-code-language.ts'
-import { setDesignStatus } from '../review/design-status.ts'
+import { useCodeSettings } from '../code/use-code-language.ts'
+import { setStatusAndSaveVersion } from '../review/design-status.ts'
 import { designStatusOf } from '../review/StatusMenu.tsx'
 import { canAnnotate } from '../state.ts'
-import { findVersionOfDesignStatus } from './marked-version.ts'
+import { findVersionIdOfStatus } from './marked-version.ts'
 import './compare.css'
 
 /** Dialog that shows how a design has changed since it got its status. */
@@ -54,20 +54,20 @@ interface ComparedVersions {
 
 async function compareWithMarkedVersion(
   ed: EditorController,
-  design: string,
+  designId: string,
 ): Promise<ComparedVersions | null> {
-  const version = await findVersionOfDesignStatus(ed, design)
+  const version = await findVersionIdOfStatus(ed, designId)
   if (!version) return null
   const before = await openVersionView(ed, version)
   const after = createOpenDocumentView(ed)
-  const changes = diffDesign(design, readSubtree(before, design), readSubtree(after, design), {
-    before: createSideReader(before),
-    after: createSideReader(after),
+  const changes = diffDesign(designId, readSubtree(before, designId), readSubtree(after, designId), {
+    before: createVersionReader(before),
+    after: createVersionReader(after),
   })
   return { before, after, changes }
 }
 
-function createSideReader({ engine }: DocumentView): VersionReader {
+function createVersionReader({ engine }: DocumentView): VersionReader {
   const componentName = (id: string) => {
     const name = engine.componentInfo(id)?.main?.name ?? engine.readNode(id, { fields: ['name'] })?.name
     return name ? nameWithoutFolders(name) : null
@@ -94,13 +94,13 @@ function createSideReader({ engine }: DocumentView): VersionReader {
  * Loads the design's earlier and current state. Returns undefined while loading, and null if there is no earlier
  * version.
  */
-function useComparedVersions(design: string): ComparedVersions | null | undefined {
+function useComparedVersions(designId: string): ComparedVersions | null | undefined {
   const ed = useEditor()
   const [sides, setSides] = useState<ComparedVersions | null>()
   useEffect(() => {
     let open = true
     let end = () => {}
-    compareWithMarkedVersion(ed, design).then(
+    compareWithMarkedVersion(ed, designId).then(
       (found) => {
         if (!open) return found?.before.end()
         end = () => found?.before.end()
@@ -115,7 +115,7 @@ function useComparedVersions(design: string): ComparedVersions | null | undefine
       open = false
       end()
     }
-  }, [ed, design])
+  }, [ed, designId])
   return sides
 }
 
@@ -179,7 +179,7 @@ function ReviewBar({ design, onDone }: { design: string; onDone: () => void }) {
   const done = () => {
     const description = reason.trim()
     const dev = devStatusForOwnerStatus(workflow)
-    setDesignStatus(ed, [design], dev === 'NONE' ? null : dev, {
+    setStatusAndSaveVersion(ed, [design], dev === 'NONE' ? null : dev, {
       workflow,
       changesDone: true,
       ...(description && { description }),
@@ -216,7 +216,7 @@ function ChangedLayer({
 }) {
   const t = useT()
   const { id, changes } = change
-  const { units } = useCodeLanguage()
+  const { units } = useCodeSettings()
   const code = useMemo(() => {
     const css = ({ doc }: DocumentView) => {
       const input = doc.readInspectInput(id)

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { documentOf, layer, testEngine } from '../../../../../../engine/fixture.ts'
 import { WORKFLOW_KEY, WORKFLOW_PLUGIN_ID } from '../../../../../shared/dev/statuses.ts'
 import type { EditorController } from '../../../controller/controller.ts'
-import { setDesignStatus } from '../review/design-status.ts'
-import { findVersionOfDesignStatus } from './marked-version.ts'
+import { setStatusAndSaveVersion } from '../review/design-status.ts'
+import { findVersionIdOfStatus } from './marked-version.ts'
 
 const MINUTE = 60_000
 
@@ -38,10 +38,10 @@ test.each([
 ])('finds the version saved with a status if the clock of the service is %s', async (_, ahead, noted) => {
   const { ed, engine, add } = editorOf(ahead, noted)
   add('“Other” marked Ready for dev', Date.now())
-  setDesignStatus(ed, ['1:1'], 'BUILD')
+  setStatusAndSaveVersion(ed, ['1:1'], 'BUILD')
   await Promise.resolve()
   add('A tea break', Date.now())
-  expect(await findVersionOfDesignStatus(ed, '1:1')).toBe('v1')
+  expect(await findVersionIdOfStatus(ed, '1:1')).toBe('v1')
   // storing the version's id isn't an undo step of its own
   engine.undo()
   expect(engine.readNode('1:1')).not.toHaveProperty('pluginData.0')
@@ -56,8 +56,8 @@ test('recognises a renamed version by its time', async () => {
     sectionStatusInfo: { status: 'BUILD', lastUpdateUnixTimestamp: Math.floor(Date.now() / 1000) },
   })
   add('First', Date.now() - 10 * MINUTE)
-  expect(await findVersionOfDesignStatus(ed, '1:1')).toBeNull()
+  expect(await findVersionIdOfStatus(ed, '1:1')).toBeNull()
   add('Called otherwise since')
   add('2 designs marked Completed', Date.now() + 30 * MINUTE)
-  expect(await findVersionOfDesignStatus(ed, '1:1')).toBe('v1')
+  expect(await findVersionIdOfStatus(ed, '1:1')).toBe('v1')
 })

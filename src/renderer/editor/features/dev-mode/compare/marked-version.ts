@@ -21,10 +21,10 @@ const MAX_AFTER_MS = 120_000
  */
 function findVersionOfStatus(
   versions: readonly VersionInfo[],
-  since: number,
+  statusSetAtSeconds: number,
   isStatusTitle: (title: string) => boolean,
 ): VersionInfo | null {
-  const marked = since * 1000
+  const marked = statusSetAtSeconds * 1000
   const distance = ({ createdAt }: VersionInfo) => Math.abs(createdAt - marked)
   const nearest = (among: readonly VersionInfo[]) =>
     [...among].sort((a, b) => distance(a) - distance(b))[0] ?? null
@@ -42,11 +42,11 @@ function findVersionOfStatus(
  * Returns a function that checks whether a version has the automatic title for this status. The title either contains
  * the design's name or says how many designs got the status together.
  */
-function createTitleCheck(name: string, status: string | null): (title: string) => boolean {
-  const alone = statusVersionTitle([{ name }], status, t)
+function createStatusTitleMatcher(designName: string, status: string | null): (title: string) => boolean {
+  const alone = statusVersionTitle([{ name: designName }], status, t)
   // The titles for 2 and for 3 designs. Comparing them shows where the number is in the translated text.
   const [some, more] = [2, 3].map(
-    (length) => statusVersionTitle(Array(length).fill({ name }), status, t) ?? '',
+    (length) => statusVersionTitle(Array(length).fill({ name: designName }), status, t) ?? '',
   )
   const parts = some.split('2')
   const isMany = (title: string) =>
@@ -59,16 +59,13 @@ function createTitleCheck(name: string, status: string | null): (title: string) 
 }
 
 /** Returns the id of the version that shows a design as it was when it got its status, or null if there is none. */
-export async function findVersionOfDesignStatus(
-  ed: EditorController,
-  design: string,
-): Promise<string | null> {
-  const node = ed.engine.readNode(design, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
+export async function findVersionIdOfStatus(ed: EditorController, designId: string): Promise<string | null> {
+  const node = ed.engine.readNode(designId, { fields: ['name', 'pluginData', 'sectionStatusInfo'] })
   const since = node && statusTimestamp(node.pluginData, node.sectionStatusInfo)
   if (!since || !ed.source.listVersions) return null
   const versions = await ed.source.listVersions()
   const noted = statusVersionId(node.pluginData)
   if (versions.some(({ id }) => id === noted)) return noted
   const status = statusIn(node.pluginData, readDevStatus(node.sectionStatusInfo?.status))
-  return findVersionOfStatus(versions, since, createTitleCheck(node.name ?? '', status))?.id ?? null
+  return findVersionOfStatus(versions, since, createStatusTitleMatcher(node.name ?? '', status))?.id ?? null
 }

@@ -29,7 +29,7 @@ const CONNECTABLE_KINDS = new Set<ComponentInfo['kind']>([
  * Loads the code snippets for a component from its connections to the developers' codebase. `snippets` is null while
  * loading.
  */
-function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
+function useCodeSnippets(ed: EditorController, layerId: string, isEnabled: boolean) {
   const doc = useViewerDoc()
   const { devMode, fileKey = null } = ed.source
   const [snippets, setSnippets] = useState<readonly CodeConnectSnippet[] | null>(null)
@@ -40,7 +40,7 @@ function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
     [devMode],
   )
   useEffect(() => {
-    if (!devMode || !wanted) return
+    if (!devMode || !isEnabled) return
     let current = true
     const mappings = (key: string) =>
       devMode.mappings(key).catch((error) => {
@@ -48,14 +48,14 @@ function useCodeSnippets(ed: EditorController, id: string, wanted: boolean) {
         throw error
       })
     setFailed(false)
-    createCodeConnectSnippets(ed.engine, id, { fileKey, mappings, templates }).then(
+    createCodeConnectSnippets(ed.engine, layerId, { fileKey, mappings, templates }).then(
       (found) => current && setSnippets(found),
       () => current && setSnippets([]),
     )
     return () => {
       current = false
     }
-  }, [ed, devMode, fileKey, id, doc, round, wanted])
+  }, [ed, devMode, fileKey, layerId, doc, round, isEnabled])
   return { snippets, failed, again: () => setRound(round + 1) }
 }
 
@@ -65,7 +65,7 @@ function NotStarted() {
 }
 
 /** Shows how the component is used in the developers' own codebase. */
-export function ConnectSection({ id, info }: { id: string; info: ComponentInfo | null }) {
+export function CodeConnectSection({ id, info }: { id: string; info: ComponentInfo | null }) {
   const t = useT()
   const ed = useEditor()
   const isMapped = !!info && CONNECTABLE_KINDS.has(info.kind)

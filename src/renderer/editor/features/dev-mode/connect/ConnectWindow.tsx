@@ -37,10 +37,10 @@ const LABELS = [
 const OTHER = 'Other'
 
 /** Dialog in which components are connected to their counterparts in the developers' code. */
-export function ConnectWindow() {
+export function CodeConnectWindow() {
   const focus = useUi((ui) => ui.codeConnect?.focus)
   const { devMode } = useEditor().source
-  return focus && devMode ? <ConnectDialog key={focus.join()} focus={focus} access={devMode} /> : null
+  return focus && devMode ? <CodeConnectDialog key={focus.join()} focus={focus} access={devMode} /> : null
 }
 
 interface Draft {
@@ -61,7 +61,11 @@ const draftLabelOf = ({ label, custom }: Draft) => (label === OTHER ? custom : l
  * Returns the values that the form shows: what the user has typed, and otherwise the stored connection with this label.
  * A component has at most one connection per label.
  */
-function formValuesOf(draft: Draft, mappings: readonly CodeConnectMapping[], name: string): Connection {
+function formValuesOf(
+  draft: Draft,
+  mappings: readonly CodeConnectMapping[],
+  componentName: string,
+): Connection {
   const stored =
     mappings.find(({ label }) => label === draftLabelOf(draft)) ??
     mappings.find(({ label }) => label === draft.from)
@@ -69,19 +73,25 @@ function formValuesOf(draft: Draft, mappings: readonly CodeConnectMapping[], nam
     source,
     component,
     instructions = '',
-  } = stored ?? { source: null, component: toComponentIdentifier(name) }
+  } = stored ?? { source: null, component: toComponentIdentifier(componentName) }
   return { source: source ?? '', component: component ?? '', instructions, ...draft.own }
 }
 
 const showFailure = (error: unknown) =>
   showToast({ kind: 'error', message: errorMessageForUsers(error as Error) ?? String(error) })
 
-function ConnectDialog({ focus, access }: { focus: readonly string[]; access: DevModeAccess }) {
+function CodeConnectDialog({
+  focus: initialComponentIds,
+  access,
+}: {
+  focus: readonly string[]
+  access: DevModeAccess
+}) {
   const t = useT()
   const ed = useEditor()
   const fileKey = ed.source.fileKey!
   const [query, setQuery] = useState('')
-  const [chosen, choose] = useState(focus[0] ?? null)
+  const [chosen, choose] = useState(initialComponentIds[0] ?? null)
   const [mappings, setMappings] = useState<readonly CodeConnectMapping[] | null>(null)
   const read = useCallback(() => access.mappings(fileKey).then(setMappings, showFailure), [access, fileKey])
   useEffect(() => {

@@ -7,10 +7,10 @@ const SIDES = ['top', 'right', 'bottom', 'left'] as const
 const CORNERS = ['top-left', 'top-right', 'bottom-right', 'bottom-left'] as const
 
 /** A number in the diagram, which is copied when the user clicks it. 0 is shown as a dash that can't be copied. */
-function BoxValue({ value, at, tip }: { value: number; at: string; tip: string }) {
+function BoxValue({ value, at: position, tip }: { value: number; at: string; tip: string }) {
   const { value: shown, copy } = formatBoxNumber(value)
   return (
-    <span data-at={at}>
+    <span data-at={position}>
       {copy === null ? (
         <span aria-hidden>{shown}</span>
       ) : (

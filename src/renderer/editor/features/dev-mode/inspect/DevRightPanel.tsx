@@ -4,13 +4,13 @@ import { useEditor, useEngineSelection, useUi } from '../../../controller/hooks.
 import { RightHeader } from '../../header/RightHeader.tsx'
 import { ZoomMenu } from '../../header/ZoomMenu.tsx'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { useCodeLanguage } from '../code/use-code-language.ts'
+import { useCodeSettings } from '../code/use-code-language.ts'
 import '../dev-mode.css'
 import { MotionTab, useLayerMotion } from '../motion/MotionTab.tsx'
 import { usePluginLanguages } from '../plugins/PluginCode.tsx'
 import { PluginsTab } from '../plugins/PluginsTab.tsx'
-import { LayerInspect } from './LayerInspect.tsx'
-import { NothingSelected } from './NothingSelected.tsx'
+import { LayerInspector } from './LayerInspect.tsx'
+import { PageOverview } from './NothingSelected.tsx'
 import './inspect.css'
 
 /** The right panel of Dev Mode, which shows developers everything about the selected layer. */
@@ -30,7 +30,7 @@ const PLUGINS_TAB = <PluginsTab />
 
 function InspectTabs() {
   const t = useT()
-  const settings = { ...useCodeLanguage(), ...usePluginLanguages() }
+  const settings = { ...useCodeSettings(), ...usePluginLanguages() }
   // Inspecting a layer takes time, so the canvas and the Layers panel react to a click first. If the selection changes
   // quickly, only the last one is inspected.
   const ed = useEditor()
@@ -78,7 +78,7 @@ function InspectTabs() {
 function InspectedSelection({ refs, settings }: { refs: readonly string[]; settings: CodeSettings }) {
   const t = useT()
   const [only] = refs
-  if (only === undefined) return <NothingSelected settings={settings} />
+  if (only === undefined) return <PageOverview settings={settings} />
   if (refs.length > 1) return <EmptyState title={t('{n} layers selected', { n: refs.length })} />
-  return <LayerInspect id={only} settings={settings} />
+  return <LayerInspector id={only} settings={settings} />
 }

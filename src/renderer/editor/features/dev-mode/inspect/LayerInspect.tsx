@@ -24,7 +24,7 @@ import { boundsOfElement, canEditDevResources, canHaveStatus, openStatusMenu } f
 import { useViewerDoc } from '../viewer-doc.ts'
 import { LayerSections } from './LayerSections.tsx'
 
-export function LayerInspect({ id, settings }: { id: string; settings: CodeSettings }) {
+export function LayerInspector({ id, settings }: { id: string; settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()

@@ -14,7 +14,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import { renderExport } from '../../../export/render.ts'
 import type { InspectedDocument } from '../../../inspect/viewer-doc.ts'
-import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
+import { CodeLanguageMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { CodeSections } from '../code/CodeSections.tsx'
 import { CopyableValue } from '../copy-buttons.tsx'
 import { PluginCode } from '../plugins/PluginCode.tsx'
@@ -64,7 +64,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
             }}
           />
         )}
-        <CodeMenu {...settings} />
+        <CodeLanguageMenu {...settings} />
       </div>
       {settings.plugin ? (
         <PluginCode
@@ -76,7 +76,7 @@ export function LayerProperties({ input, settings }: { input: InspectInput; sett
       ) : view === 'code' ? (
         <LayerCode input={input} settings={settings} />
       ) : (
-        <PropertyList input={input} settings={settings} />
+        <CssPropertyList input={input} settings={settings} />
       )}
     </PanelSection>
   )
@@ -96,7 +96,7 @@ function LayerCode({ input, settings: { language, units } }: CodeProps) {
   return <CodeSections layer={input.node.guid!} sections={sections} />
 }
 
-function PropertyList({ input, settings: { units } }: CodeProps) {
+function CssPropertyList({ input, settings: { units } }: CodeProps) {
   const t = useT()
   const snippet = useMemo(() => generateCssSnippet(input), [input])
   return GROUPS.map(
@@ -121,7 +121,7 @@ const SVG_SETTING: Setting = {
 }
 
 /** Whether a layer or one of its ancestors is rotated or mirrored. */
-function isRotatedOrMirrored(doc: InspectedDocument, id: string): boolean {
+function isRotatedOrMirroredOnPage(doc: InspectedDocument, id: string): boolean {
   for (let at: string | null = id; at !== null; at = doc.parentOf(at)) {
     const { rotate, mirror } = rotationAndMirror({ transform: doc.node(at)?.transform })
     if (rotate || mirror) return true
@@ -132,12 +132,12 @@ function isRotatedOrMirrored(doc: InspectedDocument, id: string): boolean {
 /**
  * Returns the SVG of a vector layer. Null for other layers, while it is being rendered, and if the user may not export.
  */
-function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg'] | null {
+function useVectorSvg(input: InspectInput, isEnabled: boolean): InspectInput['svg'] | null {
   const ed = useEditor()
   const doc = useViewerDoc()
   const allowed = useUi(() => isExportAllowed(ed))
   const [made, setMade] = useState<{ input: InspectInput; svg: InspectInput['svg'] } | null>(null)
-  const draws = wanted && allowed && isVectorClass(input.node)
+  const draws = isEnabled && allowed && isVectorClass(input.node)
   useEffect(() => {
     if (!draws) return
     let current = true
@@ -146,7 +146,7 @@ function useVectorSvg(input: InspectInput, wanted: boolean): InspectInput['svg']
       if (current && bytes)
         setMade({
           input,
-          svg: { markup: new TextDecoder().decode(bytes), transformed: isRotatedOrMirrored(doc, id) },
+          svg: { markup: new TextDecoder().decode(bytes), transformed: isRotatedOrMirroredOnPage(doc, id) },
         })
     })
     return () => {

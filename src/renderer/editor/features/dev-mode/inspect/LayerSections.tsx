@@ -3,7 +3,7 @@ import type { InspectInput } from '../../../../../shared/dev/inspection.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isExportAllowed } from '../../../controller/permissions.ts'
 import type { CodeSettings } from '../code/CodeMenu.tsx'
-import { ConnectSection } from '../connect/ConnectSection.tsx'
+import { CodeConnectSection } from '../connect/ConnectSection.tsx'
 import { AnnotationsSection } from './AnnotationsSection.tsx'
 import { AssetsSection } from './AssetsSection.tsx'
 import { ComponentSection } from './ComponentSection.tsx'
@@ -28,7 +28,7 @@ export function LayerSections({ id, input, info, settings, adding, onAdding }: L
   const exports = useUi(() => isExportAllowed(ed))
   return (
     <>
-      <ConnectSection key={`connect ${id}`} id={id} info={info} />
+      <CodeConnectSection key={`connect ${id}`} id={id} info={info} />
       <AnnotationsSection input={input} />
       <ComponentSection info={info} />
       <LinksSection key={`links ${id}`} id={id} info={info} adding={adding} onAdding={onAdding} />

@@ -56,11 +56,11 @@ interface LinksProps {
 /** Links from a layer to code, tickets and other resources. */
 export function LinksSection(props: LinksProps) {
   const { devMode } = useEditor().source
-  return devMode ? <LinksPanelSection {...props} access={devMode} /> : null
+  return devMode ? <DevResourceLinks {...props} access={devMode} /> : null
 }
 
 /** Loads a layer's links. If that fails, `failed` is the error and `again` tries again. */
-function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
+function useDevResourceLinks(access: DevModeAccess, id: string, info: ComponentInfo | null) {
   const { engine, source } = useEditor()
   const [links, setLinks] = useState<Links | null>(null)
   const [failed, setFailed] = useState<{ code?: string } | null>(null)
@@ -97,11 +97,11 @@ function useLayerLinks(access: DevModeAccess, id: string, info: ComponentInfo | 
   }
 }
 
-function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
+function DevResourceLinks({ id, info, adding, onAdding, access }: LinksProps & { access: DevModeAccess }) {
   const t = useT()
   const ed = useEditor()
   const mayKeep = useUi(() => canEditDevResources(ed))
-  const { links, failed, again, setOwn } = useLayerLinks(access, id, info)
+  const { links, failed, again, setOwn } = useDevResourceLinks(access, id, info)
   const [editing, setEditing] = useState<string | null>(null)
   const { own, inherited } = links
   // Links can't be stored for this file.
@@ -183,7 +183,7 @@ function LinksPanelSection({ id, info, adding, onAdding, access }: LinksProps & 
           <small>{t('Main component')}</small>
         </LinkRow>
       ))}
-      {adding && <NewLink own={own} onAdd={add} onClose={() => onAdding(false)} />}
+      {adding && <NewLinkField own={own} onAdd={add} onClose={() => onAdding(false)} />}
     </PanelSection>
   )
 }
@@ -216,7 +216,7 @@ interface NewLinkProps {
 }
 
 /** The field for a new link. If the text isn't a valid link or can't be saved, it stays in the field. */
-function NewLink({ own, onAdd, onClose }: NewLinkProps) {
+function NewLinkField({ own, onAdd, onClose }: NewLinkProps) {
   const t = useT()
   const [text, setText] = useState('')
   const [refused, setRefused] = useState('')

@@ -6,22 +6,22 @@ import { Button, Icon, PanelSection, useT } from '../../../../design/index.ts'
 import type { EditorController } from '../../../controller/controller.ts'
 import { useCurrentPage, useEditor, usePages } from '../../../controller/hooks.ts'
 import { editorLayerIcon, type LayerRowDetails } from '../../../layers/layer-icons.ts'
-import { CodeMenu, type CodeSettings } from '../code/CodeMenu.tsx'
+import { CodeLanguageMenu, type CodeSettings } from '../code/CodeMenu.tsx'
 import { useViewerDoc } from '../viewer-doc.ts'
-import { VariablesTable } from './VariablesTable.tsx'
+import { VariablesDialog } from './VariablesTable.tsx'
 
 /** Number of designs that are listed before the user clicks "Show more". */
 const MAX_LISTED_DESIGNS = 50
 
 /** Returns the designs on a page, which are its top-level frames, components and sections. Frontmost first. */
-function designsOn({ engine }: EditorController, page: string): NodeRecord[] {
-  const ids = engine.readNode(page, { fields: [], childIds: true })?.childIds ?? []
+function listDesignsOnPage({ engine }: EditorController, pageId: string): NodeRecord[] {
+  const ids = engine.readNode(pageId, { fields: [], childIds: true })?.childIds ?? []
   const fields = ['name', 'type', 'resizeToFit', 'isStateGroup', 'stackMode', 'stackWrap']
   return engine.readNodes(ids.toReversed(), { fields, rough: true }).filter(isDesign)
 }
 
 /** Shows the current page with its designs, and the file's variables. */
-export function NothingSelected({ settings }: { settings: CodeSettings }) {
+export function PageOverview({ settings }: { settings: CodeSettings }) {
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()
@@ -29,7 +29,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
   const name = usePages().find(({ guid }) => guid === page)?.name
   const [table, setTable] = useState(false)
   const [all, listAll] = useState(false)
-  const designs = useMemo(() => designsOn(ed, page), [ed, page, doc])
+  const designs = useMemo(() => listDesignsOnPage(ed, page), [ed, page, doc])
   const variables = useMemo(() => ed.engine.variables(null, { includeRemote: true }).length > 0, [ed, doc])
   const shown = all ? designs : designs.slice(0, MAX_LISTED_DESIGNS)
   return (
@@ -43,7 +43,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
           {t('Page')}
         </p>
       </header>
-      <PanelSection title={t('Code')} actions={<CodeMenu {...settings} />}>
+      <PanelSection title={t('Code')} actions={<CodeLanguageMenu {...settings} />}>
         <p className="dev-hint">{t('Select a layer to see its code.')}</p>
       </PanelSection>
       {designs.length > 0 && (
@@ -80,7 +80,7 @@ export function NothingSelected({ settings }: { settings: CodeSettings }) {
           <p className="dev-hint">{t('This file has no variables.')}</p>
         )}
       </PanelSection>
-      {table && <VariablesTable onClose={() => setTable(false)} />}
+      {table && <VariablesDialog onClose={() => setTable(false)} />}
     </>
   )
 }

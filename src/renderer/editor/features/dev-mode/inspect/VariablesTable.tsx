@@ -9,7 +9,7 @@ import { CopyButton } from '../copy-buttons.tsx'
 import { useViewerDoc } from '../viewer-doc.ts'
 
 /** Dialog with all variables and their values in each mode. Clicking a value copies it. */
-export function VariablesTable({ onClose }: { onClose: () => void }) {
+export function VariablesDialog({ onClose }: { onClose: () => void }) {
   const t = useT()
   const { engine } = useEditor()
   const doc = useViewerDoc()

@@ -28,7 +28,7 @@ export function DevLeftPanel() {
       {strip && <NavStrip />}
       <EditorFileHeader />
       <PagesSection />
-      <MarkedDesignsSection />
+      <ReadyForDevSection />
       <PanelSection title={t('Layers')} className="dev-layers">
         <EditorLayers />
       </PanelSection>
@@ -90,7 +90,7 @@ function PagesSection() {
 }
 
 /** Lists the designs on the current page that have a status. */
-function MarkedDesignsSection() {
+function ReadyForDevSection() {
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()

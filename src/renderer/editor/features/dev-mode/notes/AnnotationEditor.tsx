@@ -25,7 +25,7 @@ import {
   readAnnotationCategories,
   storeAnnotationCategories,
   storedAnnotationsOf,
-  writeAnnotation,
+  writeOrDeleteAnnotation,
 } from './annotations.ts'
 import './annotations.css'
 
@@ -39,12 +39,12 @@ const NONE: readonly object[] = []
 const EMPTY_NOTE: Note = { markdown: '', properties: [], categoryId: null }
 const EDIT_CATEGORIES = 'edit'
 
-function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
+function AnnotationPopover({ asked: request }: { asked: NonNullable<EditorUiState['annotationEditor']> }) {
   const t = useT()
   const ed = useEditor()
-  const { ref, x, y, width, height } = asked
+  const { ref, x, y, width, height } = request
   const [node = null] = useNodes([ref])
-  const entry = useTrackedEntry(asked, asked.index, node?.annotations ?? NONE)
+  const entry = useTrackedEntry(request, request.index, node?.annotations ?? NONE)
   // Other users may change the annotation while it is open. Fields that this user hasn't edited follow those changes;
   // if the annotation is deleted, they keep their last values.
   const known = useRef(EMPTY_NOTE)
@@ -56,7 +56,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
   const parent = node?.parentIndex && ed.engine.readNode(node.parentIndex.guid, { fields: ['stackMode'] })
 
   const close = () => {
-    if (ed.ui.get().annotationEditor === asked) ed.ui.set({ annotationEditor: null })
+    if (ed.ui.get().annotationEditor === request) ed.ui.set({ annotationEditor: null })
     ed.focusCanvas()
   }
   // Save the annotation however the popover closes, even if the whole file is closed.
@@ -69,7 +69,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
       const { note, entry, isEdited } = latest.current
       if (!isEdited || isDone.current || ed.engine.destroyed) return
       isDone.current = true
-      writeAnnotation(ed, ref, entry?.placeIn(storedAnnotationsOf(ed, ref)) ?? -1, note)
+      writeOrDeleteAnnotation(ed, ref, entry?.placeIn(storedAnnotationsOf(ed, ref)) ?? -1, note)
     }
     const leave = async (why: FlushReason) => {
       if (why !== 'leave') return
@@ -82,7 +82,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
       keep()
     }
   }, [ed, ref])
-  const isGone = !entry && asked.index >= 0 && !isEdited
+  const isGone = !entry && request.index >= 0 && !isEdited
   useEffect(() => {
     if (isGone) close()
   }, [isGone])
@@ -136,7 +136,7 @@ function AnnotationPopover({ asked }: { asked: NonNullable<EditorUiState['annota
             label={t('Delete annotation')}
             onClick={() => {
               isDone.current = true
-              writeAnnotation(ed, ref, entry.placeIn(storedAnnotationsOf(ed, ref)), null)
+              writeOrDeleteAnnotation(ed, ref, entry.placeIn(storedAnnotationsOf(ed, ref)), null)
               close()
             }}
           />

@@ -31,7 +31,7 @@ export function MeasurementTextEditor() {
           value={text}
           onCommit={(typed) => {
             const plain = typed.trim()
-            const freeText = plain && plain !== measuredValueOf(ed, id) ? typed : ''
+            const freeText = plain && plain !== formatMeasuredValue(ed, id) ? typed : ''
             ed.engine.command('MEASUREMENT_UPDATE', { id, freeText })
           }}
           onExit={close}
@@ -42,7 +42,7 @@ export function MeasurementTextEditor() {
 }
 
 /** Returns the number that a measurement shows if it has no text, or null if the measurement doesn't exist. */
-function measuredValueOf({ engine }: EditorController, id: string): string | null {
+function formatMeasuredValue({ engine }: EditorController, id: string): string | null {
   const all = engine.devInfo().measurements as { id: string; value: number }[]
   const value = all.find((one) => one.id === id)?.value
   return value === undefined ? null : formatShortNumber(Math.round(value * 100) / 100)

@@ -21,13 +21,13 @@ export function readAnnotationCategories({ engine }: EditorController): NoteCate
 /** Stores the categories of annotations, and returns them with their ids. */
 export function storeAnnotationCategories(
   ed: EditorController,
-  list: readonly NoteCategory[],
+  newCategories: readonly NoteCategory[],
 ): NoteCategory[] {
   const newId = createCategoryIdGenerator(
     ed.source.sessionID,
-    list.map(({ id }) => id),
+    newCategories.map(({ id }) => id),
   )
-  const { list: stored, json } = encodeCategories(list, newId)
+  const { list: stored, json } = encodeCategories(newCategories, newId)
   ed.setProps([DOCUMENT_ID], { annotationCategories: json }, 'Edit categories')
   return stored
 }
@@ -50,7 +50,12 @@ export const decodeAnnotation = ({
 })
 
 /** Replaces the annotation at `index`, or deletes it if `note` is null. The index -1 adds a new one. */
-export function writeAnnotation(ed: EditorController, layer: string, index: number, note: Note | null): void {
+export function writeOrDeleteAnnotation(
+  ed: EditorController,
+  layer: string,
+  index: number,
+  note: Note | null,
+): void {
   const notes = storedAnnotationsOf(ed, layer).map(decodeAnnotation)
   const label = !note ? 'Delete annotation' : notes[index] ? 'Edit annotation' : 'Add annotation'
   if (notes[index]) notes.splice(index, 1, ...(note ? [note] : []))

@@ -17,7 +17,7 @@ export interface PlaygroundDocument {
  * Returns the layer to copy into the temporary document. For a variant, this is the component set, so that all variants
  * are available.
  */
-function layerToCopy(ed: EditorController, layer: string): string | null {
+function findComponentToCopy(ed: EditorController, layer: string): string | null {
   const info = ed.engine.componentInfo(layer)
   if (!info || info.kind === 'NONE' || info.kind.endsWith('_SUBLAYER')) return null
   return info.kind === 'VARIANT' ? (info.main?.set ?? layer) : layer
@@ -28,15 +28,15 @@ function layerToCopy(ed: EditorController, layer: string): string | null {
  * copied.
  */
 export async function createPlaygroundDocument(
-  from: EditorController,
+  sourceEditor: EditorController,
   layer: string,
   canvas: HTMLCanvasElement,
   theme: 'LIGHT' | 'DARK',
 ): Promise<PlaygroundDocument | null> {
-  const root = layerToCopy(from, layer)
-  const bytes = root && from.engine.encodeSelectionKiwi({ refs: [root] })
+  const root = findComponentToCopy(sourceEditor, layer)
+  const bytes = root && sourceEditor.engine.encodeSelectionKiwi({ refs: [root] })
   if (!bytes) return null
-  const { images } = from.source
+  const { images } = sourceEditor.source
   const source = createMemorySource(EMPTY_DOCUMENT, { ...(images && { images }) })
   const engine = await createEngine(canvas, { fonts, sessionID: 1, theme })
   const ends = [() => engine.destroy()]
@@ -51,7 +51,11 @@ export async function createPlaygroundDocument(
     const ed = new EditorController(engine, store, source, { uiHidden: true })
     ends.push(() => ed.dispose(), ed.images.attach(), new CanvasController(canvas, engine).attach())
     ed.images.releaseUploads()
-    const instance = pasteAsInstance(ed, bytes, from.engine.readNode(layer, { fields: ['name'] })?.name)
+    const instance = pasteAsInstance(
+      ed,
+      bytes,
+      sourceEditor.engine.readNode(layer, { fields: ['name'] })?.name,
+    )
     if (!instance) throw new Error('nothing came of the copy')
     engine.setSelection([])
     // Show only the instance, not the component next to it. With the hand tool, users can move the view but not edit.
@@ -66,14 +70,18 @@ export async function createPlaygroundDocument(
   }
 }
 
-function pasteAsInstance(ed: EditorController, bytes: Uint8Array, name: string | undefined): string | null {
+function pasteAsInstance(
+  ed: EditorController,
+  bytes: Uint8Array,
+  variantName: string | undefined,
+): string | null {
   const { engine } = ed
   if (engine.pasteKiwi(bytes, { inPlace: true }) <= 0) return null
   const [pasted] = engine.getSelection().refs
   const info = pasted ? engine.componentInfo(pasted) : null
   if (!pasted || info?.kind === 'INSTANCE') return pasted ?? null
   const variants = engine.readNode(pasted, { fields: [], childIds: true })?.childIds ?? []
-  const named = engine.readNodes(variants, { fields: ['name'] }).find((each) => each.name === name)
+  const named = engine.readNodes(variants, { fields: ['name'] }).find((each) => each.name === variantName)
   const main = info?.kind === 'COMPONENT_SET' && named ? named.guid : pasted
   const { created } = engine.runCommand('INSERT_INSTANCE', { main, x: 0, y: 0 })
   return created[0] ?? null

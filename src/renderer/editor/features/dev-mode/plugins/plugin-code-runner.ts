@@ -21,9 +21,9 @@ export class PluginCodeRunner {
     this.#ed = ed
   }
 
-  async write({ pluginId, pluginName, value }: PluginLanguage, layer: string): Promise<GeneratedCode> {
+  async write({ pluginId, pluginName, value }: PluginLanguage, layerId: string): Promise<GeneratedCode> {
     const run = await this.#runningPlugin(pluginId)
-    const node = this.#ed.engine.readNode(layer, { fields: TYPE_FIELDS })
+    const node = this.#ed.engine.readNode(layerId, { fields: TYPE_FIELDS })
     if (!run || !node) return { error: t('{name} couldn’t be started', { name: pluginName }) }
     const { result, error } = await run.generateCode(toNodeHandle(node), value)
     if (error) return { error }

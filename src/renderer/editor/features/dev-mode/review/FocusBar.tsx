@@ -4,7 +4,7 @@ import { Button, IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes, useUi } from '../../../controller/hooks.ts'
 import '../dev-mode.css'
 import { boundsOfElement, canAnnotate, closeFocusView, openStatusMenu } from '../state.ts'
-import { setDesignStatus } from './design-status.ts'
+import { setStatusAndSaveVersion } from './design-status.ts'
 import { designStatusOf } from './StatusMenu.tsx'
 import { StatusTag } from './StatusTag.tsx'
 import './review.css'
@@ -18,10 +18,10 @@ const SPACE_BELOW = 32
 /** The bar above the design in the focus view, which shows a single design. */
 export function FocusBar() {
   const focus = useUi((ui) => ui.focus)
-  return focus ? <FocusToolbar key={focus} design={focus} /> : null
+  return focus ? <FocusViewToolbar key={focus} design={focus} /> : null
 }
 
-function FocusToolbar({ design }: { design: string }) {
+function FocusViewToolbar({ design }: { design: string }) {
   const t = useT()
   const ed = useEditor()
   const [node] = useNodes([design])
@@ -59,7 +59,7 @@ function FocusToolbar({ design }: { design: string }) {
       <span className="dev-gap" />
       <Button onClick={() => closeFocusView(ed, { inspectOnPage: true })}>{t('Inspect on page')}</Button>
       {completes && (
-        <Button variant="primary" onClick={() => setDesignStatus(ed, [design], 'COMPLETED')}>
+        <Button variant="primary" onClick={() => setStatusAndSaveVersion(ed, [design], 'COMPLETED')}>
           {t('Mark as completed')}
         </Button>
       )}

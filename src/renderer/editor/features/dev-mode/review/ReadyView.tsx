@@ -23,7 +23,7 @@ const THUMBNAIL_SIZE = 280
 
 /** Shows all designs in the file that have a status, as cards. */
 export function ReadyForDev() {
-  return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyView /> : null
+  return useUi((ui) => ui.readyOpen === true && ui.mode === 'dev') ? <ReadyForDevView /> : null
 }
 
 const readyItemsOf = ({ engine }: EditorController, doc: InspectedDocument): ReadyItem[] =>
@@ -43,7 +43,7 @@ const readyItemsOf = ({ engine }: EditorController, doc: InspectedDocument): Rea
     },
   })
 
-function ReadyView() {
+function ReadyForDevView() {
   const t = useT()
   const ed = useEditor()
   const doc = useViewerDoc()
@@ -95,7 +95,7 @@ function ReadyView() {
         <ScrollArea>
           <div className="dev-cards">
             {shown.map((item) => (
-              <Card key={item.id} item={item} />
+              <DesignCard key={item.id} item={item} />
             ))}
           </div>
         </ScrollArea>
@@ -106,7 +106,7 @@ function ReadyView() {
   )
 }
 
-function Card({ item }: { item: ReadyItem }) {
+function DesignCard({ item }: { item: ReadyItem }) {
   const t = useT()
   const ed = useEditor()
   const [canvas, setCanvas] = useState<HTMLCanvasElement | null>(null)

@@ -12,7 +12,7 @@ import { designStatusOf, runStatusMenuEntry, statusMenuEntries } from './StatusM
  * the selected layers can have a status. People with view-only access can't change the status, and see it only if one
  * is set.
  */
-export function StatusButton() {
+export function DevStatusButton() {
   const t = useT()
   const ed = useEditor()
   useDocumentVersion(ALL_BUT_GEOMETRY)

@@ -6,7 +6,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { modeOf, setMode } from '../../../controller/modes.ts'
 import type { EditorUiState } from '../../../controller/ui-state.ts'
 import { canAnnotate, openFocusView } from '../state.ts'
-import { setDetailedStatus } from './design-status.ts'
+import { setWorkflowStatus } from './design-status.ts'
 
 /** Distance between the menu and the element that opened it, in px. */
 const GAP = 4
@@ -24,40 +24,44 @@ export function designStatusOf({ engine }: EditorController, id: string) {
  */
 export function statusMenuEntries(
   ed: EditorController,
-  ids: readonly string[],
+  designIds: readonly string[],
   t: (text: string) => string,
 ): MenuEntry[] {
-  const statuses = ids.map((id) => designStatusOf(ed, id))
+  const statuses = designIds.map((id) => designStatusOf(ed, id))
   const [first] = statuses
   const isShared = statuses.every(({ workflow }) => workflow === first?.workflow)
   return createStatusMenu({
     workflow: isShared ? (first?.workflow ?? null) : undefined,
-    status: ids.length === 1 ? (first?.status ?? null) : null,
+    status: designIds.length === 1 ? (first?.status ?? null) : null,
     devMode: modeOf(ed) === 'dev',
     maySet: canAnnotate(ed),
   }).map((entry) => (entry === '-' ? entry : { ...entry, label: t(entry.label) }))
 }
 
-export function runStatusMenuEntry(ed: EditorController, ids: readonly string[], chosen: string): void {
-  const workflow = statusOfMenuEntry(chosen)
-  if (workflow !== undefined) return setDetailedStatus(ed, ids, workflow)
-  const [ref = ''] = ids
-  if (chosen === 'focus') return openFocusView(ed, ref)
-  if (chosen === 'compare') return ed.ui.set({ compare: { ref } })
+export function runStatusMenuEntry(
+  ed: EditorController,
+  designIds: readonly string[],
+  entryId: string,
+): void {
+  const workflow = statusOfMenuEntry(entryId)
+  if (workflow !== undefined) return setWorkflowStatus(ed, designIds, workflow)
+  const [ref = ''] = designIds
+  if (entryId === 'focus') return openFocusView(ed, ref)
+  if (entryId === 'compare') return ed.ui.set({ compare: { ref } })
   setMode(ed, 'dev')
-  ed.engine.setSelection([...ids])
+  ed.engine.setSelection([...designIds])
 }
 
 /** Menu in which the status of a design is chosen. */
 export function StatusMenu() {
   const asked = useUi((ui) => ui.statusMenu)
-  return asked ? <Menu key={asked.ref} asked={asked} /> : null
+  return asked ? <StatusContextMenu key={asked.ref} asked={asked} /> : null
 }
 
-function Menu({ asked }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
+function StatusContextMenu({ asked: request }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
   const t = useT()
   const ed = useEditor()
-  const { ref, x, y, height } = asked
+  const { ref, x, y, height } = request
   const choose = (id: string) => {
     ed.ui.set({ statusMenu: null })
     runStatusMenuEntry(ed, [ref], id)
@@ -69,7 +73,7 @@ function Menu({ asked }: { asked: NonNullable<EditorUiState['statusMenu']> }) {
       entries={statusMenuEntries(ed, [ref], t)}
       onSelect={choose}
       onClose={() => {
-        if (ed.ui.get().statusMenu === asked) ed.ui.set({ statusMenu: null })
+        if (ed.ui.get().statusMenu === request) ed.ui.set({ statusMenu: null })
       }}
     />
   )

@@ -14,7 +14,7 @@ import type { EditorController } from '../../../controller/controller.ts'
 
 type StatusToSet = Parameters<typeof planStatusWrites>[1]
 
-function readMarkTargets({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
+function readStatusTargets({ engine }: EditorController, ids: readonly string[]): MarkTarget[] {
   return engine
     .readNodes(ids, { fields: ['name', 'pluginData', 'sectionStatusInfo', 'editInfo'] })
     .map(({ guid: id, name = '', pluginData, sectionStatusInfo, editInfo }) => ({
@@ -28,7 +28,7 @@ function readMarkTargets({ engine }: EditorController, ids: readonly string[]): 
 
 /** Returns the status that all of these designs have, or "mixed" if they differ. */
 export const commonStatusOf = (ed: EditorController, ids: readonly string[]) =>
-  commonDevStatus(readMarkTargets(ed, ids))
+  commonDevStatus(readStatusTargets(ed, ids))
 
 /** Makes a change that belongs to the previous one, so that both are undone together. */
 type WriteJoiner = (write: () => void) => void | Promise<void>
@@ -37,14 +37,14 @@ type WriteJoiner = (write: () => void) => void | Promise<void>
  * Sets the status of designs as one undo step, and notifies people who follow the file. Also saves a version of the
  * file, with which later changes can be compared. Resolves when the version's id is stored in the designs.
  */
-export function setDesignStatus(
+export function setStatusAndSaveVersion(
   ed: EditorController,
-  ids: readonly string[],
+  designIds: readonly string[],
   status: StatusToSet,
   options: MarkOptions = {},
-  join: WriteJoiner = (write) => addToLatestUndoStep(ed, write),
+  joinUndoStep: WriteJoiner = (write) => addToLatestUndoStep(ed, write),
 ): Promise<void> {
-  const targets = ed.engine.destroyed ? [] : readMarkTargets(ed, ids)
+  const targets = ed.engine.destroyed ? [] : readStatusTargets(ed, designIds)
   if (!targets.length) return Promise.resolve()
   const { label, workflow, writes } = planStatusWrites(targets, status, options, Date.now())
   const taken = new Set<string>()
@@ -57,18 +57,19 @@ export function setDesignStatus(
   const { source } = ed
   for (const report of createStatusReports(marked, status, options))
     source.devMode?.reportStatus(report).catch((error) => console.warn('editor: status not told', error))
-  return title ? saveVersionOfStatus(ed, marked, title, join) : Promise.resolve()
+  return title ? saveVersionOfStatus(ed, marked, title, joinUndoStep) : Promise.resolve()
 }
 
 async function saveVersionOfStatus(
   ed: EditorController,
-  marked: readonly MarkTarget[],
+  designTargets: readonly MarkTarget[],
   title: string,
-  join: WriteJoiner,
+  joinUndoStep: WriteJoiner,
 ): Promise<void> {
   try {
     const version = await ed.source.saveVersion?.({ title })
-    if (version && !ed.engine.destroyed) await join(() => storeVersionId(ed, marked, version.id))
+    if (version && !ed.engine.destroyed)
+      await joinUndoStep(() => storeVersionId(ed, designTargets, version.id))
   } catch (error) {
     console.warn('editor: no version kept', error)
   }
@@ -78,12 +79,16 @@ async function saveVersionOfStatus(
  * Stores the version's id in the designs. The version can't be found by its time later, because the clocks of the
  * service and this device differ.
  */
-function storeVersionId({ engine }: EditorController, marked: readonly MarkTarget[], version: string): void {
-  const ids = marked.map(({ id }) => id)
+function storeVersionId(
+  { engine }: EditorController,
+  designTargets: readonly MarkTarget[],
+  versionId: string,
+): void {
+  const ids = designTargets.map(({ id }) => id)
   // Skip designs that have lost their status in the meantime.
   for (const { guid, pluginData } of engine.readNodes(ids, { fields: ['pluginData'] }))
     if (statusIn(pluginData, null))
-      engine.setProps([guid], { pluginData: setStatusVersion(pluginData, version) })
+      engine.setProps([guid], { pluginData: setStatusVersion(pluginData, versionId) })
 }
 
 /** Adds a change to the latest undo step, because undoing it separately would make no sense. */
@@ -94,11 +99,11 @@ function addToLatestUndoStep({ engine }: EditorController, write: () => void): v
 }
 
 /** Sets one of the more detailed statuses that the file's owner can choose. Null removes the status. */
-export function setDetailedStatus(
+export function setWorkflowStatus(
   ed: EditorController,
   ids: readonly string[],
   workflow: string | null,
 ): void {
   const status = devStatusForOwnerStatus(workflow)
-  void setDesignStatus(ed, ids, status === 'NONE' ? null : status, { workflow })
+  void setStatusAndSaveVersion(ed, ids, status === 'NONE' ? null : status, { workflow })
 }

@@ -76,17 +76,17 @@ function customStyleMenuEntries(
 
 function runStyleMenuItem(
   ed: EditorController,
-  id: string,
-  refs: readonly string[],
+  itemId: string,
+  layerIds: readonly string[],
   targets: readonly PresetTarget[],
   clips: readonly AnimationClip[],
 ) {
   stylePreviewOf(ed).stop()
-  const [verb, style = ''] = id.includes('|') ? id.split('|') : ['style', id]
+  const [verb, style = ''] = itemId.includes('|') ? itemId.split('|') : ['style', itemId]
   if (verb === 'create') createCustomStyle(ed, clips)
   else if (verb === 'update') updateCustomStyle(ed, style, clips)
   else if (verb === 'delete') removeCustomStyle(ed, style)
-  else applyAnimationStyle(ed, style, refs, targets)
+  else applyAnimationStyle(ed, style, layerIds, targets)
 }
 
 /** The Design tab's section with a layer's animations, and menus for adding more. */

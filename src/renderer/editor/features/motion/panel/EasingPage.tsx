@@ -61,17 +61,17 @@ interface Segment {
  */
 function selectedSegmentsOf(
   model: TimelineModel | null,
-  ids: readonly string[],
-  layers: readonly string[],
+  selectedIds: readonly string[],
+  layerIds: readonly string[],
 ): Segment[] {
-  if (!model || !ids.length) return []
+  if (!model || !selectedIds.length) return []
   return model.layers
-    .filter(({ node }) => layers.includes(node))
+    .filter(({ node }) => layerIds.includes(node))
     .flatMap(({ node, tracks }) =>
       tracks.flatMap(({ keyframes }) =>
         keyframes.flatMap((key, i) => {
           const before = keyframes[i - 1]
-          if (!before || !ids.includes(key.id)) return []
+          if (!before || !selectedIds.includes(key.id)) return []
           return {
             id: key.id,
             node,
@@ -226,7 +226,7 @@ function EasingPage({ easing, variable, layer, progress, onChange, onBack }: Pag
         )}
       </div>
       {presets && (
-        <EasingPresets
+        <EasingPresetsPopover
           anchor={presets}
           current={easing}
           bound={variable ?? null}
@@ -290,7 +290,7 @@ interface PresetsProps {
   onClose: () => void
 }
 
-function EasingPresets(props: PresetsProps) {
+function EasingPresetsPopover(props: PresetsProps) {
   const { anchor, current, bound, layer, onHover, onPick, onBind, onCreate, onClose } = props
   const t = useT()
   const [tab, setTab] = useState<'presets' | 'libraries'>(bound ? 'libraries' : 'presets')

@@ -3,7 +3,7 @@ import { useT } from '../../../../design/index.ts'
 import { useCurrentPage, useEditor } from '../../../controller/hooks.ts'
 import type { CommentsController } from '../../comments/controller.ts'
 import { commentsOf, openLinkedThread } from '../../comments/service.ts'
-import { timelineMarksOf } from '../../comments/view.ts'
+import { commentMarksOnTimeline } from '../../comments/view.ts'
 import type { TimelineContext } from './types.ts'
 
 /**
@@ -20,7 +20,7 @@ function CommentMarkerButtons({ comments, at }: { comments: CommentsController; 
   const ed = useEditor()
   const page = useCurrentPage(ed.store)
   const view = useSyncExternalStore(comments.subscribe, comments.get)
-  return timelineMarksOf(view, page).map(({ id, number, timeMs }) => {
+  return commentMarksOnTimeline(view, page).map(({ id, number, timeMs }) => {
     const timeUs = timeMs * 1000
     return (
       <button

@@ -19,7 +19,7 @@ import {
   dragLayerBar,
 } from '../../../timeline/drags.ts'
 import { formatTime, frameDurationUs } from '../../../timeline/timeline-times.ts'
-import { followDrag } from './follow-drag.ts'
+import { trackDrag } from './follow-drag.ts'
 import type { TimelineContext } from './types.ts'
 
 /**
@@ -114,7 +114,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         const time = instance.offsetUs + dx / scale.pxPerUs
         act.moveInstance(node, Math.round(snap(time, moved.shiftKey, others)), final)
       }
-      followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
+      trackDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
     }
     return (
       <TimelineBar
@@ -145,7 +145,7 @@ export function LayerLane({ layer, at }: { layer: TimelineLayer; at: TimelineCon
         final,
       )
     }
-    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    trackDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <TimelineBar
@@ -178,7 +178,7 @@ export function ClipLane({ clip, at }: { clip: AnimationClip; at: TimelineContex
         final,
       )
     }
-    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    trackDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   return (
     <TimelineBar
@@ -204,10 +204,10 @@ export function AudioLane({
   clips: AudioClip[]
   at: TimelineContext
 }) {
-  return clips.map((clip) => <AudioBar key={clip.id} track={track} clip={clip} at={at} />)
+  return clips.map((clip) => <AudioClipBar key={clip.id} track={track} clip={clip} at={at} />)
 }
 
-function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at: TimelineContext }) {
+function AudioClipBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at: TimelineContext }) {
   const t = useT()
   const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { scale, view, act, snap } = at
@@ -231,7 +231,7 @@ function AudioBar({ track, clip, at }: { track: AudioTrack; clip: AudioClip; at:
         final,
       )
     }
-    followDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
+    trackDrag(event, { move: move(false), end: move(true), cancel: act.cancel })
   }
   const name = clip.name || t('Audio')
   return (
@@ -297,7 +297,7 @@ export function TrackLane({
   ))
 }
 
-interface KeyProps {
+interface KeyframeProps {
   layer: TimelineLayer
   keyframe: TimelineKeyframe
   at: TimelineContext
@@ -306,7 +306,7 @@ interface KeyProps {
 const STEP = 'M4.5 11.5H11.5V4.5'
 const CURVE = 'M4.5 11.5C8 11.5 8 4.5 11.5 4.5'
 
-function EasingSegment({ layer, keyframe, from, at }: KeyProps & { from: TimelineKeyframe }) {
+function EasingSegment({ layer, keyframe, from, at }: KeyframeProps & { from: TimelineKeyframe }) {
   const t = useT()
   const { scale, view, act } = at
   const x = scale.x(from.timeUs) + DIAMOND_WIDTH_PX / 2
@@ -349,7 +349,7 @@ function EasingSegment({ layer, keyframe, from, at }: KeyProps & { from: Timelin
   )
 }
 
-function KeyframeHandle({ layer, keyframe, at }: KeyProps) {
+function KeyframeHandle({ layer, keyframe, at }: KeyframeProps) {
   const t = useT()
   const [dragged, setDragged] = useState(false)
   const { scale, view, act, snap, durationUs } = at
@@ -384,7 +384,7 @@ function KeyframeHandle({ layer, keyframe, at }: KeyProps) {
       setDragged(false)
       act.cancel()
     }
-    followDrag(event, { move: move(false), end: move(true), cancel })
+    trackDrag(event, { move: move(false), end: move(true), cancel })
   }
   return (
     <button

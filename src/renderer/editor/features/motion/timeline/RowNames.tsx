@@ -24,7 +24,7 @@ import type { TimelineContext } from './types.ts'
 /** Indentation of a layer's name for each level of the layer tree, in px. */
 const INDENT_PX = 12
 
-export function LayerRowName({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
+export function LayerRowHeader({ layer, at }: { layer: TimelineLayer; at: TimelineContext }) {
   const t = useT()
   const ed = useEditor()
   const { act, view } = at
@@ -79,7 +79,7 @@ export function LayerRowName({ layer, at }: { layer: TimelineLayer; at: Timeline
   )
 }
 
-export function AnimationRowName({
+export function AnimationRowHeader({
   layer,
   clip,
   at,
@@ -111,7 +111,7 @@ export function AnimationRowName({
  * Returns whether a track animates position or scale, and whether it combines X and Y. Only these tracks can be split
  * into one for each axis, or combined again. Null for others.
  */
-function splittableTrackKind({ field }: TimelineTrack) {
+function splittableTrackInfo({ field }: TimelineTrack) {
   const match = field.type === 'PROPERTY' ? /^(TRANSLATION|SCALE)_(XY|X|Y)$/.exec(field.name) : null
   return (
     match && ({ kind: match[1] === 'SCALE' ? 'SCALE' : 'POSITION', combined: match[2] === 'XY' } as const)
@@ -122,7 +122,7 @@ function splittableTrackKind({ field }: TimelineTrack) {
  * Returns a layer's position, which is shown as the value of its position track. The track itself stores the distance
  * that the layer has moved, but the Design tab shows positions too. Null for other tracks.
  */
-function absolutePositionOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
+function absolutePositionValueOf(ed: EditorController, { node }: TimelineLayer, { field }: TimelineTrack) {
   if (field.type !== 'PROPERTY' || field.name !== 'TRANSLATION_XY') return null
   const transform = ed.store.readNode(node)?.transform
   return transform ? ({ type: 'VECTOR', value: { x: transform.m02, y: transform.m12 } } as const) : null
@@ -130,7 +130,7 @@ function absolutePositionOf(ed: EditorController, { node }: TimelineLayer, { fie
 
 const stopEvent = (event: MouseEvent) => event.stopPropagation()
 
-export function TrackRowName({
+export function TrackRowHeader({
   layer,
   track,
   at,
@@ -146,7 +146,7 @@ export function TrackRowName({
   const { timeUs, readOnly, model } = view
   const here = keyframeAtPlayhead(track, timeUs, model.snappingFps)
   const [before, after] = [nextKeyframeTime(track, timeUs, -1), nextKeyframeTime(track, timeUs, 1)]
-  const vector = splittableTrackKind(track)
+  const vector = splittableTrackInfo(track)
   return (
     <div
       className="timeline-name"
@@ -169,7 +169,7 @@ export function TrackRowName({
         <span className="timeline-value">
           {formatTrackValue(
             track,
-            absolutePositionOf(ed, layer, track) ?? trackValueAt(track.keyframes, timeUs, track.loop),
+            absolutePositionValueOf(ed, layer, track) ?? trackValueAt(track.keyframes, timeUs, track.loop),
           )}
         </span>
       )}
@@ -213,7 +213,7 @@ export function TrackRowName({
   )
 }
 
-export function AudioRowName({
+export function AudioRowHeader({
   track,
   clips,
   at,

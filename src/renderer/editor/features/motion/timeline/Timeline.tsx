@@ -19,9 +19,9 @@ import { isAudioFile } from '../../../timeline/audio/import-sounds.ts'
 import { createTimelineRows, type TimelineRow } from '../../../timeline/timeline-rows.ts'
 import { frameDurationUs, rulerTicks, snapTime, snapToFrame } from '../../../timeline/timeline-times.ts'
 import { CommentMarkers } from './CommentMarkers.tsx'
-import { followDrag } from './follow-drag.ts'
+import { trackDrag } from './follow-drag.ts'
 import { AudioLane, ClipLane, LayerLane, TrackLane } from './Lanes.tsx'
-import { AnimationRowName, AudioRowName, LayerRowName, TrackRowName } from './RowNames.tsx'
+import { AnimationRowHeader, AudioRowHeader, LayerRowHeader, TrackRowHeader } from './RowNames.tsx'
 import { TimelineHeader } from './TimelineHeader.tsx'
 import './timeline.css'
 import type { TimelineActions, TimelineContext, TimelineView, TimeScale } from './types.ts'
@@ -162,7 +162,7 @@ export function Timeline({ view, act, height, className }: Props) {
     const seek = (moved: { clientX: number }) =>
       act.seek(Math.min(durationUs, Math.max(0, snapToFrame(timeAt(moved), rate))))
     seek(event)
-    followDrag(event, { threshold: 0, move: seek })
+    trackDrag(event, { threshold: 0, move: seek })
   }
   const dragDuration = (event: PointerEvent) => {
     if (event.button !== 0 || readOnly) return
@@ -196,7 +196,7 @@ export function Timeline({ view, act, height, className }: Props) {
       cancelAnimationFrame(frame)
       setDragged(null)
     }
-    followDrag(event, {
+    trackDrag(event, {
       threshold: 0,
       move: (moved) => {
         clientX = moved.clientX
@@ -226,7 +226,7 @@ export function Timeline({ view, act, height, className }: Props) {
     setSelectedTrack(null)
     if (readOnly) return
     const { clientX, clientY } = event
-    followDrag(event, {
+    trackDrag(event, {
       move(moved, dx, dy) {
         const box = new DOMRect(
           Math.min(clientX, moved.clientX),
@@ -437,7 +437,7 @@ const RowView = memo(function RowView({
   const isSelected = row.kind === 'track' && row.track.id === at.selectedTrack
   return (
     <div className="timeline-row" style={{ top }}>
-      <RowName row={row} at={at} />
+      <RowHeader row={row} at={at} />
       <div
         className="timeline-lane"
         data-kind={row.kind}
@@ -450,11 +450,11 @@ const RowView = memo(function RowView({
   )
 })
 
-function RowName({ row, at }: { row: TimelineRow; at: TimelineContext }) {
-  if (row.kind === 'layer') return <LayerRowName layer={row.layer} at={at} />
-  if (row.kind === 'clip') return <AnimationRowName layer={row.layer} clip={row.clip} at={at} />
-  if (row.kind === 'track') return <TrackRowName layer={row.layer} track={row.track} at={at} />
-  return <AudioRowName track={row.track} clips={row.clips} at={at} />
+function RowHeader({ row, at }: { row: TimelineRow; at: TimelineContext }) {
+  if (row.kind === 'layer') return <LayerRowHeader layer={row.layer} at={at} />
+  if (row.kind === 'clip') return <AnimationRowHeader layer={row.layer} clip={row.clip} at={at} />
+  if (row.kind === 'track') return <TrackRowHeader layer={row.layer} track={row.track} at={at} />
+  return <AudioRowHeader track={row.track} clips={row.clips} at={at} />
 }
 
 function Lane({ row, at }: { row: TimelineRow; at: TimelineContext }) {

@@ -54,7 +54,7 @@ export function TimelineHeader({ at }: { at: TimelineContext }) {
         shortcut="Space"
         onClick={act.togglePlay}
       />
-      <TimeField view={view} onSeek={act.seek} />
+      <PlayheadTimeField view={view} onSeek={act.seek} />
       <span
         className="timeline-length"
         data-outside={isOutside ? '' : undefined}
@@ -87,12 +87,14 @@ export function TimelineHeader({ at }: { at: TimelineContext }) {
         onClick={() => setSettings(!settings)}
       />
       <IconButton icon="24.chevron.down" label={t('Collapse timeline')} onClick={act.close} />
-      {settings && <TimelineSettings at={at} anchor={button.current} onClose={() => setSettings(false)} />}
+      {settings && (
+        <TimelineSettingsPopover at={at} anchor={button.current} onClose={() => setSettings(false)} />
+      )}
     </div>
   )
 }
 
-function TimeField({ view, onSeek }: { view: TimelineView; onSeek: (timeUs: number) => void }) {
+function PlayheadTimeField({ view, onSeek }: { view: TimelineView; onSeek: (timeUs: number) => void }) {
   const t = useT()
   const { timeUs } = useSyncExternalStore(view.playhead.subscribe, view.playhead.get)
   const rate = view.model.snappingFps
@@ -123,7 +125,7 @@ const formatRounded = (value: number, digits: number) =>
  * A popover with the timeline's settings: the unit of time, the grid that keyframes snap to, and what happens at the
  * end.
  */
-function TimelineSettings({ at, anchor, onClose }: SettingsProps) {
+function TimelineSettingsPopover({ at, anchor, onClose }: SettingsProps) {
   const t = useT()
   const { view, act } = at
   const { unit, model, readOnly } = view

@@ -10,7 +10,7 @@ import { importAudioFiles } from '../../../timeline/audio/import-sounds.ts'
 import { audioLibraryOf, type MotionHost, motionHostOf } from '../../../timeline/motion-host.ts'
 import type { TimeUnit } from '../../../timeline/timeline-times.ts'
 import { NO_TIMELINE_SELECTION } from '../timeline-selection.ts'
-import { followDrag } from './follow-drag.ts'
+import { trackDrag } from './follow-drag.ts'
 import { Timeline } from './Timeline.tsx'
 import type { TimelineActions } from './types.ts'
 
@@ -206,7 +206,7 @@ function TimelinePanelContent() {
   const resize = (event: PointerEvent) => {
     if (event.button !== 0) return
     event.preventDefault()
-    followDrag(event, { threshold: 0, move: (_, __, dy) => act.keep({ height: height - dy }) })
+    trackDrag(event, { threshold: 0, move: (_, __, dy) => act.keep({ height: height - dy }) })
   }
   return (
     <section

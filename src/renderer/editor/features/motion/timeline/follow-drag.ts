@@ -15,11 +15,11 @@ interface DragHandlers {
 }
 
 /** Follows a drag until the user releases the button, even if the pointer leaves the element. */
-export function followDrag(
-  press: ReactPointerEvent,
+export function trackDrag(
+  pressEvent: ReactPointerEvent,
   { move, end, cancel, threshold = DRAG_THRESHOLD_PX }: DragHandlers,
 ): void {
-  const { clientX, clientY, pointerId } = press
+  const { clientX, clientY, pointerId } = pressEvent
   const over = new AbortController()
   let moving = threshold === 0
   const follow = (event: PointerEvent) => {

@@ -20,8 +20,8 @@ import {
 import {
   CHANNEL_FIELDS,
   combinedTrackKind,
-  existingKeyframes,
   keyframeFieldOf,
+  readScriptKeyframes,
   toKeyframeValue,
   valueWithoutAnimation,
 } from './channels.ts'
@@ -42,7 +42,7 @@ const LAYER_ID = /^\d+[:-]\d+$/
  * Returns the id of the top-level frame whose timeline the script changes. This is the requested frame, or else that of
  * the first layer that the script mentions or that is selected.
  */
-function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
+function requireTimelineRoot(env: ToolEnv, { nodeId, frameId, tweens }: Args): string {
   const given = nodeId ?? frameId
   const rootOf = (id: string) => timelineOf(env, id)?.root
   if (given != null)
@@ -67,14 +67,14 @@ function timelineRootFor(env: ToolEnv, { nodeId, frameId, tweens }: Args): strin
   )
 }
 
-function countTextElements({ type, textData }: NodeRecord, split: TextPart): number | null {
+function countTextElements({ type, textData }: NodeRecord, textPart: TextPart): number | null {
   if (type !== 'TEXT') return null
   const text = textData?.characters ?? ''
-  if (split === 'CHARACTER') return [...text.replaceAll(/\s/g, '')].length
-  return split === 'WORD' ? text.split(/\s+/).filter(Boolean).length : text.split(/[\n\u2028]/).length
+  if (textPart === 'CHARACTER') return [...text.replaceAll(/\s/g, '')].length
+  return textPart === 'WORD' ? text.split(/\s+/).filter(Boolean).length : text.split(/[\n\u2028]/).length
 }
 
-function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptDocument {
+function createScriptDocument(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>): ScriptDocument {
   const layers = [...nodes.values()].map(
     ({ guid: id, name = '', parentIndex }): ScriptLayer => ({ id, name, parent: parentIndex?.guid ?? null }),
   )
@@ -83,7 +83,7 @@ function createScriptHost(env: ToolEnv, nodes: ReadonlyMap<string, NodeRecord>):
     resolve: (targets, at) => findTargetLayers(layers, targets, at),
     staticValueOf: (id, channel) => valueWithoutAnimation(nodeOf(id), channel),
     existingKeyframesOf: (id, channel) =>
-      existingKeyframes(nodeOf(id), timelineLayerOf(env, id)?.tracks ?? [], channel),
+      readScriptKeyframes(nodeOf(id), timelineLayerOf(env, id)?.tracks ?? [], channel),
     countTextParts: (id, split) => countTextElements(nodeOf(id), split),
   }
 }
@@ -112,7 +112,7 @@ function writeLayerKeyframes(env: ToolEnv, node: NodeRecord, { channels, origin,
 }
 
 export function animateTool(env: ToolEnv, args: Args): ToolResult {
-  const root = timelineRootFor(env, args)
+  const root = requireTimelineRoot(env, args)
   const { mode = 'replace', tweens, defaults } = args
   if (mode !== 'replace' && mode !== 'merge')
     rejectCall(
@@ -130,7 +130,7 @@ export function animateTool(env: ToolEnv, args: Args): ToolResult {
   )
   let script: CompiledScript
   try {
-    script = compileScript({ tweens, defaults }, createScriptHost(env, nodes), {
+    script = compileScript({ tweens, defaults }, createScriptDocument(env, nodes), {
       offset,
       merge: mode === 'merge',
     })

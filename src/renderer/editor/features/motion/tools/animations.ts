@@ -88,16 +88,16 @@ export function addAnimationTool(env: ToolEnv, args: Args): ToolResult {
  * Returns the layer that has the given animation: `nodeId`, or without it the layer found in the timeline of the
  * selected layer.
  */
-function layerOfAnimation(env: ToolEnv, nodeId: unknown, animation: string): string {
+function requireAnimationLayer(env: ToolEnv, nodeId: unknown, animationId: string): string {
   if (nodeId != null) return normalizeLayerId(nodeId)
   const [selected] = env.ed.selection
   const found =
     selected &&
-    timelineOf(env, selected)?.layers.find(({ clips }) => clips.some(({ id }) => id === animation))?.node
+    timelineOf(env, selected)?.layers.find(({ clips }) => clips.some(({ id }) => id === animationId))?.node
   return (
     found ||
     rejectCall(
-      `Pass nodeId: the layer animation ${animation} is on (get_motion lists each layer's animations).`,
+      `Pass nodeId: the layer animation ${animationId} is on (get_motion lists each layer's animations).`,
     )
   )
 }
@@ -105,7 +105,7 @@ function layerOfAnimation(env: ToolEnv, nodeId: unknown, animation: string): str
 export function editAnimationTool(env: ToolEnv, args: Args): ToolResult {
   const id = normalizeLayerId(args.animationId ?? args.id)
   if (!id) rejectCall("edit_animation: animationId (get_motion lists each layer's animations).")
-  const layer = layerOfAnimation(env, args.nodeId, id)
+  const layer = requireAnimationLayer(env, args.nodeId, id)
   const style = args.style ?? args.styleId
   const change = {
     ...timingArgsOf(args),
@@ -126,7 +126,7 @@ export function removeAnimationsTool(env: ToolEnv, args: Args): ToolResult {
   const ids = listed.map(normalizeLayerId).filter(Boolean)
   if (ids.length === 0)
     rejectCall("remove_animations: animationIds (get_motion lists each layer's animations).")
-  const owners = ids.map((id) => layerOfAnimation(env, args.nodeId, id))
+  const owners = ids.map((id) => requireAnimationLayer(env, args.nodeId, id))
   const layers = [...new Set(owners)]
   env.write(
     'Remove animation',

@@ -157,7 +157,7 @@ export function toKeyframeValue(channel: Channel, value: ChannelValue): Keyframe
   return { type: 'FLOAT', value: SPECS[channel].turned ? 0 - value : value }
 }
 
-export function existingKeyframes(
+export function readScriptKeyframes(
   node: NodeRecord,
   tracks: readonly TimelineTrack[],
   channel: Channel,

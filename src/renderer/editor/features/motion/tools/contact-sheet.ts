@@ -35,14 +35,14 @@ export interface SheetLayout {
 }
 
 export function sheetLayout(
-  count: number,
+  frameCount: number,
   { width, height }: { width: number; height: number },
   maxSize: number,
   requestedColumns?: number,
 ): SheetLayout {
-  const square = Math.max(1, Math.round(Math.sqrt((count * height) / width)))
-  const columns = Math.min(count, Math.max(1, Math.round(requestedColumns ?? square)))
-  const rows = Math.ceil(count / columns)
+  const square = Math.max(1, Math.round(Math.sqrt((frameCount * height) / width)))
+  const columns = Math.min(frameCount, Math.max(1, Math.round(requestedColumns ?? square)))
+  const rows = Math.ceil(frameCount / columns)
   const across = (maxSize - PAD * (columns + 1)) / (columns * width)
   const down = (maxSize - PAD * (rows + 1) - LABEL_HEIGHT * rows) / (rows * height)
   return { columns, rows, scale: Math.min(across, down, 2) }
@@ -61,7 +61,12 @@ function drawText(sheet: EnginePixels, x: number, y: number, text: string) {
 }
 
 /** Copies a frame to a position on the sheet. Transparent areas become white. */
-function copyOntoWhite(sheet: EnginePixels, { pixels, width, height }: EnginePixels, x: number, y: number) {
+function compositeOntoWhite(
+  sheet: EnginePixels,
+  { pixels, width, height }: EnginePixels,
+  x: number,
+  y: number,
+) {
   for (let row = 0; row < height; row++)
     for (let column = 0; column < width; column++) {
       const from = (row * width + column) * 4
@@ -81,7 +86,7 @@ const blankImage = (width: number, height: number): EnginePixels => ({
 
 export function withWhiteBackground(frame: EnginePixels): EnginePixels {
   const picture = blankImage(frame.width, frame.height)
-  copyOntoWhite(picture, frame, 0, 0)
+  compositeOntoWhite(picture, frame, 0, 0)
   return picture
 }
 
@@ -91,7 +96,7 @@ export function withWhiteBackground(frame: EnginePixels): EnginePixels {
  */
 export function drawContactSheet(
   frames: readonly EnginePixels[],
-  times: readonly number[],
+  timesInSeconds: readonly number[],
   { columns, rows }: SheetLayout,
 ): EnginePixels {
   const width = Math.max(...frames.map((frame) => frame.width))
@@ -101,8 +106,8 @@ export function drawContactSheet(
   for (const [i, frame] of frames.entries()) {
     const x = PAD + (i % columns) * (width + PAD)
     const y = PAD + Math.floor(i / columns) * (height + LABEL_HEIGHT + PAD)
-    drawText(sheet, x + 1, y + 3, timeLabel(times[i]!))
-    copyOntoWhite(sheet, frame, x, y + LABEL_HEIGHT)
+    drawText(sheet, x + 1, y + 3, timeLabel(timesInSeconds[i]!))
+    compositeOntoWhite(sheet, frame, x, y + LABEL_HEIGHT)
   }
   return sheet
 }

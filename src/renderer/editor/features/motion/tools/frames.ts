@@ -15,26 +15,31 @@ const MAX_WAIT_MS = 8000
 const RETRY_MS = 60
 const GIF_MAX_SIDE_PX = 480
 
-export function frameTimesOf({ times, count }: Args, duration: number): number[] {
+export function parseFrameTimes({ times, count }: Args, durationSeconds: number): number[] {
   if (Array.isArray(times) && times.length > 0) {
     if (times.length > MAX_FRAMES) rejectCall(`get_motion_frames: at most ${MAX_FRAMES} times`)
     return times.map((time: unknown, i) =>
       typeof time === 'number' && Number.isFinite(time) && time >= 0
-        ? Math.min(time, duration)
+        ? Math.min(time, durationSeconds)
         : rejectCall(`times[${i}]: seconds, 0 or more`),
     )
   }
   const n = Math.round(numberInRange(count, 1, MAX_FRAMES, 6))
-  return Array.from({ length: n }, (_, k) => (n === 1 ? 0 : (duration * k) / (n - 1)))
+  return Array.from({ length: n }, (_, k) => (n === 1 ? 0 : (durationSeconds * k) / (n - 1)))
 }
 
-async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[], scale: number) {
+async function renderFrames(
+  { ed }: ToolEnv,
+  rootId: string,
+  timesInSeconds: readonly number[],
+  scale: number,
+) {
   const { engine } = ed
   const frames: (EnginePixels & { lacking?: MissingContent })[] = []
   const began = performance.now()
-  for (const time of times) {
+  for (const time of timesInSeconds) {
     const at = toMicroseconds(time)
-    let frame = engine.motionRenderFrame(root, at, scale)
+    let frame = engine.motionRenderFrame(rootId, at, scale)
     // fonts and images may still be loading, so wait for them before drawing the first frame
     while (
       !frame &&
@@ -44,9 +49,9 @@ async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[
     ) {
       await new Promise((next) => setTimeout(next, RETRY_MS))
       if (engine.destroyed) return rejectCall('The file is closing.')
-      frame = engine.motionRenderFrame(root, at, scale)
+      frame = engine.motionRenderFrame(rootId, at, scale)
     }
-    frame ??= engine.motionRenderFrame(root, at, scale, { allowPending: true })
+    frame ??= engine.motionRenderFrame(rootId, at, scale, { allowPending: true })
     frames.push(frame ?? rejectCall("get_motion_frames: the frame couldn't be drawn."))
   }
   return frames
@@ -54,14 +59,14 @@ async function drawFrames({ ed }: ToolEnv, root: string, times: readonly number[
 
 async function renderGifPreview(
   { ed }: ToolEnv,
-  root: string,
+  rootId: string,
   name: string,
-  side: number,
+  longerSide: number,
 ): Promise<ToolFile | string> {
   if (!isExportAllowed(ed)) return EXPORT_FORBIDDEN_ERROR
-  const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_MAX_SIDE_PX / side) } as const
+  const size = { type: 'CONTENT_SCALE', value: Math.min(1, GIF_MAX_SIDE_PX / longerSide) } as const
   const settings = { format: 'GIF', size, fps: 24, quality: 'MEDIUM', loop: true } as const
-  const { bytes, error } = await renderAnimated(ed, { root, name, settings })
+  const { bytes, error } = await renderAnimated(ed, { root: rootId, name, settings })
   if (!bytes) return error
   return { name: `${name || 'Animation'} preview.gif`, data: bytes, mimeType: 'image/gif' }
 }
@@ -71,7 +76,7 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
   const size = env.ed.engine.readNode(root, { fields: ['size'] })?.size
   const box = { width: Math.max(1, size?.x ?? 1), height: Math.max(1, size?.y ?? 1) }
   const duration = toSeconds(durationUs)
-  const times = frameTimesOf(args, duration)
+  const times = parseFrameTimes(args, duration)
   const isSheet = args.sheet !== false
   const maxSize = numberInRange(args.maxSize, 128, 2048, isSheet ? 1024 : 512)
   const asked = typeof args.columns === 'number' ? args.columns : undefined
@@ -81,7 +86,7 @@ export async function getMotionFramesTool(env: ToolEnv, args: Args): Promise<Too
     : { columns: 1, rows: 1, scale: Math.min(maxSize / side, 2) }
   if (layout.scale * Math.min(box.width, box.height) < 1)
     rejectCall('get_motion_frames: no room for so many pictures — take fewer times or a larger maxSize.')
-  const frames = await drawFrames(env, root, times, layout.scale)
+  const frames = await renderFrames(env, root, times, layout.scale)
   const pictures = isSheet ? [drawContactSheet(frames, times, layout)] : frames.map(withWhiteBackground)
   const content: ToolItem[] = []
   for (const picture of pictures) {

@@ -48,9 +48,9 @@ function convertTimesToSeconds(value: unknown): unknown {
  * Returns the keyframes as they are played, with presets, styles and text staggers applied. Undefined if the engine
  * can't compute them.
  */
-function playedKeyframesOf({ ed }: ToolEnv, root: string): unknown {
+function resolvedKeyframesOf({ ed }: ToolEnv, rootId: string): unknown {
   try {
-    return convertTimesToSeconds(ed.engine.motionResolved(root)) ?? undefined
+    return convertTimesToSeconds(ed.engine.motionResolved(rootId)) ?? undefined
   } catch {
     return undefined
   }
@@ -104,7 +104,7 @@ export function getMotionTool(env: ToolEnv, args: Args): ToolResult {
       entries: templates.map((entry) => ({ name: entry.name, props: entry.props })),
     })),
     units: UNITS,
-    ...(args.resolved === true && { resolved: playedKeyframesOf(env, model.root) }),
+    ...(args.resolved === true && { resolved: resolvedKeyframesOf(env, model.root) }),
   })
 }
 

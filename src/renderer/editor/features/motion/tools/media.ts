@@ -28,7 +28,7 @@ import {
 
 const CANT_DECODE = "add_audio: the file couldn't be decoded (AAC, MP3, WAV or M4A)."
 
-function audioBytesOf({ data, path }: Args): Uint8Array {
+function parseAudioBytes({ data, path }: Args): Uint8Array {
   if (typeof data !== 'string')
     return rejectCall(
       `add_audio: give \`path\` (an AAC, MP3, WAV or M4A file in your working folder) or \`data\` (base64 bytes)${typeof path === 'string' ? " — this path wasn't read by the app" : ''}`,
@@ -58,7 +58,7 @@ async function readAudioDuration({ ed }: ToolEnv, bytes: Uint8Array): Promise<nu
 export async function addAudioTool(env: ToolEnv, args: Args): Promise<ToolResult> {
   const { ed } = env
   const { root, audio } = requestedTimeline(env, args, 'add_audio')
-  const bytes = audioBytesOf(args)
+  const bytes = parseAudioBytes(args)
   const offset = offsetArg(args.offset, 'offset')
   const name = (typeof args.name === 'string' && args.name.trim().slice(0, 120)) || 'Audio'
   const duration = await readAudioDuration(env, bytes)
@@ -133,7 +133,7 @@ export function editAudioTool(env: ToolEnv, args: Args): ToolResult {
   })
 }
 
-function exportSettingsOf(args: Args): AnimatedSettings {
+function parseExportSettings(args: Args): AnimatedSettings {
   const format = String(args.format ?? 'MP4').toUpperCase() as AnimatedSettings['format']
   if (!ANIMATED_FORMATS.includes(format)) rejectCall(`format: one of ${ANIMATED_FORMATS.join(', ')}`)
   const fps = optionalNumberArg(args.fps, 'fps') ?? 30
@@ -159,7 +159,7 @@ export async function exportAnimationTool(env: ToolEnv, args: Args): Promise<Too
   const { ed } = env
   if (!isExportAllowed(ed)) rejectCall(EXPORT_FORBIDDEN_ERROR)
   const { root, rootName, durationUs, playback } = requestedTimeline(env, args, 'export_animation')
-  const settings = exportSettingsOf(args)
+  const settings = parseExportSettings(args)
   const name = (typeof args.name === 'string' && args.name.trim()) || rootName
   const { bytes, error, notes } = await renderAnimated(ed, { root, name, settings })
   if (!bytes) return rejectCall(`export_animation: ${error}`)

@@ -31,7 +31,7 @@ const describeSound = ({ id, name, offsetUs, durationUs, volume }: AudioClip) =>
   volumeDb: gainToRoundedDb(volume),
 })
 
-export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
+export function suggestSoundsTool(env: ToolEnv, args: Args): ToolResult {
   const { root, rootName, audio } = requestedOrSelectedTimeline(env, args, 'score_motion')
   const fps = typeof args.fps === 'number' && args.fps > 0 ? Math.min(120, args.fps) : undefined
   const score = analyzeTimelineForSound(env.ed, root, fps)
@@ -44,7 +44,7 @@ export function scoreMotionTool(env: ToolEnv, args: Args): ToolResult {
 
 type RequestedSound = { recipe: SoundRecipe; placement: Placement; times: number }
 
-function parseSounds(sounds: unknown, seconds: number, playback: string): RequestedSound[] {
+function parseSounds(sounds: unknown, timelineSeconds: number, playback: string): RequestedSound[] {
   if (!Array.isArray(sounds) || sounds.length === 0 || sounds.length > MAX_SOUNDS)
     return rejectCall(`sounds: a list of 1 to ${MAX_SOUNDS} sounds {type, at …}`)
   return sounds.map((sound: unknown, i) => {
@@ -53,7 +53,7 @@ function parseSounds(sounds: unknown, seconds: number, playback: string): Reques
     try {
       resolveRecipe(recipe)
       return {
-        ...fitMusicToTimeline(recipe, seconds, playback),
+        ...fitMusicToTimeline(recipe, timelineSeconds, playback),
         placement: { at, align, volumeDb, name } as Placement,
       }
     } catch (error) {

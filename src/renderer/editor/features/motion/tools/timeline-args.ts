@@ -43,20 +43,22 @@ const timelineOfLayer = (env: ToolEnv, id: string, tool: string): TimelineModel 
   rejectCall(`${tool}: ${id} isn't in a top-level frame (a page's direct child holds the timeline).`)
 
 /** Returns the timeline of the top-level frame that contains the layer named in a tool's arguments. */
-export function requestedTimeline(env: ToolEnv, { nodeId, nodeIds }: Args, tool: string): TimelineModel {
+export function requestedTimeline(env: ToolEnv, { nodeId, nodeIds }: Args, toolName: string): TimelineModel {
   const id = normalizeLayerId(nodeId ?? (Array.isArray(nodeIds) ? nodeIds[0] : undefined))
   if (!id)
-    return rejectCall(`${tool}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`)
+    return rejectCall(
+      `${toolName}: nodeId — the top-level frame (or any layer in it) whose timeline this is.`,
+    )
   requireLayers(env, [id], [])
-  return timelineOfLayer(env, id, tool)
+  return timelineOfLayer(env, id, toolName)
 }
 
 /** Like `requestedTimeline`, but for tools that only read. If the arguments name no layer, the selected one is used. */
 export const requestedOrSelectedTimeline = (env: ToolEnv, args: Args, tool: string): TimelineModel =>
   requestedTimeline(env, args.nodeId == null ? { nodeId: env.ed.selection[0] } : args, tool)
 
-export function timelineSummary(env: ToolEnv, layer: string) {
-  const model = timelineOf(env, layer)
+export function timelineSummary(env: ToolEnv, layerId: string) {
+  const model = timelineOf(env, layerId)
   if (!model) return null
   const { timelineId: id, rootName: frame, durationUs, playback } = model
   return { id, frame, duration: toSeconds(durationUs), playback }
@@ -65,10 +67,10 @@ export function timelineSummary(env: ToolEnv, layer: string) {
 export const MAX_DURATION_S = 600
 
 /** Makes the timeline longer if it ends before `end`, which is in seconds. Must be called within `env.write`. */
-export function extendTimelineTo(env: ToolEnv, layer: string, end: number): void {
-  const model = timelineOf(env, layer)
-  if (!model || toMicroseconds(end) <= model.durationUs) return
-  if (end > MAX_DURATION_S)
-    rejectCall(`A timeline lasts at most ${MAX_DURATION_S} s, and this would end at ${end} s.`)
-  updateTimelineSettings(motionWriterOf(env), layer, { duration: end })
+export function extendTimelineTo(env: ToolEnv, layerId: string, endSeconds: number): void {
+  const model = timelineOf(env, layerId)
+  if (!model || toMicroseconds(endSeconds) <= model.durationUs) return
+  if (endSeconds > MAX_DURATION_S)
+    rejectCall(`A timeline lasts at most ${MAX_DURATION_S} s, and this would end at ${endSeconds} s.`)
+  updateTimelineSettings(motionWriterOf(env), layerId, { duration: endSeconds })
 }

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createTestAgent } from '../../../agents/tools/fixture.ts'
 import { registerFeature } from '../../../registry.ts'
 import { drawContactSheet, sheetLayout } from './contact-sheet.ts'
-import { frameTimesOf } from './frames.ts'
+import { parseFrameTimes } from './frames.ts'
 import { tools } from './index.ts'
 
 let forget = () => {}
@@ -187,9 +187,9 @@ test('lists the cues of an animation for sound, and warns if the timeline is sil
 })
 
 test('draws frames on one sheet, each below its time', () => {
-  expect(frameTimesOf({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
-  expect(frameTimesOf({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
-  expect(frameTimesOf({ count: 0 }, 3)).toEqual([0])
+  expect(parseFrameTimes({}, 3)).toEqual([0, 0.6, 1.2, 1.8, 2.4, 3].map((time) => expect.closeTo(time)))
+  expect(parseFrameTimes({ times: [0.5, 99] }, 3)).toEqual([0.5, 3])
+  expect(parseFrameTimes({ count: 0 }, 3)).toEqual([0])
   expect(sheetLayout(6, { width: 1920, height: 1080 }, 1024)).toMatchObject({ columns: 2, rows: 3 })
   expect(sheetLayout(4, { width: 100, height: 100 }, 1024, 10)).toMatchObject({ columns: 4, rows: 1 })
   expect(sheetLayout(16, { width: 10, height: 1000 }, 128, 1).scale).toBeLessThan(0)

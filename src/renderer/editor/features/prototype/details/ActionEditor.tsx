@@ -17,7 +17,7 @@ import type {
 } from '../../../../../shared/schema/index.ts'
 import { Checkbox, Icon, NumericInput, Select, TextInput, useT } from '../../../../design/index.ts'
 import { useEditor, useNodes } from '../../../controller/hooks.ts'
-import { useDestinations, variantDestinations, videoDestinations } from '../destinations.ts'
+import { useActionDestinations, variantDestinations, videoDestinations } from '../destinations.ts'
 import { CLOSE_ON_OUTSIDE_CLICK, OVERLAY_POSITIONS } from '../options.ts'
 import { Row } from '../Row.tsx'
 import { AnimationEditor } from './AnimationEditor.tsx'
@@ -95,7 +95,9 @@ export function ActionEditor({ source, action, trigger, conditional, onChange }:
         <OverlaySettings overlay={action.transitionNodeID} />
       )}
       {animated && <AnimationEditor action={action} trigger={trigger} onChange={onChange} />}
-      {(kind === 'NAVIGATE' || kind === 'CHANGE_TO') && <StateOptions action={action} onChange={onChange} />}
+      {(kind === 'NAVIGATE' || kind === 'CHANGE_TO') && (
+        <TransitionStateOptions action={action} onChange={onChange} />
+      )}
     </>
   )
 }
@@ -109,7 +111,7 @@ function DestinationRow({
   onChange,
 }: RowsProps & { source: string; kind: ActionKind }) {
   const t = useT()
-  const destinations = useDestinations(source, kind)
+  const destinations = useActionDestinations(source, kind)
   const { transitionNodeID } = action
   const known = destinations.some(({ value }) => value === transitionNodeID)
   const [elsewhere] = useNodes(transitionNodeID && !known ? [transitionNodeID] : [])
@@ -229,7 +231,7 @@ function OverlaySettings({ overlay }: { overlay: string }) {
 }
 
 /** Settings for what the next screen keeps or resets, such as scroll positions. */
-function StateOptions({ action, onChange }: RowsProps) {
+function TransitionStateOptions({ action, onChange }: RowsProps) {
   const t = useT()
   const flag = (name: StateFlag, label: string): ReactNode => (
     <Checkbox
@@ -240,12 +242,12 @@ function StateOptions({ action, onChange }: RowsProps) {
     />
   )
   return (
-    <StateSection>
+    <CollapsibleStateSection>
       {flag('transitionPreserveScroll', t('Keep scroll position'))}
       {flag('transitionResetScrollPosition', t('Reset scroll position'))}
       {flag('transitionResetInteractiveComponents', t('Reset component state'))}
       {flag('transitionResetVideoPosition', t('Reset videos'))}
-    </StateSection>
+    </CollapsibleStateSection>
   )
 }
 
@@ -255,7 +257,7 @@ type StateFlag =
   | 'transitionResetInteractiveComponents'
   | 'transitionResetVideoPosition'
 
-function StateSection({ children }: { children: ReactNode }) {
+function CollapsibleStateSection({ children }: { children: ReactNode }) {
   const t = useT()
   const [open, setOpen] = useState(false)
   return (

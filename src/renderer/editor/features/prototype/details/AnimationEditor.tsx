@@ -79,12 +79,12 @@ function initialCustomEasing(
  * Returns the action with another easing. A change to or from a spring also sets the duration, because a spring
  * determines how long it takes.
  */
-function withEasing(action: EnginePrototypeAction, type: EasingType): EnginePrototypeAction {
+function changeEasingType(action: EnginePrototypeAction, newType: EasingType): EnginePrototypeAction {
   const { easingFunction: _, ...rest } = action
-  const numbers = initialCustomEasing(type, action)
-  const next = { ...rest, easingType: type, ...(numbers && { easingFunction: numbers }) }
-  if (isSpringType(type))
-    return { ...next, transitionDuration: springSettleTime(springParametersOf(type, numbers ?? [])) }
+  const numbers = initialCustomEasing(newType, action)
+  const next = { ...rest, easingType: newType, ...(numbers && { easingFunction: numbers }) }
+  if (isSpringType(newType))
+    return { ...next, transitionDuration: springSettleTime(springParametersOf(newType, numbers ?? [])) }
   return isSpringType(action.easingType) ? { ...next, transitionDuration: DEFAULT_SECONDS } : next
 }
 
@@ -156,7 +156,7 @@ export function AnimationEditor({ action, trigger, onChange }: Props) {
                   ? value
                   : { value, label: t(EASING_LABELS[easingFromData({ easingType: value }).type]) },
               )}
-              onChange={(type) => onChange(withEasing(action, type), 'Edit easing')}
+              onChange={(type) => onChange(changeEasingType(action, type), 'Edit easing')}
             />
           </Row>
           {!curve && (

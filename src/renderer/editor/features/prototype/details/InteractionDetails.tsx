@@ -33,10 +33,10 @@ import { ActionEditor } from './ActionEditor.tsx'
 import {
   type ActionPath,
   actionAt,
-  addAction,
   addMissingElseBranches,
+  insertActionAfter,
   needsActionList,
-  pathAfterChange,
+  remapActionPath,
   removeAction,
   replaceAction,
   samePath,
@@ -72,10 +72,13 @@ function createInteractionWriter(
 }
 
 /** Returns the interactions that an instance, or a layer inside one, inherits from its component. */
-function inheritedInteractionsOf({ engine }: EditorController, layer: string): EnginePrototypeInteraction[] {
-  const { source, main } = engine.componentInfo(layer) ?? {}
+function inheritedInteractionsOf(
+  { engine }: EditorController,
+  layerId: string,
+): EnginePrototypeInteraction[] {
+  const { source, main } = engine.componentInfo(layerId) ?? {}
   return [source, main?.ref].flatMap(
-    (ref) => (ref && ref !== layer && engine.readNode(ref)?.prototypeInteractions) || [],
+    (ref) => (ref && ref !== layerId && engine.readNode(ref)?.prototypeInteractions) || [],
   )
 }
 
@@ -84,15 +87,15 @@ function inheritedInteractionsOf({ engine }: EditorController, layer: string): E
  * action if other users move it, and becomes null if they remove it. `turn` increases each time the user selects an
  * action.
  */
-function useSelectedAction(stored: readonly EnginePrototypeAction[] | undefined) {
-  const actions = useMemo(() => addMissingElseBranches(stored), [stored])
+function useSelectedAction(storedActions: readonly EnginePrototypeAction[] | undefined) {
+  const actions = useMemo(() => addMissingElseBranches(storedActions), [storedActions])
   const [chosen, setChosen] = useState<{ path: ActionPath | null; of: typeof actions; turn: number }>({
     path: { top: 0 },
     of: actions,
     turn: 0,
   })
   const { of, turn } = chosen
-  const path = chosen.path && of !== actions ? pathAfterChange(chosen.path, of, actions) : chosen.path
+  const path = chosen.path && of !== actions ? remapActionPath(chosen.path, of, actions) : chosen.path
   if (of !== actions) setChosen({ path, of: actions, turn })
   /** Selects an action. After a change to the list, `next` must be the new list, to which the path refers. */
   const selectAction = (path: ActionPath, next = actions) => setChosen({ path, of: next, turn: turn + 1 })
@@ -129,7 +132,7 @@ export function InteractionDetails({ open: asked, onClose }: Props) {
   ) => write({ ...interaction, actions: next }, ...how)
   const add = (kind: string, after = chosen ?? { top: actions.length - 1 }) => {
     if (kind === 'ANIMATION_PLAY' || kind === 'ANIMATION_PLAYHEAD') return
-    const next = addAction(actions, after, kind as ActionKind)
+    const next = insertActionAfter(actions, after, kind as ActionKind)
     setActions(next.actions, 'Add action')
     setPath(next.path, next.actions)
   }

@@ -3,10 +3,10 @@ import { actionKind } from '../../../../../shared/prototype/actions.ts'
 import type { EnginePrototypeAction } from '../../../../../shared/schema/index.ts'
 import {
   actionAt,
-  addAction,
   addMissingElseBranches,
+  insertActionAfter,
   needsActionList,
-  pathAfterChange,
+  remapActionPath,
   removeAction,
   replaceAction,
 } from './action-paths.ts'
@@ -20,11 +20,11 @@ const either: EnginePrototypeAction = {
 }
 
 test('adds an action after the selected one, in the same branch, and selects it', () => {
-  const top = addAction([back, close], { top: 0 }, 'URL')
+  const top = insertActionAfter([back, close], { top: 0 }, 'URL')
   expect(top.actions.map(actionKind)).toEqual(['BACK', 'URL', 'CLOSE'])
   expect(top.path).toEqual({ top: 1 })
 
-  const inside = addAction([either], { top: 0, branch: 0, index: 0 }, 'URL')
+  const inside = insertActionAfter([either], { top: 0, branch: 0, index: 0 }, 'URL')
   expect(inside.actions[0]!.conditionalActions![0]!.actions!.map(actionKind)).toEqual([
     'BACK',
     'URL',
@@ -32,7 +32,7 @@ test('adds an action after the selected one, in the same branch, and selects it'
   ])
   expect(inside.path).toEqual({ top: 0, branch: 0, index: 1 })
 
-  expect(addAction([], { top: 0 }, 'BACK')).toMatchObject({ actions: [back], path: { top: 0 } })
+  expect(insertActionAfter([], { top: 0 }, 'BACK')).toMatchObject({ actions: [back], path: { top: 0 } })
 })
 
 test('removing an action selects the previous one, or the conditional if its branch is empty', () => {
@@ -97,5 +97,5 @@ test.each([
     { top: 0, branch: 0, index: 0 },
   ],
 ])('finds the selected action again after a change: %s', (_, path, before, after, now) => {
-  expect(pathAfterChange(path, before, after)).toEqual(now)
+  expect(remapActionPath(path, before, after)).toEqual(now)
 })

@@ -31,39 +31,39 @@ export function actionAt(actions: Actions, { top, branch, index = 0 }: ActionPat
 }
 
 /** Returns the path of an action after the list has changed, or null if the action was removed. */
-export function pathAfterChange(
+export function remapActionPath(
   { top, branch, index }: ActionPath,
-  before: Actions,
-  after: Actions,
+  oldActions: Actions,
+  newActions: Actions,
 ): ActionPath | null {
-  const at = findNewEntryIndices(before, after)[top] ?? null
+  const at = findNewEntryIndices(oldActions, newActions)[top] ?? null
   if (at === null || branch === undefined) return at === null ? null : { top: at }
-  const [old, now] = [before[top]?.conditionalActions ?? [], after[at]?.conditionalActions ?? []]
+  const [old, now] = [oldActions[top]?.conditionalActions ?? [], newActions[at]?.conditionalActions ?? []]
   const inside = findNewEntryIndices(old, now)[branch] ?? null
   if (inside === null || index === undefined) return inside === null ? null : { top: at, branch: inside }
   const place = findNewEntryIndices(old[branch]?.actions ?? [], now[inside]?.actions ?? [])[index] ?? null
   return place === null ? null : { top: at, branch: inside, index: place }
 }
 
-function changeBranchActions(
+function updateBranchActions(
   actions: Actions,
-  top: number,
-  branch: number,
-  change: (list: Actions) => Action[],
+  actionIndex: number,
+  branchIndex: number,
+  updateList: (list: Actions) => Action[],
 ) {
-  const conditional = actions[top]
+  const conditional = actions[actionIndex]
   const branches = conditional?.conditionalActions ?? []
   const next = branches.map((each, i) =>
-    i === branch ? { ...each, actions: change(each.actions ?? []) } : each,
+    i === branchIndex ? { ...each, actions: updateList(each.actions ?? []) } : each,
   )
-  return actions.with(top, { ...conditional, conditionalActions: next })
+  return actions.with(actionIndex, { ...conditional, conditionalActions: next })
 }
 
 export function replaceAction(actions: Actions, path: ActionPath, action: Action): Action[] {
   const { top, branch, index = 0 } = path
   if (!actionAt(actions, path)) return [...actions]
   if (branch === undefined) return actions.with(top, action)
-  return changeBranchActions(actions, top, branch, (list) => list.with(index, action))
+  return updateBranchActions(actions, top, branch, (list) => list.with(index, action))
 }
 
 interface ActionsChange {
@@ -73,7 +73,7 @@ interface ActionsChange {
 }
 
 /** Adds an action after the one at `path`, in the same branch. */
-export function addAction(actions: Actions, path: ActionPath, kind: ActionKind): ActionsChange {
+export function insertActionAfter(actions: Actions, path: ActionPath, kind: ActionKind): ActionsChange {
   const { top, branch, index } = path
   const added = createActionOfKind(kind)
   if (branch === undefined || !actions[top]) {
@@ -82,14 +82,14 @@ export function addAction(actions: Actions, path: ActionPath, kind: ActionKind):
   }
   const at = index === undefined ? 0 : index + 1
   return {
-    actions: changeBranchActions(actions, top, branch, (list) => list.toSpliced(at, 0, added)),
+    actions: updateBranchActions(actions, top, branch, (list) => list.toSpliced(at, 0, added)),
     path: { top, branch, index: at },
   }
 }
 
 export function removeAction(actions: Actions, { top, branch, index = 0 }: ActionPath): ActionsChange {
   if (branch === undefined) return { actions: actions.toSpliced(top, 1), path: { top: Math.max(0, top - 1) } }
-  const next = changeBranchActions(actions, top, branch, (list) => list.toSpliced(index, 1))
+  const next = updateBranchActions(actions, top, branch, (list) => list.toSpliced(index, 1))
   const left = next[top]?.conditionalActions?.[branch]?.actions?.length ?? 0
   return { actions: next, path: left > 0 ? { top, branch, index: Math.max(0, index - 1) } : { top } }
 }

@@ -17,9 +17,9 @@ export const finishedWords = (text: string): string[] =>
  * Returns the index of the variable name that Enter inserts for the typed text, or -1 for none. An exact match takes
  * precedence. Numbers, strings, `true` and `false` are values, so no variable is suggested for them.
  */
-export function suggestedNameIndex(typed: string, names: readonly string[]): number {
+export function suggestedNameIndex(typed: string, variableNames: readonly string[]): number {
   const tokens = tokenize(typed, [])
   if (!('error' in tokens) && tokens.some(({ kind }) => kind === 'num' || kind === 'str' || kind === 'bool'))
     return -1
-  return names.length > 0 ? Math.max(0, names.indexOf(typed.trim())) : -1
+  return variableNames.length > 0 ? Math.max(0, variableNames.indexOf(typed.trim())) : -1
 }

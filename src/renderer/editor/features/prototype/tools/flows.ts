@@ -5,7 +5,7 @@ import { isScreen } from '../../../../../shared/prototype/screens.ts'
 import { keyAfter } from '../../../../../shared/schema/position-keys.ts'
 import { rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { describeFlows } from '../../../agents/tools/prototype.ts'
-import { createLookup, findSourceLayer } from './interactions.ts'
+import { createDocumentLookup, requireSourceLayer } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -18,7 +18,7 @@ const flowsResult = (env: ToolEnv, page: string, id: string): ToolResult => ({
 })
 
 export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
-  const frame = findSourceLayer(createLookup(env), args.nodeId)
+  const frame = requireSourceLayer(createDocumentLookup(env), args.nodeId)
   const page = frame.pageId
   if (!page || !isScreen({ type: frame.type, isStateGroup: frame.isStateGroup } as never, frame.parentType))
     return rejectCall(
@@ -53,7 +53,7 @@ export function setFlowTool(env: ToolEnv, args: Args): ToolResult {
 
 export function removeFlowTool(env: ToolEnv, args: Args): ToolResult {
   const { engine } = env.ed
-  const { id, name, pageId } = findSourceLayer(createLookup(env), args.nodeId)
+  const { id, name, pageId } = requireSourceLayer(createDocumentLookup(env), args.nodeId)
   if (!pageId || !engine.readNode(id, { fields: ['prototypeStartingPoint'] })?.prototypeStartingPoint)
     return rejectCall(`"${name}" is not a flow starting point.`)
   env.write('Remove starting point', () => {

@@ -23,7 +23,7 @@ import { createReactionLookup } from '../../../inspect/reaction-lookup.ts'
 type Args = Readonly<Record<string, unknown>>
 type Interaction = EnginePrototypeInteraction
 
-export const createLookup = ({ ed }: ToolEnv): DocumentLookup =>
+export const createDocumentLookup = ({ ed }: ToolEnv): DocumentLookup =>
   createReactionLookup(ed.engine, (type, given, at, problems) =>
     convertFromAgents(type, false, given, at, problems),
   )
@@ -32,11 +32,11 @@ export const createLookup = ({ ed }: ToolEnv): DocumentLookup =>
  * Returns the layer with the given id. Refuses ids that don't exist, and pages, because only layers can have
  * interactions.
  */
-export function findSourceLayer(lookup: DocumentLookup, id: unknown): FoundLayer {
+export function requireSourceLayer(lookup: DocumentLookup, layerId: unknown): FoundLayer {
   const found =
-    lookup.node(normalizeLayerId(id)) ??
+    lookup.node(normalizeLayerId(layerId)) ??
     rejectCall(
-      `nodeId: no layer ${JSON.stringify(id ?? null)} in this file (get_metadata / get_prototype list ids).`,
+      `nodeId: no layer ${JSON.stringify(layerId ?? null)} in this file (get_metadata / get_prototype list ids).`,
     )
   if (found.type === 'CANVAS' || found.type === 'DOCUMENT')
     rejectCall(`nodeId: ${found.name} is a page — interactions go on layers (a frame, a button …).`)
@@ -55,15 +55,15 @@ const refusalReason = (status: Status) =>
  */
 function writeInteractions(
   env: ToolEnv,
-  id: string,
-  live: readonly Interaction[],
-  overlays: readonly OverlaySettingsWrite[] = [],
+  layerId: string,
+  newInteractions: readonly Interaction[],
+  overlaySettings: readonly OverlaySettingsWrite[] = [],
 ) {
   const { engine } = env.ed
-  const prototypeInteractions = replaceLiveInteractions(storedInteractionsOf(env, id), live)
-  const status = engine.setProps([id], { prototypeInteractions } as WrittenFields)
+  const prototypeInteractions = replaceLiveInteractions(storedInteractionsOf(env, layerId), newInteractions)
+  const status = engine.setProps([layerId], { prototypeInteractions } as WrittenFields)
   if (status !== OK) rejectCall(`The engine refused the interactions (${refusalReason(status)}).`)
-  for (const { frame, fields } of overlays) {
+  for (const { frame, fields } of overlaySettings) {
     const written = engine.setProps([frame], fields as WrittenFields)
     if (written !== OK)
       rejectCall(`The engine refused the overlay settings on ${frame} (${refusalReason(written)}).`)
@@ -78,21 +78,21 @@ const refuseIfErrors = (errors: readonly string[]) => {
   if (errors.length > 0) rejectCall(errors.map((error) => error.replace(/^\./, '')).join('; '))
 }
 
-function interactionsResult(env: ToolEnv, ids: readonly string[]): ToolResult {
+function interactionsResult(env: ToolEnv, layerIds: readonly string[]): ToolResult {
   const nodes = env.ed.engine
-    .readNodes(ids, { fields: ['name', 'prototypeInteractions'] })
+    .readNodes(layerIds, { fields: ['name', 'prototypeInteractions'] })
     .map(({ guid, name = '', prototypeInteractions }) => ({
       nodeId: guid,
       name,
       reactions: interactionsToReactions(prototypeInteractions),
     }))
-  return { ...createTextResult({ nodes }), touched: ids }
+  return { ...createTextResult({ nodes }), touched: layerIds }
 }
 
 export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const ids = [...new Set(requireNamedLayerIds(env, args, 'add_interaction'))]
-  const lookup = createLookup(env)
-  const sources = ids.map((id) => findSourceLayer(lookup, id))
+  const lookup = createDocumentLookup(env)
+  const sources = ids.map((id) => requireSourceLayer(lookup, id))
   const { trigger, actions, action } = args
   const given = actions === undefined ? { trigger, action } : { trigger, actions }
   const errors: string[] = []
@@ -109,28 +109,32 @@ export function addInteractionTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 /** Returns the index of the interaction that the arguments specify, either by its id or by its index. */
-function requestedIndex(id: string, live: readonly Interaction[], { interactionId, index }: Args): number {
-  const count = live.length
-  if (count === 0) rejectCall(`${id} has no interactions.`)
+function requestedInteractionIndex(
+  layerId: string,
+  layerInteractions: readonly Interaction[],
+  { interactionId, index }: Args,
+): number {
+  const count = layerInteractions.length
+  if (count === 0) rejectCall(`${layerId} has no interactions.`)
   if (interactionId != null) {
-    const place = live.findIndex((each) => each.id === normalizeLayerId(interactionId))
-    const has = live.map((each) => each.id).join(', ')
+    const place = layerInteractions.findIndex((each) => each.id === normalizeLayerId(interactionId))
+    const has = layerInteractions.map((each) => each.id).join(', ')
     return place >= 0
       ? place
-      : rejectCall(`interactionId: ${id} has no interaction ${String(interactionId)} (it has ${has}).`)
+      : rejectCall(`interactionId: ${layerId} has no interaction ${String(interactionId)} (it has ${has}).`)
   }
   if (typeof index !== 'number')
     return rejectCall('index or interactionId: which interaction (get_prototype lists them).')
   if (!Number.isInteger(index) || index < 0 || index >= count)
-    rejectCall(`index: 0–${count - 1} (${id} has ${count} interaction${count === 1 ? '' : 's'}).`)
+    rejectCall(`index: 0–${count - 1} (${layerId} has ${count} interaction${count === 1 ? '' : 's'}).`)
   return index
 }
 
 export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const lookup = createLookup(env)
-  const source = findSourceLayer(lookup, args.nodeId)
+  const lookup = createDocumentLookup(env)
+  const source = requireSourceLayer(lookup, args.nodeId)
   const live = liveInteractions(storedInteractionsOf(env, source.id))
-  const place = requestedIndex(source.id, live, args)
+  const place = requestedInteractionIndex(source.id, live, args)
   if (args.trigger === undefined && args.actions === undefined)
     rejectCall('trigger and / or actions: what to change.')
   const old = live[place]!
@@ -151,9 +155,9 @@ export function updateInteractionTool(env: ToolEnv, args: Args): ToolResult {
 }
 
 export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
-  const lookup = createLookup(env)
+  const lookup = createDocumentLookup(env)
   const ids = [...new Set(requireNamedLayerIds(env, args, 'remove_interaction'))].map(
-    (id) => findSourceLayer(lookup, id).id,
+    (id) => requireSourceLayer(lookup, id).id,
   )
   const isAll = args.all === true
   if (!isAll && ids.length > 1)
@@ -161,7 +165,7 @@ export function removeInteractionTool(env: ToolEnv, args: Args): ToolResult {
   const kept = ids.map((id) => {
     if (isAll) return []
     const live = liveInteractions(storedInteractionsOf(env, id))
-    return live.toSpliced(requestedIndex(id, live, args), 1)
+    return live.toSpliced(requestedInteractionIndex(id, live, args), 1)
   })
   env.write('Remove interaction', () => {
     for (const [i, id] of ids.entries()) writeInteractions(env, id, kept[i]!)

@@ -11,7 +11,7 @@ import {
 import type { PrototypeDevice } from '../../../../../shared/schema/index.ts'
 import { agentPageOf, normalizeLayerId, rejectCall, type ToolEnv } from '../../../agents/calls/tool-env.ts'
 import { describeFlows, describeInteractions } from '../../../agents/tools/prototype.ts'
-import { createLookup } from './interactions.ts'
+import { createDocumentLookup } from './interactions.ts'
 
 type Args = Readonly<Record<string, unknown>>
 
@@ -82,17 +82,17 @@ const PROTOTYPE_FIELDS = [
 ]
 
 /** Returns a page's whole prototype: its device, its flows, and the interactions and settings of its layers. */
-function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
+function describePagePrototype({ ed: { engine } }: ToolEnv, pageId: string) {
   const {
     name = '',
     prototypeDevice = null,
     prototypeBackgroundColor: background,
-  } = engine.readNode(page, { fields: ['name', 'prototypeDevice', 'prototypeBackgroundColor'] }) ?? {}
+  } = engine.readNode(pageId, { fields: ['name', 'prototypeDevice', 'prototypeBackgroundColor'] }) ?? {}
   const nodes = engine
-    .readNodes([page], { fields: PROTOTYPE_FIELDS, subtree: true })
-    .filter(({ guid }) => guid !== page)
+    .readNodes([pageId], { fields: PROTOTYPE_FIELDS, subtree: true })
+    .filter(({ guid }) => guid !== pageId)
   return {
-    page: { id: page, name },
+    page: { id: pageId, name },
     device: prototypeDevice,
     ...(background && { backgroundColor: colorToHex(background) }),
     flows: describeFlows(nodes),
@@ -107,22 +107,22 @@ function describePrototype({ ed: { engine } }: ToolEnv, page: string) {
 }
 
 export const getPrototypeTool = (env: ToolEnv, { pageId }: Args): ToolResult =>
-  createTextResult(describePrototype(env, requestedPageId(env, pageId)))
+  createTextResult(describePagePrototype(env, requestedPageId(env, pageId)))
 
 type Fields = Record<string, unknown>
 
 function parseLayerSettings(
   env: ToolEnv,
-  nodes: unknown,
+  nodesArg: unknown,
   errors: string[],
 ): { id: string; fields: Fields }[] {
-  if (nodes === undefined) return []
-  if (!Array.isArray(nodes)) {
+  if (nodesArg === undefined) return []
+  if (!Array.isArray(nodesArg)) {
     errors.push('nodes: a list of {nodeId, …settings}')
     return []
   }
-  const lookup = createLookup(env)
-  return nodes.flatMap((each: unknown, i) => {
+  const lookup = createDocumentLookup(env)
+  return nodesArg.flatMap((each: unknown, i) => {
     const path = `nodes[${i}]`
     if (!isObject(each)) {
       errors.push(`${path}: {nodeId, …settings}`)
@@ -165,5 +165,5 @@ export function setPrototypeSettingsTool(env: ToolEnv, args: Args): ToolResult {
       if (written !== OK) rejectCall(`The engine refused the settings of ${id} (status ${written}).`)
     }
   })
-  return { ...createTextResult(describePrototype(env, page)), touched: layers.map(({ id }) => id) }
+  return { ...createTextResult(describePagePrototype(env, page)), touched: layers.map(({ id }) => id) }
 }

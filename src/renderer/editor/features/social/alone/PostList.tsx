@@ -10,7 +10,7 @@ import { NewPostButton } from '../toolbar/SocialToolbarSlot.tsx'
 import './alone.css'
 
 /** Moves the view to the post that is open, and shows a list of all posts for switching between them. */
-export function OpenPostView() {
+export function OpenPostNavigator() {
   const ed = useEditor()
   const focus = useFocusedPostId()
   useCameraForPost(focus)
@@ -18,7 +18,7 @@ export function OpenPostView() {
   return alone && isBoardShown(ed) ? <PostList focus={focus} /> : null
 }
 
-function PostList({ focus }: { focus: string | null }) {
+function PostList({ focus: openPostId }: { focus: string | null }) {
   const t = useT()
   const ed = useEditor()
   const board = useSocialBoard()
@@ -37,7 +37,7 @@ function PostList({ focus }: { focus: string | null }) {
       <ScrollArea className="social-posts-list">
         <ul aria-label={t('Posts')}>
           {rows.map(({ id, name }) => (
-            <PostListItem key={id} ed={ed} id={id} name={name} selected={id === focus} />
+            <PostListItem key={id} ed={ed} id={id} name={name} selected={id === openPostId} />
           ))}
         </ul>
       </ScrollArea>
@@ -78,9 +78,15 @@ const PostListItem = memo(function PostCell({ ed, id, name, selected }: PostCell
  * A small image of a post. With `asPlaced`, it's rotated as on the page. Screen readers skip the image, so lists must
  * name the post themselves.
  */
-export function PostThumbnail({ post, asPlaced = false }: { post: string; asPlaced?: boolean }) {
+export function PostThumbnail({
+  post,
+  asPlaced: keepsPageRotation = false,
+}: {
+  post: string
+  asPlaced?: boolean
+}) {
   const ed = useEditor()
-  const placed = asPlaced && ed.engine.readNode(post, { fields: ['transform'] })?.transform
+  const placed = keepsPageRotation && ed.engine.readNode(post, { fields: ['transform'] })?.transform
   const transform = placed
     ? `matrix(${placed.m00}, ${placed.m10}, ${placed.m01}, ${placed.m11}, 0, 0)`
     : undefined

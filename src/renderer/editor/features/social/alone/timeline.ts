@@ -8,7 +8,7 @@ import { getFocusedPostId } from '../../../social/board-camera.ts'
  * Whether to show the timeline, because the selected design is animated. On a board, this is only the case while a
  * single post is open.
  */
-function hasTimeline(ed: EditorController): boolean {
+function shouldShowTimeline(ed: EditorController): boolean {
   const { engine } = ed
   if (engine.destroyed || ed.ui.get().mode !== 'social' || !ed.selection.length) return false
   if (isBoardShown(ed)) {
@@ -27,11 +27,11 @@ function hasTimeline(ed: EditorController): boolean {
  * Shows the timeline while an animated post is selected. If the user selects an easing in it, the right panel switches
  * to the Design tab, where easings are edited.
  */
-export function attachPostTimeline(ed: EditorController): () => void {
+export function syncPostTimelineVisibility(ed: EditorController): () => void {
   const { ui, store } = ed
   let segments = ui.get().motion?.selectedSegments
   const follow = () => {
-    const shown = hasTimeline(ed)
+    const shown = shouldShowTimeline(ed)
     if (shown === (ui.get().socialTimeline === true)) return
     ui.set({ socialTimeline: shown })
     applyModeToEngine(ed)

@@ -6,9 +6,9 @@ import { IconButton, useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { canExport, openExportDialog } from '../../../social/post-menu.ts'
-import { createPost } from '../toolbar/new-post.ts'
-import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
-import { usePassToCanvas } from './canvas-events.ts'
+import { createAndSelectPost } from '../toolbar/new-post.ts'
+import { boxAttribute, useCanvasElementPositioning } from './canvas-boxes.ts'
+import { useCanvasForwardingHandlers } from './canvas-events.ts'
 import { type BoardContainer, createContainers } from './containers.ts'
 import './board.css'
 
@@ -33,11 +33,11 @@ function ContainersLayer() {
     return createContainers(layoutOfBoard(board), posts)
     // the names of the containers depend on the language and on the formats that brands define
   }, [board, locale, brands])
-  usePositionedElements(ed, layer, [containers])
+  useCanvasElementPositioning(ed, layer, [containers])
   return (
     <div ref={layer} className="social-containers">
       {containers.map(({ key, ...container }) => (
-        <Container key={key} {...container} />
+        <FormatContainer key={key} {...container} />
       ))}
     </div>
   )
@@ -63,10 +63,10 @@ function backgroundAreasOf({
   ]
 }
 
-function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardContainer, 'key'>) {
+function FormatContainer({ formatId, name, ids, frame, place, ...rest }: Omit<BoardContainer, 'key'>) {
   const t = useT()
   const ed = useEditor()
-  const through = usePassToCanvas(ed)
+  const through = useCanvasForwardingHandlers(ed)
   const viewOnly = useUi((ui) => ui.viewOnly === true)
   const exportable = useUi(() => canExport(ed))
   const { x, y, width, height } = frame
@@ -100,7 +100,7 @@ function Container({ formatId, name, ids, frame, place, ...rest }: Omit<BoardCon
           <IconButton
             icon="24.plus"
             label={t('New post in {name}', { name })}
-            onClick={() => createPost(ed, formatId, { behind: ids.at(-1), zoom: false })}
+            onClick={() => createAndSelectPost(ed, formatId, { behind: ids.at(-1), zoom: false })}
             {...through}
           />
         </div>

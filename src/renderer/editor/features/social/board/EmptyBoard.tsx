@@ -5,7 +5,7 @@ import { componentForSlot } from '../../../registry.ts'
 import { isBoardShown, layoutOfBoard, socialOf, useSocialBoard } from '../../../social/board.ts'
 import { animateCameraTo, viewFittingSection } from '../../../social/board-camera.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
-import { createPost } from '../toolbar/new-post.ts'
+import { createAndSelectPost } from '../toolbar/new-post.ts'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -47,7 +47,7 @@ export function BoardStarter() {
             tooltip={`${width} × ${height}`}
             onClick={() => {
               // if there are other designs on the page, the new post could be outside the view
-              createPost(ed, id, { zoom: !isBoardShown(ed) })
+              createAndSelectPost(ed, id, { zoom: !isBoardShown(ed) })
               // show the new post together with the free space for the next one
               const [section] = layoutOfBoard(socialOf(ed).get()).sections
               if (section && isBoardShown(ed))

@@ -21,8 +21,8 @@ import {
 import { newStepRunner } from '../../../social/post-data.ts'
 import { hasAgentsPanel } from '../../../social/post-menu.ts'
 import { ignoreProblems } from '../../../social/posts.ts'
-import { boxAttribute, usePositionedElements } from './canvas-boxes.ts'
-import { usePassToCanvas } from './canvas-events.ts'
+import { boxAttribute, useCanvasElementPositioning } from './canvas-boxes.ts'
+import { useCanvasForwardingHandlers } from './canvas-events.ts'
 
 /** Distance in px that the pointer may move during a click. */
 const CLICK_TOLERANCE_PX = 4
@@ -31,7 +31,7 @@ const CLICK_TOLERANCE_PX = 4
  * On a board, shows a badge on each post for opening it. While a single post is open, shows a pin for each problem that
  * was found in it.
  */
-export function BadgesOrPins() {
+export function PostBadgesOrProblemPins() {
   const ed = useEditor()
   const focus = useFocusedPostId()
   const { posts } = useSocialBoard()
@@ -54,8 +54,8 @@ function PostBadges({ rows }: { rows: readonly BoardPost[] }) {
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
   const { refs } = useEngineSelection(ed.store)
-  usePositionedElements(ed, layer, [rows])
-  useBadgePointer(ed, layer, rows)
+  useCanvasElementPositioning(ed, layer, [rows])
+  useBadgePointerEvents(ed, layer, rows)
   const selected = new Set(refs)
   const label = t('Open in the asset view')
   return (
@@ -97,18 +97,18 @@ const containsPoint = (post: BoardPost, x: number, y: number) =>
  * Makes the badges react to the pointer. The canvas still receives all pointer events, so this only observes whether
  * they happen over a badge.
  */
-function useBadgePointer(
+function useBadgePointerEvents(
   ed: EditorController,
-  layer: RefObject<HTMLDivElement | null>,
-  rows: readonly BoardPost[],
+  layerRef: RefObject<HTMLDivElement | null>,
+  boardPosts: readonly BoardPost[],
 ) {
   useEffect(() => {
     let press: { x: number; y: number; post: string } | null = null
     let hovered: string | null = null
     let hot: Element | null = null
-    const cellOf = (id: string) => layer.current?.querySelector<HTMLElement>(`[data-post="${id}"]`)
+    const cellOf = (id: string) => layerRef.current?.querySelector<HTMLElement>(`[data-post="${id}"]`)
     const badgeAt = ({ clientX, clientY }: PointerEvent): HTMLElement | null => {
-      for (const badge of layer.current?.querySelectorAll<HTMLElement>(
+      for (const badge of layerRef.current?.querySelectorAll<HTMLElement>(
         '[data-hovered] > *, [data-selected] > *',
       ) ?? []) {
         const { left, right, top, bottom } = badge.getBoundingClientRect()
@@ -118,12 +118,14 @@ function useBadgePointer(
     }
     const follow = (event: PointerEvent) => {
       // hide the badges while a button is pressed, because they don't move with a post that is being dragged
-      layer.current?.toggleAttribute('data-pressed', event.buttons !== 0)
+      layerRef.current?.toggleAttribute('data-pressed', event.buttons !== 0)
       const area = ed.canvas?.getBoundingClientRect()
       if (!area || ed.engine.destroyed) return
       const { x, y } = canvasToPagePoint(ed, event.clientX - area.left, event.clientY - area.top)
       const over =
-        event.target === ed.canvas ? (rows.findLast((post) => containsPoint(post, x, y))?.id ?? null) : null
+        event.target === ed.canvas
+          ? (boardPosts.findLast((post) => containsPoint(post, x, y))?.id ?? null)
+          : null
       if (over !== hovered) {
         if (hovered) cellOf(hovered)?.removeAttribute('data-hovered')
         if (over) cellOf(over)?.setAttribute('data-hovered', '')
@@ -161,7 +163,7 @@ function useBadgePointer(
       if (hovered) cellOf(hovered)?.removeAttribute('data-hovered')
       hot?.removeAttribute('data-hot')
     }
-  }, [ed, layer, rows])
+  }, [ed, layerRef, boardPosts])
 }
 
 // ---------------------------------------------------------------- pins for problems
@@ -191,23 +193,23 @@ function positionPins(element: HTMLElement, { x, y }: BoardPost, camera: Camera)
   }
 }
 
-function useCameraPlacement(
+function useRepositionOnCameraChange(
   ed: EditorController,
-  layer: RefObject<HTMLElement | null>,
-  rows: readonly BoardPost[],
-  place: typeof positionPins,
+  layerRef: RefObject<HTMLElement | null>,
+  boardPosts: readonly BoardPost[],
+  positionElement: typeof positionPins,
 ) {
   useEffect(() => {
-    const byId = new Map(rows.map((row) => [row.id, row]))
+    const byId = new Map(boardPosts.map((row) => [row.id, row]))
     const placeAll = () => {
-      for (const element of layer.current?.querySelectorAll<HTMLElement>('[data-post]') ?? []) {
+      for (const element of layerRef.current?.querySelectorAll<HTMLElement>('[data-post]') ?? []) {
         const row = byId.get(element.dataset.post ?? '')
-        if (row) place(element, row, ed.store.camera)
+        if (row) positionElement(element, row, ed.store.camera)
       }
     }
     placeAll()
     return ed.store.subscribe('camera', placeAll)
-  }, [ed, layer, rows, place])
+  }, [ed, layerRef, boardPosts, positionElement])
 }
 
 /** Returns a pin's position relative to the post's bounds on the page, which also works for rotated posts. */
@@ -222,9 +224,9 @@ function ProblemPins({ rows }: { rows: readonly BoardPost[] }) {
   const t = useT()
   const ed = useEditor()
   const layer = useRef<HTMLDivElement>(null)
-  const through = usePassToCanvas(ed)
+  const through = useCanvasForwardingHandlers(ed)
   const [card, setCard] = useState<OpenProblemCard | null>(null)
-  useCameraPlacement(ed, layer, rows, positionPins)
+  useRepositionOnCameraChange(ed, layer, rows, positionPins)
   const press = (post: string, problem: string, anchor: HTMLElement) => {
     const isOpen = card?.post === post && card.problem === problem
     selectOnTheirPage(ed, [layerOfProblem(ed, problem) ?? post])

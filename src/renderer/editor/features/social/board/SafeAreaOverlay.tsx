@@ -4,7 +4,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { type BoardPost, useSocialBoard } from '../../../social/board.ts'
 import { useFocusedPostId } from '../../../social/board-camera.ts'
 import { SAFE_COLORS, safeAreaAppearance } from '../toolbar/safe-area-appearance.ts'
-import { safeAreaBandsOf, useBandTones } from './band-colors.ts'
+import { safeAreaBandsOf, useContrastingBandTones } from './band-colors.ts'
 
 const NONE: readonly BoardPost[] = []
 
@@ -23,7 +23,7 @@ export function SafeAreaOverlay() {
     [posts, focus, shown],
   )
   const isAuto = color === 'auto'
-  const tones = useBandTones(ed, isAuto ? rows : NONE)
+  const tones = useContrastingBandTones(ed, isAuto ? rows : NONE)
   useEffect(() => {
     if (ed.engine.destroyed) return
     const alpha = Math.round(opacity * 255)

@@ -23,7 +23,7 @@ export const safeAreaBandsOf = ({ data, size }: BoardPost): Insets =>
   safeAreaOf(data.formatId, size.x, size.y).insets
 
 /** Returns the hue of a colour in degrees, where red is 0. Null for greys and very dark colours. */
-function hueOf(r: number, g: number, b: number): number | null {
+function hueOfVividColor(r: number, g: number, b: number): number | null {
   const most = Math.max(r, g, b)
   const spread = most - Math.min(r, g, b)
   if (most < 0.3 || spread < 0.35 * most) return null
@@ -41,19 +41,19 @@ const isInHueRange = (hue: number, [from, to]: readonly [number, number]) =>
  */
 export function contrastingTone(
   { pixels, width, height }: Pick<EnginePixels, 'width' | 'height'> & { pixels: ArrayLike<number> },
-  size: { width: number; height: number },
-  bands: Insets,
+  postSize: { width: number; height: number },
+  safeAreaInsets: Insets,
 ): Tone {
-  const [kx, ky] = [width / Math.max(1, size.width), height / Math.max(1, size.height)]
+  const [kx, ky] = [width / Math.max(1, postSize.width), height / Math.max(1, postSize.height)]
   const counts = new Map<Tone, number>()
   let total = 0
   for (let y = 0; y < height; y++) {
-    const isAcross = y < bands.top * ky || y >= height - bands.bottom * ky
+    const isAcross = y < safeAreaInsets.top * ky || y >= height - safeAreaInsets.bottom * ky
     for (let x = 0; x < width; x++) {
-      if (!isAcross && x >= bands.left * kx && x < width - bands.right * kx) continue
+      if (!isAcross && x >= safeAreaInsets.left * kx && x < width - safeAreaInsets.right * kx) continue
       total++
       const at = (y * width + x) * 4
-      const hue = hueOf(pixels[at]! / 255, pixels[at + 1]! / 255, pixels[at + 2]! / 255)
+      const hue = hueOfVividColor(pixels[at]! / 255, pixels[at + 1]! / 255, pixels[at + 2]! / 255)
       if (hue === null) continue
       for (const { id, hues } of SAFE_COLORS)
         if (isInHueRange(hue, hues)) counts.set(id, (counts.get(id) ?? 0) + 1)
@@ -85,7 +85,10 @@ interface Measured {
 /**
  * Returns the colour for marking the bands of each visible post. The map is only replaced when a colour has changed.
  */
-export function useBandTones(ed: EditorController, rows: readonly BoardPost[]): ReadonlyMap<string, Tone> {
+export function useContrastingBandTones(
+  ed: EditorController,
+  rows: readonly BoardPost[],
+): ReadonlyMap<string, Tone> {
   const [tones, setTones] = useState<ReadonlyMap<string, Tone>>(new Map())
   const measured = useRef(new Map<string, Measured>())
   useEffect(() => {

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react'
 import type { EditorController } from '../../../controller/controller.ts'
 
 /** Position and size of an HTML element over the canvas. */
-export interface CanvasBox {
+export interface ElementPlacement {
   /** Position on the page, in page units. */
   x: number
   y: number
@@ -25,13 +25,13 @@ export interface CanvasBox {
  * Returns an attribute with the element's position, which `usePositionedElements` reads. Elements can then follow the
  * view without being rendered again.
  */
-export const boxAttribute = (place: CanvasBox) => ({ 'data-box': JSON.stringify(place) })
+export const boxAttribute = (place: ElementPlacement) => ({ 'data-box': JSON.stringify(place) })
 
 type Camera = EditorController['store']['camera']
 
 interface Placed {
   text: string
-  box: CanvasBox
+  box: ElementPlacement
   /** The camera for which the element was positioned last. */
   view: Camera
 }
@@ -41,18 +41,18 @@ const placedBoxes = new WeakMap<HTMLElement, Placed>()
  * Returns the box of an element that has to be positioned again. Null if neither its box nor the camera has changed,
  * which is the case for most elements.
  */
-function boxIfMoved(element: HTMLElement, view: Camera): CanvasBox | null {
+function takeOutdatedPlacement(element: HTMLElement, camera: Camera): ElementPlacement | null {
   const text = element.dataset.box
   if (!text) return null
   const known = placedBoxes.get(element)
   if (known?.text !== text) {
-    const place = JSON.parse(text) as CanvasBox
-    placedBoxes.set(element, { text, box: place, view })
+    const place = JSON.parse(text) as ElementPlacement
+    placedBoxes.set(element, { text, box: place, view: camera })
     return place
   }
   const { x, y, zoom } = known.view
-  if (x === view.x && y === view.y && zoom === view.zoom) return null
-  known.view = view
+  if (x === camera.x && y === camera.y && zoom === camera.zoom) return null
+  known.view = camera
   return known.box
 }
 
@@ -60,7 +60,7 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
   const view = store.camera
   const { x: left, y: top, zoom } = view
   for (const element of layer.querySelectorAll<HTMLElement>('[data-box]')) {
-    const place = boxIfMoved(element, view)
+    const place = takeOutdatedPlacement(element, view)
     if (!place) continue
     const { x, y, dx = 0, dy = 0, above, center, w, grow = 0, h } = place
     const { style } = element
@@ -78,13 +78,13 @@ function positionElements({ store }: EditorController, layer: HTMLElement) {
  * Positions the elements in a layer over the canvas that have the attribute of `boxAttribute`. This is repeated when
  * the camera moves and when `deps` change.
  */
-export function usePositionedElements(
+export function useCanvasElementPositioning(
   ed: EditorController,
-  layer: RefObject<HTMLElement | null>,
+  layerRef: RefObject<HTMLElement | null>,
   deps: readonly unknown[],
 ): void {
   useLayoutEffect(() => {
-    const place = () => layer.current && positionElements(ed, layer.current)
+    const place = () => layerRef.current && positionElements(ed, layerRef.current)
     place()
     return ed.store.subscribe('camera', place)
   }, [ed, ...deps])

@@ -8,7 +8,7 @@ const CLICK_TOLERANCE_PX = 4
  * Returns event handlers for a button over the canvas. The button only handles clicks. The wheel, drags and other mouse
  * buttons work on the canvas as if the button weren't there.
  */
-export function usePassToCanvas(ed: EditorController) {
+export function useCanvasForwardingHandlers(ed: EditorController) {
   return useMemo(() => {
     let press: globalThis.PointerEvent | null = null
     const toCanvas = (event: globalThis.PointerEvent) => {

@@ -27,9 +27,9 @@ const TOLERANCE = 0.5
 /** Returns the containers of a board. `posts` contains the size of each post, by its id. */
 export function createContainers(
   { sections, places }: BoardLayout,
-  posts: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,
+  postSizes: ReadonlyMap<string, Pick<Box, 'width' | 'height'>>,
 ): BoardContainer[] {
-  const sizeOf = (id: string) => posts.get(id) ?? { width: 0, height: 0 }
+  const sizeOf = (id: string) => postSizes.get(id) ?? { width: 0, height: 0 }
   const { pad, gap, columns } = BOARD
   return sections.flatMap(({ platform, grids }) =>
     grids.map(({ formatId, ids, x, width, column, next, nextHeight, frame }) => {

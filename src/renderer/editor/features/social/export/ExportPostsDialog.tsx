@@ -116,7 +116,7 @@ function ExportPostsForm({ ids }: { ids: readonly string[] }) {
       running.current = null
     }
   }
-  if (noted) return <ExportResults result={noted} onClose={close} />
+  if (noted) return <ExportResultsDialog result={noted} onClose={close} />
   /** Sets the preset of a post. For a carousel, this applies to all slides, because they are exported as one post. */
   const choose = (post: string, preset: string) => {
     const data = readPost(ed, post)
@@ -264,7 +264,7 @@ function QualityFields({ plan, disabled, onChange }: Omit<PlanRowProps, 'onPrese
 }
 
 /** Lists the exported posts with their errors and new warnings. It's only shown if there are any. */
-function ExportResults({ result, onClose }: { result: PostExportResult; onClose: () => void }) {
+function ExportResultsDialog({ result, onClose }: { result: PostExportResult; onClose: () => void }) {
   const t = useT()
   return (
     <Dialog

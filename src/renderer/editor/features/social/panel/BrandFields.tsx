@@ -5,7 +5,7 @@ import type { BoardPost } from '../../../social/board.ts'
 import { newStepRunner } from '../../../social/post-data.ts'
 import { applyBrandToPosts, setProductOfPosts } from '../../../social/templates/fill-posts.ts'
 import { LabelledField } from './fields.tsx'
-import { setPostsWhenPossible, writeWhenPossible } from './post-writes.ts'
+import { updatePostsWhenPossible, writeWhenPossible } from './post-writes.ts'
 
 const NO_CHOICE = ''
 
@@ -25,7 +25,7 @@ export function BrandFields({ posts, disabled }: { posts: readonly BoardPost[]; 
   const tell = (error: unknown) => showToast({ kind: 'error', message: errorText(error) })
   const applyBrand = (id: string) => {
     const next = brands?.find((each) => each.id === id)
-    if (!next) return setPostsWhenPossible(ed, ids, { brandId: null, productIds: [] })
+    if (!next) return updatePostsWhenPossible(ed, ids, { brandId: null, productIds: [] })
     try {
       writeWhenPossible(ed, () => newStepRunner(ed)('Edit post', () => applyBrandToPosts(ed, ids, next)))
     } catch (error) {

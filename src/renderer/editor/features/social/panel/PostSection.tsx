@@ -39,13 +39,13 @@ import { changePostFormat, saveOrRemoveCampaign, updatePostData } from '../../..
 import { BrandFields } from './BrandFields.tsx'
 import {
   CaptionField,
-  CommittedTextArea,
   DateTimeInput,
+  DeferredCommitTextArea,
   HashtagsField,
   LabelledField,
   ProblemList,
 } from './fields.tsx'
-import { setPostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './post-writes.ts'
+import { updatePostsWhenPossible, useCommitOnUnmount, writeWhenPossible } from './post-writes.ts'
 
 /**
  * Fields for the selected posts. If the selected layer is a template's slot, which is a layer meant to be filled with a
@@ -93,7 +93,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
   const altText = commonValue(posts, (data) => data.altText)
   const scheduledAt = commonValue(posts, (data) => data.scheduledAt)
   const publishedAt = commonValue(posts, (data) => data.publishedAt)
-  const set = (patch: Partial<PostData>) => setPostsWhenPossible(ed, ids, patch)
+  const set = (patch: Partial<PostData>) => updatePostsWhenPossible(ed, ids, patch)
   const resize = (id: string) => {
     try {
       changePostFormat(ed, newStepRunner(ed), ids, id)
@@ -178,7 +178,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         </LabelledField>
       </div>
       {campaign && (
-        <CampaignName key={campaign.id} page={board.page} campaign={campaign} disabled={disabled} />
+        <CampaignNameField key={campaign.id} page={board.page} campaign={campaign} disabled={disabled} />
       )}
       <BrandFields posts={posts} disabled={disabled} />
       <LabelledField label={t('Scheduled for')}>
@@ -198,7 +198,7 @@ function PostFields({ board, posts }: { board: SocialBoard; posts: readonly Boar
         />
       </LabelledField>
       <LabelledField label={t('Alternative text')}>
-        <CommittedTextArea
+        <DeferredCommitTextArea
           label={t('Alternative text')}
           value={typeof altText === 'string' ? altText : ''}
           rows={2}
@@ -225,7 +225,7 @@ interface CampaignNameProps {
 }
 
 /** A field for the name of a campaign, which also appears in the names of exported files. */
-function CampaignName({ page, campaign, disabled }: CampaignNameProps) {
+function CampaignNameField({ page, campaign, disabled }: CampaignNameProps) {
   const t = useT()
   const ed = useEditor()
   const rename = (text: string) => {
@@ -301,14 +301,14 @@ interface SelectedSlot {
  * Returns the settings of the selected slot. Null if several layers are selected, or if the selected layer isn't a slot
  * of a post.
  */
-function readSelectedSlot(ed: EditorController, board: readonly BoardPost[]): SelectedSlot | null {
+function readSelectedSlot(ed: EditorController, boardPosts: readonly BoardPost[]): SelectedSlot | null {
   const { selection } = ed
   const [id] = selection
-  if (!id || selection.length > 1 || !board.length) return null
+  if (!id || selection.length > 1 || !boardPosts.length) return null
   const node = ed.store.readNode(id)
   const data = parseSlot(readSocialRecord(node?.pluginData, 'slot'))
   if (!node || !data) return null
-  const posts = new Set(board.map((post) => post.id))
+  const posts = new Set(boardPosts.map((post) => post.id))
   for (const up of layerAndAncestors(ed, node.parentIndex?.guid))
     if (posts.has(up.guid))
       return { data, chars: node.type === 'TEXT' ? (node.textData?.characters ?? '').length : null }

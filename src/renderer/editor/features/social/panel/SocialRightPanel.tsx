@@ -28,7 +28,7 @@ declare module '../../../controller/ui-state.ts' {
 }
 
 /** Returns a value that depends on the selection and on the board, and keeps it up to date. */
-function useBoardValue<Value>(read: (ed: EditorController) => Value): Value {
+function useSocialSelector<Value>(selector: (ed: EditorController) => Value): Value {
   const ed = useEditor()
   const subscribe = useMemo(
     () => (listener: () => void) => {
@@ -37,13 +37,13 @@ function useBoardValue<Value>(read: (ed: EditorController) => Value): Value {
     },
     [ed],
   )
-  return useSyncExternalStore(subscribe, () => read(ed))
+  return useSyncExternalStore(subscribe, () => selector(ed))
 }
 
-const useSelectedPostCount = (): number => useBoardValue((ed) => selectedPosts(ed).length)
+const useSelectedPostCount = (): number => useSocialSelector((ed) => selectedPosts(ed).length)
 
 /** Opens the Post tab when a single post is selected, and the Design tab when a layer inside a post is selected. */
-function useAutomaticTab() {
+function useTabFollowingSelection() {
   const ed = useEditor()
   useEffect(() => {
     const follow = () => {
@@ -65,10 +65,10 @@ function useAutomaticTab() {
 export function SocialRightPanel() {
   const t = useT()
   const ed = useEditor()
-  useAutomaticTab()
-  const focus = useBoardValue((editor) => postContainingSelection(editor)?.id ?? null)
+  useTabFollowingSelection()
+  const focus = useSocialSelector((editor) => postContainingSelection(editor)?.id ?? null)
   const count = useSelectedPostCount()
-  const isAny = useBoardValue((editor) => editor.selection.length > 0)
+  const isAny = useSocialSelector((editor) => editor.selection.length > 0)
   const wanted = useUi((ui) => ui.socialPanelTab)
   const view = focus ? 'design' : count > 1 ? 'bulk' : isAny ? 'design' : 'board'
   const phone = useUi((ui) => ui.socialSideTab === 'prototype')

@@ -14,11 +14,19 @@ import { useCommitOnUnmount } from './post-writes.ts'
 const formatNumber = (value: number) => value.toLocaleString(intlLocale())
 const stopKeyEvent = (event: KeyboardEvent) => event.stopPropagation()
 
-function FieldLabel({ label, counter, over }: { label: string; counter?: string; over?: boolean }) {
+function FieldLabel({
+  label,
+  counter,
+  over: isOverLimit,
+}: {
+  label: string
+  counter?: string
+  over?: boolean
+}) {
   return (
     <div className="social-label">
       <span>{label}</span>
-      {counter !== undefined && <small data-over={over ? '' : undefined}>{counter}</small>}
+      {counter !== undefined && <small data-over={isOverLimit ? '' : undefined}>{counter}</small>}
     </div>
   )
 }
@@ -28,7 +36,7 @@ function FieldLabel({ label, counter, over }: { label: string; counter?: string;
 const twoDigits = (value: number) => String(value).padStart(2, '0')
 
 /** Converts a timestamp to the format of a `datetime-local` field, in the device's time zone. */
-function toLocalDateTime(ms: number | null): string {
+function toDateTimeInputValue(ms: number | null): string {
   if (ms === null) return ''
   const at = new Date(ms)
   const day = `${String(at.getFullYear()).padStart(4, '0')}-${twoDigits(at.getMonth() + 1)}-${twoDigits(at.getDate())}`
@@ -47,7 +55,7 @@ interface DateTimeInputProps {
  * types, for example a year that starts with 2.
  */
 export function DateTimeInput({ label, value, disabled, onCommit }: DateTimeInputProps) {
-  const shown = toLocalDateTime(value)
+  const shown = toDateTimeInputValue(value)
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => {
     if (text === shown) return
@@ -110,7 +118,7 @@ interface CommitAreaProps {
 const PAUSE_MS = 1500
 
 /** A text area that commits when it loses the focus. Escape restores the previous text. */
-export function CommittedTextArea(props: CommitAreaProps) {
+export function DeferredCommitTextArea(props: CommitAreaProps) {
   const { label, value, rows, disabled, placeholder, inPauses, onCommit, onDraft = () => {} } = props
   const [draft, setDraft] = useState<string | null>(null)
   const commit = (text: string) => text !== value && onCommit(text)
@@ -191,7 +199,7 @@ export function CaptionField({ post, format, disabled, placeholder, inPauses, on
         counter={max > 0 ? `${formatNumber(count)} / ${formatNumber(max)}` : formatNumber(count)}
         over={over}
       />
-      <CommittedTextArea
+      <DeferredCommitTextArea
         label={t('Caption')}
         value={post.caption}
         rows={4}

@@ -17,7 +17,7 @@ export function writeWhenPossible(ed: EditorController, write: () => void): void
   }
 }
 
-export const setPostsWhenPossible = (
+export const updatePostsWhenPossible = (
   ed: EditorController,
   ids: readonly string[],
   patch: Partial<PostData>,

@@ -5,8 +5,8 @@ import { useT } from '../../../../design/index.ts'
 import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { isBoardShown, layoutOfBoard, useSocialBoard } from '../../../social/board.ts'
 import { pickAndSaveBrandAvatar, saveBrandProfile, useBrandProfile } from '../../../social/profile.ts'
-import { boxAttribute, usePositionedElements } from '../board/canvas-boxes.ts'
-import { usePassToCanvas } from '../board/canvas-events.ts'
+import { boxAttribute, useCanvasElementPositioning } from '../board/canvas-boxes.ts'
+import { useCanvasForwardingHandlers } from '../board/canvas-events.ts'
 import { AvatarPicture, EditableField } from './parts.tsx'
 import './preview.css'
 
@@ -29,11 +29,11 @@ function ProfileCard() {
   const ed = useEditor()
   const board = useSocialBoard()
   const who = useBrandProfile()
-  const through = usePassToCanvas(ed)
+  const through = useCanvasForwardingHandlers(ed)
   const writes = !useUi((ui) => ui.viewOnly === true)
   const layer = useRef<HTMLDivElement>(null)
   const frame = layoutOfBoard(board).sections[0]?.grids[0]?.frame
-  usePositionedElements(ed, layer, [frame?.x, frame?.y])
+  useCanvasElementPositioning(ed, layer, [frame?.x, frame?.y])
   useEffect(() => {
     const card = layer.current?.firstElementChild as HTMLElement | null | undefined
     if (!card) return

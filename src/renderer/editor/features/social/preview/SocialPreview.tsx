@@ -13,8 +13,8 @@ import {
   saveBrandProfile,
   useBrandProfile,
 } from '../../../social/profile.ts'
-import { setPostsWhenPossible } from '../panel/post-writes.ts'
-import { createPost } from '../toolbar/new-post.ts'
+import { updatePostsWhenPossible } from '../panel/post-writes.ts'
+import { createAndSelectPost } from '../toolbar/new-post.ts'
 import { AvatarPicture, DateBadge, EditableField, PostImage } from './parts.tsx'
 import './preview.css'
 
@@ -158,7 +158,10 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
           ))}
           {writes && (
             <li>
-              <button type="button" onClick={() => createPost(ed, 'instagram.story', { zoom: false })}>
+              <button
+                type="button"
+                onClick={() => createAndSelectPost(ed, 'instagram.story', { zoom: false })}
+              >
                 <span data-new="">
                   <Icon name="24.plus" />
                 </span>
@@ -181,7 +184,7 @@ function ProfileScreen({ profile: { feed, rings, approved }, count, who, onPost,
                 type="button"
                 aria-label={t('New post')}
                 data-new=""
-                onClick={() => createPost(ed, 'instagram.post', { zoom: false })}
+                onClick={() => createAndSelectPost(ed, 'instagram.post', { zoom: false })}
               >
                 <Icon name="24.plus" />
               </button>
@@ -238,7 +241,7 @@ function PostCaption({ post, handle }: { post: BoardPost; handle: string }) {
         label={t('Caption')}
         value={caption}
         placeholder={t('Double-click to write a caption')}
-        onCommit={(text) => setPostsWhenPossible(ed, [post.id], { caption: text })}
+        onCommit={(text) => updatePostsWhenPossible(ed, [post.id], { caption: text })}
       />
       {hashtags.length > 0 && <p>{hashtags.map((tag) => `#${tag}`).join(' ')}</p>}
       {(caption.trim() || hashtags.length > 0) && (

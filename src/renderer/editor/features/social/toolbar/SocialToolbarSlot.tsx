@@ -4,7 +4,7 @@ import { useEditor, useUi } from '../../../controller/hooks.ts'
 import { componentForSlot } from '../../../registry.ts'
 import { boardBrand } from '../../../social/board-brand.ts'
 import { newPostEntries, runNewPostEntry } from './new-post.ts'
-import { runSafeAreaEntry, safeAreaEntries, toggleSafeAreas } from './safe-area-appearance.ts'
+import { applySafeAreaMenuChoice, safeAreaAppearanceMenu, toggleSafeAreas } from './safe-area-appearance.ts'
 
 declare module '../../../controller/ui-state.ts' {
   interface EditorUiState {
@@ -75,8 +75,8 @@ export function SocialToolbarButtons() {
           at={at}
           above
           label={t('Safe areas')}
-          entries={safeAreaEntries(ed)}
-          onSelect={(id) => runSafeAreaEntry(ed, id)}
+          entries={safeAreaAppearanceMenu(ed)}
+          onSelect={(id) => applySafeAreaMenuChoice(ed, id)}
           onClose={() => setAt(null)}
         />
       )}

@@ -38,16 +38,16 @@ interface MakeOptions {
  * Creates a post and selects it. Errors are shown in a toast. If `behind` is a slide of a carousel, the new post
  * becomes the next slide.
  */
-export function createPost(
+export function createAndSelectPost(
   ed: EditorController,
   formatId: string,
-  { campaignId = null, behind, zoom = true }: MakeOptions = {},
+  { campaignId = null, behind: previousPostId, zoom = true }: MakeOptions = {},
 ): void {
   if (!canWritePosts(ed)) return
   try {
     const { brands } = brandList.get()
     const format = parseBrandFormatId(formatId) && resolveFormat(formatId, brands)
-    const slide = behind ? readPost(ed, behind) : null
+    const slide = previousPostId ? readPost(ed, previousPostId) : null
     const options = {
       formatId,
       format,
@@ -63,5 +63,5 @@ export function createPost(
 }
 
 export function runNewPostEntry(ed: EditorController, id: string, campaignId: string | null = null): void {
-  if (id.startsWith(FORMAT_PREFIX)) createPost(ed, id.slice(FORMAT_PREFIX.length), { campaignId })
+  if (id.startsWith(FORMAT_PREFIX)) createAndSelectPost(ed, id.slice(FORMAT_PREFIX.length), { campaignId })
 }

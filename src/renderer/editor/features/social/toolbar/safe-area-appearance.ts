@@ -41,16 +41,16 @@ export const toggleSafeAreas = ({ ui }: EditorController): void =>
 
 const [OPACITY, COLOR] = ['opacity:', 'color:']
 
-export function runSafeAreaEntry({ ui }: EditorController, id: string): void {
+export function applySafeAreaMenuChoice({ ui }: EditorController, menuItemId: string): void {
   const look = safeAreaAppearance(ui.get())
   // show the marks when the user changes their appearance
   const set = (patch: Partial<SafeAreaLook>) =>
     ui.set({ safeAreaLook: { ...look, ...patch }, socialSafeAreas: true })
-  if (id.startsWith(OPACITY)) set({ opacity: Number(id.slice(OPACITY.length)) })
-  else if (id.startsWith(COLOR)) set({ color: id.slice(COLOR.length) })
+  if (menuItemId.startsWith(OPACITY)) set({ opacity: Number(menuItemId.slice(OPACITY.length)) })
+  else if (menuItemId.startsWith(COLOR)) set({ color: menuItemId.slice(COLOR.length) })
 }
 
-export function safeAreaEntries(ed: EditorController): MenuEntry[] {
+export function safeAreaAppearanceMenu(ed: EditorController): MenuEntry[] {
   const look = safeAreaAppearance(ed.ui.get())
   return [
     { header: t('Opacity') },
@@ -82,7 +82,7 @@ const isAppearance = (value: unknown): value is SafeAreaLook => {
  * Restores the appearance of the marks when a file is opened, and saves later changes. Returns a function that stops
  * this.
  */
-export function persistSafeAreaAppearance({ ui, source }: EditorController): () => void {
+export function restoreAndPersistSafeAreas({ ui, source }: EditorController): () => void {
   const { socialSafeAreas, safeAreaLook: kept } = source.uiState ?? {}
   ui.set({
     ...(typeof socialSafeAreas === 'boolean' && { socialSafeAreas }),

@@ -30,28 +30,28 @@ export const layerIdsArg = (env: ToolEnv, args: Args, tool: string): string[] =>
   ...new Set(requireNamedLayerIds(env, args, tool, 'get_board or get_metadata')),
 ]
 
-export function postsArg(env: ToolEnv, args: Args, tool: string): { id: string; data: PostData }[] {
-  const layers = layerIdsArg(env, args, tool).map((id) => ({ id, data: readPost(env.ed, id) }))
+export function postsArg(env: ToolEnv, args: Args, toolName: string): { id: string; data: PostData }[] {
+  const layers = layerIdsArg(env, args, toolName).map((id) => ({ id, data: readPost(env.ed, id) }))
   const others = layers.filter(({ data }) => !data).map(({ id }) => id)
   if (others.length > 0)
     rejectCall(
-      `${tool}: ${notPostsText(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
+      `${toolName}: ${notPostsText(others)} (get_board lists the posts; set_post {formatId} makes a frame one).`,
     )
   return layers.flatMap(({ id, data }) => (data ? [{ id, data }] : []))
 }
 
 /** Returns the format with the given id, which belongs to a platform or to a brand. */
-export async function formatArg(value: unknown, tool: string): Promise<SocialFormat | BrandFormat> {
+export async function formatArg(value: unknown, toolName: string): Promise<SocialFormat | BrandFormat> {
   const id = nameArg(value)
-  if (!id) rejectCall(`${tool}: formatId (list_formats lists them).`)
+  if (!id) rejectCall(`${toolName}: formatId (list_formats lists them).`)
   const found = resolveFormat(id, id.startsWith('brand:') ? await brandsRepository().list() : null)
-  return found ?? rejectCall(`${tool}: no format ${id} (list_formats lists them).`)
+  return found ?? rejectCall(`${toolName}: no format ${id} (list_formats lists them).`)
 }
 
-export async function brandArg(value: unknown, tool: string): Promise<Brand | null> {
+export async function brandArg(value: unknown, toolName: string): Promise<Brand | null> {
   const id = nameArg(value)
   if (!id) return null
-  return (await brandsRepository().get(id)) ?? rejectCall(`${tool}: no brand ${id} in the library.`)
+  return (await brandsRepository().get(id)) ?? rejectCall(`${toolName}: no brand ${id} in the library.`)
 }
 
 export const campaignArg = (env: ToolEnv, page: string, id: string, why: string): Campaign =>

@@ -46,15 +46,15 @@ interface PreparedTemplate {
   problem: string | null
 }
 
-async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promise<PreparedTemplate> {
+async function prepareTemplate({ ed }: ToolEnv, args: Args, toolName: string): Promise<PreparedTemplate> {
   const key = nameArg(args.templateKey)
   // the template may belong to a library that was added only a moment ago
   if (!templateByKey(ed, key)) await librariesOf(ed).refresh()
-  if (!templateByKey(ed, key)) rejectCall(`${tool}: no template ${key} (list_templates lists them).`)
-  const brand = await brandArg(args.brandId, tool)
+  if (!templateByKey(ed, key)) rejectCall(`${toolName}: no template ${key} (list_templates lists them).`)
+  const brand = await brandArg(args.brandId, toolName)
   const productId = nameArg(args.productId)
   const template = await ensureTemplateInFile(ed, key).catch((error) =>
-    rejectCall(`${tool}: ${errorText(error)}`),
+    rejectCall(`${toolName}: ${errorText(error)}`),
   )
   const { photos, problems } = await importProductPhotos(
     ed,
@@ -66,7 +66,7 @@ async function prepareTemplate({ ed }: ToolEnv, args: Args, tool: string): Promi
 }
 
 /** Returns the last slide of the carousel to which the new post is added. Null if the arguments don't ask for that. */
-function lastSlideOfCarousel(env: ToolEnv, args: Args, formatId: string) {
+function lastSlideOfCarouselArg(env: ToolEnv, args: Args, formatId: string) {
   if (!nameArg(args.behind)) return null
   const [{ id, data }] = postsArg(env, { nodeId: args.behind }, 'new_post') as [
     ReturnType<typeof postsArg>[0],
@@ -95,14 +95,14 @@ export async function newPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
   const campaign: Campaign | null =
     named && !wanted ? { id: newSocialId(), name: named, brandId, created: Date.now() } : null
   const campaignId = campaign?.id ?? (wanted || null)
-  lastSlideOfCarousel(env, args, formatId)
+  lastSlideOfCarouselArg(env, args, formatId)
   const { x, y } = args
   const nodeId = env.write('New post', () => {
     const { page } = ed.store
     // the current page may have changed while the template was loading, so check the campaign again
     knownCampaign(page)
     if (campaign) saveOrRemoveCampaign(ed, openStepRunner, page, campaign)
-    const slide = lastSlideOfCarousel(env, args, formatId)
+    const slide = lastSlideOfCarouselArg(env, args, formatId)
     return addPostToPage(ed, openStepRunner, {
       formatId,
       format,

@@ -31,7 +31,7 @@ import {
 } from './args.ts'
 import { describeProblems } from './reading-tools.ts'
 
-function postPatchOf(env: ToolEnv, args: Args): Partial<PostData> {
+function postPatchFromArgs(env: ToolEnv, args: Args): Partial<PostData> {
   const patch: Partial<PostData> = {}
   if (args.brandId !== undefined) patch.brandId = nameArg(args.brandId) || null
   if (args.productIds !== undefined) patch.productIds = textsArg(args.productIds)
@@ -81,7 +81,7 @@ export async function setPostTool(env: ToolEnv, args: Args): Promise<ToolResult>
       rejectCall(
         `set_post: ${node.guid} isn't a top-level frame of the current page — only those can be posts.`,
       )
-  const patch = postPatchOf(env, args)
+  const patch = postPatchFromArgs(env, args)
   env.write(
     'Edit post',
     () => {
