@@ -6,7 +6,7 @@ import type { Service } from './service.ts'
  * stored in the database, so they survive restarts and apply to all processes together. For limits per minute see
  * http/rate-limits.ts.
  */
-export async function countAttempt(
+export async function enforceAttemptLimit(
   service: Service,
   scope: string,
   kind: string,

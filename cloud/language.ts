@@ -12,11 +12,11 @@ registerCatalogue('tr', { ...branches, ...libraries, ...cloud, ...refusals, ...n
  * Creates texts in the language that a client prefers. `write` must be synchronous: the language is a global setting,
  * and another request could change it in the meantime.
  */
-export function writeInLanguage<T>(acceptLanguage: string, write: (language: 'en' | 'tr') => T): T {
+export function runWithLocale<T>(acceptLanguage: string, run: (language: 'en' | 'tr') => T): T {
   const language = /^\s*tr\b/i.test(acceptLanguage) ? 'tr' : 'en'
   setLocale(language)
   try {
-    return write(language)
+    return run(language)
   } finally {
     setLocale('en')
   }

@@ -1,12 +1,12 @@
 import { getOrCreateSetupCode, setupCodeMessage } from './accounts/operators.ts'
-import { moveToServers } from './move-to-servers.ts'
+import { migrateToPostgresAndBucket } from './move-to-servers.ts'
 import { isLoopback, readSettings, SettingError } from './settings.ts'
 import { startService } from './start.ts'
 
 try {
   const settings = readSettings(process.env)
   if (process.argv[2] === 'move') {
-    await moveToServers(settings)
+    await migrateToPostgresAndBucket(settings)
     process.exit(0)
   }
   const service = await startService(settings)

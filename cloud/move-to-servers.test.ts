@@ -5,9 +5,9 @@ import { expect, it } from 'vitest'
 import { newDocumentMessage } from '../src/shared/document/index.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
 import { parseBucketUrl } from './engines/s3.ts'
-import { moveToServers } from './move-to-servers.ts'
+import { migrateToPostgresAndBucket } from './move-to-servers.ts'
 import { startService } from './start.ts'
-import { serversForDataFolder, startTestCloud } from './testing/service.ts'
+import { ensureDatabaseForFolder, startTestCloud } from './testing/service.ts'
 
 it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
   'moves all data from a folder to servers, but only into an empty database',
@@ -18,22 +18,24 @@ it.skipIf(!process.env.MIRELO_TEST_DATABASE)(
     const bytes = new Uint8Array(encodeMessage(newDocumentMessage()))
     await before.call('owner', 'PUT /files/:key/snapshot', { params: { key }, query: { seq: '0' }, bytes })
     const [{ token }, said] = [before.people.owner, [] as string[]]
-    await expect(moveToServers(before.service.settings)).rejects.toThrow('name where everything is to go')
+    await expect(migrateToPostgresAndBucket(before.service.settings)).rejects.toThrow(
+      'name where everything is to go',
+    )
     await before.stop()
 
-    const servers = (await serversForDataFolder(data))!
+    const servers = (await ensureDatabaseForFolder(data))!
     const settings = {
       ...before.service.settings,
       database: servers.database,
       objects: parseBucketUrl(servers.objects),
       printLine: (line: string) => said.push(line),
     }
-    await moveToServers(settings)
+    await migrateToPostgresAndBucket(settings)
     expect(said).toEqual([
       expect.stringMatching(/^1 objects/),
       expect.stringContaining('The service can start'),
     ])
-    await expect(moveToServers(settings)).rejects.toThrow('isn’t empty')
+    await expect(migrateToPostgresAndBucket(settings)).rejects.toThrow('isn’t empty')
 
     const moved = await startService(settings)
     const get = (path: string) =>

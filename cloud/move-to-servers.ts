@@ -17,7 +17,12 @@ const SKIPPED_TABLES = ['nodes', 'uploads']
  * Copies all data from the data folder to the database and the bucket that the settings name. The folder stays
  * unchanged. The database must be empty, and the service must not be running.
  */
-export async function moveToServers({ data, database, objects, printLine }: Settings): Promise<void> {
+export async function migrateToPostgresAndBucket({
+  data,
+  database,
+  objects,
+  printLine,
+}: Settings): Promise<void> {
   if (!database || !objects)
     throw new SettingError('MIRELO_CLOUD_DATABASE and MIRELO_CLOUD_OBJECTS name where everything is to go.')
   const schema = await readFile(new URL('./schema.sql', import.meta.url), 'utf8')

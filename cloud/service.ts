@@ -1,15 +1,15 @@
 import type { ReservedNetworks } from './access/reserved-networks.ts'
-import type { DataKeys } from './engines/data-keys.ts'
+import type { DataKeyStore } from './engines/data-keys.ts'
 import type { Db } from './engines/db.ts'
 import type { IdentityProvider } from './engines/identity-provider.ts'
-import type { Mail } from './engines/mail.ts'
+import type { Mailer } from './engines/mail.ts'
 import type { MessageBus } from './engines/message-bus.ts'
 import type { ObjectStore } from './engines/object-store.ts'
-import type { OutgoingRequests } from './engines/outgoing-requests.ts'
-import type { RequestForwarding } from './http/request-forwarding.ts'
+import type { OutgoingHttpClient } from './engines/outgoing-requests.ts'
+import type { RequestForwarder } from './http/request-forwarding.ts'
 import type { EditorRequests } from './rooms/editor-requests.ts'
 import type { RoomRequestQueue } from './rooms/request-queue.ts'
-import type { ServiceProcesses } from './rooms/service-processes.ts'
+import type { ProcessRegistry } from './rooms/service-processes.ts'
 import type { Vault } from './secrets.ts'
 import type { Settings } from './settings.ts'
 
@@ -37,17 +37,17 @@ export interface Service {
   db: Db
   objects: ObjectStore
   bus: MessageBus
-  mail: Mail
-  keys: DataKeys
+  mail: Mailer
+  keys: DataKeyStore
   networks: ReservedNetworks
   /** Requests to servers of others, whose URLs were entered by users */
-  outside: OutgoingRequests
+  outside: OutgoingHttpClient
   /** An external identity provider for signing in, if one is configured */
   provider: IdentityProvider | null
   vault: Vault
   /** The other processes of this service, and which process each room (a file's live session) belongs to */
-  nodes: ServiceProcesses
-  passing: RequestForwarding
+  nodes: ProcessRegistry
+  passing: RequestForwarder
   line: RoomRequestQueue
   jobs: EditorRequests
   /**

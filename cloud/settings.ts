@@ -76,14 +76,14 @@ export const isLoopbackUrl = (address: string): boolean =>
 export const isLocalOnly = ({ host, origin, proxies }: Settings): boolean =>
   isLoopback(host) && proxies.length === 0 && (!origin || isLoopbackUrl(origin))
 
-function parseOrigin(text: string, name: string): string {
+function parseOrigin(text: string, settingName: string): string {
   if (URL.canParse(text) && /^https?:$/.test(new URL(text).protocol)) return new URL(text).origin
   throw new SettingError(
-    `MIRELO_CLOUD_${name} needs an address such as https://files.example.com, not “${text}”.`,
+    `MIRELO_CLOUD_${settingName} needs an address such as https://files.example.com, not “${text}”.`,
   )
 }
 
-function isProviderUrl(text: string): boolean {
+function isOidcUrlWithCredentials(text: string): boolean {
   if (!URL.canParse(text)) return false
   const { protocol, hostname, username, password } = new URL(text)
   const safe = protocol === 'https:' || (protocol === 'http:' && isLoopback(hostname))
@@ -116,7 +116,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
       'MIRELO_CLOUD_SMTP needs an address such as smtp://name:password@mail.example.com.',
     )
   const oidc = of('OIDC') ?? null
-  if (oidc && !isProviderUrl(oidc))
+  if (oidc && !isOidcUrlWithCredentials(oidc))
     throw new SettingError('MIRELO_CLOUD_OIDC needs an address such as https://client:secret@example.com.')
   const database = of('DATABASE') ?? null
   if (database && !/^postgres(ql)?:\/\/[^/]/.test(database))

@@ -3,31 +3,35 @@ import type { Server } from 'node:http'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import type { FastifyInstance } from 'fastify'
-import { openReservedNetworks } from './access/reserved-networks.ts'
+import { createReservedNetworks } from './access/reserved-networks.ts'
 import { requestBackgroundEditor } from './comments/inbox-messages.ts'
 import { acceptNotificationSockets } from './comments/notification-sockets.ts'
-import { isRightMasterKey, openDataKeys } from './engines/data-keys.ts'
+import { createDataKeyStore, isRightMasterKey } from './engines/data-keys.ts'
 import { type Db, DbError } from './engines/db.ts'
 import { createIdentityProvider } from './engines/identity-provider.ts'
-import { createFolderMail, createSmtpMail } from './engines/mail.ts'
+import { createFolderMailer, createSmtpMailer } from './engines/mail.ts'
 import { createMemoryBus, type MessageBus } from './engines/message-bus.ts'
 import { deleteUnfinished, type ObjectStore, openFolderStore } from './engines/object-store.ts'
-import { createOutgoingRequests } from './engines/outgoing-requests.ts'
+import { createOutgoingHttpClient } from './engines/outgoing-requests.ts'
 import { openPostgres } from './engines/postgres.ts'
 import { openPostgresBus } from './engines/postgres-bus.ts'
 import { createRegionalStore } from './engines/regional-store.ts'
 import { type Bucket, openBucketStore } from './engines/s3.ts'
 import { openSqlite } from './engines/sqlite.ts'
-import { deleteObject, releaseInterruptedUploads } from './files/stored-data.ts'
+import { deleteObject, releaseInterruptedUploadQuota } from './files/stored-data.ts'
 import { createHttpServer } from './http/app.ts'
-import { createRequestForwarding, noForwarding } from './http/request-forwarding.ts'
+import { createRequestForwarder, noForwarding } from './http/request-forwarding.ts'
 import { startCleanUp } from './jobs/clean-up.ts'
 import { startNotificationEmails } from './jobs/notification-emails.ts'
-import { startWebhooks } from './jobs/webhooks.ts'
+import { startWebhookDelivery } from './jobs/webhooks.ts'
 import { EditorRequests } from './rooms/editor-requests.ts'
 import { createRoomRequestQueue } from './rooms/request-queue.ts'
-import { startRooms } from './rooms/rooms.ts'
-import { createSingleProcess, registerProcess, type ServiceProcesses } from './rooms/service-processes.ts'
+import { startRoomServer } from './rooms/rooms.ts'
+import {
+  createSingleProcessRegistry,
+  type ProcessRegistry,
+  registerProcess,
+} from './rooms/service-processes.ts'
 import { openVault, type Vault } from './secrets.ts'
 import type { Service, TestSettings } from './service.ts'
 import { SettingError, type Settings } from './settings.ts'
@@ -43,14 +47,14 @@ export async function startService(settings: Settings): Promise<RunningService> 
   await mkdir(settings.data, { recursive: true, mode: 0o700 })
   const db = await openDatabase(settings)
   let app: FastifyInstance | undefined
-  let nodes: ServiceProcesses | undefined
+  let nodes: ProcessRegistry | undefined
   let bus: (MessageBus & { stop?(): Promise<void> }) | undefined
   try {
     const vault = await openVault(settings.data, settings.key)
-    await checkStoredData(settings, db, vault)
+    await requireSettingsMatchData(settings, db, vault)
     nodes = settings.database
       ? await registerProcess(db, settings.peer, vault.keyName, settings.printLine)
-      : createSingleProcess()
+      : createSingleProcessRegistry()
     const { clock } = nodes
     bus = settings.database ? await openPostgresBus(settings.database) : createMemoryBus()
     const faults: TestSettings = {
@@ -62,8 +66,8 @@ export async function startService(settings: Settings): Promise<RunningService> 
       idle: new Map(),
       dieUntold: false,
     }
-    if (!settings.peer) await releaseInterruptedUploads(db)
-    const keys = openDataKeys(db, vault)
+    if (!settings.peer) await releaseInterruptedUploadQuota(db)
+    const keys = createDataKeyStore(db, vault)
     const service: Service = {
       keys,
       faults,
@@ -78,10 +82,10 @@ export async function startService(settings: Settings): Promise<RunningService> 
       nodes,
       passing: noForwarding,
       mail: settings.smtp
-        ? createSmtpMail(settings.smtp)
-        : createFolderMail(join(settings.data, 'mail'), settings.printLine),
-      networks: openReservedNetworks(db, bus),
-      outside: createOutgoingRequests(settings),
+        ? createSmtpMailer(settings.smtp)
+        : createFolderMailer(join(settings.data, 'mail'), settings.printLine),
+      networks: createReservedNetworks(db, bus),
+      outside: createOutgoingHttpClient(settings),
       provider: settings.oidc ? createIdentityProvider(settings.oidc) : null,
       vault,
       line: createRoomRequestQueue(),
@@ -95,14 +99,14 @@ export async function startService(settings: Settings): Promise<RunningService> 
       now: () => clock() + faults.ahead,
       origin: '',
     }
-    if (!nodes.isAlone) service.passing = createRequestForwarding(nodes, service.vault)
+    if (!nodes.isAlone) service.passing = createRequestForwarder(nodes, service.vault)
     app = createHttpServer(service)
-    const rooms = startRooms(service, app.server)
+    const rooms = startRoomServer(service, app.server)
     const inbox = acceptNotificationSockets(service, app.server)
     const sockets = trackWebSockets(app.server)
     const address = await app.listen({ host: settings.host, port: settings.port })
     service.origin = settings.origin ?? address
-    const jobs = [startCleanUp(service), startNotificationEmails(service), startWebhooks(service)]
+    const jobs = [startCleanUp(service), startNotificationEmails(service), startWebhookDelivery(service)]
     const stop = async () => {
       for (const end of jobs) end()
       inbox.stop()
@@ -157,7 +161,7 @@ async function openDatabase({ database, data }: Settings): Promise<Db> {
  * Checks that the settings match the stored data. With another master key or a missing store, users couldn't open their
  * files, and new data might become unreadable.
  */
-async function checkStoredData({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
+async function requireSettingsMatchData({ data, key, objectsEu }: Settings, db: Db, vault: Vault) {
   if (!(await isRightMasterKey(db, vault)))
     throw new SettingError(
       `Organizations’ files are encrypted, and this master key doesn’t open them. ${

@@ -2,12 +2,18 @@ import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import type { FileAccess } from '../../src/shared/cloud/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { requireAccessConditions } from '../orgs/access-conditions.ts'
-import { closedFolderReason, type FolderRole, folderRoleOf } from '../orgs/folders.ts'
+import { type FolderRole, findFolderRole, findTrashedContainer } from '../orgs/folders.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { limitByOrg, limitOutsideWork, orgLimitsOf, READ_ONLY, withLinkForUser } from './org-limits.ts'
+import {
+  applyOrgPolicy,
+  orgAccessPolicyFor,
+  READ_ONLY,
+  restrictExternalEditing,
+  withEffectiveLinkAccess,
+} from './org-limits.ts'
 import { type AccessFacts, combineRights, toFileAccess } from './rights.ts'
-import { orgsForbiddingOutsideWork } from './seats.ts'
+import { orgsForbiddingExternalEdits } from './seats.ts'
 
 export interface FileRow {
   key: string
@@ -34,7 +40,7 @@ export interface FileRow {
   folder_id: string | null
 }
 
-export interface Person {
+export interface UserOrGuest {
   id: string
   guest: boolean
   /** The IP address of the request. Some organisations allow access only from their own networks. */
@@ -65,9 +71,9 @@ export interface Access {
  */
 export async function accessOf(
   service: Service,
-  person: Person,
-  key: string,
-  pass?: string,
+  user: UserOrGuest,
+  fileKey: string,
+  linkPass?: string,
   db: Db = service.db,
 ): Promise<Access> {
   const row = await firstRow(
@@ -76,30 +82,31 @@ export async function accessOf(
        LEFT JOIN users o ON o.id = f.owner_id
        LEFT JOIN members m ON m.file_key = f.key AND m.user_id = $2
        LEFT JOIN prototype_members p ON p.file_key = f.key AND p.user_id = $2 WHERE f.key = $1`,
-      [key, person.id],
+      [fileKey, user.id],
     ),
   )
   // The rows of deleted files are kept. A file without a row can still exist on clients if the service was restored
   // from a backup.
   if (!row) throw notFound({ unknown: true })
   if (row.main_key !== null)
-    return accessOfBranch(service, person, { ...row, main_key: row.main_key }, pass, db)
-  const isInTeam = row.folder_id && !person.guest && !(await isExcluded(db, key, person.id))
-  const place = isInTeam ? await folderRoleOf(db, person.id, row.folder_id!) : null
-  const bounds = await orgLimitsOf(db, row, person.id)
-  const keepers = person.guest ? new Set<string>() : await orgsForbiddingOutsideWork(db, person.id)
-  if (!bounds) return limitOutsideWork(accessFromRow(service, person, { ...row, place }, pass), keepers)
+    return accessOfBranch(service, user, { ...row, main_key: row.main_key }, linkPass, db)
+  const isInTeam = row.folder_id && !user.guest && !(await isExcluded(db, fileKey, user.id))
+  const place = isInTeam ? await findFolderRole(db, user.id, row.folder_id!) : null
+  const bounds = await orgAccessPolicyFor(db, row, user.id)
+  const keepers = user.guest ? new Set<string>() : await orgsForbiddingExternalEdits(db, user.id)
+  if (!bounds)
+    return restrictExternalEditing(accessFromRow(service, user, { ...row, place }, linkPass), keepers)
   const access = accessFromRow(
     service,
-    person,
-    { ...withLinkForUser(row, bounds, service.now()), place },
-    pass,
+    user,
+    { ...withEffectiveLinkAccess(row, bounds, service.now()), place },
+    linkPass,
   )
-  if (bounds.role !== null) await requireAccessConditions(service, db, row.org_id ?? '', person)
-  await requireOpenFolder(db, row)
+  if (bounds.role !== null) await requireAccessConditions(service, db, row.org_id ?? '', user)
+  await requireFolderNotDeleted(db, row)
   const { link_access, proto_link_access } = row
   const judged = { ...access, file: { ...access.file, link_access, proto_link_access } }
-  return limitOutsideWork(limitByOrg(judged, bounds), keepers)
+  return restrictExternalEditing(applyOrgPolicy(judged, bounds), keepers)
 }
 
 /**
@@ -108,17 +115,17 @@ export async function accessOf(
  */
 export async function accessOfAll(
   service: Service,
-  person: Person,
-  rows: readonly FileAccessRow[],
+  user: UserOrGuest,
+  files: readonly FileAccessRow[],
 ): Promise<Map<string, Access>> {
-  const keepers = person.guest ? new Set<string>() : await orgsForbiddingOutsideWork(service.db, person.id)
+  const keepers = user.guest ? new Set<string>() : await orgsForbiddingExternalEdits(service.db, user.id)
   const found = new Map<string, Access>()
-  for (const row of rows)
+  for (const row of files)
     try {
       const isPlain = row.org_id === null && row.main_key === null
       const access = isPlain
-        ? limitOutsideWork(accessFromRow(service, person, row), keepers)
-        : await accessOf(service, person, row.key)
+        ? restrictExternalEditing(accessFromRow(service, user, row), keepers)
+        : await accessOf(service, user, row.key)
       found.set(row.key, access)
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
@@ -130,8 +137,8 @@ export async function accessOfAll(
  * Throws if the file's team was deleted or its folder is in the trash. With this error, local copies stay linked to the
  * file and wait until it is restored.
  */
-async function requireOpenFolder(db: Db, { folder_id }: FileRow): Promise<void> {
-  const closed = folder_id && (await closedFolderReason(db, folder_id))
+async function requireFolderNotDeleted(db: Db, { folder_id }: FileRow): Promise<void> {
+  const closed = folder_id && (await findTrashedContainer(db, folder_id))
   if (closed === 'team')
     throw new Refusal('place_closed', 'This file’s team was deleted. An admin can restore it.')
   if (closed === 'folder')
@@ -139,8 +146,8 @@ async function requireOpenFolder(db: Db, { folder_id }: FileRow): Promise<void> 
 }
 
 /** Whether a user has access to a file by more than its link, which opens it for everybody. */
-export const hasAccessBeyondLink = (service: Service, person: Person, key: string): Promise<boolean> =>
-  accessOf(service, person, key).then(
+export const hasAccessBeyondLink = (service: Service, user: UserOrGuest, fileKey: string): Promise<boolean> =>
+  accessOf(service, user, fileKey).then(
     ({ rights, main = rights }) => !main.via.includes('link'),
     (error) => {
       if (error instanceof Refusal) return false
@@ -158,9 +165,9 @@ export function requireAccessBeyondLink({ rights }: Access): void {
     throw new Refusal('forbidden', 'Only people who were invited to this file can do that')
 }
 
-async function isExcluded(db: Db, key: string, userId: string): Promise<boolean> {
+async function isExcluded(db: Db, fileKey: string, userId: string): Promise<boolean> {
   const found = await db.all('SELECT 1 AS one FROM exclusions WHERE file_key = $1 AND user_id = $2', [
-    key,
+    fileKey,
     userId,
   ])
   return found.length > 0
@@ -172,13 +179,13 @@ async function isExcluded(db: Db, key: string, userId: string): Promise<boolean>
  */
 async function accessOfBranch(
   service: Service,
-  person: Person,
+  user: UserOrGuest,
   row: FileRow & { main_key: string },
-  pass: string | undefined,
+  linkPass: string | undefined,
   db: Db,
 ): Promise<Access> {
   if (row.deleted_at !== null) throw fileDeletedError()
-  const main = await accessOf(service, person, row.main_key, pass, db)
+  const main = await accessOf(service, user, row.main_key, linkPass, db)
   // Users who may only play the prototype have no access to branches.
   if (main.rights.prototypeOnly) throw notFound()
   const branch = await firstRow(
@@ -201,11 +208,11 @@ async function accessOfBranch(
 const fileDeletedError = () => new Refusal('gone', 'This file was deleted')
 
 /** Returns the key of the file whose list of people applies: for a branch its main file, otherwise the file itself. */
-export async function mainFileKeyOf(db: Db, key: string): Promise<string> {
+export async function mainFileKeyOf(db: Db, fileKey: string): Promise<string> {
   const row = await firstRow(
-    db.all<{ main_key: string | null }>('SELECT main_key FROM files WHERE key = $1', [key]),
+    db.all<{ main_key: string | null }>('SELECT main_key FROM files WHERE key = $1', [fileKey]),
   )
-  return row?.main_key ?? key
+  return row?.main_key ?? fileKey
 }
 
 /** A file's row together with the user's role as a member, and when the owner was suspended. */
@@ -219,20 +226,25 @@ export type FileAccessRow = FileRow & {
 }
 
 /** Determines the access to a file whose row was read already, without further queries. */
-export function accessFromRow(service: Service, person: Person, row: FileAccessRow, pass?: string): Access {
+export function accessFromRow(
+  service: Service,
+  user: UserOrGuest,
+  row: FileAccessRow,
+  linkPass?: string,
+): Access {
   if (row.deleted_at !== null) throw fileDeletedError()
   const { member_role, owner_suspended_at, place = null, plays_as, ...file } = row
   const now = service.now()
   const facts: AccessFacts = {
-    owner: file.owner_id === person.id,
+    owner: file.owner_id === user.id,
     member: member_role,
     place,
     plays: Boolean(plays_as),
     link: file.link_access,
     protoLink: file.proto_link_access,
     linkExpired: file.link_expires_at !== null && file.link_expires_at <= now,
-    passMissing: file.link_password !== null && !isLinkPassValid(service, person, file, pass),
-    guest: person.guest,
+    passMissing: file.link_password !== null && !isLinkPassValid(service, user, file, linkPass),
+    guest: user.guest,
     viewersCanCopy: file.viewers_can_copy === 1,
   }
   const rights = combineRights(facts)
@@ -249,10 +261,15 @@ export function accessFromRow(service: Service, person: Person, row: FileAccessR
  * Creates a pass for a user who has entered the password of a file's link. It is valid for this user, for the file with
  * its branches, and until the password changes.
  */
-export const createLinkPass = (service: Service, person: Person, file: FileRow): string =>
-  service.vault.sign('pass', [person.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
+export const createLinkPass = (service: Service, user: UserOrGuest, file: FileRow): string =>
+  service.vault.sign('pass', [user.id, file.family, file.pass_version], service.now() + LIFETIMES.pass)
 
-export function isLinkPassValid(service: Service, person: Person, file: FileRow, pass?: string): boolean {
-  const data = pass && service.vault.check<unknown[]>('pass', pass, service.now())
-  return Boolean(data) && JSON.stringify(data) === JSON.stringify([person.id, file.family, file.pass_version])
+export function isLinkPassValid(
+  service: Service,
+  user: UserOrGuest,
+  file: FileRow,
+  linkPass?: string,
+): boolean {
+  const data = linkPass && service.vault.check<unknown[]>('pass', linkPass, service.now())
+  return Boolean(data) && JSON.stringify(data) === JSON.stringify([user.id, file.family, file.pass_version])
 }

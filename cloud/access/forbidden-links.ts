@@ -7,24 +7,24 @@ import { deletePreviews } from '../files/previews.ts'
  * They were blocked until now, and would start to work in the new location although nobody intended that. `condition`
  * is an SQL condition that selects the files.
  */
-export async function closeForbiddenLinks(
+export async function disableForbiddenLinks(
   t: Db,
   rules: LinkRules,
   now: number,
-  condition: string,
-  args: Value[],
+  fileConditionSql: string,
+  conditionArgs: Value[],
 ) {
   const linked = await t.all<{ key: string; link_password: string | null; link_expires_at: number | null }>(
     `SELECT key, link_password, link_expires_at FROM files
-     WHERE (link_access <> 'none' OR proto_link_access <> 'none') AND (${condition})`,
-    args,
+     WHERE (link_access <> 'none' OR proto_link_access <> 'none') AND (${fileConditionSql})`,
+    conditionArgs,
   )
   for (const { key, link_password, link_expires_at: endsAt } of linked)
     if (linkRuleViolation(rules, { hasPassword: link_password !== null, endsAt }, now) !== null)
       await t.all("UPDATE files SET link_access = 'none', proto_link_access = 'none' WHERE key = $1", [key])
   const previews = await t.all<{ id: string; expires_at: number | null }>(
-    `SELECT id, expires_at FROM previews WHERE file_key IN (SELECT key FROM files WHERE ${condition})`,
-    args,
+    `SELECT id, expires_at FROM previews WHERE file_key IN (SELECT key FROM files WHERE ${fileConditionSql})`,
+    conditionArgs,
   )
   for (const { id, expires_at: endsAt } of previews)
     if (brokenPreviewRule(rules, endsAt, now) !== null) await deletePreviews(t, 'id', id)

@@ -7,7 +7,7 @@ import type { Access, FileRow } from './access.ts'
 import { canSeatEdit } from './seats.ts'
 
 /** The limits that an organisation sets for one user's access to its files, whatever the settings of a file say. */
-export interface OrgLimits {
+export interface OrgAccessPolicy {
   /** The user's role in the organisation; null for people outside it */
   role: OrgRole | null
   seat: Seat | null
@@ -16,11 +16,11 @@ export interface OrgLimits {
   settings: OrgSettings
 }
 
-export async function orgLimitsOf(
+export async function orgAccessPolicyFor(
   db: Db,
   { org_id: orgId, folder_id: folderId }: Pick<FileRow, 'org_id' | 'folder_id'>,
   userId: string,
-): Promise<OrgLimits | null> {
+): Promise<OrgAccessPolicy | null> {
   if (!orgId) return null
   const row = await firstRow(
     db.all<{
@@ -55,9 +55,9 @@ export async function orgLimitsOf(
  * Returns the file with the link access that applies to this user. Members of the organisation may have more access
  * through a link than others.
  */
-export function withLinkForUser<File extends FileRow>(
+export function withEffectiveLinkAccess<File extends FileRow>(
   file: File,
-  { role, settings }: OrgLimits,
+  { role, settings }: OrgAccessPolicy,
   now: number,
 ): File {
   if (role !== null && role !== 'guest') {
@@ -69,14 +69,18 @@ export function withLinkForUser<File extends FileRow>(
       proto_link_access: isPlayed ? file.proto_org_link_access : file.proto_link_access,
     }
   }
-  return withPublicLink(file, settings, now)
+  return withoutForbiddenLink(file, settings, now)
 }
 
 /**
  * Returns the file with the link access that applies to people outside the organisation. If the link breaks the
  * organisation's rules, it gives no access.
  */
-export function withPublicLink<File extends FileRow>(file: File, settings: OrgSettings, now: number): File {
+export function withoutForbiddenLink<File extends FileRow>(
+  file: File,
+  settings: OrgSettings,
+  now: number,
+): File {
   const link = { hasPassword: file.link_password !== null, endsAt: file.link_expires_at }
   return linkRuleViolation(settings, link, now) === null
     ? file
@@ -87,9 +91,9 @@ export function withPublicLink<File extends FileRow>(file: File, settings: OrgSe
  * Reduces the user's access to read-only if an organisation doesn't allow its members to edit files elsewhere.
  * `restrictingOrgs` contains the IDs of such organisations. A user's own files aren't affected.
  */
-export function limitOutsideWork(access: Access, restrictingOrgs: ReadonlySet<string>): Access {
+export function restrictExternalEditing(access: Access, restrictingOrgIds: ReadonlySet<string>): Access {
   const { rights, file } = access
-  if (restrictingOrgs.size === 0 || rights.role === 'owner' || restrictingOrgs.has(file.org_id ?? ''))
+  if (restrictingOrgIds.size === 0 || rights.role === 'owner' || restrictingOrgIds.has(file.org_id ?? ''))
     return access
   return { ...access, rights: { ...rights, ...READ_ONLY, capped: 'external' } }
 }
@@ -105,16 +109,16 @@ export const READ_ONLY = {
 /**
  * Reduces the user's access to read-only if their seat (the type of licence) doesn't include editing this kind of file.
  */
-export function limitBySeat(access: Access, { role, seat }: Pick<OrgLimits, 'role' | 'seat'>): Access {
+export function limitBySeat(access: Access, { role, seat }: Pick<OrgAccessPolicy, 'role' | 'seat'>): Access {
   const { rights, file } = access
   if (seat === null || canSeatEdit(file.editor_type, seat) || !rights.canEdit) return access
   const lowered = { ...READ_ONLY, canManage: role === 'admin', capped: 'seat' as const }
   return { ...access, rights: { ...rights, ...lowered } }
 }
 
-export function limitByOrg(access: Access, limits: OrgLimits): Access {
-  const { role, seat, settings } = limits
-  const { rights: lowered } = limitBySeat(access, limits)
+export function applyOrgPolicy(access: Access, policy: OrgAccessPolicy): Access {
+  const { role, seat, settings } = policy
+  const { rights: lowered } = limitBySeat(access, policy)
   const develops = lowered.canDevMode && (seat === 'dev' || seat === 'full')
   const { fileExporting } = settings
   const keeps =

@@ -23,7 +23,7 @@ export const enforcedRanges = ({ governance }: Pick<OrgState, 'governance'>): st
   return governance.governancePlus && ranges.length > 0 ? JSON.stringify(ranges) : null
 }
 
-export function openReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks {
+export function createReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks {
   let known: Promise<{ id: string; ranges: NetworkRange[] }[]> | null = null
   let readAt = 0
   bus.on('networks', () => {
@@ -66,7 +66,7 @@ export function openReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks 
       if (own.length > 0) return
       const [user] = await db.all<{ email: string }>('SELECT email FROM users WHERE id = $1', [userId])
       for (const { id, ranges } of owners) {
-        const closes = await createBlockCheck(db, id, ranges)
+        const closes = await createAccountBlockCheck(db, id, ranges)
         if (ranges.some((range) => closes(range, user?.email ?? '')))
           throw new Refusal(
             'network_restricted',
@@ -86,7 +86,7 @@ export function openReservedNetworks(db: Db, bus: MessageBus): ReservedNetworks 
  * proving that it is its own. The range therefore blocks only accounts with the organisation's own verified domains, or
  * all others if an operator of the service has added it.
  */
-async function createBlockCheck(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
+async function createAccountBlockCheck(db: Db, orgId: string, ranges: readonly NetworkRange[]) {
   const makers = ranges.map(({ createdBy }) => createdBy.id)
   const operators = await db.all<{ id: string }>(
     `SELECT id FROM users WHERE operator = 1 AND id IN ${placeholders(makers.length)}`,
@@ -102,7 +102,7 @@ async function createBlockCheck(db: Db, orgId: string, ranges: readonly NetworkR
 }
 
 /** Counts for each range how many accounts it would have blocked in the last seven days. */
-export async function countBlockedAccounts(
+export async function setBlockedAccountCounts(
   { db, now }: { db: Db; now(): number },
   orgId: string,
   ranges: NetworkRange[],
@@ -113,7 +113,7 @@ export async function countBlockedAccounts(
      WHERE s.active_at > $2 AND s.ip <> '' AND s.user_id NOT IN (SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL)`,
     [orgId, now() - WEEK_MS],
   )
-  const closes = await createBlockCheck(db, orgId, ranges)
+  const closes = await createAccountBlockCheck(db, orgId, ranges)
   for (const range of ranges) {
     const kept = others.filter(({ ip, email }) => isIpInCidr(ip, range.cidr) && closes(range, email ?? ''))
     range.wouldBlock7d = new Set(kept.map((row) => row.user_id)).size

@@ -15,10 +15,10 @@ export interface RoomNotice {
 /** Sends a notification to users who have a file open. Call this after the transaction was committed. */
 export const notifyRoom = (
   service: Service,
-  key: string,
-  to: RoomNotice['to'],
+  fileKey: string,
+  recipients: RoomNotice['to'],
   notice: Omit<Extract<FromRoom, { t: 'notice' }>, 't'>,
-) => sendRoomNotice(service, { key, to, notice: { t: 'notice', ...notice } })
+) => sendRoomNotice(service, { key: fileKey, to: recipients, notice: { t: 'notice', ...notice } })
 
 /**
  * Notifies a file's editors that a request for permission to edit was answered, so that they count the open requests

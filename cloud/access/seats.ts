@@ -6,7 +6,7 @@ export const canSeatEdit = (type: 'design' | 'buzz', seat: Seat): boolean =>
   seat === 'full' || (type === 'buzz' && seat === 'collab')
 
 /** Returns a function that says whether a user's seat allows editing a certain file of their organisation. */
-export async function createSeatCheck(
+export async function createSeatEditCheck(
   db: Db,
   { org_id: orgId, editor_type: type }: { org_id: string | null; editor_type: 'design' | 'buzz' },
 ): Promise<(userId: string) => boolean> {
@@ -19,7 +19,10 @@ export async function createSeatCheck(
 }
 
 /** Returns a user's role and seat in each of their organisations, by the organisation's ID. */
-export async function seatsOf(db: Db, userId: string): Promise<Map<string, { role: OrgRole; seat: Seat }>> {
+export async function orgMembershipsOf(
+  db: Db,
+  userId: string,
+): Promise<Map<string, { role: OrgRole; seat: Seat }>> {
   const rows = await db.all<{ id: string; role: OrgRole; seat: Seat }>(
     'SELECT org_id AS id, role, seat FROM org_people WHERE user_id = $1',
     [userId],
@@ -31,7 +34,7 @@ export async function seatsOf(db: Db, userId: string): Promise<Map<string, { rol
  * Returns the organisations that don't allow this user to edit files elsewhere. Settings contain no free text, so their
  * JSON can be searched directly.
  */
-export async function orgsForbiddingOutsideWork(db: Db, userId: string): Promise<Set<string>> {
+export async function orgsForbiddingExternalEdits(db: Db, userId: string): Promise<Set<string>> {
   const rows = await db.all<{ id: string }>(
     `SELECT o.id FROM org_people p JOIN orgs o ON o.id = p.org_id AND o.deleted_at IS NULL
      WHERE p.user_id = $1 AND p.role <> 'guest' AND o.settings LIKE '%"externalContent":"restricted"%'`,

@@ -1,6 +1,6 @@
 import type { FileInfo, FileMember, TeamPerson } from '../../src/shared/cloud/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { folderRoleOf } from '../orgs/folders.ts'
+import { findFolderRole } from '../orgs/folders.ts'
 import type { Access, FileRow } from './access.ts'
 import { membersOf } from './members.ts'
 
@@ -39,7 +39,7 @@ export async function peopleWithAccess(db: Db, file: FileRow): Promise<(FileMemb
   const key = file.main_key ?? file.key
   const members = await membersOf(db, key)
   const known = new Set(members.map(({ userId }) => userId))
-  const team = (await teamPeople(db, { ...file, key })).filter(
+  const team = (await peopleWithTeamAccess(db, { ...file, key })).filter(
     ({ userId, excluded }) => !excluded && !known.has(userId),
   )
   return [
@@ -106,7 +106,7 @@ export const canSeeEmails = ({ rights }: Pick<Access, 'rights'>): boolean =>
   rights.canEdit || (!rights.via.includes('link') && !rights.prototypeOnly)
 
 /** Returns a list of people without email addresses and open invitations, unless the user may see them. */
-export function hidePrivateDetails<P extends FileMember>(access: Access, people: P[]): P[] {
+export function hideEmailsUnlessAllowed<P extends FileMember>(access: Access, people: P[]): P[] {
   return canSeeEmails(access)
     ? people
     : people.filter(({ pending }) => !pending).map((person) => ({ ...person, email: '' }))
@@ -116,7 +116,10 @@ export function hidePrivateDetails<P extends FileMember>(access: Access, people:
  * Returns everybody who has access to a file through its team or folder, including people who were excluded from this
  * file.
  */
-export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow): Promise<TeamPerson[]> {
+export async function peopleWithTeamAccess(
+  db: Db,
+  { key, owner_id, folder_id }: FileRow,
+): Promise<TeamPerson[]> {
   if (!folder_id) return []
   const rows = await db.all<{
     id: string
@@ -140,7 +143,7 @@ export async function teamPeople(db: Db, { key, owner_id, folder_id }: FileRow):
   )
   const people: TeamPerson[] = []
   for (const { id, leads, excluded, ...person } of rows) {
-    const place = await folderRoleOf(db, id, folder_id)
+    const place = await findFolderRole(db, id, folder_id)
     if (!place) continue
     const owner = id === owner_id || leads === 1
     people.push({ ...person, userId: id, role: place.role, owner, excluded: excluded > 0 })

@@ -5,7 +5,7 @@ import { deletePreviews } from '../files/previews.ts'
 import { removeFromAllOrgs } from '../orgs/run-org-rules.ts'
 import type { Service } from '../service.ts'
 import { printSetupCodeIfNeeded } from './operators.ts'
-import { closeEndedSockets, endSessionsOfDeletedUser } from './sessions.ts'
+import { anonymizeSessions, closeEndedSockets } from './sessions.ts'
 
 const NOTIFICATION_TABLES = ['notifications', 'notification_prefs', 'comment_reads']
 
@@ -56,7 +56,7 @@ export async function deleteUser(service: Service, userId: string): Promise<void
     for (const table of own) await t.all(`DELETE FROM ${table} WHERE user_id = $1`, [userId])
     // Keep the device's entry without a user, because other accounts may use the same device.
     await t.all(`UPDATE devices SET user_id = '' WHERE user_id = $1`, [userId])
-    const ended = await endSessionsOfDeletedUser(t, userId)
+    const ended = await anonymizeSessions(t, userId)
     await t.all('DELETE FROM users WHERE id = $1', [userId])
     return { ended, scopes, commented }
   })

@@ -139,7 +139,7 @@ export async function bytesLeftForChanges(service: Service, db: Db, userId: stri
  * Counts actions that are limited per day, and throws above the limit, in which case they don't count. A negative
  * `more` takes back actions that have failed. Don't call this inside a transaction.
  */
-export async function countDailyAction(service: Service, userId: string, kind: QuotaKind, amount = 1) {
+export async function consumeDailyQuota(service: Service, userId: string, kind: QuotaKind, amount = 1) {
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
   const add = (more: number) => incrementCounter(service, `user:${userId}`, kind, DAY_MS, more)

@@ -56,10 +56,10 @@ export const isInvited = async (db: Db, email: string): Promise<boolean> => {
 }
 
 /** Whether a user may sign up. `isOwnDevice` says whether the request comes from this device. */
-export async function maySignUp({ db }: Service, email: string, isOwnDevice: boolean): Promise<boolean> {
+export async function maySignUp({ db }: Service, email: string, isLocalRequest: boolean): Promise<boolean> {
   const { signupMode, allowlist } = await readServerSettings(db)
   if (signupMode === 'closed') return false
-  if (signupMode === 'open' || (signupMode === null && isOwnDevice)) return true
+  if (signupMode === 'open' || (signupMode === null && isLocalRequest)) return true
   const address = email.toLowerCase()
   return allowlist.includes(address) || isInvited(db, address)
 }

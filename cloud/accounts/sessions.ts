@@ -140,11 +140,15 @@ export async function createSession(
  * Deletes an account's sessions, or one of them. Call this in a transaction: changes from these sessions are no longer
  * stored afterwards. Then call `closeEndedSockets`.
  */
-export async function endSessions(t: Db, userId: string, id: string | null = null): Promise<string[]> {
+export async function deleteSessions(
+  t: Db,
+  userId: string,
+  sessionId: string | null = null,
+): Promise<string[]> {
   await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     'DELETE FROM auth_sessions WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) RETURNING id',
-    [userId, id],
+    [userId, sessionId],
   )
   return ended.map((session) => session.id)
 }
@@ -153,17 +157,17 @@ export async function endSessions(t: Db, userId: string, id: string | null = nul
  * Ends sessions because the user logs out, possibly on another device. The rows stay until they expire, so that each
  * device learns why it was logged out.
  */
-export async function logOut(
+export async function logOutSessions(
   t: Db,
   userId: string,
   now: number,
-  id: string | null = null,
+  sessionId: string | null = null,
 ): Promise<string[]> {
   await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     `UPDATE auth_sessions SET ended_at = $3
      WHERE user_id = $1 AND (CAST($2 AS TEXT) IS NULL OR id = $2) AND ended_at IS NULL RETURNING id`,
-    [userId, id, now],
+    [userId, sessionId, now],
   )
   return ended.map((session) => session.id)
 }
@@ -172,7 +176,7 @@ export async function logOut(
  * Ends the sessions of an account that is being deleted. The rows stay until they expire, so that its devices learn the
  * reason and keep their local files.
  */
-export async function endSessionsOfDeletedUser(t: Db, userId: string): Promise<string[]> {
+export async function anonymizeSessions(t: Db, userId: string): Promise<string[]> {
   await markRightsChanged(t, `user:${userId}`)
   const ended = await t.all<{ id: string }>(
     "UPDATE auth_sessions SET installation = NULL, client = '', ip = '' WHERE user_id = $1 RETURNING id",

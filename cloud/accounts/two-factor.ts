@@ -1,6 +1,6 @@
 import { Secret, TOTP } from 'otpauth'
 import { COUNTS, TRIES } from '../../src/shared/cloud/limits.ts'
-import { countAttempt, resetAttempts } from '../counters.ts'
+import { enforceAttemptLimit, resetAttempts } from '../counters.ts'
 import { firstRow } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, hashSecret, verifyPassword } from '../secrets.ts'
@@ -66,9 +66,9 @@ export async function turnOnTwoFactor(service: Service, userId: string, code: st
   )
   if (!waiting) throw new Refusal('setup_expired', 'This setup expired. Start again.')
   const secret = vault.open(JSON.parse(waiting.data))
-  const step = timeStepOf(service, secret, code)
+  const step = findTotpTimeStep(service, secret, code)
   if (step === null) throw wrongCodeError()
-  const recovery = await newRecoveryCodes()
+  const recovery = await generateRecoveryCodes()
   await db.tx(async (t) => {
     const sealed = vault.encrypt(
       JSON.stringify({ secret, step, recovery: recovery.hashes } satisfies TwoFactor),
@@ -93,25 +93,29 @@ export async function redeemTwoFactorCode(
   service: Service,
   userId: string,
   code: string,
-  outcome: 'keep' | 'end' | { hashes: string[] } = 'keep',
+  twoFactorChange: 'keep' | 'end' | { hashes: string[] } = 'keep',
 ): Promise<void> {
   await countCodeAttempt(service, userId)
   const sealed = await encryptedStateOf(service, userId)
-  const next = sealed && (await stateAfterCode(service, JSON.parse(service.vault.open(sealed)), code))
+  const next = sealed && (await stateAfterUsingCode(service, JSON.parse(service.vault.open(sealed)), code))
   if (!next) throw wrongCodeError()
-  if (typeof outcome === 'object') next.recovery = outcome.hashes
+  if (typeof twoFactorChange === 'object') next.recovery = twoFactorChange.hashes
   // If the same code is sent twice at the same time, the second request finds a changed value and is refused.
   const used = await service.db.all(
     'UPDATE users SET two_factor = $3 WHERE id = $1 AND two_factor = $2 RETURNING id',
-    [userId, sealed, outcome === 'end' ? null : service.vault.encrypt(JSON.stringify(next))],
+    [userId, sealed, twoFactorChange === 'end' ? null : service.vault.encrypt(JSON.stringify(next))],
   )
   if (used.length === 0) throw wrongCodeError()
   await resetAttempts(service, `user:${userId}`, 'two-factor')
 }
 
 /** Returns the new state after a code was used, or null if the code is wrong. */
-async function stateAfterCode(service: Service, state: TwoFactor, code: string): Promise<TwoFactor | null> {
-  const step = timeStepOf(service, state.secret, code, state.step)
+async function stateAfterUsingCode(
+  service: Service,
+  state: TwoFactor,
+  code: string,
+): Promise<TwoFactor | null> {
+  const step = findTotpTimeStep(service, state.secret, code, state.step)
   if (step !== null) return { ...state, step }
   const plain = normalizeCode(code)
   if (plain.length !== RECOVERY_LENGTH) return null
@@ -125,7 +129,7 @@ async function stateAfterCode(service: Service, state: TwoFactor, code: string):
  * Returns the time step to which a code belongs, or null if it is wrong or not later than `lastStep`. The steps before
  * and after the current one are accepted as well, because clocks may differ by half a minute.
  */
-function timeStepOf(service: Service, secret: string, code: string, lastStep = 0): number | null {
+function findTotpTimeStep(service: Service, secret: string, code: string, lastStep = 0): number | null {
   const token = code.replace(/\s/g, '')
   const timestamp = service.now()
   const totp = new TOTP({ secret: Secret.fromBase32(secret) })
@@ -137,7 +141,7 @@ const RECOVERY_LENGTH = 8
 const normalizeCode = (code: string) => code.toUpperCase().replace(/[^A-Z2-7]/g, '')
 
 /** Creates recovery codes such as "ABCD-2345". They contain no characters that look alike. */
-export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: string[] }> {
+export async function generateRecoveryCodes(): Promise<{ codes: string[]; hashes: string[] }> {
   const plain = Array.from({ length: COUNTS.recoveryCodes }, () => new Secret({ size: 5 }).base32)
   return {
     codes: plain.map((code) => `${code.slice(0, 4)}-${code.slice(4)}`),
@@ -146,7 +150,7 @@ export async function newRecoveryCodes(): Promise<{ codes: string[]; hashes: str
 }
 
 const countCodeAttempt = (service: Service, userId: string) =>
-  countAttempt(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
+  enforceAttemptLimit(service, `user:${userId}`, 'two-factor', TRIES.twoFactor.each, TRIES.twoFactor.window)
 
 const alreadyOnError = () => new Refusal('already', 'Two-factor authentication is on already')
 

@@ -1,7 +1,7 @@
 import type { User } from '../../src/shared/cloud/records.ts'
-import { acceptInvitations } from '../access/members.ts'
+import { claimInvitations } from '../access/members.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { joinOrgOfDomain } from '../orgs/domain-capture.ts'
+import { joinOrgByEmailDomain } from '../orgs/domain-capture.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 
@@ -65,8 +65,8 @@ export async function createUser(
       ],
     )
     if (user.confirmed) {
-      await acceptInvitations(t, row.id, row.email, now)
-      await joinOrgOfDomain(service, t, row)
+      await claimInvitations(t, row.id, row.email, now)
+      await joinOrgByEmailDomain(service, t, row)
     }
     return row
   })

@@ -46,8 +46,8 @@ export const toBranch = (row: BranchRow): Branch => ({
   review: reviewOf(row),
 })
 
-export async function requireBranch(db: Db, key: string): Promise<BranchRow> {
-  const row = await firstRow(db.all<BranchRow>(`${BRANCH_QUERY} WHERE b.key = $1`, [key]))
+export async function requireBranch(db: Db, branchKey: string): Promise<BranchRow> {
+  const row = await firstRow(db.all<BranchRow>(`${BRANCH_QUERY} WHERE b.key = $1`, [branchKey]))
   if (!row) throw notFound()
   return row
 }
@@ -58,14 +58,14 @@ export async function requireBranch(db: Db, key: string): Promise<BranchRow> {
  */
 export async function branchesOf(
   db: Db,
-  mainKey: string,
+  mainFileKey: string,
   tab: 'active' | 'archived' | 'yours',
   userId: string,
 ): Promise<Branch[]> {
   const rows = await db.all<BranchRow>(
     `${BRANCH_QUERY} WHERE f.main_key = $1 AND f.deleted_at IS NULL
        AND EXISTS (SELECT 1 FROM branch_bases base WHERE base.branch = b.key) ORDER BY b.created_at DESC, b.key`,
-    [mainKey],
+    [mainFileKey],
   )
   const isShown = ({ status, created_by }: BranchRow) =>
     tab === 'yours' ? created_by === userId : (status === 'active') === (tab === 'active')

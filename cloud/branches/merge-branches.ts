@@ -22,7 +22,7 @@ interface CopiedChanges {
  * Runs an operation on a branch and its main file, after everything that was sent to them before is stored. Throws if
  * either file has changed since the user has seen the preview.
  */
-async function runOnBothFiles<T>(
+async function runOnBranchAndMain<T>(
   { service, words }: CopiedChanges,
   { key, main_key }: BranchRow,
   checkAccess: () => Promise<unknown>,
@@ -35,7 +35,7 @@ async function runOnBothFiles<T>(
       await checkAccess()
       return db.tx(async (t) => {
         for (const room of [first, second])
-          await lockRoomAt(t, room, room === key ? words.branchSeq : words.mainSeq)
+          await lockUnchangedRoom(t, room, room === key ? words.branchSeq : words.mainSeq)
         const branch = await requireBranch(t, key)
         requireActive(branch)
         return operation(t, branch)
@@ -48,14 +48,14 @@ async function runOnBothFiles<T>(
  * Prevents all processes from adding changes to a room until the transaction ends. Throws if the number of the room's
  * last change isn't `lastSeq`.
  */
-async function lockRoomAt(t: Db, room: string, lastSeq: number) {
+async function lockUnchangedRoom(t: Db, roomKey: string, expectedSeq: number) {
   await t.all(
     `INSERT INTO rooms (key, key_name) VALUES ($1, ${ROOM_KEY_NAME_SQL}) ON CONFLICT (key) DO NOTHING`,
-    [room],
+    [roomKey],
   )
   const held = await t.all('UPDATE rooms SET head = head WHERE key = $1 AND head = $2 RETURNING key', [
-    room,
-    lastSeq,
+    roomKey,
+    expectedSeq,
   ])
   if (held.length === 0) throw new Refusal('head_moved', 'The files changed meanwhile')
 }
@@ -72,34 +72,34 @@ export function requireActive({ status }: BranchRow) {
 async function addChange(
   { service, user, words, batch }: CopiedChanges,
   t: Db,
-  room: string,
+  roomKey: string,
   lastSeq: number,
-  sourceKey: string,
+  sourceFileKey: string,
 ): Promise<number> {
   if (batch.length === 0) return lastSeq
   await t.all(
     `INSERT INTO file_blobs (file_key, sha1, object, size)
      SELECT $1, sha1, object, size FROM file_blobs WHERE file_key = $2 ON CONFLICT (file_key, sha1) DO NOTHING`,
-    [room, sourceKey],
+    [roomKey, sourceFileKey],
   )
   const seq = lastSeq + 1
   const now = service.now()
   const [{ key_name }] = await t.all<{ key_name: string | null }>(
     'UPDATE rooms SET head = $2, bytes = bytes + $3 WHERE key = $1 RETURNING key_name',
-    [room, seq, batch.length],
+    [roomKey, seq, batch.length],
   )
   const bytes = key_name
-    ? await service.keys.encrypt(key_name, frameEncryptionContext(room, seq), batch)
+    ? await service.keys.encrypt(key_name, frameEncryptionContext(roomKey, seq), batch)
     : batch
   // No session has the number 0, so all clients treat this as the change of another user.
   await t.all(
     `INSERT INTO frames (room, seq, session, batch, user_id, at, schema_sha1, bytes, key_name)
      VALUES ($1, $2, 0, 0, $3, $4, $5, $6, $7)`,
-    [room, seq, user.id, now, words.schema ?? null, bytes, key_name],
+    [roomKey, seq, user.id, now, words.schema ?? null, bytes, key_name],
   )
   const [file] = await t.all<{ owner_id: string }>(
     'UPDATE files SET updated_at = $1, updated_by = $2 WHERE key = $3 RETURNING owner_id',
-    [now, user.id, room],
+    [now, user.id, roomKey],
   )
   if (file) await requireQuota(service, t, file.owner_id, 'storage_bytes', 0)
   return seq
@@ -109,14 +109,14 @@ async function addChange(
  * Copies the main file's changes to the branch. The main file's document, on which the branch is based from now on, was
  * uploaded before.
  */
-export async function updateBranch(
+export async function updateBranchFromMain(
   changes: CopiedChanges,
   branch: BranchRow,
   checkAccess: () => Promise<unknown>,
 ): Promise<{ branch: Branch; seq: number; versionId: string }> {
   const { service, user, words } = changes
   const { key } = branch
-  const done = await runOnBothFiles(changes, branch, checkAccess, async (t) => {
+  const done = await runOnBranchAndMain(changes, branch, checkAccess, async (t) => {
     const base = await firstRow(
       t.all('SELECT seq FROM branch_bases WHERE branch = $1 AND seq = $2', [key, words.mainSeq]),
     )
@@ -139,7 +139,7 @@ export async function mergeBranch(
 ) {
   const { service, user, words } = changes
   const { key, main_key: mainKey } = branch
-  const done = await runOnBothFiles(changes, branch, checkAccess, async (t, now) => {
+  const done = await runOnBranchAndMain(changes, branch, checkAccess, async (t, now) => {
     const main = await firstRow(
       t.all<{ trashed_at: number | null }>('SELECT trashed_at FROM files WHERE key = $1', [mainKey]),
     )

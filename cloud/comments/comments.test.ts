@@ -14,12 +14,12 @@ import {
   removeComment,
   setReaction,
 } from './comments.ts'
-import { notifiedPeople, wantsDesktopNotification, wantsEmail } from './notification-rules.ts'
+import { commentRecipients, wantsDesktopNotification, wantsEmail } from './notification-rules.ts'
 import {
   deleteNotificationsOfFile,
   listNotifications,
   markNotificationsRead,
-  storeNotification,
+  storeOrMergeNotification,
 } from './notifications.ts'
 
 let folder: string
@@ -95,7 +95,7 @@ it('users can change only their own comments, and editors can resolve all thread
 
 it('notifies each person once, and only people with access to the file', () => {
   const members = ['ann', 'bo', 'cy', 'di'].map((id) => ({ id, email: `${id}@x.y` }))
-  const hear = notifiedPeople({
+  const hear = commentRecipients({
     actor: 'ann',
     mentions: ['bo@x.y', 'stranger'],
     participants: ['ann', 'bo', 'cy'],
@@ -115,8 +115,12 @@ it('notifies each person once, and only people with access to the file', () => {
 
 it('lists notifications in pages, and groups unread ones', async () => {
   const news = (threadId: string) => ({ userId: 'bo', kind: 'reply', actorId: 'ann', fileKey: 'F', threadId })
-  for (const thread of ['a', 'a', 'b', 'c']) await storeNotification(db, news(thread), now++)
-  await storeNotification(db, { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' }, now++)
+  for (const thread of ['a', 'a', 'b', 'c']) await storeOrMergeNotification(db, news(thread), now++)
+  await storeOrMergeNotification(
+    db,
+    { userId: 'bo', kind: 'edit-request', actorId: 'cy', fileKey: 'G' },
+    now++,
+  )
   const page = await listNotifications(db, 'bo', { limit: 2 })
   expect(page).toMatchObject({ unread: 4, pending: 1, items: [{ kind: 'edit-request' }, { threadId: 'c' }] })
   const older = await listNotifications(db, 'bo', { limit: 2, before: page.next })
@@ -124,12 +128,12 @@ it('lists notifications in pages, and groups unread ones', async () => {
   expect(older.next).toBeUndefined()
   await markNotificationsRead(db, 'ann', null, true, now)
   await markNotificationsRead(db, 'bo', [older.items[1]!.id], true, now)
-  await storeNotification(db, news('a'), now++)
+  await storeOrMergeNotification(db, news('a'), now++)
   expect(await listNotifications(db, 'bo', { filter: 'unread' })).toMatchObject({
     unread: 4,
     items: [{ count: 1 }, {}, {}, {}],
   })
-  await storeNotification(db, { ...news('a'), fileKey: 'H' }, now++)
+  await storeOrMergeNotification(db, { ...news('a'), fileKey: 'H' }, now++)
   await deleteNotificationsOfFile(db, 'bo', 'F')
   expect((await listNotifications(db, 'bo', {})).items).toMatchObject([{ fileKey: 'H' }, { fileKey: 'G' }])
 })

@@ -104,21 +104,21 @@ export async function commentsOf(
  */
 export async function mentionsOf(
   t: Db,
-  key: string,
+  fileKey: string,
   email: string,
 ): Promise<{ actorId: string; threadId: string; at: number }[]> {
   const rows = await t.all<{ actorId: string; threadId: string; at: number; mentions: string }>(
     `SELECT user_id AS "actorId", thread_id AS "threadId", created_at AS at, mentions FROM comments
      WHERE file_key = $1 AND mentions <> '[]' ORDER BY created_at, id`,
-    [key],
+    [fileKey],
   )
   return rows.filter(({ mentions }) => JSON.parse(mentions).includes(email))
 }
 
 const USERS_AT_ONCE = 500
 
-async function readCommentUsers(db: Db, ids: (string | null)[]): Promise<Map<string, CommentUser>> {
-  const wanted = [...new Set(ids)].filter((id) => id !== null)
+async function readCommentUsers(db: Db, userIds: (string | null)[]): Promise<Map<string, CommentUser>> {
+  const wanted = [...new Set(userIds)].filter((id) => id !== null)
   const people = new Map<string, CommentUser>()
   for (let from = 0; from < wanted.length; from += USERS_AT_ONCE) {
     const some = wanted.slice(from, from + USERS_AT_ONCE)
@@ -133,17 +133,17 @@ async function readCommentUsers(db: Db, ids: (string | null)[]): Promise<Map<str
 }
 
 /** Runs a validation function, and converts its error to a response for the client. */
-function validate<T>(clean: () => T): T {
+function refuseIfInvalid<T>(validateInput: () => T): T {
   try {
-    return clean()
+    return validateInput()
   } catch (error) {
     if (isStoreError(error)) throw new Refusal('invalid', error.message)
     throw error
   }
 }
 
-function validateText(body: CommentBody) {
-  const message = validate(() => validateMessage(body.message))
+function cleanCommentBody(body: CommentBody) {
+  const message = refuseIfInvalid(() => validateMessage(body.message))
   return {
     message,
     mentions: cleanMentions(body.mentions),
@@ -162,39 +162,44 @@ interface CommentBody {
  */
 export async function addComment(
   t: Db,
-  key: string,
+  fileKey: string,
   body: CommentBody & { id: string; threadId: string | null; anchor?: unknown },
   { user, now }: CommentViewer,
 ): Promise<boolean> {
   const { id, threadId } = body
   if (!COMMENT_ID.test(id)) throw new Refusal('invalid', 'id')
-  const { message, mentions, meta } = validateText(body)
+  const { message, mentions, meta } = cleanCommentBody(body)
   const anchor = threadId ? null : cleanAnchor(body.anchor)
   if (!threadId && !anchor) throw new Refusal('invalid', 'A new comment needs its place')
-  if (threadId) await requireComment(t, key, threadId, true)
+  if (threadId) await requireComment(t, fileKey, threadId, true)
   const added = await t.all(
     `INSERT INTO comments (file_key, id, thread_id, user_id, message, meta, mentions, created_at, anchor, number)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9,
        CASE WHEN $2 = $3 THEN (SELECT COALESCE(MAX(number), 0) + 1 FROM comments WHERE file_key = $1) END)
      ON CONFLICT (file_key, id) DO NOTHING RETURNING id`,
     [
-      ...[key, id, threadId ?? id, user.id, message, meta ? JSON.stringify(meta) : null],
+      ...[fileKey, id, threadId ?? id, user.id, message, meta ? JSON.stringify(meta) : null],
       ...[JSON.stringify(mentions), now, anchor && JSON.stringify(anchor)],
     ],
   )
   if (added.length === 0) {
-    if ((await requireComment(t, key, id)).user_id !== user.id) throw new Refusal('taken', 'id')
+    if ((await requireComment(t, fileKey, id)).user_id !== user.id) throw new Refusal('taken', 'id')
     return false
   }
-  await markThreadsRead(t, key, [threadId ?? id], true, { user, now })
+  await markThreadsRead(t, fileKey, [threadId ?? id], true, { user, now })
   return true
 }
 
-async function requireComment(t: Db, key: string, id: string, first = false): Promise<CommentRow> {
+async function requireComment(
+  t: Db,
+  fileKey: string,
+  commentId: string,
+  mustStartThread = false,
+): Promise<CommentRow> {
   const row = await firstRow(
-    t.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 AND id = $2', [key, id]),
+    t.all<CommentRow>('SELECT * FROM comments WHERE file_key = $1 AND id = $2', [fileKey, commentId]),
   )
-  if (!row || (first && row.thread_id !== id)) throw notFound()
+  if (!row || (mustStartThread && row.thread_id !== commentId)) throw notFound()
   return row
 }
 
@@ -204,56 +209,56 @@ async function requireComment(t: Db, key: string, id: string, first = false): Pr
  */
 export async function changeComment(
   t: Db,
-  key: string,
-  id: string,
+  fileKey: string,
+  commentId: string,
   change: Partial<CommentBody> & { resolved?: boolean; anchor?: unknown },
   { user, edits, now }: CommentViewer,
 ): Promise<void> {
   const isThread = change.resolved !== undefined || change.anchor !== undefined
-  const row = await requireComment(t, key, id, isThread)
+  const row = await requireComment(t, fileKey, commentId, isThread)
   const owns = row.user_id === user.id
   if (change.message !== undefined) {
     if (!owns) throw forbidden()
-    const { message, mentions, meta } = validateText(change as CommentBody)
+    const { message, mentions, meta } = cleanCommentBody(change as CommentBody)
     await t.all(
       'UPDATE comments SET message = $3, mentions = $4, meta = $5, edited_at = $6 WHERE file_key = $1 AND id = $2',
-      [key, id, message, JSON.stringify(mentions), meta ? JSON.stringify(meta) : null, now],
+      [fileKey, commentId, message, JSON.stringify(mentions), meta ? JSON.stringify(meta) : null, now],
     )
   }
   if (isThread && !owns && !edits) throw forbidden()
   if (change.resolved !== undefined)
     await t.all('UPDATE comments SET resolved_at = $3, resolved_by = $4 WHERE file_key = $1 AND id = $2', [
-      ...[key, id, change.resolved ? now : null, change.resolved ? user.id : null],
+      ...[fileKey, commentId, change.resolved ? now : null, change.resolved ? user.id : null],
     ])
   if (change.anchor === undefined) return
   const anchor = cleanAnchor(change.anchor)
   if (!anchor) throw new Refusal('invalid', 'anchor')
   await t.all('UPDATE comments SET anchor = $3 WHERE file_key = $1 AND id = $2', [
-    ...[key, id, JSON.stringify(anchor)],
+    ...[fileKey, commentId, JSON.stringify(anchor)],
   ])
 }
 
 /** Deletes a comment, or the whole thread if it is the first comment. */
 export async function removeComment(
   t: Db,
-  key: string,
-  id: string,
+  fileKey: string,
+  commentId: string,
   { user, edits }: CommentViewer,
 ): Promise<void> {
-  const row = await requireComment(t, key, id)
+  const row = await requireComment(t, fileKey, commentId)
   if (row.user_id !== user.id && !edits) throw forbidden()
   const gone = await t.all<{ id: string }>(
     'DELETE FROM comments WHERE file_key = $1 AND (id = $2 OR thread_id = $2) RETURNING id',
-    [key, id],
+    [fileKey, commentId],
   )
   for (const { id: comment } of gone)
-    await t.all('DELETE FROM comment_reactions WHERE file_key = $1 AND comment_id = $2', [key, comment])
-  await t.all('DELETE FROM comment_reads WHERE file_key = $1 AND thread_id = $2', [key, id])
+    await t.all('DELETE FROM comment_reactions WHERE file_key = $1 AND comment_id = $2', [fileKey, comment])
+  await t.all('DELETE FROM comment_reads WHERE file_key = $1 AND thread_id = $2', [fileKey, commentId])
 }
 
 export async function markThreadsRead(
   t: Db,
-  key: string,
+  fileKey: string,
   threadIds: readonly string[],
   read: boolean,
   { user, now }: Pick<CommentViewer, 'user' | 'now'>,
@@ -264,31 +269,31 @@ export async function markThreadsRead(
       `INSERT INTO comment_reads (file_key, thread_id, user_id, at)
        SELECT file_key, id, $3, $4 FROM comments WHERE file_key = $1 AND id = $2 AND thread_id = $2
        ON CONFLICT (file_key, thread_id, user_id) DO UPDATE SET at = excluded.at`,
-      [key, id, user.id, read ? now : 0],
+      [fileKey, id, user.id, read ? now : 0],
     )
 }
 
 /** Adds or removes a reaction. Returns whether anything has changed. */
 export async function setReaction(
   t: Db,
-  key: string,
-  id: string,
-  given: unknown,
+  fileKey: string,
+  commentId: string,
+  rawEmoji: unknown,
   isAdded: boolean,
   { user, now }: CommentViewer,
 ): Promise<boolean> {
-  const emoji = validate(() => cleanEmoji(given))
-  await requireComment(t, key, id)
+  const emoji = refuseIfInvalid(() => cleanEmoji(rawEmoji))
+  await requireComment(t, fileKey, commentId)
   const changed = isAdded
     ? await t.all(
         `INSERT INTO comment_reactions (file_key, comment_id, emoji, user_id, at) VALUES ($1, $2, $3, $4, $5)
          ON CONFLICT (file_key, comment_id, emoji, user_id) DO NOTHING RETURNING at`,
-        [key, id, emoji, user.id, now],
+        [fileKey, commentId, emoji, user.id, now],
       )
     : await t.all(
         `DELETE FROM comment_reactions WHERE file_key = $1 AND comment_id = $2 AND emoji = $3 AND user_id = $4
          RETURNING at`,
-        [key, id, emoji, user.id],
+        [fileKey, commentId, emoji, user.id],
       )
   return changed.length > 0
 }

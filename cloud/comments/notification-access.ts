@@ -10,7 +10,7 @@ import { deleteNotificationsOfFile } from './notifications.ts'
  * "nothing" until the user meets the conditions of its link or organisation. "lost" means that the user no longer has
  * access, and "gone" that the file was deleted, so that access can't be checked any more.
  */
-export type NotificationAccess = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
+export type NotificationVisibility = 'all' | 'name' | 'nothing' | 'lost' | 'gone'
 
 const LOST_ACCESS_CODES: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_expired', 'guest_expired'])
 
@@ -18,13 +18,13 @@ const LOST_ACCESS_CODES: ReadonlySet<RefusalCode> = new Set(['not_found', 'link_
  * Determines what a user may learn about a file from notifications. Without `ip`, it isn't checked whether the user is in
  * a network that the organisation has approved. `OUTSIDE_ALLOWED_NETWORKS` counts as outside all of them.
  */
-export async function notificationAccessOf(
+export async function notificationVisibilityOf(
   service: Service,
   { id, ip }: { id: string; ip?: string },
-  key: string,
-): Promise<NotificationAccess> {
+  fileKey: string,
+): Promise<NotificationVisibility> {
   try {
-    const { locked, rights } = await accessOf(service, { id, guest: false, ip }, key)
+    const { locked, rights } = await accessOf(service, { id, guest: false, ip }, fileKey)
     if (locked) return 'nothing'
     return rights.prototypeOnly ? 'name' : 'all'
   } catch (error) {
@@ -40,16 +40,16 @@ export async function notificationAccessOf(
  * Determines what a user may learn about several files, and deletes the notifications about files to which the user has
  * lost access. Access can end in many ways, so this is checked whenever the application or an email names files.
  */
-export async function notificationAccessOfAll(
+export async function pruneAndGetVisibility(
   service: Service,
-  person: { id: string; ip?: string },
-  keys: Iterable<string | null | undefined>,
-): Promise<Map<string, NotificationAccess>> {
-  const found = new Map<string, NotificationAccess>()
-  for (const key of new Set(keys)) {
+  user: { id: string; ip?: string },
+  fileKeys: Iterable<string | null | undefined>,
+): Promise<Map<string, NotificationVisibility>> {
+  const found = new Map<string, NotificationVisibility>()
+  for (const key of new Set(fileKeys)) {
     if (!key) continue
-    const hearing = await notificationAccessOf(service, person, key)
-    if (hearing === 'lost') await deleteNotificationsOfFile(service.db, person.id, key)
+    const hearing = await notificationVisibilityOf(service, user, key)
+    if (hearing === 'lost') await deleteNotificationsOfFile(service.db, user.id, key)
     found.set(key, hearing)
   }
   return found
@@ -58,9 +58,9 @@ export async function notificationAccessOfAll(
 /** Removes the details from a notification that its reader may not learn about the file. */
 export function hideFileDetails(
   item: NotificationItem,
-  access: NotificationAccess = 'all',
+  visibility: NotificationVisibility = 'all',
 ): NotificationItem {
-  if (access === 'all' || (access === 'name' && item.kind === 'invite')) return item
+  if (visibility === 'all' || (visibility === 'name' && item.kind === 'invite')) return item
   const { fileName: _, text: __, ...others } = item
   return others
 }

@@ -19,7 +19,7 @@ export interface CommentEvent {
  * a reply, and a reply more than another comment. People who have the file through their team are notified only of
  * mentions and replies, because a team has many files.
  */
-export function notifiedPeople({
+export function commentRecipients({
   actor,
   mentions,
   participants,

@@ -12,7 +12,7 @@ import { authenticate } from '../accounts/sessions.ts'
 import { clientIpOf } from '../http/client-ip.ts'
 import type { Service } from '../service.ts'
 import type { InboxMessage } from './inbox-messages.ts'
-import { hideFileDetails, notificationAccessOf } from './notification-access.ts'
+import { hideFileDetails, notificationVisibilityOf } from './notification-access.ts'
 
 const MAX_SOCKETS_PER_USER = 50
 /** Maximum size of a message from a client, in bytes. Clients only send "ping". */
@@ -68,7 +68,9 @@ export function acceptNotificationSockets(service: Service, server: Server): { s
   async function tell({ userId: id, message }: InboxMessage) {
     const item = message.item as NotificationItem | undefined
     for (const [socket, { ip }] of open.get(id) ?? []) {
-      const hearing = item?.fileKey ? await notificationAccessOf(service, { id, ip }, item.fileKey) : 'all'
+      const hearing = item?.fileKey
+        ? await notificationVisibilityOf(service, { id, ip }, item.fileKey)
+        : 'all'
       const heard = item ? { ...message, item: hideFileDetails(item, hearing) } : message
       socket.send(JSON.stringify(heard), () => {})
     }

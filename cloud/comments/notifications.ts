@@ -32,7 +32,11 @@ export const REQUEST_KINDS =
  * Stores a notification and returns its ID. If there is an unread one of the same kind about the same thread from the
  * last 24 hours, that one is updated instead.
  */
-export async function storeNotification(t: Db, news: NewNotification, now: number): Promise<string> {
+export async function storeOrMergeNotification(
+  t: Db,
+  notification: NewNotification,
+  now: number,
+): Promise<string> {
   const {
     userId,
     kind,
@@ -44,7 +48,7 @@ export async function storeNotification(t: Db, news: NewNotification, now: numbe
     state = null,
     letterAt = null,
     about = null,
-  } = news
+  } = notification
   if (threadId !== null) {
     // Clients choose the IDs of threads, so another file may have a thread with the same ID.
     const again = await firstRow(
@@ -181,7 +185,7 @@ export async function markNotificationsRead(
 export async function markThreadNotificationsRead(
   t: Db,
   userId: string,
-  key: string,
+  fileKey: string,
   threadIds: readonly string[],
   now: number,
 ): Promise<boolean> {
@@ -190,7 +194,7 @@ export async function markThreadNotificationsRead(
     const read = await t.all(
       `UPDATE notifications SET read_at = $4 WHERE user_id = $1 AND file_key = $2 AND thread_id = $3
          AND read_at IS NULL RETURNING id`,
-      [userId, key, id, now],
+      [userId, fileKey, id, now],
     )
     changed ||= read.length > 0
   }

@@ -1,8 +1,8 @@
 import type { Service } from '../service.ts'
 import { notificationPrefsOf, sendToInbox } from './inbox-messages.ts'
-import { notificationAccessOf } from './notification-access.ts'
+import { notificationVisibilityOf } from './notification-access.ts'
 import { emailDueAt, isCommentKind, wantsDesktopNotification } from './notification-rules.ts'
-import { listNotifications, type NewNotification, storeNotification } from './notifications.ts'
+import { listNotifications, type NewNotification, storeOrMergeNotification } from './notifications.ts'
 
 /**
  * Stores notifications and sends them to connected users. Errors are only logged: the events themselves are stored
@@ -13,12 +13,14 @@ export async function sendNotifications(service: Service, news: readonly NewNoti
   for (const each of news) {
     const { userId, kind, fileKey } = each
     try {
-      const hearing = fileKey ? await notificationAccessOf(service, { id: userId }, fileKey) : 'all'
+      const hearing = fileKey ? await notificationVisibilityOf(service, { id: userId }, fileKey) : 'all'
       // Users who may only play the prototype don't see comments.
       if (hearing === 'lost' || (hearing === 'name' && isCommentKind(kind))) continue
       const prefs = await notificationPrefsOf(db, userId)
       const now = service.now()
-      await db.tx((t) => storeNotification(t, { ...each, letterAt: emailDueAt(prefs, kind, now) }, now))
+      await db.tx((t) =>
+        storeOrMergeNotification(t, { ...each, letterAt: emailDueAt(prefs, kind, now) }, now),
+      )
       const { items, ...counts } = await listNotifications(db, userId, { limit: 1 })
       const desktop = wantsDesktopNotification(prefs, kind)
       const { next: _, ...message } = { t: 'notifications', ...counts, item: items[0], desktop }

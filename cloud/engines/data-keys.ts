@@ -7,7 +7,7 @@ import { type Db, firstRow } from './db.ts'
  * The keys with which organisations' files are encrypted. They are stored in the database, encrypted with the master
  * key.
  */
-export interface DataKeys {
+export interface DataKeyStore {
   keyNamed(name: string): Promise<Buffer>
   /** Encrypts data. `place` says where it will be stored; it can be decrypted only for the same place. */
   encrypt(name: string, place: string, bytes: Uint8Array): Promise<Uint8Array>
@@ -19,7 +19,7 @@ const TAG_BYTES = 16
 /** Number of bytes that encryption adds. */
 export const ENCRYPTION_BYTES = NONCE_BYTES + TAG_BYTES
 
-export function openDataKeys(db: Db, vault: Vault): DataKeys {
+export function createDataKeyStore(db: Db, vault: Vault): DataKeyStore {
   const known = new Map<string, Buffer>()
   async function named(name: string) {
     const held = known.get(name)

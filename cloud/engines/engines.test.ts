@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { openVault } from '../secrets.ts'
-import { serversForDataFolder, startTestCloud, type TestCloud } from '../testing/service.ts'
+import { ensureDatabaseForFolder, startTestCloud, type TestCloud } from '../testing/service.ts'
 import type { Db } from './db.ts'
 import { openFolderStore } from './object-store.ts'
 import { openPostgres } from './postgres.ts'
@@ -78,7 +78,7 @@ const [newestTables, firstTables] = await Promise.all(
 )
 
 async function openTables(folder: string, tables: string): Promise<Db> {
-  const servers = await serversForDataFolder(folder)
+  const servers = await ensureDatabaseForFolder(folder)
   return servers ? openPostgres(servers.database, tables) : openSqlite(folder, tables)
 }
 

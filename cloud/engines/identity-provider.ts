@@ -35,8 +35,8 @@ export interface IdentityProvider {
  * Creates a client for an OpenID Connect provider. `address` has the form https://client:secret@issuer. The provider's
  * configuration is loaded when it is first needed.
  */
-export function createIdentityProvider(address: string): IdentityProvider {
-  const issuer = new URL(address)
+export function createIdentityProvider(providerUrl: string): IdentityProvider {
+  const issuer = new URL(providerUrl)
   const [client, secret] = [decodeURIComponent(issuer.username), decodeURIComponent(issuer.password)]
   issuer.username = ''
   issuer.password = ''

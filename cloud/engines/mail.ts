@@ -9,14 +9,14 @@ export interface Email {
   html: string
 }
 
-export interface Mail {
+export interface Mailer {
   send(letter: Email): Promise<void>
   /** Whether the next emails probably can't be delivered */
   isDown?(): boolean
 }
 
 /** Writes emails to a folder and to the console, for a service without a mail server. */
-export function createFolderMail(folder: string, printLine: (line: string) => void): Mail {
+export function createFolderMailer(folder: string, printLine: (line: string) => void): Mailer {
   let count = 0
   return {
     isDown: () => true,
@@ -46,8 +46,8 @@ const SINGLE_EMAIL_COMMANDS = /^(RCPT|DATA|API)/
  * Sends emails through a mail server: smtp://name:password@host:port?from=sender, or smtps:// if the connection is
  * encrypted from the start.
  */
-export function createSmtpMail(address: string): Mail {
-  const url = new URL(address)
+export function createSmtpMailer(smtpUrl: string): Mailer {
+  const url = new URL(smtpUrl)
   const [user, pass] = [decodeURIComponent(url.username), decodeURIComponent(url.password)]
   const from = url.searchParams.get('from') ?? (user.includes('@') ? user : `mirelo@${url.hostname}`)
   const transport = createTransport(

@@ -54,9 +54,9 @@ export function openFolderStore(folder: string): ObjectStore {
     // it was removed below.
     const file = await open(temporary, 'w')
     try {
-      await pipeline(bytes, requireSize(size), file.createWriteStream({ flush: true }))
+      await pipeline(bytes, createSizeCheck(size), file.createWriteStream({ flush: true }))
       await rename(temporary, path)
-      await syncFolder(dirname(path))
+      await fsyncFolder(dirname(path))
     } catch (error) {
       await file.close().catch(() => {})
       await rm(temporary, { force: true })
@@ -105,20 +105,20 @@ export function openFolderStore(folder: string): ObjectStore {
 }
 
 /** Passes bytes on, and throws unless there are exactly `size` of them. */
-export function requireSize(size: number) {
+export function createSizeCheck(expectedBytes: number) {
   return async function* (bytes: ByteStream) {
     let seen = 0
     for await (const chunk of bytes) {
       seen += chunk.length
-      if (seen > size) break
+      if (seen > expectedBytes) break
       yield chunk
     }
-    if (seen !== size) throw new SizeError(`${size} bytes were announced, not ${seen}`)
+    if (seen !== expectedBytes) throw new SizeError(`${expectedBytes} bytes were announced, not ${seen}`)
   }
 }
 
 /** Writes a folder's list of files to the disk. Without this, a power failure could undo the renaming of a file. */
-async function syncFolder(folder: string) {
+async function fsyncFolder(folder: string) {
   if (process.platform === 'win32') return
   const handle = await open(folder)
   await handle.sync().finally(() => handle.close())

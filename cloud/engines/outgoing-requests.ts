@@ -5,7 +5,7 @@ import { isIP } from 'node:net'
 import { isLocalHost } from '../../src/shared/cloud/ip-addresses.ts'
 
 /** Requests to other servers that users cause: to URLs that they enter, and for the DNS records of a domain. */
-export interface OutgoingRequests {
+export interface OutgoingHttpClient {
   /** Throws if `call` would refuse the URL */
   check(address: string): Promise<void>
   /**
@@ -36,7 +36,7 @@ const MAX_RESPONSE_BYTES = 1024 * 1024
 /** The reason why a URL can't be requested, as a text for users. */
 export class OutgoingRequestError extends Error {}
 
-export function createOutgoingRequests({ local, dns }: OutgoingSettings): OutgoingRequests {
+export function createOutgoingHttpClient({ local, dns }: OutgoingSettings): OutgoingHttpClient {
   /**
    * Returns the IP address for a host name. Throws if any of its addresses is local, because the next lookup could
    * return that one.

@@ -30,7 +30,7 @@ interface MessagePart {
  * Sends messages between processes through the database, on a separate connection. While this connection is
  * interrupted, messages get lost. Rooms therefore check the rights of all users again each minute.
  */
-export async function openPostgresBus(address: string): Promise<MessageBus & { stop(): Promise<void> }> {
+export async function openPostgresBus(databaseUrl: string): Promise<MessageBus & { stop(): Promise<void> }> {
   const here = createMemoryBus()
   const own = randomCharacters(8)
   const parts = new Map<string, string[]>()
@@ -56,7 +56,7 @@ export async function openPostgresBus(address: string): Promise<MessageBus & { s
   }
 
   async function connect(): Promise<void> {
-    const next = new pg.Client({ connectionString: address, application_name: 'mirelo notices' })
+    const next = new pg.Client({ connectionString: databaseUrl, application_name: 'mirelo notices' })
     next.on('error', () => {})
     next.on('notification', ({ payload }) => hear(payload ?? ''))
     next.on('end', () => {

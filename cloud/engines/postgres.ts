@@ -71,9 +71,9 @@ const toDbError = (error: Error & { code?: string }) =>
  * Opens a PostgreSQL database, which several processes can use at the same time. Transactions are serializable: after a
  * conflict, one of them runs again from the start. Its effects outside the database must therefore be repeatable.
  */
-export async function openPostgres(address: string, schema: string): Promise<Db> {
+export async function openPostgres(databaseUrl: string, schemaSql: string): Promise<Db> {
   const pool = new pg.Pool({
-    connectionString: address,
+    connectionString: databaseUrl,
     max: MAX_CONNECTIONS,
     types,
     application_name: 'mirelo',
@@ -183,7 +183,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
         )
       )[0].now,
     async reserve(alone) {
-      const client = new pg.Client({ connectionString: address, options: KEEP_ALIVE })
+      const client = new pg.Client({ connectionString: databaseUrl, options: KEEP_ALIVE })
       // If this connection breaks, the lock is lost. Each room's epoch still prevents other processes from writing to
       // it.
       client.on('error', () => {})
@@ -203,7 +203,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
     },
   }
   try {
-    await prepareTables(pool, schema)
+    await createOrMigrateTables(pool, schemaSql)
   } catch (error) {
     await pool.end()
     throw toDbError(error as Error)
@@ -211,7 +211,7 @@ export async function openPostgres(address: string, schema: string): Promise<Db>
   return db
 }
 
-async function prepareTables(pool: pg.Pool, schema: string): Promise<void> {
+async function createOrMigrateTables(pool: pg.Pool, schemaSql: string): Promise<void> {
   const client = await pool.connect()
   try {
     await client.query('BEGIN ISOLATION LEVEL READ COMMITTED')
@@ -223,7 +223,7 @@ async function prepareTables(pool: pg.Pool, schema: string): Promise<void> {
     if (version > newest) throw new DbError('other', 'The database was written by a newer service.')
     if (version < newest) {
       // Compare texts byte by byte, whatever language the database was created for.
-      for (const sql of version === 0 ? [schema] : steps.slice(version - 1))
+      for (const sql of version === 0 ? [schemaSql] : steps.slice(version - 1))
         await client.query(sql.replace(/\bTEXT\b/g, 'TEXT COLLATE "C"'))
       await client.query('DELETE FROM schema_version')
       await client.query('INSERT INTO schema_version (n) VALUES ($1)', [newest])

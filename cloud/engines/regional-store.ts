@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, createHmac } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { type ByteStream, type ObjectStore, requireSize } from './object-store.ts'
+import { type ByteStream, createSizeCheck, type ObjectStore } from './object-store.ts'
 
 /**
  * Stores each object where its organisation wants it, and encrypted if it wants that. An object's ID begins with "eu-"
@@ -11,7 +11,7 @@ import { type ByteStream, type ObjectStore, requireSize } from './object-store.t
 export function createRegionalStore(
   defaultStore: ObjectStore,
   europeanStore: ObjectStore | null,
-  keyNamed: (name: string) => Promise<Buffer>,
+  getDataKey: (name: string) => Promise<Buffer>,
 ): ObjectStore {
   const storeOf = (id: string) => {
     if (!id.startsWith('eu-')) return defaultStore
@@ -26,12 +26,12 @@ export function createRegionalStore(
     const name = encryptionKeyName(id)
     return name === null
       ? null
-      : createHmac('sha256', await keyNamed(name))
+      : createHmac('sha256', await getDataKey(name))
           .update(id)
           .digest()
   }
   const sealed = (key: Buffer | null, bytes: ByteStream, size: number, first = 0) =>
-    key ? encryptChunks(key, requireSize(size)(bytes), first) : bytes
+    key ? encryptChunks(key, createSizeCheck(size)(bytes), first) : bytes
 
   const objects: ObjectStore = {
     async put(id, bytes, size) {
@@ -113,9 +113,9 @@ async function* splitIntoChunks(bytes: ByteStream, length: number): AsyncGenerat
   if (size > 0) yield Buffer.concat(held)
 }
 
-function nonceOf(chunk: number) {
+function nonceOf(chunkIndex: number) {
   const nonce = Buffer.alloc(12)
-  nonce.writeUInt32BE(chunk, 8)
+  nonce.writeUInt32BE(chunkIndex, 8)
   return nonce
 }
 

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import type { S3ServiceException } from '@aws-sdk/client-s3'
 import { isId } from '../../src/shared/cloud/keys.ts'
-import { type ByteStream, type ObjectStore, requireSize } from './object-store.ts'
+import { type ByteStream, createSizeCheck, type ObjectStore } from './object-store.ts'
 
 /** How long a store may send nothing before a request fails, in ms. */
 const IDLE_TIMEOUT_MS = 20_000
@@ -77,7 +77,7 @@ export async function openBucketStore({
   const isAway = (error: S3ServiceException) => error.$metadata?.httpStatusCode === 404
 
   async function put(where: { Bucket: string; Key: string }, bytes: ByteStream, size: number): Promise<void> {
-    const body = Readable.from(holdBackLastChunk(requireSize(size)(bytes)), { objectMode: false })
+    const body = Readable.from(holdBackLastChunk(createSizeCheck(size)(bytes)), { objectMode: false })
     let failed: Error | undefined
     const sending = new AbortController()
     body.on('error', (error) => {

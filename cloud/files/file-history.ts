@@ -6,7 +6,7 @@ import type { Service } from '../service.ts'
 export const addHistoryEvent = (
   service: Service,
   t: Db,
-  key: string,
+  fileKey: string,
   action: FileAction,
   actorId: string,
   detail: string | null = null,
@@ -15,18 +15,18 @@ export const addHistoryEvent = (
   t.all(
     `INSERT INTO file_activity (file_key, id, at, kind, action, actor_id, detail)
      VALUES ($1, (SELECT COALESCE(MAX(id), 0) + 1 FROM file_activity WHERE file_key = $1), $2, $3, $4, $5, $6)`,
-    [key, at, FILE_ACTIONS[action], action, actorId, detail],
+    [fileKey, at, FILE_ACTIONS[action], action, actorId, detail],
   )
 
 /** Time within which viewing or editing a file again counts as the same visit, in ms. */
 const VISIT_MS = 60 * 60 * 1000
 
 /** Stores when a user has last viewed a file. The user's list of shared files and the file's history show it. */
-export async function recordVisit(service: Service, key: string, userId: string) {
+export async function recordVisit(service: Service, fileKey: string, userId: string) {
   const now = service.now()
   const last = await firstRow(
     service.db.all<{ at: number }>('SELECT at FROM opened WHERE file_key = $1 AND user_id = $2', [
-      key,
+      fileKey,
       userId,
     ]),
   )
@@ -35,9 +35,9 @@ export async function recordVisit(service: Service, key: string, userId: string)
     await t.all(
       `INSERT INTO opened (file_key, user_id, at) VALUES ($1, $2, $3)
        ON CONFLICT (file_key, user_id) DO UPDATE SET at = excluded.at`,
-      [key, userId, now],
+      [fileKey, userId, now],
     )
-    await addHistoryEvent(service, t, key, 'viewed', userId)
+    await addHistoryEvent(service, t, fileKey, 'viewed', userId)
   })
   await note.catch((error) => {
     // A full disk mustn't prevent users from reading files.
@@ -49,10 +49,10 @@ export async function recordVisit(service: Service, key: string, userId: string)
  * Adds to a file's history that a user has edited it, but at most once per hour. The history shows who has worked on a
  * file, not each change.
  */
-export async function recordEdit(service: Service, t: Db, key: string, userId: string) {
+export async function recordEdit(service: Service, t: Db, fileKey: string, userId: string) {
   const recent = await t.all(
     "SELECT id FROM file_activity WHERE file_key = $1 AND actor_id = $2 AND action = 'edited' AND at > $3 LIMIT 1",
-    [key, userId, service.now() - VISIT_MS],
+    [fileKey, userId, service.now() - VISIT_MS],
   )
-  if (recent.length === 0) await addHistoryEvent(service, t, key, 'edited', userId)
+  if (recent.length === 0) await addHistoryEvent(service, t, fileKey, 'edited', userId)
 }

@@ -1,9 +1,9 @@
 import type { OrgSettings } from '../../src/shared/cloud/orgs/records.ts'
 import type { CloudFile, Draft, FileInfo } from '../../src/shared/cloud/records.ts'
 import type { Access, FileRow } from '../access/access.ts'
-import { orgLimitsOf, withPublicLink } from '../access/org-limits.ts'
+import { orgAccessPolicyFor, withoutForbiddenLink } from '../access/org-limits.ts'
 import { orgLocationOf } from '../access/team-people.ts'
-import { folderRoleOf } from '../orgs/folders.ts'
+import { findFolderRole } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 
 /**
@@ -12,12 +12,12 @@ import type { Service } from '../service.ts'
  */
 export async function fileInfoFor(service: Service, access: Access, userId: string): Promise<FileInfo> {
   const { rights, locked } = access
-  const bounds = locked ? null : await orgLimitsOf(service.db, access.file, userId)
-  const file = bounds ? withPublicLink(access.file, bounds.settings, service.now()) : access.file
+  const bounds = locked ? null : await orgAccessPolicyFor(service.db, access.file, userId)
+  const file = bounds ? withoutForbiddenLink(access.file, bounds.settings, service.now()) : access.file
   const place = bounds && (await orgLocationOf(service.db, file))
   // Users who have a file only by its link or an invitation may not learn to which team it belongs.
   const { folder_id: folder } = file
-  const isInTeam = folder !== null && place && (await folderRoleOf(service.db, userId, folder)) !== null
+  const isInTeam = folder !== null && place && (await findFolderRole(service.db, userId, folder)) !== null
   return {
     key: file.key,
     name: locked ? '' : file.name,

@@ -17,25 +17,25 @@ const noIdsLeftError = () =>
 export function reserveLayerIds(
   service: Service,
   { family }: FileRow,
-  installation: string | null,
-  after: number,
+  installationId: string | null,
+  lastUsedCounter: number,
 ): Promise<{ ordinal: number; start: number; end: number }> {
-  if (!installation) throw new Refusal('invalid', 'This session belongs to no device yet')
+  if (!installationId) throw new Refusal('invalid', 'This session belongs to no device yet')
   return service.db.tx(async (t) => {
     const known = await firstRow(
       t.all<{ ordinal: number; next: number }>(
         'SELECT ordinal, next FROM family_numbers WHERE family = $1 AND installation = $2',
-        [family, installation],
+        [family, installationId],
       ),
     )
-    const ordinal = known?.ordinal ?? (await findFreeDeviceNumber(t, family, installation))
-    const start = Math.max(known?.next ?? 1, after + 1)
+    const ordinal = known?.ordinal ?? (await findFreeDeviceNumber(t, family, installationId))
+    const start = Math.max(known?.next ?? 1, lastUsedCounter + 1)
     const end = start + COUNTS.idBlock
     if (end > MAX_COUNTER) throw noIdsLeftError()
     await t.all(
       `INSERT INTO family_numbers (family, ordinal, installation, next) VALUES ($1, $2, $3, $4)
        ON CONFLICT (family, ordinal) DO UPDATE SET next = $4`,
-      [family, ordinal, installation, end],
+      [family, ordinal, installationId, end],
     )
     return { ordinal, start, end }
   })
@@ -45,9 +45,9 @@ export function reserveLayerIds(
  * Returns the number with which a device's layer IDs begin in a file and its branches. Prefers the device's own number
  * if it is free, so that its IDs look alike in all files.
  */
-async function findFreeDeviceNumber(t: Db, family: string, installation: string): Promise<number> {
+async function findFreeDeviceNumber(t: Db, family: string, installationId: string): Promise<number> {
   const own = await firstRow(
-    t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installation]),
+    t.all<{ ordinal: number }>('SELECT ordinal FROM devices WHERE installation = $1', [installationId]),
   )
   const rows = await t.all<{ ordinal: number }>('SELECT ordinal FROM family_numbers WHERE family = $1', [
     family,

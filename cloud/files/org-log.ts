@@ -12,9 +12,9 @@ type LoggedFile = Pick<FileRow, 'key' | 'name' | 'main_key' | 'org_id' | 'folder
 export async function logFileEvent(
   service: Service,
   t: Db,
-  by: Actor,
+  actor: Actor,
   { key, name, main_key: main, org_id: orgId, folder_id: folderId }: LoggedFile,
-  type: string,
+  eventType: string,
   details: Record<string, unknown> = {},
 ): Promise<void> {
   if (orgId === null || main !== null) return
@@ -25,7 +25,16 @@ export async function logFileEvent(
   const folder = await firstRow(
     t.all<{ team_id: string }>('SELECT team_id FROM folders WHERE id = $1', [folderId]),
   )
-  await addLogEvent(service, t, org, by, type, { type: 'file', id: key, name, key }, details, folder?.team_id)
+  await addLogEvent(
+    service,
+    t,
+    org,
+    actor,
+    eventType,
+    { type: 'file', id: key, name, key },
+    details,
+    folder?.team_id,
+  )
 }
 
 /** Returns a folder's name for the log, or null for drafts. */
@@ -41,8 +50,14 @@ const LINK_COLUMNS = ['link_access', 'org_link_access', 'proto_link_access', 'pr
  * Logs that a file's link gives access to other people than before. Only changing its password or expiry date isn't
  * logged.
  */
-export async function logLinkAccess(service: Service, t: Db, by: Actor, before: FileRow, after: FileRow) {
+export async function logLinkAccessChange(
+  service: Service,
+  t: Db,
+  actor: Actor,
+  before: FileRow,
+  after: FileRow,
+) {
   if (LINK_COLUMNS.every((door) => before[door] === after[door])) return
   const details = Object.fromEntries(LINK_COLUMNS.map((door) => [door, after[door]]))
-  await logFileEvent(service, t, by, after, 'fig_file_link_access_change', details)
+  await logFileEvent(service, t, actor, after, 'fig_file_link_access_change', details)
 }

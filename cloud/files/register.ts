@@ -16,13 +16,13 @@ import { toCloudFile } from './file-records.ts'
 /** Creates a file that belongs to the caller and has no content yet. Repeating the request changes nothing. */
 export const registerFile = (
   service: Service,
-  by: LoggedInActor,
+  actor: LoggedInActor,
   { key, name, editorType = 'design', duplicateOf, orgId, projectId }: Body<'POST /files'>,
 ): Promise<CloudFile> =>
   service.db.tx(async (t) => {
-    const { caller } = by
+    const { caller } = actor
     const { user, session } = caller
-    const person = { id: user.id, guest: false, ip: by.ip }
+    const person = { id: user.id, guest: false, ip: actor.ip }
     const place = orgId ? await requireWritableLocation(t, caller, { orgId, projectId }) : null
     const answer = (row: FileRow) =>
       toCloudFile(
@@ -38,7 +38,7 @@ export const registerFile = (
         // Another device of the user has moved the file to the trash. If it were moved to the team now, the user
         // wouldn't find it in their own trash.
         if (known.trashed_at !== null) throw new Refusal('already', 'This file is in the trash')
-        await addFileMembersToOrg(service, t, by, key, place.orgId)
+        await addFileMembersToOrg(service, t, actor, key, place.orgId)
       }
       // `accessOf` throws if the file is in a deleted team or in a trashed folder, so it can't be moved out of them.
       else if (place && !(await accessOf(service, person, key, undefined, t)).rights.canEdit)

@@ -11,9 +11,9 @@ import {
 import { withRoomVersions } from '../../src/store/cloud/calls/room-versions.ts'
 import { createTestDevice as newComputer } from '../../src/store/cloud/test-device.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
-import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
+import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 const ends: (() => Promise<unknown>)[] = []
@@ -30,7 +30,7 @@ afterAll(async () => {
  * is open.
  */
 async function person(live = true) {
-  const [at, account] = [await newComputer(cloud.service.origin, { live }), await newcomer(cloud)]
+  const [at, account] = [await newComputer(cloud.service.origin, { live }), await createTestUser(cloud)]
   ends.push(at.end)
   await at.signIn(await account.login())
   return { ...at, email: account.email }
@@ -211,7 +211,7 @@ it('opens a version of a shared file with all changes up to it', async () => {
   const files = withRoomVersions(ada.api.files, ada.versions)
   const { server, token } = ada.links.client.session!
   const rename = async (...names: string[]) => {
-    const disk = createClientDisk(newDocumentMessage())
+    const disk = createStoredClientState(newDocumentMessage())
     const link = new SimulatedClient(
       disk,
       () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`,
@@ -278,7 +278,7 @@ it('a file whose document record was removed is complete for everybody, also a m
   const { fileKey, key } = await share(ada)
   await ada.multiplayer.updateLink(fileKey, { linkAccess: 'editor' })
   const { server, token } = bob.links.client.session!
-  const disk = createClientDisk(newDocumentMessage())
+  const disk = createStoredClientState(newDocumentMessage())
   const link = new SimulatedClient(
     disk,
     () => `${server.replace('http', 'ws')}/files/${key}/ws?token=${token}`,

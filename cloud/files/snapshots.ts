@@ -7,8 +7,8 @@ import { type Db, firstRow } from '../engines/db.ts'
 import type { BytesResponse } from '../http/checked-routes.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { findStored, type ReceivedData, storePermanently } from './stored-data.ts'
-import { addAutosave } from './versions.ts'
+import { openStoredOrMarkLost, type ReceivedData, storePermanently } from './stored-data.ts'
+import { addAutosaveIfDue } from './versions.ts'
 
 interface Snapshot {
   seq: number
@@ -39,13 +39,13 @@ const noContentError = () => new Refusal('no_snapshot', 'This file’s content h
  * Returns the number of the last change that a room's newest snapshot contains. Lost snapshots don't count, so that a
  * client uploads a new one.
  */
-export const snapshotSeqOf = async (db: Db, room: string): Promise<number> =>
+export const latestSnapshotSeqOf = async (db: Db, roomKey: string): Promise<number> =>
   (
     await firstRow(
       db.all<{ seq: number }>(
         `SELECT s.seq FROM snapshots s JOIN objects o ON o.id = s.object
          WHERE o.lost_at IS NULL AND s.room = $1 ORDER BY s.seq DESC LIMIT 1`,
-        [room],
+        [roomKey],
       ),
     )
   )?.seq ?? 0
@@ -57,14 +57,18 @@ export const hasNoSnapshot = async (db: Db, room: string): Promise<boolean> =>
  * Returns a room's newest snapshot, or the newest that contains no changes after number `maxSeq`. If that one is lost,
  * returns the one before it: the changes since then are kept for this case.
  */
-export async function readSnapshot(service: Service, room: string, maxSeq?: number): Promise<BytesResponse> {
-  let snapshot = await newestSnapshotOf(service.db, room, maxSeq)
+export async function readLatestSnapshot(
+  service: Service,
+  roomKey: string,
+  maxSeq?: number,
+): Promise<BytesResponse> {
+  let snapshot = await newestSnapshotOf(service.db, roomKey, maxSeq)
   if (!snapshot) throw noContentError()
   while (snapshot) {
     const { seq, sha1, size }: Snapshot = snapshot
-    const bytes = await findStored(service, snapshot)
+    const bytes = await openStoredOrMarkLost(service, snapshot)
     if (bytes) return { bytes, size, headers: { 'x-seq': String(seq), 'x-sha1': sha1 } }
-    snapshot = await newestSnapshotOf(service.db, room, seq - 1)
+    snapshot = await newestSnapshotOf(service.db, roomKey, seq - 1)
   }
   // A client that still has the file will upload it again.
   throw noContentError()
@@ -137,15 +141,15 @@ export async function storeSnapshot(
     const room = await firstRow(t.all<{ head: number }>('SELECT head FROM rooms WHERE key = $1', [key]))
     if (newest ? seq < newest.seq : seq > 0) throw new Refusal('head_moved', 'The file has moved on')
     if (seq > (room?.head ?? 0)) throw new Refusal('invalid', 'The file isn’t there yet', { field: 'seq' })
-    if (!newest) requireUploader(service, file, caller)
+    if (!newest) requireUploadingDevice(service, file, caller)
     const now = service.now()
     await t.all(
       `INSERT INTO snapshots (room, seq, object, sha1, size, by_user, at) VALUES ($1, $2, $3, $4, $5, $6, $7)
        ON CONFLICT (room, seq) DO UPDATE SET object = $3, sha1 = $4, size = $5, by_user = $6, at = $7`,
       [key, seq, object, sha1, size, caller.user.id, now],
     )
-    await addAutosave(service, t, key, seq, caller.user, AUTOSAVE_INTERVAL_MS)
-    await deleteOldChanges(t, key, now)
+    await addAutosaveIfDue(service, t, key, seq, caller.user, AUTOSAVE_INTERVAL_MS)
+    await pruneSnapshotsAndChanges(t, key, now)
   })
 }
 
@@ -153,7 +157,7 @@ export async function storeSnapshot(
  * Throws if another device is uploading the first content of this file. The device that has registered the file may do
  * that, and others only if it hasn't finished after some time.
  */
-function requireUploader(
+function requireUploadingDevice(
   service: Service,
   { upload_installation, created_at }: FileRow,
   { session }: Caller,
@@ -168,31 +172,31 @@ function requireUploader(
  * month old with all changes since. Even if a user stores unreadable snapshots again and again, the file can
  * therefore be recovered.
  */
-async function deleteOldChanges(t: Db, room: string, now: number) {
+async function pruneSnapshotsAndChanges(t: Db, roomKey: string, now: number) {
   const newest = await t.all<{ seq: number }>(
     'SELECT seq FROM snapshots WHERE room = $1 ORDER BY seq DESC LIMIT $2',
-    [room, KEPT_SNAPSHOTS],
+    [roomKey, KEPT_SNAPSHOTS],
   )
   const oldest = newest.at(-1)!.seq
   const [{ seq: base }] = await t.all<{ seq: number }>(
     `SELECT COALESCE(MAX(CASE WHEN at <= $2 THEN seq END), MIN(seq)) AS seq FROM snapshots WHERE room = $1`,
-    [room, now - LIFETIMES.frames],
+    [roomKey, now - LIFETIMES.frames],
   )
   await t.all(
     `DELETE FROM snapshots WHERE room = $1 AND seq < $2 AND seq <> $3 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= snapshots.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq > snapshots.seq AND s.seq <= v.seq))`,
-    [room, oldest, base],
+    [roomKey, oldest, base],
   )
   const dropped = await t.all<{ size: number }>(
     `DELETE FROM frames WHERE room = $1 AND seq < $2 AND NOT EXISTS (
        SELECT 1 FROM versions v WHERE v.room = $1 AND v.object IS NULL AND v.seq >= frames.seq
          AND NOT EXISTS (SELECT 1 FROM snapshots s WHERE s.room = $1 AND s.seq >= frames.seq AND s.seq <= v.seq))
      RETURNING length(bytes) - CASE WHEN key_name IS NULL THEN 0 ELSE ${ENCRYPTION_BYTES} END AS size`,
-    [room, Math.min(base, oldest)],
+    [roomKey, Math.min(base, oldest)],
   )
   await t.all('UPDATE rooms SET bytes = bytes - $2 WHERE key = $1', [
-    room,
+    roomKey,
     dropped.reduce((sum, { size }) => sum + size, 0),
   ])
 }

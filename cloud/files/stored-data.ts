@@ -24,7 +24,7 @@ type Bytes = AsyncIterable<Uint8Array>
 export const wrongHashError = () => new Refusal('hash_mismatch', 'Those bytes have another hash')
 
 /** Passes bytes on and calculates their hashes. Hashes that a client sends can't be trusted. */
-export function withHashes(bytes: Bytes) {
+export function hashWhileReading(bytes: Bytes) {
   const [sha1, sha256] = [createHash('sha1'), createHash('sha256')]
   async function* read() {
     for await (const chunk of bytes) {
@@ -59,11 +59,11 @@ interface StorageOwner {
  * beginning, so that unfinished uploads can't exceed the limit. After an error it is deleted and no longer counts.
  * `checkQuota` throws if `more` additional bytes aren't allowed.
  */
-export async function receiveForOwner<T>(
+export async function receiveUploadWithQuota<T>(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
   owner: StorageOwner,
-  store: (received: ReceivedData) => Promise<T>,
+  onReceived: (received: ReceivedData) => Promise<T>,
   checkQuota = (t: Db, more: number) => requireQuota(service, t, owner.owner_id, 'storage_bytes', more),
 ): Promise<T> {
   const { db } = service
@@ -77,7 +77,7 @@ export async function receiveForOwner<T>(
   let received: ReceivedData | undefined
   try {
     received = await storeStream(service, id, stream, size)
-    return await store(received)
+    return await onReceived(received)
   } catch (error) {
     const left = await db
       .all(`${CLEAR_ARRIVING} WHERE id = $1 AND arriving_for IS NOT NULL RETURNING id`, [id])
@@ -95,12 +95,12 @@ const CLEAR_ARRIVING = 'UPDATE objects SET arriving_for = NULL'
  * After a restart, stops counting the uploads that were interrupted. Call this only while no other process uses the
  * database.
  */
-export const releaseInterruptedUploads = (db: Db) =>
+export const releaseInterruptedUploadQuota = (db: Db) =>
   // Ignore a full disk: the service must start, so that a user can delete files.
   db.all(`${CLEAR_ARRIVING} WHERE arriving_for IS NOT NULL`).catch(() => {})
 
 /** Receives data that doesn't count for anybody's storage. */
-export async function receiveUncounted(
+export async function receiveUploadWithoutQuota(
   service: Service,
   { stream, size }: { stream: Readable; size: number },
 ): Promise<ReceivedData> {
@@ -109,19 +109,19 @@ export async function receiveUncounted(
 
 async function storeStream(
   service: Service,
-  id: string,
+  objectId: string,
   stream: Readable,
   size: number,
 ): Promise<ReceivedData> {
-  const { bytes, digest } = withHashes(readBody(stream))
-  await service.objects.put(id, bytes, size).catch(async (error) => {
+  const { bytes, digest } = hashWhileReading(readBody(stream))
+  await service.objects.put(objectId, bytes, size).catch(async (error) => {
     // After an error of the store, deleting would probably fail as well and take just as long. A regular cleanup
     // deletes what is left.
     if (!(error instanceof SizeError)) throw error
-    await deleteObject(service, id)
+    await deleteObject(service, objectId)
     throw new Refusal('invalid', error.message)
   })
-  return { id, size, ...digest() }
+  return { id: objectId, size, ...digest() }
 }
 
 /** Returns an ID for new data. Its beginning says where the organisation wants it to be stored. */
@@ -177,7 +177,10 @@ interface StoredData {
  * Returns stored data, or null if it is lost or damaged. That is noted in the database, so that clients with the same
  * data can upload it again.
  */
-export async function findStored(service: Service, { object, size }: StoredData): Promise<Readable | null> {
+export async function openStoredOrMarkLost(
+  service: Service,
+  { object, size }: StoredData,
+): Promise<Readable | null> {
   const bytes = await service.objects.find(object, size)
   if (!bytes) await markLost(service, object)
   return bytes
@@ -187,27 +190,27 @@ export async function findStored(service: Service, { object, size }: StoredData)
  * Returns stored data as a response. Lost data is reported as missing and not as a temporary error, because clients
  * would request it again and again.
  */
-export async function readStored(
+export async function respondWithStoredData(
   service: Service,
   stored: StoredData,
   headers?: BytesResponse['headers'],
 ): Promise<BytesResponse> {
-  const bytes = await findStored(service, stored)
+  const bytes = await openStoredOrMarkLost(service, stored)
   if (!bytes) throw new Refusal('not_found', 'The server no longer has this')
   return { bytes, size: stored.size, headers }
 }
 
-export async function isStored(service: Service, { object, size }: StoredData): Promise<boolean> {
+export async function isStoredOrMarkLost(service: Service, { object, size }: StoredData): Promise<boolean> {
   if (await service.objects.has(object, size)) return true
   await markLost(service, object)
   return false
 }
 
-async function markLost(service: Service, object: string): Promise<void> {
-  service.settings.printLine(`Object ${object} is lost or damaged`)
+async function markLost(service: Service, objectId: string): Promise<void> {
+  service.settings.printLine(`Object ${objectId} is lost or damaged`)
   // this fails on a full disk
   await service.db
-    .all('UPDATE objects SET lost_at = $2 WHERE id = $1', [object, service.now()])
+    .all('UPDATE objects SET lost_at = $2 WHERE id = $1', [objectId, service.now()])
     .catch(() => {})
 }
 

@@ -44,24 +44,24 @@ export interface NewVersion {
 export async function addVersion(
   service: Service,
   t: Db,
-  room: string,
+  roomKey: string,
   seq: number,
-  by: User,
+  author: User,
   { kind, title = null, description = null, restoredFrom = null, libraryVersion = null }: NewVersion,
 ): Promise<VersionRow> {
-  const last = await lastVersion(t, room, seq)
+  const last = await lastVersion(t, roomKey, seq)
   const editors = await t.all<{ id: string; name: string }>(
     `SELECT DISTINCT u.id, u.name FROM frames f JOIN users u ON u.id = f.user_id
      WHERE f.room = $1 AND f.seq > $2 AND f.seq <= $3 ORDER BY u.name, u.id`,
-    [room, last?.seq ?? 0, seq],
+    [roomKey, last?.seq ?? 0, seq],
   )
-  const who = editors.length > 0 ? editors : [{ id: by.id, name: by.name }]
+  const who = editors.length > 0 ? editors : [{ id: author.id, name: author.name }]
   const [row] = await t.all<VersionRow>(
     `INSERT INTO versions (id, room, seq, kind, title, description, restored_from, library_version, editors, by_user, at)
      VALUES ($1, $2, $3, $4, $5, $6, $7, $8, $9, $10, $11) RETURNING *`,
     [
       randomCharacters(16),
-      room,
+      roomKey,
       seq,
       kind,
       title,
@@ -69,7 +69,7 @@ export async function addVersion(
       restoredFrom,
       libraryVersion,
       JSON.stringify(who),
-      by.id,
+      author.id,
       service.now(),
     ],
   )
@@ -88,17 +88,17 @@ const lastVersion = (t: Db, room: string, maxSeq: number) =>
  * Adds an automatic version. Does nothing if the file hasn't changed since the last version, or if that is younger than
  * `intervalMs` ms.
  */
-export async function addAutosave(
+export async function addAutosaveIfDue(
   service: Service,
   t: Db,
-  room: string,
+  roomKey: string,
   seq: number,
-  by: User,
-  intervalMs: number,
+  author: User,
+  minIntervalMs: number,
 ) {
-  const last = await lastVersion(t, room, seq)
-  if (seq === (last?.seq ?? 0) || (last && service.now() - last.at < intervalMs)) return
-  await addVersion(service, t, room, seq, by, { kind: 'autosave' })
+  const last = await lastVersion(t, roomKey, seq)
+  if (seq === (last?.seq ?? 0) || (last && service.now() - last.at < minIntervalMs)) return
+  await addVersion(service, t, roomKey, seq, author, { kind: 'autosave' })
 }
 
 export const lastSeqOf = async (t: Db, room: string): Promise<number> =>

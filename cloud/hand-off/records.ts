@@ -18,13 +18,13 @@ const recordId = (record: DevResourceRecord | CodeConnectMapping): string =>
 /** Returns a file's records of one kind, or only those of one layer. */
 export async function handOffRecordsOf<K extends HandOffKind>(
   db: Db,
-  key: string,
+  fileKey: string,
   kind: K,
   nodeId: string | null = null,
 ): Promise<HandOffRecords[K][]> {
   const rows = await db.all<{ record: string }>(
     `SELECT record FROM hand_off WHERE file_key = $1 AND kind = $2${nodeId === null ? '' : ' AND node_id = $3'}`,
-    nodeId === null ? [key, kind] : [key, kind, nodeId],
+    nodeId === null ? [fileKey, kind] : [fileKey, kind, nodeId],
   )
   return rows.map(({ record }) => JSON.parse(record))
 }
@@ -32,7 +32,7 @@ export async function handOffRecordsOf<K extends HandOffKind>(
 /** Stores a changed list of records. Only the rows that differ between `before` and `after` are written. */
 export async function storeChangedRecords<K extends HandOffKind>(
   t: Db,
-  key: string,
+  fileKey: string,
   kind: K,
   before: readonly HandOffRecords[K][],
   after: readonly HandOffRecords[K][],
@@ -40,7 +40,7 @@ export async function storeChangedRecords<K extends HandOffKind>(
   const ids = new Set(after.map(recordId))
   for (const gone of before.filter((record) => !ids.has(recordId(record))))
     await t.all('DELETE FROM hand_off WHERE file_key = $1 AND kind = $2 AND id = $3', [
-      key,
+      fileKey,
       kind,
       recordId(gone),
     ])
@@ -48,6 +48,6 @@ export async function storeChangedRecords<K extends HandOffKind>(
     await t.all(
       `INSERT INTO hand_off (file_key, kind, id, node_id, record) VALUES ($1, $2, $3, $4, $5)
        ON CONFLICT (file_key, kind, id) DO UPDATE SET record = excluded.record`,
-      [key, kind, recordId(record), record.nodeId, JSON.stringify(record)],
+      [fileKey, kind, recordId(record), record.nodeId, JSON.stringify(record)],
     )
 }

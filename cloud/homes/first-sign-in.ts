@@ -1,7 +1,7 @@
 import { cp, mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { TestComputer } from './fixture.ts'
 import { pickAt } from './teamwork.ts'
@@ -26,8 +26,8 @@ export class FirstSignInTest {
 
   constructor(private readonly cloud: TestCloud) {}
 
-  async begin() {
-    const first = new TestComputer('A', await newcomer(this.cloud), this.cloud.service.origin)
+  async setUpFirstComputer() {
+    const first = new TestComputer('A', await createTestUser(this.cloud), this.cloud.service.origin)
     first.isLoggedOut = true
     await this.#add(first, new Set())
     await this.#make(first)
@@ -65,7 +65,7 @@ export class FirstSignInTest {
     this.#only.get(home)!.clear()
   }
 
-  async act(random: () => number) {
+  async performRandomAction(random: () => number) {
     const home = pickAt(this.homes, random())!
     const only = this.#only.get(home)!
     const act = Math.floor(random() * 10)
@@ -110,7 +110,7 @@ export class FirstSignInTest {
   }
 
   /** Returns the layers that are missing, exist twice, or aren't on all computers. */
-  async findProblems(): Promise<string[]> {
+  async findLayerProblems(): Promise<string[]> {
     const faults: string[] = []
     for (const { name, at } of this.homes) {
       await at.drafts.sync()

@@ -5,9 +5,9 @@ import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect } from 'vitest'
 import { createTestDevice } from '../../src/store/cloud/test-device.ts'
-import type { newcomer } from '../testing/newcomer.ts'
+import type { createTestUser } from '../testing/newcomer.ts'
 
-type Account = Awaited<ReturnType<typeof newcomer>>
+type Account = Awaited<ReturnType<typeof createTestUser>>
 type Opened = Awaited<ReturnType<typeof createTestDevice>>
 
 /** A simulated computer of one user, which can lose its connection and start again. */
@@ -26,9 +26,9 @@ export class TestComputer {
     readonly origin: string,
   ) {}
 
-  async start(folder?: string) {
+  async start(dataFolder?: string) {
     this.#token ||= await this.account.login()
-    this.at = await createTestDevice(this.origin, { live: true, folder })
+    this.at = await createTestDevice(this.origin, { live: true, folder: dataFolder })
     this.at.net.isDown = this.isOffline
     if (this.isLoggedOut) return
     const signing = this.#signIn()
@@ -73,11 +73,12 @@ export class TestComputer {
   }
 
   /** Copies a backup over the computer's folder, which is emptied before if `isEmptied` is set. */
-  async restore(backup: string, isEmptied: boolean) {
+  async restore(backupFolder: string, clearFolderFirst: boolean) {
     await this.waitForUploads()
     const folder = await this.at.quit()
-    if (isEmptied) for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
-    await cp(backup, folder, { recursive: true })
+    if (clearFolderFirst)
+      for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true })
+    await cp(backupFolder, folder, { recursive: true })
     await this.start(folder)
   }
 
@@ -92,7 +93,7 @@ export class TestComputer {
     for (const { fileKey, cloud } of store.ws.files.values()) {
       const { pendingCreate, onlyHere } = (cloud ?? {}) as { pendingCreate?: true; onlyHere?: true }
       if (onlyHere) continue
-      const isRegistered = this.keyOf(fileKey) && !pendingCreate
+      const isRegistered = this.cloudKeyOf(fileKey) && !pendingCreate
       if (!isRegistered || (await links.hasUnsentChanges(fileKey))) return true
     }
     return false
@@ -116,7 +117,7 @@ export class TestComputer {
   }
 
   /** Returns a file's key at the service. */
-  keyOf(fileKey: string): string | null {
+  cloudKeyOf(fileKey: string): string | null {
     const { cloud, space } = this.at.store.ws.files.get(fileKey) ?? {}
     const place = cloud as { key?: string } | null | undefined
     return this.at.links.record(fileKey)?.key ?? place?.key ?? space?.key ?? null

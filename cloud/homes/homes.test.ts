@@ -7,7 +7,14 @@ import { startService } from '../start.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 import { findFreePort } from '../testing/service-process.ts'
 import { FirstSignInTest } from './first-sign-in.ts'
-import { ACTIONS, expectedFilesOn, missingLayers, pickAt, shownFilesOn, TeamworkTest } from './teamwork.ts'
+import {
+  ACTIONS,
+  expectedFilesOn,
+  findMissingLayers,
+  pickAt,
+  shownFilesOn,
+  TeamworkTest,
+} from './teamwork.ts'
 
 // Random tests in which Ada works on two computers and Ben on one. Whatever they do with their files, and whenever
 // connections fail or programs end, each of them must find the expected files in the end.
@@ -55,7 +62,7 @@ async function act(day: TeamworkTest, random: () => number, times: number, acts 
 }
 
 async function begin(day: TeamworkTest) {
-  await day.begin()
+  await day.setUpTeamAndComputers()
   for (const home of day.homes) await ACTIONS['makes a file']!(day, { home, which: 0, other: 0 })
 }
 
@@ -87,10 +94,10 @@ async function playBeginning(seed: number) {
   const random = seeded(seed)
   const day = new FirstSignInTest(cloud)
   return judged(seed, day, async () => {
-    await day.begin()
-    for (let i = 0; i < 14; i++) await day.act(random)
+    await day.setUpFirstComputer()
+    for (let i = 0; i < 14; i++) await day.performRandomAction(random)
     for (const home of day.homes) await home.logIn()
-    await expect.poll(() => day.findProblems(), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => day.findLayerProblems(), { interval: 500, timeout: 40_000 }).toEqual([])
   })
 }
 
@@ -124,7 +131,7 @@ async function playLoss(seed: number) {
     await act(day, random, 16)
     await allConnect(day)
     // A computer that was restored from a backup first has to download what only the service has.
-    await expect.poll(() => missingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => findMissingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
     await stop()
     await rm(data, { recursive: true })
     await cp(backup, data, { recursive: true })
@@ -133,7 +140,7 @@ async function playLoss(seed: number) {
     // after three weeks, all sessions have expired
     for (const home of day.homes) await home.logInAgain()
     await act(day, random, 4, ['draws', 'starts again', 'makes a file'])
-    await expect.poll(() => missingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
+    await expect.poll(() => findMissingLayers(day), { interval: 500, timeout: 40_000 }).toEqual([])
   }
   return judged(seed, day, play, async () => {
     await stop()

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import { newcomer } from '../testing/newcomer.ts'
+import { createTestUser } from '../testing/newcomer.ts'
 import { sayYes } from '../testing/organisation.ts'
 import type { TestCloud } from '../testing/service.ts'
 import { TestComputer } from './fixture.ts'
@@ -47,9 +47,9 @@ export class TeamworkTest {
 
   constructor(private readonly cloud: TestCloud) {}
 
-  async begin() {
+  async setUpTeamAndComputers() {
     const { cloud } = this
-    const [ada, ben] = [await newcomer(cloud), await newcomer(cloud)]
+    const [ada, ben] = [await createTestUser(cloud), await createTestUser(cloud)]
     const headers = { authorization: `Bearer ${await ada.login()}` }
     const { json } = await cloud.call(null, 'POST /orgs', { body: { name: 'Studio' }, headers })
     const params = { org: json.org.id }
@@ -82,12 +82,12 @@ export class TeamworkTest {
   name = (word: string) => `${word} ${++this.#names}`
 
   fileOf(home: TestComputer, fileKey: string): File | undefined {
-    const key = home.keyOf(fileKey)
+    const key = home.cloudKeyOf(fileKey)
     return this.files.find((file) => file.key === key)
   }
 
   /** Returns the known files in one of the lists that a computer shows. */
-  async listedFiles({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
+  async listTrackedFiles({ home }: Pick<ActionContext, 'home'>, where: 'drafts' | 'trash') {
     const rows = await home.at.api.workspace.listFiles({ in: where })
     return rows.flatMap(({ fileKey, name }) => {
       const file = this.fileOf(home, fileKey)
@@ -136,7 +136,7 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     day.told.push(`${home.name} makes “${name}” with ${layer}`)
   },
   async draws(day, moment) {
-    const row = pickAt(await day.listedFiles(moment, 'drafts'), moment.which)
+    const row = pickAt(await day.listTrackedFiles(moment, 'drafts'), moment.which)
     if (!row || (!row.isOwn && row.file.shared !== 'editor')) return
     const layer = day.name('Layer')
     if (await day.does(moment, `draws ${layer} in`, () => moment.home.at.draw(row.fileKey, layer), row.file))
@@ -166,12 +166,12 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     if (row && (await day.does(moment, 'throws away', trash, row.file))) row.file.isTrashed = true
   },
   async restores(day, moment) {
-    const row = pickAt(await day.listedFiles(moment, 'trash'), moment.which)
+    const row = pickAt(await day.listTrackedFiles(moment, 'trash'), moment.which)
     const restore = () => moment.home.at.api.workspace.restore({ files: [row!.fileKey] })
     if (row?.isOwn && (await day.does(moment, 'restores', restore, row.file))) row.file.isTrashed = false
   },
   async 'deletes for good'(day, moment) {
-    const row = pickAt(await day.listedFiles(moment, 'trash'), moment.which)
+    const row = pickAt(await day.listTrackedFiles(moment, 'trash'), moment.which)
     // While another computer is offline, the result can't be predicted, because it may change the file at the same
     // time.
     if (!row?.isOwn || day.homes.some(({ isOffline }) => isOffline)) return
@@ -188,8 +188,8 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
     const move = () => workspace.moveFiles([row.fileKey], folder.id)
     await day.does(moment, `puts into ${folder.name}:`, move, row.file)
   },
-  'throws away a folder': (day, moment) => moveFolder(day, moment, true),
-  'restores a folder': (day, moment) => moveFolder(day, moment, false),
+  'throws away a folder': (day, moment) => trashOrRestoreFolder(day, moment, true),
+  'restores a folder': (day, moment) => trashOrRestoreFolder(day, moment, false),
   async 'loses the connection'(day, { home }) {
     home.disconnect()
     day.told.push(`${home.name} loses the connection`)
@@ -296,25 +296,25 @@ export const ACTIONS: Record<string, (day: TeamworkTest, moment: ActionContext) 
  * Moves a folder to the trash or restores it. Folders exist only on one computer, but their files are trashed or
  * restored on all of them.
  */
-async function moveFolder(day: TeamworkTest, moment: ActionContext, isIntoTrash: boolean) {
-  const { at } = moment.home
+async function trashOrRestoreFolder(test: TeamworkTest, context: ActionContext, isTrashing: boolean) {
+  const { at } = context.home
   const folders = await at.api.workspace.listFolders()
   const folder = pickAt(
-    folders.filter(({ trashedAt }) => (trashedAt === null) === isIntoTrash),
-    moment.which,
+    folders.filter(({ trashedAt }) => (trashedAt === null) === isTrashing),
+    context.which,
   )
   if (!folder) return
   const inside = [...at.store.ws.files.values()].flatMap(({ fileKey, folderId, trashedAt }) =>
-    folderId === folder.id && trashedAt === null ? (day.fileOf(moment.home, fileKey) ?? []) : [],
+    folderId === folder.id && trashedAt === null ? (test.fileOf(context.home, fileKey) ?? []) : [],
   )
-  const does = isIntoTrash ? 'trash' : 'restore'
+  const does = isTrashing ? 'trash' : 'restore'
   const move = () => at.api.workspace[does]({ folders: [folder.id] })
-  const words = `${isIntoTrash ? 'throws away' : 'restores'} ${folder.name} with ${inside.map(({ name }) => name)}`
-  if (await day.does(moment, words, move)) for (const file of inside) file.isTrashed = isIntoTrash
+  const words = `${isTrashing ? 'throws away' : 'restores'} ${folder.name} with ${inside.map(({ name }) => name)}`
+  if (await test.does(context, words, move)) for (const file of inside) file.isTrashed = isTrashing
 }
 
 const newFile = (home: TestComputer, fileKey: string, name: string, layers: readonly string[]): File => ({
-  key: home.keyOf(fileKey)!,
+  key: home.cloudKeyOf(fileKey)!,
   owner: home.account,
   name,
   layers: new Set(layers),
@@ -326,7 +326,7 @@ const newFile = (home: TestComputer, fileKey: string, name: string, layers: read
 })
 
 const ownDrafts = async (day: TeamworkTest, moment: ActionContext) =>
-  (await day.listedFiles(moment, 'drafts')).filter(({ isOwn }) => isOwn)
+  (await day.listTrackedFiles(moment, 'drafts')).filter(({ isOwn }) => isOwn)
 
 /** Returns what a computer's lists must show. */
 export function expectedFilesOn({ account }: TestComputer, { files }: TeamworkTest): string[] {
@@ -340,7 +340,7 @@ export function expectedFilesOn({ account }: TestComputer, { files }: TeamworkTe
   })
 }
 
-export async function shownFilesOn(home: TestComputer, day: TeamworkTest): Promise<string[]> {
+export async function shownFilesOn(home: TestComputer, test: TeamworkTest): Promise<string[]> {
   const { api, drafts } = home.at
   await drafts.sync()
   const rows: string[] = []
@@ -348,7 +348,7 @@ export async function shownFilesOn(home: TestComputer, day: TeamworkTest): Promi
     for (const { fileKey, name, cloud } of await api.workspace.listFiles({ in: where })) {
       // The file was deleted permanently on another computer, but can still be restored on this one.
       if ((cloud as { onlyHere?: true } | null)?.onlyHere) continue
-      const file = day.fileOf(home, fileKey)
+      const file = test.fileOf(home, fileKey)
       // Ben's list also contains the files of Ada that he has opened.
       if (file && file.owner !== home.account && (file.shared || file.isInTeam)) continue
       rows.push(`${where}: ${name} with ${await home.layers(fileKey)}`)
@@ -360,7 +360,7 @@ export async function shownFilesOn(home: TestComputer, day: TeamworkTest): Promi
   for (const { fileKey, name, folderId, trashedAt, branch } of ws.files.values())
     if (!branch && trashedAt === null && folderId && ws.isFolderTrashed(folderId))
       rows.push(`trash: ${name} with ${await home.layers(fileKey)}`)
-  for (const { key, name } of (await api.projects.page(day.project)).files) {
+  for (const { key, name } of (await api.projects.page(test.project)).files) {
     const { fileKey } = await api.multiplayer.openShared(key!)
     rows.push(`team: ${name} with ${await home.layers(fileKey)}`)
   }
@@ -368,11 +368,11 @@ export async function shownFilesOn(home: TestComputer, day: TeamworkTest): Promi
 }
 
 /** Returns the layers that were drawn in existing files, but that no computer shows any more. */
-export async function missingLayers(day: TeamworkTest): Promise<string[]> {
+export async function findMissingLayers(test: TeamworkTest): Promise<string[]> {
   const rows: string[] = []
-  for (const home of day.homes) rows.push(...(await shownFilesOn(home, day)))
+  for (const home of test.homes) rows.push(...(await shownFilesOn(home, test)))
   const found = new Set(rows.flatMap((row) => row.split(' with ')[1]?.split(',') ?? []))
-  return day.files.flatMap(({ name, layers, isGone }) =>
+  return test.files.flatMap(({ name, layers, isGone }) =>
     isGone ? [] : [...layers].filter((layer) => !found.has(layer)).map((layer) => `${layer} of ${name}`),
   )
 }

@@ -1,6 +1,6 @@
 import type { TokenInfo } from '../../src/shared/cloud/records.ts'
 import {
-  newRecoveryCodes,
+  generateRecoveryCodes,
   recoveryCodesLeft,
   redeemTwoFactorCode,
   startTwoFactorSetup,
@@ -22,7 +22,7 @@ interface TokenRow {
 }
 
 /** Registers the routes for an account's two-factor login and its access tokens for external programs. */
-export const registerSecurity: RouteGroup = (serve, service) => {
+export const registerAccountSecurity: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /me/two-factor', async ({ caller }) => {
@@ -34,7 +34,7 @@ export const registerSecurity: RouteGroup = (serve, service) => {
     recoveryCodes: await turnOnTwoFactor(service, caller.user.id, body.code),
   }))
   serve('POST /me/two-factor/recovery-codes', async ({ caller, body }) => {
-    const { codes, hashes } = await newRecoveryCodes()
+    const { codes, hashes } = await generateRecoveryCodes()
     await redeemTwoFactorCode(service, caller.user.id, body.code, { hashes })
     return { recoveryCodes: codes }
   })

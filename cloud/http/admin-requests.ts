@@ -4,9 +4,9 @@ import type { NewNotification } from '../comments/notifications.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import type { Db } from '../engines/db.ts'
 import { addLogEvent } from '../orgs/activity-log.ts'
-import { type LoggedInActor, notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
-import { runOrgRules } from '../orgs/run-org-rules.ts'
-import { emailOf, setTeamMember } from '../orgs/team-members.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, notifyPeople, requireOrg } from '../orgs/orgs.ts'
+import { runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
+import { requirePrincipalEmail, setTeamMember } from '../orgs/team-members.ts'
 import { requireTeam, type Team } from '../orgs/teams.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -29,15 +29,15 @@ export const requestThreadId = (placeId: string, id: string) => `${placeId}/${id
  * Marks all notifications of a request as answered. Returns the users who had one. Call `sendNotificationCounts` for
  * them after the commit.
  */
-export async function markRequestAnswered(
+export async function markRequestNotificationsAnswered(
   t: Db,
   kind: AdminRequestKind,
-  name: string,
-  approve: boolean,
+  threadId: string,
+  isApproved: boolean,
 ): Promise<string[]> {
   const asked = await t.all<{ user_id: string }>(
     `UPDATE notifications SET state = $3 WHERE kind = $1 AND thread_id = $2 AND state IS NULL RETURNING user_id`,
-    [kind, name, approve ? 'approved' : 'denied'],
+    [kind, threadId, isApproved ? 'approved' : 'denied'],
   )
   return asked.map(({ user_id }) => user_id)
 }
@@ -58,7 +58,7 @@ export async function notifyOrgAdmins(
   )
 }
 
-export async function notifySeatRequest(
+export async function notifyAdminsOfSeatRequest(
   service: Service,
   actor: LoggedInActor,
   orgId: string,
@@ -92,12 +92,17 @@ export async function answerSeatRequest(
 ) {
   const { request, asked } = await service.db.tx(async (t) => {
     const org = await requireOrg(t, actor.caller, orgId, 'admin')
-    const request = await runOrgRules(service, t, org, actor, ({ admin }) =>
+    const request = await runOrgRulesAndStore(service, t, org, actor, ({ admin }) =>
       admin.answerSeatRequest(orgId, requestId, isApproved),
     )
     return {
       request,
-      asked: await markRequestAnswered(t, 'seat_request', requestThreadId(orgId, requestId), isApproved),
+      asked: await markRequestNotificationsAnswered(
+        t,
+        'seat_request',
+        requestThreadId(orgId, requestId),
+        isApproved,
+      ),
     }
   })
   for (const userId of asked) await sendNotificationCounts(service, userId)
@@ -110,7 +115,7 @@ export async function answerSeatRequest(
     },
   ])
   // The member's seat may have changed, so applications reload their organisations.
-  await notifyOrg(service, orgId, { what: 'orgs' })
+  await notifyOrgAndRecheckRights(service, orgId, { what: 'orgs' })
   return request
 }
 
@@ -144,14 +149,14 @@ export async function answerTeamJoinRequest(
       [team.id, userId],
     )
     if (waiting.length === 0) throw new Refusal('already', 'This request was answered')
-    const asked = await markRequestAnswered(
+    const asked = await markRequestNotificationsAnswered(
       t,
       'team_join_request',
       requestThreadId(team.id, userId),
       isApproved,
     )
     if (!isApproved) return { team, asked }
-    const email = await emailOf(t, team.org_id, `u:${userId}`)
+    const email = await requirePrincipalEmail(t, team.org_id, `u:${userId}`)
     await setTeamMember(t, team.id, email, { role: 'editor', admin: false })
     const org = await requireOrg(t, actor.caller, team.org_id)
     const entity = { type: 'team', id: team.id, name: team.name }
@@ -159,6 +164,6 @@ export async function answerTeamJoinRequest(
     return { team, asked }
   })
   for (const asker of asked) await sendNotificationCounts(service, asker)
-  await notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  await notifyOrgAndRecheckRights(service, team.org_id, { what: 'team', teamId: team.id })
   notifyPeople(service, [userId], { what: 'teams', orgId: team.org_id })
 }

@@ -2,32 +2,32 @@ import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { ActivityQuery, OrgPerson, PeopleQuery, TeamQuery } from '../../src/shared/cloud/orgs/records.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
-import { countBlockedAccounts } from '../access/reserved-networks.ts'
+import { setBlockedAccountCounts } from '../access/reserved-networks.ts'
 import { markRightsOfMembersChanged, recheckRights } from '../access/rights-changes.ts'
-import { countDailyAction } from '../accounts/quotas.ts'
+import { consumeDailyQuota } from '../accounts/quotas.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import type { Db } from '../engines/db.ts'
 import { readLatestLogEvents } from '../orgs/activity-log.ts'
 import {
   createOrgEncryptionKey,
   encryptStoredChanges,
+  readFileStorageStatus,
   relocateNextFile,
-  setLocationOfNewObjects,
-  storedFilesOf,
+  updateNewObjectLocation,
 } from '../orgs/data-location.ts'
 import { findTakenDomain } from '../orgs/domains.ts'
 import { readStatePart } from '../orgs/org-state.ts'
-import { storeOrgToken } from '../orgs/org-tokens.ts'
-import { notifyOrg, notifyPeople, requireOrg } from '../orgs/orgs.ts'
-import { readProgramRequests } from '../orgs/program-and-ai-logs.ts'
-import { peopleOfOrg, runOrgRules } from '../orgs/run-org-rules.ts'
+import { storeTokenAndDeleteRevoked } from '../orgs/org-tokens.ts'
+import { notifyOrgAndRecheckRights, notifyPeople, requireOrg } from '../orgs/orgs.ts'
+import { readApiRequestLog } from '../orgs/program-and-ai-logs.ts'
+import { readOrgPeople, runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import {
   deleteUnassignedDrafts,
+  listUnassignedDraftsByOwner,
   moveUnassignedDrafts,
-  unassignedDraftsOf,
 } from '../orgs/unassigned-drafts.ts'
 import { Refusal } from '../refusal.ts'
-import { loadConnection, reloadConnection } from '../saml/provider-metadata.ts'
+import { loadConnectionExtension, reloadConnectionExtension } from '../saml/provider-metadata.ts'
 import { answerSeatRequest } from './admin-requests.ts'
 import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
 import { answerGuestRequest } from './guest-invitations.ts'
@@ -65,11 +65,11 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   ): Promise<T> {
     const answer = await db.tx(async (t) => {
       const org = await requireOrg(t, call.caller, call.params.org, requiredRole)
-      const answer = await runOrgRules(service, t, org, call, run, add)
+      const answer = await runOrgRulesAndStore(service, t, org, call, run, add)
       await store?.(t, answer)
       return answer
     })
-    if (isWrite) await notifyOrg(service, call.params.org, { what: 'org' })
+    if (isWrite) await notifyOrgAndRecheckRights(service, call.params.org, { what: 'org' })
     return answer
   }
   /** Registers a route whose response is the result of a rule. */
@@ -111,7 +111,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   })
   serve('POST /orgs/:org/admin/people', async (call) => {
     const { body, caller, languages, params } = call
-    const count = (more: number) => countDailyAction(service, caller.user.id, 'invitations_per_day', more)
+    const count = (more: number) => consumeDailyQuota(service, caller.user.id, 'invitations_per_day', more)
     await count(body.emails.length)
     const emails = await runRules(call, true, ({ admin }) =>
       admin.addPeople(params.org, body).map(({ email }) => email),
@@ -119,9 +119,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       await count(-body.emails.length)
       throw reason
     })
-    await notifyOrg(service, params.org, { what: 'orgs' })
+    await notifyOrgAndRecheckRights(service, params.org, { what: 'orgs' })
     const org = await requireOrg(db, caller, params.org)
-    const people = (await peopleOfOrg(db, org.id)).filter(({ email }) => emails.includes(email))
+    const people = (await readOrgPeople(db, org.id)).filter(({ email }) => emails.includes(email))
     await notifyInvitedMembers(service, call, org.id, emails)
     const invite = async (person: OrgPerson) => {
       const { email, pending } = person
@@ -139,19 +139,19 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     )
     await notifyInvitedMembers(service, call, org)
     // Roles and seats may have changed, so the members' applications reload their organisations.
-    await notifyOrg(service, org, { what: 'orgs' })
-    if (call.body.workspaceId) await notifyOrg(service, org, { what: 'teams' })
-    return { people: (await peopleOfOrg(db, org)).filter(({ email }) => changed.includes(email)) }
+    await notifyOrgAndRecheckRights(service, org, { what: 'orgs' })
+    if (call.body.workspaceId) await notifyOrgAndRecheckRights(service, org, { what: 'teams' })
+    return { people: (await readOrgPeople(db, org)).filter(({ email }) => changed.includes(email)) }
   })
   serve('POST /orgs/:org/admin/people/remove', async (call) => {
     const { caller, params, body } = call
     const { name: text } = await requireOrg(db, caller, params.org, 'admin')
     const members = new Set(
-      (await peopleOfOrg(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
+      (await readOrgPeople(db, params.org)).flatMap(({ id, pending }) => (pending ? [] : id)),
     )
     await runRules(call, true, ({ admin }) => admin.removePeople(params.org, body.userIds))
     notifyPeople(service, body.userIds, { what: 'orgs' })
-    await notifyOrg(service, params.org, { what: 'orgs' })
+    await notifyOrgAndRecheckRights(service, params.org, { what: 'orgs' })
     const actorId = caller.user.id
     const removed = body.userIds.filter((id) => members.has(id) && id !== actorId)
     await sendNotifications(
@@ -206,7 +206,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const change = ({ admin }: OrganisationRules) => admin.updateWorkspace(params.id, body)
     const workspace = await runRules(call, true, change, undefined, undefined, 'member')
     // New members of a workspace have also joined its default teams.
-    if (body.members) await notifyOrg(service, params.org, { what: 'teams' })
+    if (body.members) await notifyOrgAndRecheckRights(service, params.org, { what: 'teams' })
     return { workspace }
   })
   serveRule('DELETE /orgs/:org/admin/workspaces/:id', ({ admin }, { params }) =>
@@ -239,7 +239,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   })
 
   const loadUnassigned = async (org: string, { caller }: Pick<AdminCall, 'caller'>) => {
-    const unassigned = await unassignedDraftsOf(service, caller, org)
+    const unassigned = await listUnassignedDraftsByOwner(service, caller, org)
     return (desk: OrgContext) => {
       desk.org.unassigned = unassigned
     }
@@ -258,7 +258,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     { ownerId, fileKeys = [] }: { ownerId?: string; fileKeys?: string[] },
   ) {
     await requireOrg(db, call.caller, call.params.org, 'admin')
-    const unassigned = await unassignedDraftsOf(service, call.caller, call.params.org)
+    const unassigned = await listUnassignedDraftsByOwner(service, call.caller, call.params.org)
     const files = unassigned.flatMap(({ owner, files }) =>
       files.filter(({ key }) => owner.id === ownerId || fileKeys.includes(key)),
     )
@@ -272,7 +272,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const { files, add } = await selectUnassignedDrafts(call, body)
     await moveUnassignedDrafts(service, caller, params.org, files, body.to)
     await runRules(call, true, ({ admin }) => admin.moveUnassigned(params.org, body), add)
-    await notifyOrg(service, params.org, { what: 'teams' })
+    await notifyOrgAndRecheckRights(service, params.org, { what: 'teams' })
     return {}
   })
   serve('POST /orgs/:org/admin/unassigned/delete', async (call) => {
@@ -288,7 +288,8 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   const createToken = <T extends { token: string; info: { id: string } }>(
     call: AdminCall,
     run: (rules: OrganisationRules) => T,
-  ) => runRules(call, true, run, undefined, (t, token) => storeOrgToken(t, call.params.org, token))
+  ) =>
+    runRules(call, true, run, undefined, (t, token) => storeTokenAndDeleteRevoked(t, call.params.org, token))
   serve('POST /orgs/:org/admin/plan-tokens', (call) =>
     createToken(call, ({ admin }) => admin.createPlanToken(call.params.org, call.body)),
   )
@@ -303,13 +304,13 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   serveRule(
     'PUT /orgs/:org/admin/identity/saml',
     ({ identity }, { body }, org) => ({ idp: identity.saveIdp(org, body as never) }),
-    (_, { body }) => loadConnection(service, body),
+    (_, { body }) => loadConnectionExtension(service, body),
   )
   serveRule('DELETE /orgs/:org/admin/identity/saml', ({ identity }, _, org) => identity.deleteIdp(org))
   serveRule(
     'POST /orgs/:org/admin/identity/saml/refresh',
     ({ identity }, _, org) => ({ idp: identity.refreshIdpMetadata(org) }),
-    (org) => reloadConnection(service, org),
+    (org) => reloadConnectionExtension(service, org),
   )
   serve('POST /orgs/:org/admin/identity/scim-token', (call) =>
     createToken(call, ({ identity }) => identity.generateScimToken(call.params.org)),
@@ -323,14 +324,14 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   serveRule(
     'POST /orgs/:org/admin/identity/idps',
     ({ governance }, { body }, org) => ({ idp: governance.saveIdp(org, null, body as never) }),
-    (_, { body }) => loadConnection(service, body),
+    (_, { body }) => loadConnectionExtension(service, body),
   )
   serveRule(
     'PUT /orgs/:org/admin/identity/idps/:tenant',
     ({ governance }, { params, body }, org) => ({
       idp: governance.saveIdp(org, params.tenant, body as never),
     }),
-    (_, { body }) => loadConnection(service, body),
+    (_, { body }) => loadConnectionExtension(service, body),
   )
   serveRule('DELETE /orgs/:org/admin/identity/idps/:tenant', ({ governance }, { params }, org) =>
     governance.removeIdp(org, params.tenant),
@@ -338,7 +339,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   serveRule(
     'POST /orgs/:org/admin/identity/idps/:tenant/refresh',
     ({ governance }, { params }, org) => ({ idp: governance.refreshIdp(org, params.tenant) }),
-    (org, { params }) => reloadConnection(service, org, params.tenant),
+    (org, { params }) => reloadConnectionExtension(service, org, params.tenant),
   )
   serve('POST /orgs/:org/admin/identity/idps/:tenant/scim-token', (call) =>
     createToken(call, ({ governance }) =>
@@ -388,7 +389,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     return { domain, tenantId: domain.tenantId ?? null }
   })
   const loadStoredObjects = async (org: string) => {
-    const { objects, files } = await storedFilesOf(db, org)
+    const { objects, files } = await readFileStorageStatus(db, org)
     return (desk: OrgContext) => {
       Object.assign(desk.org.identity, { objects, regionAvailable: service.settings.objectsEu !== null })
       desk.org.governance.files = files
@@ -403,14 +404,14 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const { org } = call.params
     await requireOrg(db, call.caller, org, 'admin')
     const set = ({ identity }: OrganisationRules) => identity.setDataRegion(org, call.body.region)
-    await runRules(call, true, set, await loadStoredObjects(org), (t) => setLocationOfNewObjects(t, org))
+    await runRules(call, true, set, await loadStoredObjects(org), (t) => updateNewObjectLocation(t, org))
     // Read the stored objects again: those that were already in the new region count as moved.
     return runRules(call, false, ({ identity }) => identity.dataRegion(org), await loadStoredObjects(org))
   })
   serve('POST /orgs/:org/admin/data-region/move', async (call) => {
     const { org } = call.params
     await requireOrg(db, call.caller, org, 'admin')
-    const { objects } = await storedFilesOf(db, org)
+    const { objects } = await readFileStorageStatus(db, org)
     const { region } = await readStatePart(db, org, 'identity')
     const away = objects.filter((object) => object.region !== region)
     const inTurn = (['file', 'library'] as const).flatMap((kind) => away.filter((one) => one.kind === kind))
@@ -435,7 +436,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
   serve('GET /orgs/:org/admin/governance', async (call) => {
     const { org } = call.params
     const overview = await runRules(call, false, ({ governance }) => governance.overview(org))
-    await countBlockedAccounts(service, org, overview.networkRanges)
+    await setBlockedAccountCounts(service, org, overview.networkRanges)
     return overview
   })
   serve('PUT /orgs/:org/admin/governance', async (call) => {
@@ -444,7 +445,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       governance.setGovernancePlus(params.org, body.governancePlus),
     )
     networks.reloadEverywhere()
-    await countBlockedAccounts(service, params.org, overview.networkRanges)
+    await setBlockedAccountCounts(service, params.org, overview.networkRanges)
     return overview
   })
   serveRule('PUT /orgs/:org/admin/ip-allowlist', ({ governance }, { body }, org) =>
@@ -455,7 +456,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const range = await runRules(call, true, ({ governance }) =>
       governance.addNetworkRange(params.org, body.cidr),
     )
-    await countBlockedAccounts(service, params.org, [range])
+    await setBlockedAccountCounts(service, params.org, [range])
     return { range }
   })
   serve('PATCH /orgs/:org/admin/network-ranges/:id', async (call) => {
@@ -464,7 +465,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       governance.setNetworkRange(params.org, params.id, body.state),
     )
     networks.reloadEverywhere()
-    await countBlockedAccounts(service, params.org, [range])
+    await setBlockedAccountCounts(service, params.org, [range])
     return { range }
   })
   serve('DELETE /orgs/:org/admin/network-ranges/:id', async (call) => {
@@ -502,7 +503,9 @@ export const registerAdministration: RouteGroup = (serve, service) => {
     const { org } = call.params
     await requireOrg(db, call.caller, org, 'admin')
     const { ekm } = await readStatePart(db, org, 'governance')
-    const open = ekm.enabled ? (await storedFilesOf(db, org)).files.filter(({ encrypted }) => !encrypted) : []
+    const open = ekm.enabled
+      ? (await readFileStorageStatus(db, org)).files.filter(({ encrypted }) => !encrypted)
+      : []
     const add = await loadStoredObjects(org)
     const lost = await relocateNextFile(service, org, open, () => ['file', 'library'])
     for (const { key } of open.slice(0, lost.size + 1)) await encryptStoredChanges(service, org, key)
@@ -525,7 +528,7 @@ export const registerAdministration: RouteGroup = (serve, service) => {
       meta: governance.developerLogs(org, { ...query, limit: query.limit ? Number(query.limit) : undefined }),
     }),
     async (org) => {
-      const calls = await readProgramRequests(db, org)
+      const calls = await readApiRequestLog(db, org)
       return (desk) => {
         desk.org.governance.developerLogs = calls
       }

@@ -6,13 +6,13 @@ import type { Db } from '../engines/db.ts'
 import { placeholders } from '../engines/db.ts'
 import { runReadOnlyLibraryRules } from '../libraries/file-libraries.ts'
 import { findLibrary } from '../libraries/library-access.ts'
-import { requirePublisher } from '../libraries/publish.ts'
+import { requirePublishPermission } from '../libraries/publish.ts'
 import {
-  assetUsageOf,
-  libraryActionsOf,
-  libraryOverviewOf,
-  statisticsAsCsv,
-  variableModesOf,
+  countVariableModeUses,
+  exportAssetStatisticsCsv,
+  loadActionStatistics,
+  loadAssetUsage,
+  loadLibraryOverview,
 } from '../libraries/usage-statistics.ts'
 import { requireOrg } from '../orgs/orgs.ts'
 import { canSeeTeam, findTeams } from '../orgs/teams.ts'
@@ -23,12 +23,12 @@ import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
  * Returns the organisation of each file or library. Files without an organisation, branches and deleted files are left
  * out, and their usage isn't counted.
  */
-async function findOrgsOfFiles(db: Db, keys: readonly string[]): Promise<Map<string, string>> {
-  if (keys.length === 0) return new Map()
+async function findOrgsOfFiles(db: Db, fileKeys: readonly string[]): Promise<Map<string, string>> {
+  if (fileKeys.length === 0) return new Map()
   const rows = await db.all<{ key: string; org_id: string }>(
     `SELECT key, org_id FROM files WHERE org_id IS NOT NULL AND main_key IS NULL AND deleted_at IS NULL
-       AND key IN ${placeholders(keys.length)}`,
-    [...keys],
+       AND key IN ${placeholders(fileKeys.length)}`,
+    [...fileKeys],
   )
   return new Map(rows.map(({ key, org_id }) => [key, org_id]))
 }
@@ -142,24 +142,24 @@ export const registerAnalytics: RouteGroup = (serve, service) => {
     access,
     caller,
   }: Pick<CheckedRequest<'GET /libraries/:key/analytics/overview'>, 'access' | 'caller'>) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     const library = await findLibrary(db, access.file.key)
     if (!library) throw notFound()
     return library
   }
 
   serve('GET /libraries/:key/analytics/overview', async (call) =>
-    libraryOverviewOf(service, await requirePublishedLibrary(call)),
+    loadLibraryOverview(service, await requirePublishedLibrary(call)),
   )
 
   serve('GET /libraries/:key/analytics/actions', async (call) => {
     const { type, range, compare } = call.query
     const period = { type, range: Number(range) }
-    return libraryActionsOf(service, await requirePublishedLibrary(call), call, period, compare)
+    return loadActionStatistics(service, await requirePublishedLibrary(call), call, period, compare)
   })
 
   serve('GET /libraries/:key/analytics/usage/:asset', async (call) => {
-    const usage = await assetUsageOf(
+    const usage = await loadAssetUsage(
       service,
       await requirePublishedLibrary(call),
       call.caller.user.id,
@@ -170,13 +170,16 @@ export const registerAnalytics: RouteGroup = (serve, service) => {
   })
 
   serve('GET /libraries/:key/analytics/modes', async (call) => ({
-    modes: await variableModesOf(service, await requirePublishedLibrary(call), call.query.collection),
+    modes: await countVariableModeUses(service, await requirePublishedLibrary(call), call.query.collection),
   }))
 
   serve('GET /libraries/:key/analytics/csv', async (call) => {
     const { type, range } = call.query
     const bytes = Buffer.from(
-      await statisticsAsCsv(service, await requirePublishedLibrary(call), { type, range: Number(range) }),
+      await exportAssetStatisticsCsv(service, await requirePublishedLibrary(call), {
+        type,
+        range: Number(range),
+      }),
     )
     return { bytes, size: bytes.length, headers: { 'content-type': 'text/csv; charset=utf-8' } }
   })

@@ -1,10 +1,10 @@
 import Fastify, { type FastifyError, type FastifyInstance } from 'fastify'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
 import { t } from '../../src/shared/i18n/index.ts'
-import { writeInLanguage } from '../language.ts'
+import { runWithLocale } from '../language.ts'
 import { Refusal, toRefusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { registerSecurity } from './account-security.ts'
+import { registerAccountSecurity } from './account-security.ts'
 import { registerAdministration } from './administration.ts'
 import { registerAnalytics } from './analytics.ts'
 import { registerBlobs } from './blobs.ts'
@@ -17,12 +17,12 @@ import {
   sendPage,
 } from './checked-routes.ts'
 import { registerComments } from './comments.ts'
-import { registerContent } from './content.ts'
+import { registerFileContent } from './content.ts'
 import { registerDev } from './dev.ts'
 import { registerEmailLinks } from './email-links.ts'
 import { registerProviderCallback } from './external-provider.ts'
 import { registerFileApi } from './file-api.ts'
-import { registerPeople } from './file-members.ts'
+import { registerFileMembers } from './file-members.ts'
 import { registerReports } from './file-reports.ts'
 import { registerFiles } from './files.ts'
 import { registerFolders } from './folders.ts'
@@ -31,7 +31,7 @@ import { registerHandOff } from './hand-off.ts'
 import { limitJsonBodies } from './json-limits.ts'
 import { registerLibraries } from './libraries.ts'
 import { registerLinks } from './links.ts'
-import { registerMe } from './me.ts'
+import { registerOwnAccount } from './me.ts'
 import { registerNotifications } from './notifications.ts'
 import { registerOperator } from './operator.ts'
 import { registerOrgFiles } from './org-files.ts'
@@ -41,7 +41,7 @@ import { registerOrgs } from './orgs.ts'
 import { renderMessagePage } from './page-template.ts'
 import { registerPlugins } from './plugins.ts'
 import { registerPreviews } from './previews.ts'
-import { registerPages } from './public-pages.ts'
+import { registerPublicPages } from './public-pages.ts'
 import { registerSaml } from './saml.ts'
 import { registerScimRoutes } from './scim.ts'
 import { registerSignIn } from './sign-in.ts'
@@ -55,17 +55,17 @@ const ROUTE_GROUPS: RouteGroup[] = [
   registerProviderCallback,
   registerSaml,
   registerEmailLinks,
-  registerMe,
-  registerSecurity,
+  registerOwnAccount,
+  registerAccountSecurity,
   registerOperator,
   registerFiles,
   registerLinks,
-  registerPeople,
+  registerFileMembers,
   registerComments,
   registerHandOff,
   registerNotifications,
   registerReports,
-  registerContent,
+  registerFileContent,
   registerBlobs,
   registerVersions,
   registerBranches,
@@ -82,7 +82,7 @@ const ROUTE_GROUPS: RouteGroup[] = [
   registerOrganisationApi,
   registerPreviews,
   registerPlugins,
-  registerPages,
+  registerPublicPages,
 ]
 
 /**
@@ -163,7 +163,7 @@ export function createHttpServer(service: Service): FastifyInstance {
     }
     if (refusal.detail.retryAfter) reply.header('retry-after', refusal.detail.retryAfter)
     const say = () => t(refusal.message)
-    const sentence = writeInLanguage(request.headers['accept-language'] ?? '', say)
+    const sentence = runWithLocale(request.headers['accept-language'] ?? '', say)
     return reply.code(refusal.status).send({ ...refusal.body, error: sentence })
   })
 

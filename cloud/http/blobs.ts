@@ -2,19 +2,19 @@ import type { Readable } from 'node:stream'
 import { LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { FileRow } from '../access/access.ts'
 import { notifyImageUploaded } from '../access/room-notices.ts'
-import { countDailyAction, requireQuota } from '../accounts/quotas.ts'
+import { consumeDailyQuota, requireQuota } from '../accounts/quotas.ts'
 import { firstRow, placeholders } from '../engines/db.ts'
 import {
   createObjectId,
   deleteObject,
-  isStored,
+  hashWhileReading,
+  isStoredOrMarkLost,
   type ReceivedData,
   readBody,
-  readStored,
-  receiveForOwner,
+  receiveUploadWithQuota,
   registerObject,
+  respondWithStoredData,
   storePermanently,
-  withHashes,
   wrongHashError,
 } from '../files/stored-data.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -36,7 +36,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
   serve('GET /files/:key/blobs/:sha1', async ({ params }) => {
     const blob = await findBlob(service, params)
     if (!blob) throw notFound()
-    return readStored(service, blob, IMMUTABLE_HEADERS)
+    return respondWithStoredData(service, blob, IMMUTABLE_HEADERS)
   })
 
   serve('PUT /files/:key/blobs/:sha1', async ({ params, bytes, access, caller, judgeAgain }) => {
@@ -44,8 +44,8 @@ export const registerBlobs: RouteGroup = (serve, service) => {
       bytes.stream.resume()
       return {}
     }
-    await countDailyAction(service, caller.user.id, 'uploads_per_day')
-    await receiveForOwner(service, bytes, access.file, async (received) => {
+    await consumeDailyQuota(service, caller.user.id, 'uploads_per_day')
+    await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await storeBlob(service, access.file, params.sha1, received)
     })
@@ -87,7 +87,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
     if (begun) return { uploadId: begun.id, partSize: SIZES.blobPart }
     // The size counts for the file's owner, and the upload for the daily limit of the user who sends it.
     await requireQuota(service, db, access.file.owner_id, 'storage_bytes', body.size)
-    await countDailyAction(service, caller.user.id, 'uploads_per_day')
+    await consumeDailyQuota(service, caller.user.id, 'uploads_per_day')
     const uploadId = await createObjectId(service, access.file)
     await db.tx(async (t) => {
       await t.all(
@@ -123,7 +123,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
     const size = Math.min(SIZES.blobPart, upload.size - (part - 1) * SIZES.blobPart)
     if (bytes.size !== size) throw new Refusal('invalid', `Part ${part} has ${size} bytes`)
     const { stream } = bytes
-    const hashed = withHashes(readBody(stream))
+    const hashed = hashWhileReading(readBody(stream))
     const place = `${upload.id} ${part}`
     incomingParts.get(place)?.destroy(new Refusal('busy', 'This part is sent again'))
     incomingParts.set(place, stream)
@@ -142,7 +142,7 @@ export const registerBlobs: RouteGroup = (serve, service) => {
       const count = partCountOf(upload)
       if (body.parts.length !== count || body.parts.some(({ part }, i) => part !== i + 1))
         throw new Refusal('invalid', 'Parts are missing', { field: 'parts' })
-      const { bytes, digest } = withHashes(objects.parts.read(upload.id, count))
+      const { bytes, digest } = hashWhileReading(objects.parts.read(upload.id, count))
       for await (const _ of bytes);
       const hashes = digest()
       if (hashes.sha1 === params.sha1) {
@@ -190,13 +190,13 @@ const findBlob = (service: Service, { key, sha1 }: BlobKey) =>
  */
 async function isBlobStored(service: Service, blobKey: BlobKey): Promise<boolean> {
   const blob = await findBlob(service, blobKey)
-  return blob !== undefined && isStored(service, blob)
+  return blob !== undefined && isStoredOrMarkLost(service, blob)
 }
 
 async function storeBlob(
   service: Service,
   file: FileRow,
-  sha1: string,
+  expectedSha1: string,
   received: ReceivedData,
   /**
    * ID of an upload in parts that is now complete. Its size no longer counts as used storage, because the image itself
@@ -204,7 +204,7 @@ async function storeBlob(
    */
   uploadId = '',
 ) {
-  if (received.sha1 !== sha1) {
+  if (received.sha1 !== expectedSha1) {
     await deleteObject(service, received.id)
     throw wrongHashError()
   }
@@ -214,8 +214,8 @@ async function storeBlob(
       `INSERT INTO file_blobs (file_key, sha1, object, size) VALUES ($1, $2, $3, $4)
        ON CONFLICT (file_key, sha1) DO UPDATE SET object = $3, size = $4
          WHERE file_blobs.object IN (SELECT id FROM objects WHERE lost_at IS NOT NULL)`,
-      [file.key, sha1, object, received.size],
+      [file.key, expectedSha1, object, received.size],
     )
   })
-  notifyImageUploaded(service, file.key, sha1)
+  notifyImageUploaded(service, file.key, expectedSha1)
 }

@@ -13,7 +13,7 @@ const CHECK_INTERVAL_MS = 100
  * Returns a function that waits until there is enough memory for a request's body. The memory is reserved until the
  * response was sent.
  */
-export function limitBodyMemory() {
+export function createBodyMemoryLimiter() {
   const room = new SharedCapacity(MAX_BODY_BYTES_IN_MEMORY)
   return async (who: string, size: number, reply: FastifyReply) => {
     const end = performance.now() + MAX_WAIT_MS

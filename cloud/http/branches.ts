@@ -16,11 +16,16 @@ import {
   reviewOf,
   toBranch,
 } from '../branches/branches.ts'
-import { mergeBranch, requireActive, updateBranch } from '../branches/merge-branches.ts'
+import { mergeBranch, requireActive, updateBranchFromMain } from '../branches/merge-branches.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow, placeholders } from '../engines/db.ts'
 import { addHistoryEvent } from '../files/file-history.ts'
-import { readBody, readStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
+import {
+  readBody,
+  receiveUploadWithQuota,
+  respondWithStoredData,
+  storePermanently,
+} from '../files/stored-data.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
@@ -105,12 +110,12 @@ export const registerBranches: RouteGroup = (serve, service) => {
       ),
     )
     if (!base) throw notFound()
-    return readStored(service, base, { 'x-seq': String(base.seq) })
+    return respondWithStoredData(service, base, { 'x-seq': String(base.seq) })
   })
 
   serve('PUT /branches/:key/base', async ({ params: { key }, query, bytes, access, judgeAgain }) => {
     requireMainFileEditor(access)
-    await receiveForOwner(service, bytes, access.file, async (received) => {
+    await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await storePermanently(service, received, async (t, object) => {
         const { base_seq } = await requireBranch(t, key)
@@ -128,7 +133,7 @@ export const registerBranches: RouteGroup = (serve, service) => {
   })
 
   for (const [route, step] of [
-    ['POST /branches/:key/update', updateBranch],
+    ['POST /branches/:key/update', updateBranchFromMain],
     ['POST /branches/:key/merge', mergeBranch],
   ] as const)
     serve(route as 'POST /branches/:key/merge', async ({ params, access, bytes, caller, judgeAgain }) => {

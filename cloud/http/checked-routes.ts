@@ -16,16 +16,16 @@ import { isObject } from '../../src/shared/json.ts'
 import { type Access, accessOf, mainFileKeyOf } from '../access/access.ts'
 import { authenticateToken } from '../accounts/api-tokens.ts'
 import { authenticate, type Caller } from '../accounts/sessions.ts'
-import { requireSize } from '../engines/object-store.ts'
+import { createSizeCheck } from '../engines/object-store.ts'
 import { requireConditionsForRequest } from '../orgs/access-conditions.ts'
-import { authenticateProgram, type ExternalProgram } from '../orgs/org-tokens.ts'
+import { type AuthenticatedApiClient, authenticateApiClient } from '../orgs/org-tokens.ts'
 import { forbidden, markForeignQuota, notFound, Refusal, toRefusal } from '../refusal.ts'
 import { hashSecret } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { isLocalOnly, isLoopbackUrl } from '../settings.ts'
-import { limitBodyMemory } from './body-memory.ts'
+import { createBodyMemoryLimiter } from './body-memory.ts'
 import { renderMessagePage, SCRIPT_HASH } from './page-template.ts'
-import { createMinuteLimits } from './rate-limits.ts'
+import { createMinuteRateLimiter } from './rate-limits.ts'
 
 type WhoOf<R extends RouteName> = (typeof ROUTES)[R]['who']
 
@@ -37,7 +37,7 @@ export interface CheckedRequest<R extends RouteName> {
   /** The body, if the route receives binary data */
   bytes: { stream: Readable; size: number }
   caller: WhoOf<R> extends 'anybody' ? null : Caller
-  program: (typeof ROUTES)[R] extends { plan: string } ? ExternalProgram : null
+  program: (typeof ROUTES)[R] extends { plan: string } ? AuthenticatedApiClient : null
   access: WhoOf<R> extends 'viewer' | 'developer' | 'editor' | 'manager' | 'owner' ? Access : null
   /**
    * Checks the access rights again after an upload, because they may have changed in the meantime. Throws if the user
@@ -78,19 +78,19 @@ export type RouteGroup = (serve: RegisterRoute, service: Service) => void
  * before the route's own function runs.
  */
 export function createRouteRegistrar(app: FastifyInstance, service: Service): RegisterRoute {
-  const count = createMinuteLimits()
-  const atOnce = limitConcurrentRequests()
-  const hold = limitBodyMemory()
-  const watchOutside = createSettingsHint(service)
+  const count = createMinuteRateLimiter()
+  const atOnce = createConcurrencyLimiter()
+  const hold = createBodyMemoryLimiter()
+  const watchOutside = createMissingSettingsHint(service)
 
   return (name, run) => {
     const route: Route = ROUTES[name]
     const [method, url] = name.split(' ')
-    const checkQuery = route.query && createSchemaCheck(route.query)
+    const checkQuery = route.query && createSchemaValidator(route.query)
     const { body } = route
     const mostBytes = body && 'bytes' in body ? (body as { bytes: number }).bytes : null
     const fields = body && 'form' in body ? (body as { form: TSchema }).form : body
-    const checkBody = fields && mostBytes === null ? createSchemaCheck(fields) : null
+    const checkBody = fields && mostBytes === null ? createSchemaValidator(fields) : null
     const checkAnswer =
       service.settings.dev && typeof route.answer !== 'string' ? Compile(route.answer) : null
 
@@ -124,7 +124,7 @@ export function createRouteRegistrar(app: FastifyInstance, service: Service): Re
       if (faults.delay > 0) await new Promise((done) => setTimeout(done, faults.delay))
 
       const caller = route.who === 'anybody' ? null : await authenticateRequest(service, route, token, ip)
-      const program = route.plan ? await authenticateProgram(service, token, route.plan) : null
+      const program = route.plan ? await authenticateApiClient(service, token, route.plan) : null
       const params = request.params as Record<string, string>
       checkPathParameters(params)
       if (caller && !route.beforeGates)
@@ -215,7 +215,7 @@ const PARSED_JSON_FACTOR = 4
 const MAX_CONCURRENT_REQUESTS = 64
 
 /** Returns a function that throws if a user or IP address has too many unfinished requests. */
-function limitConcurrentRequests() {
+function createConcurrencyLimiter() {
   const open = new Map<string, number>()
   return (who: string, reply: FastifyReply) => {
     const before = open.get(who) ?? 0
@@ -259,7 +259,7 @@ const MISSING_PROXIES_HINT =
  * Returns a function that checks requests from other devices. The first time that such a request shows that a setting
  * is missing, it prints a hint for the operator.
  */
-function createSettingsHint({ settings }: Service) {
+function createMissingSettingsHint({ settings }: Service) {
   let told = false
   return ({ headers }: FastifyRequest) => {
     const lack = isLocalOnly(settings)
@@ -277,11 +277,11 @@ function createSettingsHint({ settings }: Service) {
  * Returns a function that checks a value against a schema. It returns the value with only the declared fields, or
  * throws an error that names the wrong field.
  */
-function createSchemaCheck(shape: TSchema) {
-  const compiled = Compile(shape)
+function createSchemaValidator(schema: TSchema) {
+  const compiled = Compile(schema)
   return (value: unknown) => {
     if (compiled.Check(value) && !(value instanceof Readable)) return compiled.Clean(value)
-    const field = isObject(value) ? findInvalidField(shape, value) : undefined
+    const field = isObject(value) ? findInvalidField(schema, value) : undefined
     throw new Refusal('invalid', field ? `“${field}” isn't right` : 'That call isn’t right', { field })
   }
 }
@@ -290,8 +290,8 @@ function createSchemaCheck(shape: TSchema) {
  * Returns the name of the first field that is missing or wrong. Checks each field only until its first error: listing
  * all errors of a million values would block the service for seconds.
  */
-function findInvalidField(shape: TSchema, value: Record<string, unknown>): string | undefined {
-  const { properties = {}, required = [] } = shape as {
+function findInvalidField(schema: TSchema, value: Record<string, unknown>): string | undefined {
+  const { properties = {}, required = [] } = schema as {
     properties?: Record<string, TSchema>
     required?: string[]
   }
@@ -344,13 +344,13 @@ async function requireFileAccess(
   service: Service,
   { who, forPlayers, withoutPass }: Route,
   caller: Caller,
-  key: string,
+  fileKey: string,
   request: FastifyRequest,
 ): Promise<Access> {
   const pass = request.headers['x-file-pass']
   const ip = service.passing.originOf(request.raw)?.ip ?? request.ip
   const person = { id: caller.user.id, guest: caller.guest, ip }
-  const access = await accessOf(service, person, key, typeof pass === 'string' ? pass : undefined)
+  const access = await accessOf(service, person, fileKey, typeof pass === 'string' ? pass : undefined)
   if (access.locked && !withoutPass) throw new Refusal('forbidden', 'This file is password protected')
   if (access.rights.prototypeOnly && !forPlayers) throw forbidden()
   const { canEdit, develops } = access.rights
@@ -417,7 +417,7 @@ function sendResult(reply: FastifyReply, route: Route, result: unknown) {
     if (!(bytes instanceof Readable) || size === null) return reply.send(bytes)
     // Aborts the response if the stored object is damaged. Otherwise the client would wait forever for the missing
     // bytes.
-    const whole = Readable.from(requireSize(size)(bytes), { objectMode: false })
+    const whole = Readable.from(createSizeCheck(size)(bytes), { objectMode: false })
     // Close the stored object when the response ends, even if the client disconnects before the first byte.
     whole.once('close', () => bytes.destroy())
     return reply.send(whole)

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { isIpInCidr } from '../../src/shared/cloud/ip-addresses.ts'
-import type { RequestForwarding } from './request-forwarding.ts'
+import type { RequestForwarder } from './request-forwarding.ts'
 
 /**
  * Returns the IP address of the client that sent a request. Addresses in the header `x-forwarded-for` count only if
@@ -8,15 +8,15 @@ import type { RequestForwarding } from './request-forwarding.ts'
  */
 export function clientIpOf(
   request: IncomingMessage,
-  proxies: readonly string[],
-  passing: Pick<RequestForwarding, 'originOf'>,
+  trustedProxies: readonly string[],
+  forwarder: Pick<RequestForwarder, 'originOf'>,
 ): string {
-  const origin = passing.originOf(request)
+  const origin = forwarder.originOf(request)
   if (origin) return origin.ip
   const socketIp = request.socket.remoteAddress ?? ''
   const reportedIps = [request.headers['x-forwarded-for'] ?? []].flat().join().split(',')
   const ipChain = [...reportedIps.map((part) => part.trim()).filter(Boolean), socketIp]
-  const isProxy = (ip: string) => proxies.some((range) => isIpInCidr(ip, range))
+  const isProxy = (ip: string) => trustedProxies.some((range) => isIpInCidr(ip, range))
   // Go back from the nearest address to the first one that isn't a known proxy.
   while (ipChain.length > 1 && isProxy(ipChain.at(-1) ?? '')) ipChain.pop()
   return ipChain.at(-1) ?? socketIp

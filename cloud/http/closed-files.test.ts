@@ -3,7 +3,7 @@ import { TOKEN_SCOPES } from '../../src/shared/cloud/limits.ts'
 import type { Route } from '../../src/shared/cloud/route.ts'
 import { ROUTES, type RouteName } from '../../src/shared/cloud/routes.ts'
 import type { NotificationPage } from '../../src/shared/notifications/notification-types.ts'
-import { storeNotification } from '../comments/notifications.ts'
+import { storeOrMergeNotification } from '../comments/notifications.ts'
 import type { Email } from '../engines/mail.ts'
 import { sendDueEmails } from '../jobs/notification-emails.ts'
 import { hashSecret, randomCharacters } from '../secrets.ts'
@@ -193,7 +193,7 @@ it.each(Object.entries(lostAccessCases))(
     }
     const now = cloud.service.now()
     const news = { userId: person.id, kind: 'mention', actorId: owner.id, fileKey: key, threadId: body.id }
-    await db.tx((t) => storeNotification(t, { ...news, letterAt: now }, now))
+    await db.tx((t) => storeOrMergeNotification(t, { ...news, letterAt: now }, now))
     await cloud.call('owner', 'POST /files/:key/comments', { params: { key }, body })
     letters.length = 0
     await sendDueEmails(cloud.service)

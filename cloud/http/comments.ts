@@ -13,7 +13,7 @@ import {
   setReaction,
 } from '../comments/comments.ts'
 import { sendNotificationCounts } from '../comments/inbox-messages.ts'
-import { notifiedPeople } from '../comments/notification-rules.ts'
+import { commentRecipients } from '../comments/notification-rules.ts'
 import { markThreadNotificationsRead } from '../comments/notifications.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { incrementCounter } from '../counters.ts'
@@ -60,7 +60,7 @@ export const registerComments: RouteGroup = (serve, service) => {
   serve('POST /files/:key/comments', async (call) => {
     const { params, body } = call
     const writer = requireCommenter(call)
-    await requireCommentRate(service, writer.user.id)
+    await enforceCommentRateLimit(service, writer.user.id)
     const isNew = await db.tx((t) => addComment(t, params.key, body, writer))
     if (isNew) await notifyOfComment(service, call.access.file, body, writer)
     if (body.threadId) await markNotificationsAsRead(params.key, [body.threadId], writer)
@@ -70,7 +70,7 @@ export const registerComments: RouteGroup = (serve, service) => {
   serve('POST /files/:key/comments/carried', async (call) => {
     const { key } = call.params
     const writer = requireCommenter(call)
-    await requireCommentRate(service, writer.user.id)
+    await enforceCommentRateLimit(service, writer.user.id)
     await db.tx(async (t) => {
       for (const { resolved, reactions, ...comment } of call.body.comments) {
         // An earlier attempt may have imported this comment already. Skip it, because it may have been changed since.
@@ -133,7 +133,7 @@ export const registerComments: RouteGroup = (serve, service) => {
   serve('DELETE /files/:key/comments/:id/reactions', (call) => changeReaction(call, call.query.emoji, false))
 }
 
-async function requireCommentRate(service: Service, userId: string) {
+async function enforceCommentRateLimit(service: Service, userId: string) {
   const kind = 'comments_per_minute'
   if (!service.faults.limits && service.faults.quota[kind] === undefined) return
   const limit = await limitOf(service, service.db, userId, kind)
@@ -163,7 +163,7 @@ async function notifyOfComment(
   // Users who wrote here after opening the file by its link are also notified of replies. `sendNotifications` leaves
   // them out when the link no longer works for them.
   const visitors = rows.filter((row) => !known.has(row.user_id))
-  const hears = notifiedPeople({
+  const hears = commentRecipients({
     actor: user.id,
     mentions: JSON.parse(rows.find((row) => row.id === id)?.mentions ?? '[]'),
     participants: rows.filter((row) => row.id !== id).map((row) => row.user_id),

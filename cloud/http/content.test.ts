@@ -7,10 +7,10 @@ import { unpackChangeFrames } from '../../src/shared/cloud/room.ts'
 import type { RouteName } from '../../src/shared/cloud/routes.ts'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
-import { snapshotSeqOf } from '../files/snapshots.ts'
+import { latestSnapshotSeqOf } from '../files/snapshots.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
 import { startTestCloud, type TestCloud, type TestRequest } from '../testing/service.ts'
-import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
+import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 beforeAll(async () => {
@@ -39,7 +39,7 @@ const putSnapshot = (key: string, seq: number, text: string, who: 'owner' | 'edi
 /** Connects to a file as "editor" and renames its first page `times` times. Each time adds one change to the file. */
 async function renamePageTimes(key: string, times: number): Promise<void> {
   const address = `${cloud.service.origin.replace('http', 'ws')}/files/${key}/ws?token=${cloud.people.editor.token}`
-  const disk = createClientDisk(newDocumentMessage())
+  const disk = createStoredClientState(newDocumentMessage())
   const link = new SimulatedClient(disk, () => address)
   for (let i = 0; i < times; i++)
     link.edit({ type: 'NODE_CHANGES', nodeChanges: [{ guid: FIRST_PAGE_GUID, name: `${i}` }] })
@@ -323,11 +323,11 @@ it('accepts the document from a client again after all snapshots of a file were 
   for (const seq of [0, 3]) await cloud.damageStoredObject('snapshots', `seq = ${seq} AND room = $1`, key)
   const read = () => cloud.call('viewer', 'GET /files/:key/snapshot', { params: { key } })
   expect((await read()).json.code).toBe('no_snapshot')
-  expect(await snapshotSeqOf(cloud.service.db, key)).toBe(0)
+  expect(await latestSnapshotSeqOf(cloud.service.db, key)).toBe(0)
   // Another client's snapshot of the same state can consist of different bytes.
   expect((await putSnapshot(key, 3, 'second, of a colleague')).status).toBe(200)
   expect((await read()).text).toBe('second, of a colleague')
-  expect(await snapshotSeqOf(cloud.service.db, key)).toBe(3)
+  expect(await latestSnapshotSeqOf(cloud.service.db, key)).toBe(3)
 })
 
 it.each([0, 3])(

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { SIZES, TRIES } from '../../src/shared/cloud/limits.ts'
 import { packChangeFrames } from '../../src/shared/cloud/room.ts'
 import { bytesLeftForChanges, limitOf, quotaErrorOfOwner } from '../accounts/quotas.ts'
-import { countAttempt } from '../counters.ts'
+import { enforceAttemptLimit } from '../counters.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { reserveLayerIds } from '../files/layer-ids.ts'
-import { readSnapshot, requireSnapshotQuota, storeSnapshot } from '../files/snapshots.ts'
-import { type ReceivedData, receiveForOwner, wrongHashError } from '../files/stored-data.ts'
+import { readLatestSnapshot, requireSnapshotQuota, storeSnapshot } from '../files/snapshots.ts'
+import { type ReceivedData, receiveUploadWithQuota, wrongHashError } from '../files/stored-data.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { encodeStoredFrame, readStoredFrames, schemaMessage } from '../rooms/stored-changes.ts'
 import type { RouteGroup } from './checked-routes.ts'
@@ -18,7 +18,7 @@ const PNG_SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
  * Registers the routes for a file's content: IDs for new layers, snapshots of the document, the changes since a
  * snapshot, and the thumbnail.
  */
-export const registerContent: RouteGroup = (serve, service) => {
+export const registerFileContent: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('POST /files/:key/ids', ({ access, body, caller }) =>
@@ -26,7 +26,11 @@ export const registerContent: RouteGroup = (serve, service) => {
   )
 
   serve('GET /files/:key/snapshot', async ({ params, query }) =>
-    readSnapshot(service, params.key, query.before === undefined ? undefined : Number(query.before) - 1),
+    readLatestSnapshot(
+      service,
+      params.key,
+      query.before === undefined ? undefined : Number(query.before) - 1,
+    ),
   )
 
   serve('PUT /files/:key/snapshot', async ({ params, query, bytes, caller, access, judgeAgain }) => {
@@ -39,7 +43,7 @@ export const registerContent: RouteGroup = (serve, service) => {
         await judgeAgain()
         await storeSnapshot(service, file, seq, caller, received)
       })
-    await receiveForOwner(service, bytes, file, store, checkQuota)
+    await receiveUploadWithQuota(service, bytes, file, store, checkQuota)
     return {}
   })
 
@@ -98,7 +102,7 @@ export const registerContent: RouteGroup = (serve, service) => {
     if (sha1Of(schema) !== params.sha1) throw wrongHashError()
     if ((await db.all('SELECT 1 AS one FROM schemas WHERE sha1 = $1', [params.sha1])).length > 0) return {}
     const { each, window } = TRIES.schemas
-    await countAttempt(service, `user:${caller.user.id}`, 'schemas', each, window)
+    await enforceAttemptLimit(service, `user:${caller.user.id}`, 'schemas', each, window)
     await db.all('INSERT INTO schemas (sha1, bytes) VALUES ($1, $2) ON CONFLICT (sha1) DO NOTHING', [
       params.sha1,
       schema,

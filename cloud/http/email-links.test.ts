@@ -2,7 +2,7 @@ import { createServer, type Socket } from 'node:net'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { DEFAULT_NOTIFICATION_PREFS as USUAL } from '../../src/shared/notifications/notification-types.ts'
-import { createSmtpMail, type Email } from '../engines/mail.ts'
+import { createSmtpMailer, type Email } from '../engines/mail.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 /** A service that other devices can reach. Signing up therefore requires an invitation and the link in an email. */
@@ -188,7 +188,7 @@ it('sends emails through a mail server, with few connections at a time', async (
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as { port: number }
-  const mail = createSmtpMail(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
+  const mail = createSmtpMailer(`smtp://me%40example.com:pass@127.0.0.1:${port}`)
   const letter = { subject: 'Çizim', text: 'Merhaba', html: '<p>Merhaba</p>' }
   const people = Array.from({ length: 20 }, (_, i) => `ada${i}@example.com`)
   await Promise.all(people.map((to) => mail.send({ to, ...letter })))

@@ -1,14 +1,14 @@
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { t as text } from '../../src/shared/i18n/index.ts'
-import { acceptInvitations } from '../access/members.ts'
+import { claimInvitations } from '../access/members.ts'
 import { recheckRights } from '../access/rights-changes.ts'
 import { createCode, readCode, redeemCode } from '../accounts/one-time-codes.ts'
 import { maySignUp } from '../accounts/server-settings.ts'
-import { closeEndedSockets, logOut } from '../accounts/sessions.ts'
+import { closeEndedSockets, logOutSessions } from '../accounts/sessions.ts'
 import { createUser, type UserRow, userByEmail, userById } from '../accounts/users.ts'
 import { resetAttempts } from '../counters.ts'
 import { DbError } from '../engines/db.ts'
-import { joinOrgOfDomain } from '../orgs/domain-capture.ts'
+import { joinOrgByEmailDomain } from '../orgs/domain-capture.ts'
 import { Refusal } from '../refusal.ts'
 import { hashPassword, verifyPassword } from '../secrets.ts'
 import type { Service } from '../service.ts'
@@ -16,7 +16,7 @@ import type { RouteGroup } from './checked-routes.ts'
 import { type EmailText, sendEmail } from './emails.ts'
 import { orgUrl } from './orgs.ts'
 import { renderMessagePage } from './page-template.ts'
-import { renderConfirmPage, renderNewPasswordPage } from './sign-in-pages.ts'
+import { renderConfirmEmailPage, renderNewPasswordPage } from './sign-in-pages.ts'
 
 /** A new account whose email address isn't confirmed yet */
 export interface UnconfirmedAccount {
@@ -33,7 +33,7 @@ export const registerEmailLinks: RouteGroup = (serve, service) => {
   serve('GET /auth/confirm', async ({ query, languages }) => {
     const found = await readCode<UnconfirmedAccount>(service, 'confirm', query.code)
     if (!found) throw expiredLinkError()
-    return { html: renderConfirmPage(languages, query.code, found.data.email) }
+    return { html: renderConfirmEmailPage(languages, query.code, found.data.email) }
   })
 
   // The link proves that the user receives emails at this address. The password proves that they are the person who
@@ -45,7 +45,12 @@ export const registerEmailLinks: RouteGroup = (serve, service) => {
     if (!(await verifyPassword(body.password, password)))
       return {
         status: 403,
-        html: renderConfirmPage(languages, body.code, email, 'That isn’t the password you signed up with.'),
+        html: renderConfirmEmailPage(
+          languages,
+          body.code,
+          email,
+          'That isn’t the password you signed up with.',
+        ),
       }
     if (!(await redeemCode(service, 'confirm', body.code))) throw expiredLinkError()
     const user = await createUser(service, db, {
@@ -92,13 +97,13 @@ export const registerEmailLinks: RouteGroup = (serve, service) => {
         [userId, password, now],
       )
       if (!user) throw expiredLinkError()
-      await acceptInvitations(t, userId, user.email, now)
+      await claimInvitations(t, userId, user.email, now)
       // If the address was confirmed before, the account has already joined the organisation that owns the domain.
-      if (user.confirmed_at === now) await joinOrgOfDomain(service, t, user)
+      if (user.confirmed_at === now) await joinOrgByEmailDomain(service, t, user)
       // Another person may have known the old password. Delete all codes and access tokens, and end all sessions.
       await t.all('DELETE FROM codes WHERE user_id = $1', [userId])
       await t.all('DELETE FROM api_tokens WHERE user_id = $1', [userId])
-      return { user, ended: await logOut(t, userId, now) }
+      return { user, ended: await logOutSessions(t, userId, now) }
     })
     closeEndedSockets(service, ended)
     recheckRights(service, `user:${userId}`)
@@ -114,29 +119,29 @@ const expiredLinkError = () => new Refusal('invalid', 'This link is out of date.
  * addresses. Don't wait for it: the response must not reveal, not even by its timing, whether the address has an
  * account.
  */
-export const emailConfirmationLink = (
+export const sendConfirmationEmail = (
   service: Service,
   account: UnconfirmedAccount,
-  isOwnDevice: boolean,
-  languages: string,
+  isLocalRequest: boolean,
+  acceptLanguage: string,
 ) =>
   runInBackground(service, async () => {
     if (await userByEmail(service.db, account.email))
-      return sendEmail(service, account.email, languages, () => existingAccountEmail(), true)
-    if (!(await maySignUp(service, account.email, isOwnDevice))) return
+      return sendEmail(service, account.email, acceptLanguage, () => existingAccountEmail(), true)
+    if (!(await maySignUp(service, account.email, isLocalRequest))) return
     const code = await createCode(service, service.db, 'confirm', {
       data: account,
       life: LIFETIMES.letterCode,
     })
     const address = `${service.origin}/auth/confirm?code=${code}`
-    await sendEmail(service, account.email, languages, () => confirmationEmail(address), true)
+    await sendEmail(service, account.email, acceptLanguage, () => confirmationEmail(address), true)
   })
 
 /**
  * Sends a link to choose a new password, if the address has an account. Don't wait for it, because the response time
  * would reveal whether there is an account.
  */
-export const emailPasswordLink = (service: Service, email: string, languages: string) =>
+export const sendPasswordResetEmail = (service: Service, email: string, acceptLanguage: string) =>
   runInBackground(service, async () => {
     const user = await userByEmail(service.db, email)
     if (!user || user.suspended_at !== null) return
@@ -145,7 +150,7 @@ export const emailPasswordLink = (service: Service, email: string, languages: st
       life: LIFETIMES.letterCode,
     })
     const address = `${service.origin}/auth/reset?code=${code}`
-    await sendEmail(service, user.email, languages, () => newPasswordEmail(address), true)
+    await sendEmail(service, user.email, acceptLanguage, () => newPasswordEmail(address), true)
   })
 
 const runInBackground = (service: Service, work: () => Promise<unknown>) =>

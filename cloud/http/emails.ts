@@ -1,7 +1,7 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { vuzirColor } from '../../src/shared/design/theme-colors.ts'
-import { countAttempt } from '../counters.ts'
-import { writeInLanguage } from '../language.ts'
+import { enforceAttemptLimit } from '../counters.ts'
+import { runWithLocale } from '../language.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { html } from './page-template.ts'
@@ -33,15 +33,15 @@ const removeLineBreaks = (text: string) => text.replace(/[\s\p{Cc}]+/gu, ' ')
 export async function sendEmail(
   service: Service,
   to: string,
-  languages: string,
+  acceptLanguage: string,
   createText: () => EmailText,
   /**
    * Whether the recipient requested this email. Such emails have their own limit, so that other people can't use it up.
    */
   isRequestedByRecipient = false,
 ): Promise<boolean> {
-  const isCounted = await countEmail(service, to, isRequestedByRecipient ? 'asked' : 'letters')
-  return isCounted && sendTranslatedEmail(service, to, languages, createText)
+  const isCounted = await countEmailIfAllowed(service, to, isRequestedByRecipient ? 'asked' : 'letters')
+  return isCounted && sendTranslatedEmail(service, to, acceptLanguage, createText)
 }
 
 /**
@@ -51,17 +51,17 @@ export async function sendEmail(
 export async function sendInvitationEmail(
   service: Service,
   to: string,
-  languages: string,
+  acceptLanguage: string,
   createText: () => EmailText,
   /**
    * Whether the recipient wants such emails. If not, none is sent, but the result is the same, because it must not
    * reveal who has an account.
    */
-  isWanted = true,
+  recipientWantsEmail = true,
 ): Promise<boolean> {
-  const isCounted = await countEmail(service, to, isWanted ? 'letters' : 'unwanted')
+  const isCounted = await countEmailIfAllowed(service, to, recipientWantsEmail ? 'letters' : 'unwanted')
   const isDown = service.mail.isDown?.() ?? false
-  if (isCounted && isWanted) void sendTranslatedEmail(service, to, languages, createText)
+  if (isCounted && recipientWantsEmail) void sendTranslatedEmail(service, to, acceptLanguage, createText)
   return isCounted && !isDown
 }
 
@@ -72,23 +72,27 @@ interface InvitedMember {
 }
 
 /** Marks the people who got no email about their invitation, so that the inviter can tell them. */
-export const markPeopleWithoutEmail = <P extends InvitedMember>(
+export const markInviteesNotEmailed = <P extends InvitedMember>(
   people: readonly P[],
-  emailsNotSent: readonly string[],
+  unsentAddresses: readonly string[],
 ) =>
   people.map((one) => {
     const email = one.person?.email ?? one.email ?? ''
-    return emailsNotSent.includes(email.toLowerCase()) ? { ...one, noLetter: true } : one
+    return unsentAddresses.includes(email.toLowerCase()) ? { ...one, noLetter: true } : one
   })
 
 /** Counts an email to a recipient. Returns false if they have reached the hourly limit. */
-async function countEmail(service: Service, to: string, kind: 'asked' | 'letters' | 'unwanted') {
+async function countEmailIfAllowed(
+  service: Service,
+  recipient: string,
+  kind: 'asked' | 'letters' | 'unwanted',
+) {
   const { each, window } = TRIES.letters
   try {
-    await countAttempt(service, `${kind}:${to.toLowerCase()}`, 'letters', each, window)
+    await enforceAttemptLimit(service, `${kind}:${recipient.toLowerCase()}`, 'letters', each, window)
     return true
   } catch (error) {
-    if (!(error instanceof Refusal)) logEmailError(service, to, error)
+    if (!(error instanceof Refusal)) logEmailError(service, recipient, error)
     return false
   }
 }
@@ -99,11 +103,11 @@ const logEmailError = ({ settings }: Service, to: string, error: unknown) =>
 async function sendTranslatedEmail(
   service: Service,
   to: string,
-  languages: string,
+  acceptLanguage: string,
   createText: () => EmailText,
 ) {
   try {
-    const { subject, lines: written, link = [] } = writeInLanguage(languages, createText)
+    const { subject, lines: written, link = [] } = runWithLocale(acceptLanguage, createText)
     const lines = written.map(removeLineBreaks)
     const links = [link].flat().map(({ text, address }) => ({ text: removeLineBreaks(text), address }))
     const text = [...lines, ...links.map(({ text, address }) => `${text}: ${address}`)].join('\n\n')

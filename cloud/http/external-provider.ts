@@ -68,16 +68,16 @@ export const registerProviderCallback: RouteGroup = (serve, service) => {
  */
 async function findOrCreateUser(
   service: Service,
-  person: ProviderIdentity,
-  isOwnDevice: boolean,
+  identity: ProviderIdentity,
+  isLocalRequest: boolean,
 ): Promise<UserRow | SignInErrorCode> {
   const { db } = service
-  const { subject, email, name } = person
+  const { subject, email, name } = identity
   const known = await firstRow(
     db.all<UserRow>(`SELECT * FROM users WHERE provider = 'google' AND subject = $1`, [subject]),
   )
   if (known) return known
-  if (!person.confirmed) return 'email_unconfirmed'
+  if (!identity.confirmed) return 'email_unconfirmed'
   if (await userByEmail(db, email)) {
     // Link only an account with a confirmed address that isn't linked yet. Otherwise it may belong to another person
     // who had this address before.
@@ -88,6 +88,6 @@ async function findOrCreateUser(
     )
     return joined ?? 'email_unconfirmed'
   }
-  if (!(await maySignUp(service, email, isOwnDevice))) return 'signup_closed'
+  if (!(await maySignUp(service, email, isLocalRequest))) return 'signup_closed'
   return createUser(service, db, { email, name, provider: 'google', subject, confirmed: true })
 }

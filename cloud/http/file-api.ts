@@ -5,11 +5,11 @@ import { COUNTS, LIFETIMES, SIZES } from '../../src/shared/cloud/limits.ts'
 import type { RestJob } from '../../src/shared/cloud/room.ts'
 import type { Access } from '../access/access.ts'
 import { createCode, readCode } from '../accounts/one-time-codes.ts'
-import { countDailyAction } from '../accounts/quotas.ts'
+import { consumeDailyQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
-import { readStored, receiveUncounted } from '../files/stored-data.ts'
+import { receiveUploadWithoutQuota, respondWithStoredData } from '../files/stored-data.ts'
 import { lastSeqOf } from '../files/versions.ts'
-import { logProgramRequests } from '../orgs/program-and-ai-logs.ts'
+import { logApiRequests } from '../orgs/program-and-ai-logs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { StoredResponsePart } from '../rooms/editor-requests.ts'
 import type { BytesResponse, RouteGroup } from './checked-routes.ts'
@@ -45,7 +45,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
       [caller.session.id],
     )
     const call = { event: LOGGED_NAMES[kind], fileKey: file.key, at: service.now() }
-    await logProgramRequests(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
+    await logApiRequests(service, { id: file.org_id }, { caller, ip }, [call], 'rest_api', {
       name: token?.name ?? null,
       type: 'personal_access_token',
     })
@@ -57,7 +57,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
   ): Promise<StoredResponsePart[]> {
     const { file, rights } = access
     if (job.kind !== 'variables_post' && !rights.canExport) throw forbidden()
-    await countDailyAction(service, caller.user.id, 'rest_calls_per_day')
+    await consumeDailyQuota(service, caller.user.id, 'rest_calls_per_day')
     await logForOrg(access, caller, ip, job.kind)
     // Reading the last change's number in the room's queue includes all changes that were received before this request.
     const head = await service.line.run(file.key, () => lastSeqOf(db, file.key))
@@ -67,7 +67,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
   async function respondWithJson(asking: ApiRequest, job: RestJob): Promise<BytesResponse> {
     const part = (await requestFromEditor(asking, job)).find(({ name }) => name === 'json')
     if (!part) throw incompleteResponseError()
-    const answer = await decompressResponse(await objects.get(part.object), part.size, SIZES.restPart)
+    const answer = await decompressIfGzipped(await objects.get(part.object), part.size, SIZES.restPart)
     return { ...answer, headers: { 'content-type': 'application/json; charset=utf-8' } }
   }
 
@@ -95,7 +95,7 @@ export const registerFileApi: RouteGroup = (serve, service) => {
       if (name === 'json') {
         // The part "json" only lists missing content. It is read into memory, so its size is limited like that of
         // requests.
-        const { bytes } = await decompressResponse(await objects.get(object), size, SIZES.json)
+        const { bytes } = await decompressIfGzipped(await objects.get(object), size, SIZES.json)
         // The part comes from a client, so it may not be valid JSON.
         lacking = await jsonIn(bytes).catch((error) => {
           throw error instanceof Refusal ? error : incompleteResponseError()
@@ -114,13 +114,17 @@ export const registerFileApi: RouteGroup = (serve, service) => {
     if (!render) throw notFound()
     // Other formats, such as SVG, could contain scripts. Browsers therefore get them as downloads.
     const isPlain = /^(image\/(png|jpeg)|application\/pdf)$/.test(render.contentType)
-    return readStored(service, render, isPlain ? { 'content-type': render.contentType } : undefined)
+    return respondWithStoredData(
+      service,
+      render,
+      isPlain ? { 'content-type': render.contentType } : undefined,
+    )
   })
 
   serve('PUT /files/:key/rest-jobs/:id/parts/:name', async ({ params, access, bytes, caller }) => {
     const { id, name } = params
     const free = jobs.reservePart(id, access.file, caller.session.id, bytes.size)
-    const part = await receiveUncounted(service, bytes).catch((error) => {
+    const part = await receiveUploadWithoutQuota(service, bytes).catch((error) => {
       free()
       throw error
     })
@@ -163,7 +167,7 @@ const CHUNK_BYTES = 128 * 1024
  * and a small one can contain hundreds of megabytes. It is therefore decompressed only as fast as the client reads it,
  * and never completely in memory.
  */
-async function decompressResponse(
+async function decompressIfGzipped(
   stored: Readable,
   size: number,
   maxBytes: number,

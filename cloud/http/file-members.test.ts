@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import type { Body } from '../../src/shared/cloud/routes.ts'
-import { acceptInvitations } from '../access/members.ts'
+import { claimInvitations } from '../access/members.ts'
 import { onRoomNotice } from '../access/room-notices.ts'
 import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
@@ -111,7 +111,7 @@ it('gives invited people access after they have confirmed their address', async 
   const headers = { authorization: `Bearer ${await tokenOf(user.id)}` }
   const open = () => cloud.call(null, 'GET /files/:key', { params: { key }, headers })
   expect((await open()).status).toBe(404)
-  await service.db.tx((t) => acceptInvitations(t, user.id, user.email, service.now()))
+  await service.db.tx((t) => claimInvitations(t, user.id, user.email, service.now()))
   expect((await open()).json.role).toBe('editor')
   const bell = await cloud.call(null, 'GET /notifications', { query: {}, headers })
   expect(bell.json.items).toMatchObject([

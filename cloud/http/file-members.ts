@@ -3,9 +3,14 @@ import { type Access, type FileRow, requireAccessBeyondLink } from '../access/ac
 import { editRequestsOf, membersOf, setMember } from '../access/members.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { notifyRequestAnswered, notifyRoom } from '../access/room-notices.ts'
-import { createSeatCheck } from '../access/seats.ts'
-import { hidePrivateDetails, mentionablePeople, peopleWithAccess, teamPeople } from '../access/team-people.ts'
-import { countDailyAction, requireQuota } from '../accounts/quotas.ts'
+import { createSeatEditCheck } from '../access/seats.ts'
+import {
+  hideEmailsUnlessAllowed,
+  mentionablePeople,
+  peopleWithAccess,
+  peopleWithTeamAccess,
+} from '../access/team-people.ts'
+import { consumeDailyQuota, requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail, userById } from '../accounts/users.ts'
 import { notificationPrefsOf } from '../comments/inbox-messages.ts'
@@ -14,13 +19,18 @@ import { deleteNotificationsOfFile } from '../comments/notifications.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { addHistoryEvent } from '../files/file-history.ts'
-import { notifyFileListed } from '../orgs/org-files.ts'
-import { type LoggedInActor, notifyOrg, type Org, requireOrg } from '../orgs/orgs.ts'
-import { addInvitedPerson, adminsOnlyError, type InvitationResult, isInOrg } from '../orgs/team-members.ts'
+import { notifyFileListChanged } from '../orgs/org-files.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, type Org, requireOrg } from '../orgs/orgs.ts'
+import {
+  adminsOnlyError,
+  type InvitationResult,
+  inviteOrRequestApproval,
+  isInOrg,
+} from '../orgs/team-members.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import type { RouteGroup } from './checked-routes.ts'
-import { type EmailText, markPeopleWithoutEmail, sendInvitationEmail } from './emails.ts'
+import { type EmailText, markInviteesNotEmailed, sendInvitationEmail } from './emails.ts'
 import { notifyAfterInvitation } from './guest-invitations.ts'
 
 interface MemberRequest {
@@ -30,14 +40,14 @@ interface MemberRequest {
 }
 
 /** Registers the routes for a file's members and its owner, and for requests for permission to edit it. */
-export const registerPeople: RouteGroup = (serve, service) => {
+export const registerFileMembers: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /files/:key/members', async ({ params: { key }, access }) => ({
-    members: hidePrivateDetails(access, await membersOf(db, key)),
+    members: hideEmailsUnlessAllowed(access, await membersOf(db, key)),
   }))
   serve('GET /files/:key/people', async ({ access, caller }) => ({
-    members: hidePrivateDetails(access, await mentionablePeople(db, access.file, caller.user.id)).map(
+    members: hideEmailsUnlessAllowed(access, await mentionablePeople(db, access.file, caller.user.id)).map(
       ({ byTeam: _, ...person }) => person,
     ),
   }))
@@ -55,11 +65,11 @@ export const registerPeople: RouteGroup = (serve, service) => {
     if (known?.role === body.role) return { members: await membersOf(db, key) }
     if (known?.role === 'editor' || email === caller.user.email.toLowerCase())
       requireAccessBeyondLink(call.access)
-    if (!known) await countDailyAction(service, caller.user.id, 'invitations_per_day')
+    if (!known) await consumeDailyQuota(service, caller.user.id, 'invitations_per_day')
 
     const entered = known
       ? null
-      : await db.tx((t) => addToOrgOfFile(service, t, call, file, email, body.role))
+      : await db.tx((t) => addInviteeToOrg(service, t, call, file, email, body.role))
     if (entered && (await notifyOrgOfNewPerson(service, call, entered, email)))
       return { members: await membersOf(db, key), asked: true }
 
@@ -92,7 +102,7 @@ export const registerPeople: RouteGroup = (serve, service) => {
       () => fileInvitationEmail(service, file, caller.user, userId),
       !reader || wantsEmail(await notificationPrefsOf(db, reader.id), 'invite'),
     )
-    return { members: markPeopleWithoutEmail(members, isTold ? [] : [email]) }
+    return { members: markInviteesNotEmailed(members, isTold ? [] : [email]) }
   })
 
   serve('DELETE /files/:key/members/:email', async ({ access, params: { key, email }, caller }) => {
@@ -126,11 +136,11 @@ export const registerPeople: RouteGroup = (serve, service) => {
     })
     recheckRights(service, `file:${key}`)
     // Users who have the file only by its link can leave it too, but may not see the members' email addresses.
-    return { members: hidePrivateDetails(access, await membersOf(db, key)) }
+    return { members: hideEmailsUnlessAllowed(access, await membersOf(db, key)) }
   })
 
   serve('GET /files/:key/exclusions', async ({ access: { file } }) => ({
-    people: await teamPeople(db, file),
+    people: await peopleWithTeamAccess(db, file),
   }))
 
   const createExclusionHandler =
@@ -139,7 +149,7 @@ export const registerPeople: RouteGroup = (serve, service) => {
       if (isExcluded || user === caller.user.id) requireAccessBeyondLink(access)
       const { file } = access
       const { key } = file
-      const person = (await teamPeople(db, file)).find(({ userId }) => userId === user)
+      const person = (await peopleWithTeamAccess(db, file)).find(({ userId }) => userId === user)
       if (!person) throw notFound()
       if (person.owner) throw forbidden()
       await db.tx(async (t) => {
@@ -151,8 +161,8 @@ export const registerPeople: RouteGroup = (serve, service) => {
         await markRightsChanged(t, `file:${key}`)
       })
       recheckRights(service, `file:${key}`)
-      await notifyFileListed(service, file)
-      return { people: await teamPeople(db, file) }
+      await notifyFileListChanged(service, file)
+      return { people: await peopleWithTeamAccess(db, file) }
     }
   serve('PUT /files/:key/exclusions/:user', createExclusionHandler(true))
   serve('DELETE /files/:key/exclusions/:user', createExclusionHandler(false))
@@ -175,7 +185,7 @@ export const registerPeople: RouteGroup = (serve, service) => {
       notifyRoom(service, key, 'editors', { kind: 'access-request', name: caller.user.name })
       const editors = (await peopleWithAccess(db, access.file)).filter(({ role }) => role !== 'viewer')
       // Don't notify editors whose seat doesn't include editing, because they can't answer.
-      const mayEdit = await createSeatCheck(db, access.file)
+      const mayEdit = await createSeatEditCheck(db, access.file)
       await sendNotifications(
         service,
         editors.flatMap(({ userId }) =>
@@ -230,7 +240,7 @@ type AddedToOrg = { org: Org; entry: InvitationResult }
  * Adds a person to the organisation that owns the file, according to the organisation's rules. This comes before giving
  * them the file. Returns null if they are in the organisation already, or if no organisation owns the file.
  */
-async function addToOrgOfFile(
+async function addInviteeToOrg(
   service: Service,
   t: Db,
   actor: SharingContext,
@@ -243,7 +253,7 @@ async function addToOrgOfFile(
   const org = await requireOrg(t, actor.caller, orgId).catch(() => Promise.reject(adminsOnlyError()))
   return {
     org,
-    entry: await addInvitedPerson(service, t, org, actor, email, {
+    entry: await inviteOrRequestApproval(service, t, org, actor, email, {
       role,
       resource: { type: 'file', id, name },
     }),
@@ -262,7 +272,7 @@ async function notifyOrgOfNewPerson(
 ) {
   const isAsked = typeof entry === 'object'
   if (isAsked) await notifyAfterInvitation(service, actor, org, email, entry)
-  else await notifyOrg(service, org.id, { what: 'orgs' })
+  else await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
   return isAsked
 }
 
@@ -292,7 +302,7 @@ export async function answerEditRequest(
     )
     if (!isApproved) return null
     const email = user.email.toLowerCase()
-    const entered = await addToOrgOfFile(service, t, actor, file, email, 'editor')
+    const entered = await addInviteeToOrg(service, t, actor, file, email, 'editor')
     if (typeof entered?.entry === 'object') return { email, entered }
     await setMember(t, key, { email, userId, role: 'editor', now: service.now() })
     await addHistoryEvent(service, t, key, 'invited', answerer, user.email)
@@ -318,14 +328,14 @@ export function fileInvitationEmail(
   service: Service,
   file: FileRow,
   inviter: { name: string; email: string },
-  userId: string | null,
+  inviteeId: string | null,
 ): EmailText {
   const { origin, settings } = service
   const values = { name: inviter.name || inviter.email, file: file.name, server: origin }
   const opening = { text: text('Open in Mirelo'), address: `${origin}/f/${file.key}` }
   const shared = text('{name} shared the file “{file}” with you in Mirelo.', values)
   const subject = text('{name} shared “{file}” with you', values)
-  if (userId) return { subject, lines: [shared], link: opening }
+  if (inviteeId) return { subject, lines: [shared], link: opening }
   if (settings.web)
     return {
       subject,

@@ -6,7 +6,7 @@ import { canSeeEmails } from '../access/team-people.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
 import { userById } from '../accounts/users.ts'
 import { type Db, placeholders } from '../engines/db.ts'
-import { folderRoleOf } from '../orgs/folders.ts'
+import { findFolderRole } from '../orgs/folders.ts'
 import type { Service } from '../service.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
@@ -28,8 +28,8 @@ export const registerReports: RouteGroup = (serve, service) => {
     const [owner, editor, sizes, comments, place] = await Promise.all([
       userById(db, file.owner_id),
       file.updated_by === null ? undefined : userById(db, file.updated_by),
-      measureFile(service, file.key),
-      countThreads(db, file.key),
+      measureFileStorage(service, file.key),
+      countCommentThreads(db, file.key),
       visibleLocationOf(db, file, caller.user.id),
     ])
     return {
@@ -79,11 +79,11 @@ export const registerReports: RouteGroup = (serve, service) => {
 /** Actions whose details contain an email address */
 const ACTIONS_WITH_EMAILS: ReadonlySet<string> = new Set<FileAction>(['invited', 'removed', 'transferred'])
 
-async function countThreads(db: Db, key: string): Promise<FileReport['comments']> {
+async function countCommentThreads(db: Db, fileKey: string): Promise<FileReport['comments']> {
   const [counts] = await db.all<FileReport['comments']>(
     `SELECT COUNT(*) AS threads, COUNT(*) - COUNT(resolved_at) AS open
      FROM comments WHERE file_key = $1 AND id = thread_id`,
-    [key],
+    [fileKey],
   )
   return counts
 }
@@ -93,7 +93,7 @@ async function countThreads(db: Db, key: string): Promise<FileReport['comments']
  * or invitation, because the team and folder may be hidden from them.
  */
 async function visibleLocationOf(db: Db, file: FileRow, userId: string): Promise<FileReport['place'] | null> {
-  if (!file.org_id || (file.folder_id && !(await folderRoleOf(db, userId, file.folder_id)))) return null
+  if (!file.org_id || (file.folder_id && !(await findFolderRole(db, userId, file.folder_id)))) return null
   if (!file.folder_id && file.owner_id !== userId) return null
   const [names] = await db.all<{ org: string; team: string | null; project: string | null }>(
     `SELECT o.name AS org, t.name AS team, d.name AS project FROM orgs o
@@ -106,11 +106,11 @@ async function visibleLocationOf(db: Db, file: FileRow, userId: string): Promise
 const countAndSizeQuery = (table: string, column: string) =>
   `SELECT COUNT(*) AS count, CAST(COALESCE(SUM(size), 0) AS BIGINT) AS bytes FROM ${table} WHERE ${column} = $1`
 
-async function measureFile({ db }: Service, key: string) {
-  const measure = async (sql: string) => (await db.all<{ count: number; bytes: number }>(sql, [key]))[0]
+async function measureFileStorage({ db }: Service, fileKey: string) {
+  const measure = async (sql: string) => (await db.all<{ count: number; bytes: number }>(sql, [fileKey]))[0]
   const [documents, changes, images, versions, thumbnail, branches] = await Promise.all([
     measure(countAndSizeQuery('snapshots', 'room')),
-    db.all<{ bytes: number }>('SELECT bytes FROM rooms WHERE key = $1', [key]),
+    db.all<{ bytes: number }>('SELECT bytes FROM rooms WHERE key = $1', [fileKey]),
     measure(countAndSizeQuery('file_blobs', 'file_key')),
     measure(countAndSizeQuery('versions', 'room')),
     measure(

@@ -15,7 +15,7 @@ import { registerFile } from '../files/register.ts'
 import { findLibrary } from '../libraries/library-access.ts'
 import { notifyLibraryChanged } from '../libraries/library-notices.ts'
 import { requireAccessConditions } from '../orgs/access-conditions.ts'
-import { notifyFileListed, notifyFileMoved } from '../orgs/org-files.ts'
+import { notifyFileListChanged, notifyFileMoved } from '../orgs/org-files.ts'
 import { Refusal } from '../refusal.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
@@ -92,7 +92,7 @@ export const registerFiles: RouteGroup = (serve, service) => {
       return row
     })
     recheckRights(service, `file:${key}`)
-    await notifyFileListed(service, file)
+    await notifyFileListChanged(service, file)
     return fileInfoFor(service, { ...access, file }, caller.user.id)
   })
 
@@ -119,7 +119,7 @@ export const registerFiles: RouteGroup = (serve, service) => {
       await markRightsChanged(t, `file:${key}`)
     })
     recheckRights(service, `file:${key}`)
-    await notifyFileListed(service, access.file)
+    await notifyFileListChanged(service, access.file)
     if (library) await notifyLibraryChanged(service, library, 'deleted')
     return {}
   })
@@ -144,7 +144,7 @@ export const registerFiles: RouteGroup = (serve, service) => {
         await logFileEvent(service, t, call, file, trash ? 'fig_file_trash' : 'fig_file_restore')
       })
       recheckRights(service, `file:${file.key}`)
-      await notifyFileListed(service, file)
+      await notifyFileListChanged(service, file)
       const library = await findLibrary(db, file.key)
       if (library) await notifyLibraryChanged(service, library, 'status')
       return {}

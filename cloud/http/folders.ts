@@ -1,27 +1,33 @@
 import type { FileRow } from '../access/access.ts'
-import { closeForbiddenLinks } from '../access/forbidden-links.ts'
-import { orgLimitsOf } from '../access/org-limits.ts'
+import { disableForbiddenLinks } from '../access/forbidden-links.ts'
+import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { logFileEvent } from '../files/org-log.ts'
 import {
   type FolderContext,
-  foldersOf,
   folderWithSubfolders,
-  requireEditableFiles,
-  requireEditingSeat,
+  readTeamFolders,
+  requireEditingAllowed,
   requireFolder,
+  requireSeatForDesignFiles,
   requireValidParent,
   toProject,
   visibleSubfolders,
 } from '../orgs/folders.ts'
-import { type LoggedInActor, notifyOrg, requireOrg } from '../orgs/orgs.ts'
-import { addInvitedPerson, emailOf, folderMembers, groupIdOf, setFolderMember } from '../orgs/team-members.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, requireOrg } from '../orgs/orgs.ts'
+import {
+  groupIdOf,
+  inviteOrRequestApproval,
+  readEffectiveFolderMembers,
+  requirePrincipalEmail,
+  setFolderMember,
+} from '../orgs/team-members.ts'
 import { type Role, requireTeam, type Team } from '../orgs/teams.ts'
 import { findGroupAccess, removeGroupAccess, setGroupAccess } from '../orgs/user-groups.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { RouteGroup } from './checked-routes.ts'
-import { markPeopleWithoutEmail } from './emails.ts'
+import { markInviteesNotEmailed } from './emails.ts'
 import { notifyAfterInvitation } from './guest-invitations.ts'
 
 /** Registers the routes for folders of teams. Routes call these folders "projects". */
@@ -29,16 +35,21 @@ export const registerFolders: RouteGroup = (serve, service) => {
   const { db } = service
 
   const notifyFoldersChanged = (team: Team, parentId: string | null) =>
-    notifyOrg(service, team.org_id, { what: 'projects', teamId: team.id, ...(parentId && { parentId }) })
+    notifyOrgAndRecheckRights(service, team.org_id, {
+      what: 'projects',
+      teamId: team.id,
+      ...(parentId && { parentId }),
+    })
   const readProject = async ({ caller }: LoggedInActor, id: string) => {
     const { folders, folder } = await requireFolder(db, caller, id, 'read')
     return { project: toProject(folders, folder) }
   }
-  const members = ({ team, folders, folder }: FolderContext) => folderMembers(db, team, folders, folder)
+  const members = ({ team, folders, folder }: FolderContext) =>
+    readEffectiveFolderMembers(db, team, folders, folder)
 
   serve('GET /teams/:team/projects', async ({ caller, params, query }) => {
     const team = await requireTeam(db, caller, params.team, 'read')
-    const folders = await foldersOf(db, team)
+    const folders = await readTeamFolders(db, team)
     const parent = query.parent ?? null
     if (parent !== null && (!folders.get(parent)?.role || folders.get(parent)?.gone)) throw notFound()
     return { projects: visibleSubfolders(folders, parent) }
@@ -50,8 +61,8 @@ export const registerFolders: RouteGroup = (serve, service) => {
     const id = randomCharacters(20)
     const team = await db.tx(async (t) => {
       const team = await requireTeam(t, caller, params.team, 'read')
-      await requireEditingSeat(t, team)
-      requireValidParent(team, await foldersOf(t, team), parentId)
+      await requireEditingAllowed(t, team)
+      requireValidParent(team, await readTeamFolders(t, team), parentId)
       await t.all(
         `INSERT INTO folders (id, team_id, parent_id, name, access, created_at) VALUES ($1, $2, $3, $4, $5, $6)`,
         [id, team.id, parentId, name.trim(), access, service.now()],
@@ -88,7 +99,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
     const { caller, params, body } = call
     const { from, to, parentId } = await db.tx(async (t) => {
       const from = await requireFolder(t, caller, params.project, 'edit')
-      await requireEditableFiles(t, from)
+      await requireSeatForDesignFiles(t, from)
       const to = await requireTeam(t, caller, body.teamId, 'read')
       if (to.org_id !== from.team.org_id)
         throw new Refusal('invalid', 'Folders stay in their organization', { field: 'teamId' })
@@ -97,13 +108,18 @@ export const registerFolders: RouteGroup = (serve, service) => {
       if (moved.some(({ id }) => id === parentId))
         throw new Refusal('invalid', 'A folder can’t be moved into itself', { field: 'parentId' })
       const height = Math.max(...moved.map(({ depth }) => depth)) - from.folder.depth + 1
-      requireValidParent(to, to.id === from.team.id ? from.folders : await foldersOf(t, to), parentId, height)
+      requireValidParent(
+        to,
+        to.id === from.team.id ? from.folders : await readTeamFolders(t, to),
+        parentId,
+        height,
+      )
       // The other team's workspace may allow more links. Links that were blocked until now must not start to work
       // there.
       const old = { org_id: to.org_id, folder_id: from.folder.id }
-      const rules = to.id === from.team.id ? null : (await orgLimitsOf(t, old, ''))?.settings
+      const rules = to.id === from.team.id ? null : (await orgAccessPolicyFor(t, old, ''))?.settings
       for (const { id } of moved) {
-        if (rules) await closeForbiddenLinks(t, rules, service.now(), 'folder_id = $1', [id])
+        if (rules) await disableForbiddenLinks(t, rules, service.now(), 'folder_id = $1', [id])
         await t.all('UPDATE folders SET team_id = $2 WHERE id = $1', [id, to.id])
       }
       await t.all('UPDATE folders SET parent_id = $2 WHERE id = $1', [from.folder.id, parentId])
@@ -122,7 +138,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
   serve('POST /projects/:project/trash', async ({ caller, params }) => {
     const place = await requireFolder(db, caller, params.project, 'edit', true)
     if (place.folder.gone) throw new Refusal('already', 'This folder is in the trash')
-    await requireEditableFiles(db, place)
+    await requireSeatForDesignFiles(db, place)
     await setTrashed(place, service.now())
     return {}
   })
@@ -139,7 +155,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
 
   serve('DELETE /projects/:project', async (call) => {
     const place = await requireTrashedFolder(call)
-    await requireEditableFiles(db, place)
+    await requireSeatForDesignFiles(db, place)
     const { team, folders, folder } = place
     const deleted = await db.tx(async (t) => {
       const deleted: FileRow[] = []
@@ -184,7 +200,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
       const org = await requireOrg(t, caller, place.team.org_id)
       const { id, name } = place.folder
       const resource = { type: 'project' as const, id, name }
-      const entry = await addInvitedPerson(service, t, org, call, email, { role: body.role, resource })
+      const entry = await inviteOrRequestApproval(service, t, org, call, email, { role: body.role, resource })
       const known = await t.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
         id,
         email,
@@ -197,7 +213,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
     const news = known.length === 0 ? invited : undefined
     const isTold = await notifyAfterInvitation(service, call, org, email, entry, news)
     await notifyFoldersChanged(place.team, place.folder.id)
-    const there = markPeopleWithoutEmail(await members(place), isTold ? [] : [email])
+    const there = markInviteesNotEmailed(await members(place), isTold ? [] : [email])
     return { members: there, ...(typeof entry === 'object' && { asked: true }) }
   })
 
@@ -248,7 +264,7 @@ export const registerFolders: RouteGroup = (serve, service) => {
     leaving = false,
   ) {
     const place = await requireFolder(db, caller, params.project, 'read')
-    const email = await emailOf(db, place.team.org_id, params.principal)
+    const email = await requirePrincipalEmail(db, place.team.org_id, params.principal)
     if (!(leaving && email === place.team.email)) await requireFolder(db, caller, params.project, 'edit')
     const own = await db.all('SELECT role FROM folder_members WHERE folder_id = $1 AND email = $2', [
       place.folder.id,

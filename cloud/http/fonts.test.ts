@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createTestFont, createTestFontFile } from '../../src/shared/fonts/fixture.ts'
-import { deleteUnusedData } from '../jobs/clean-up.ts'
+import { deleteExpiredData } from '../jobs/clean-up.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -132,7 +132,7 @@ it('adds the files of a font family one by one, and replaces an existing style o
 
   // The clean-up job keeps fonts that are in use.
   cloud.service.faults.ahead += 48 * 3_600_000
-  await deleteUnusedData(cloud.service)
+  await deleteExpiredData(cloud.service)
   const left = await cloud.call('owner', 'GET /fonts/:sha1', { params: { sha1: kit[1].sha1 } })
   expect(left.bytes).toEqual(new Uint8Array(other))
   const query = { family: 'KIT' }

@@ -1,18 +1,18 @@
 import type { GoogleFamily } from '../../src/shared/fonts/face.ts'
 import { GOOGLE_FONTS_URLS, parseCatalog } from '../../src/shared/fonts/google.ts'
-import { countDailyAction } from '../accounts/quotas.ts'
+import { consumeDailyQuota } from '../accounts/quotas.ts'
 import { firstRow } from '../engines/db.ts'
-import { readStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
+import { receiveUploadWithQuota, respondWithStoredData, storePermanently } from '../files/stored-data.ts'
 import { findUnmetCondition, requireAccessConditions } from '../orgs/access-conditions.ts'
 import {
   countFontStyles,
   deleteFonts,
   filterByFamily,
-  fontsOfOwner,
   fontsSharedWithUser,
   notifyFontsChanged,
   parseStoredFont,
-  requireFontOwner,
+  readFontsOfOwner,
+  requireFontOwnerAccess,
   storeFont,
   toSharedFontFaces,
 } from '../orgs/shared-fonts.ts'
@@ -45,12 +45,12 @@ export const registerFonts: RouteGroup = (serve, service) => {
     const font = fonts[gates.indexOf(null)] ?? fonts[0]
     if (!font) throw notFound()
     await requireAccessConditions(service, db, font.org_id, person)
-    return readStored(service, font, { 'cache-control': 'private, max-age=31536000, immutable' })
+    return respondWithStoredData(service, font, { 'cache-control': 'private, max-age=31536000, immutable' })
   })
 
   serve('POST /orgs/:org/fonts/check', async ({ caller, params, body }) => {
-    const place = await requireFontOwner(db, caller, { ...params, team: body.teamId }, 'manage')
-    const fonts = await fontsOfOwner(db, place)
+    const place = await requireFontOwnerAccess(db, caller, { ...params, team: body.teamId }, 'manage')
+    const fonts = await readFontsOfOwner(db, place)
     const conflicts = body.families.map((family) => ({
       family,
       existing: countFontStyles(filterByFamily(fonts, family)),
@@ -59,7 +59,9 @@ export const registerFonts: RouteGroup = (serve, service) => {
   })
 
   const listFonts = async ({ caller, params }: { caller: FontUpload['caller']; params: FontLocation }) => ({
-    faces: toSharedFontFaces(await fontsOfOwner(db, await requireFontOwner(db, caller, params, 'see'))),
+    faces: toSharedFontFaces(
+      await readFontsOfOwner(db, await requireFontOwnerAccess(db, caller, params, 'see')),
+    ),
   })
   serve('GET /orgs/:org/fonts', listFonts)
   serve('GET /orgs/:org/teams/:team/fonts', listFonts)
@@ -68,12 +70,12 @@ export const registerFonts: RouteGroup = (serve, service) => {
     if (header('x-font-licence') !== 'confirmed')
       throw new Refusal('invalid', 'Confirm that you may share this font', { field: 'x-font-licence' })
     const { id: userId } = caller.user
-    await requireFontOwner(db, caller, params, 'manage')
+    await requireFontOwnerAccess(db, caller, params, 'manage')
     // The upload counts for the daily limit of the user, not of the organisation.
-    await countDailyAction(service, userId, 'uploads_per_day')
+    await consumeDailyQuota(service, userId, 'uploads_per_day')
     const id = randomCharacters(20)
     let replaced: { id: string; family: string }[] = []
-    const family = await receiveForOwner(
+    const family = await receiveUploadWithQuota(
       service,
       bytes,
       { owner_id: userId, org_id: null },
@@ -84,12 +86,12 @@ export const registerFonts: RouteGroup = (serve, service) => {
           id,
           sha1,
           size,
-          file_name: cleanFileName(header('x-font-file-name')),
+          file_name: sanitizeFileName(header('x-font-file-name')),
           uploaded_by: userId,
         }
         await storePermanently(service, received, async (t, object) => {
           // Check the rights again, because they may have changed during the upload.
-          const place = await requireFontOwner(t, caller, params, 'manage')
+          const place = await requireFontOwnerAccess(t, caller, params, 'manage')
           const row = { ...own, object, uploaded_at: service.now() }
           replaced = await storeFont(t, place, font, row, query.onConflict === 'replace')
         })
@@ -105,9 +107,9 @@ export const registerFonts: RouteGroup = (serve, service) => {
 
   async function removeFontFamily({ caller, params, query }: FontRemoval) {
     const left = await db.tx(async (t) => {
-      const place = await requireFontOwner(t, caller, params, 'manage')
-      await deleteFonts(t, filterByFamily(await fontsOfOwner(t, place), query.family))
-      return fontsOfOwner(t, place)
+      const place = await requireFontOwnerAccess(t, caller, params, 'manage')
+      await deleteFonts(t, filterByFamily(await readFontsOfOwner(t, place), query.family))
+      return readFontsOfOwner(t, place)
     })
     await notifyFontsChanged(service, params.org)
     return { faces: toSharedFontFaces(left) }
@@ -123,16 +125,16 @@ export const registerFonts: RouteGroup = (serve, service) => {
           [params.font, params.org],
         ),
       )
-      const place = await requireFontOwner(t, caller, { org: params.org, team: font?.team }, 'manage')
+      const place = await requireFontOwnerAccess(t, caller, { org: params.org, team: font?.team }, 'manage')
       if (!font) throw notFound()
       await deleteFonts(t, [font])
-      return fontsOfOwner(t, place)
+      return readFontsOfOwner(t, place)
     })
     await notifyFontsChanged(service, params.org)
     return { faces: toSharedFontFaces(left) }
   })
 
-  const catalog = createCatalogueReader(service.now)
+  const catalog = createGoogleFontsReader(service.now)
   serve('GET /google-fonts/catalog', async () => ({ families: await catalog() }))
 }
 
@@ -140,7 +142,7 @@ export const registerFonts: RouteGroup = (serve, service) => {
  * Returns the uploaded file's name for display: without folders and control characters, and with at most 200
  * characters.
  */
-function cleanFileName(encodedName: string): string {
+function sanitizeFileName(encodedName: string): string {
   let name = encodedName
   try {
     name = decodeURIComponent(encodedName)
@@ -166,7 +168,7 @@ const MAX_CLIENT_WAIT_MS = 1000
  * Returns a function that reads the catalogue of Google Fonts. The catalogue is requested again after a day. Until the
  * new one arrives, the old one is returned.
  */
-function createCatalogueReader(now: () => number) {
+function createGoogleFontsReader(now: () => number) {
   let kept: { families: GoogleFamily[]; at: number } | null = null
   let asking: Promise<void> | null = null
   const requestCatalogue = async () => {

@@ -3,11 +3,11 @@ import { recheckRights } from '../access/rights-changes.ts'
 import { sendNotificationCounts } from '../comments/inbox-messages.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { addApprovedGuest } from '../orgs/guest-approval.ts'
-import { type LoggedInActor, notifyOrg, type Org, requireOrg } from '../orgs/orgs.ts'
-import { runOrgRules } from '../orgs/run-org-rules.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, type Org, requireOrg } from '../orgs/orgs.ts'
+import { runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import type { InvitationResult } from '../orgs/team-members.ts'
 import type { Service } from '../service.ts'
-import { markRequestAnswered, notifyOrgAdmins, requestThreadId } from './admin-requests.ts'
+import { markRequestNotificationsAnswered, notifyOrgAdmins, requestThreadId } from './admin-requests.ts'
 import { type InvitationTarget, sendOrgInvitationEmail } from './orgs.ts'
 
 type InvitationContext = LoggedInActor & { languages: string }
@@ -21,15 +21,15 @@ export async function notifyAfterInvitation(
   service: Service,
   { caller: { user }, languages }: InvitationContext,
   org: Org,
-  email: string,
-  entry: InvitationResult,
+  inviteeEmail: string,
+  result: InvitationResult,
   /** The team or folder to which the person was invited; omitted if they were a member of it before */
   invitedTo?: InvitationTarget & { type: 'team' | 'project'; id: string; role: string },
 ): Promise<boolean> {
-  if (invitedTo && typeof entry === 'string') {
+  if (invitedTo && typeof result === 'string') {
     const [person] = await service.db.all<{ user_id: string | null }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND email = $2',
-      [org.id, email],
+      [org.id, inviteeEmail],
     )
     if (person?.user_id && person.user_id !== user.id) {
       const { type, id, name: text, role } = invitedTo
@@ -40,15 +40,22 @@ export async function notifyAfterInvitation(
       ])
     }
   }
-  if (entry === 'known') return true
-  if (entry === 'new') {
-    const isTold = await sendOrgInvitationEmail(service, org, user, email, languages, { place: invitedTo })
-    await notifyOrg(service, org.id, { what: 'orgs' })
+  if (result === 'known') return true
+  if (result === 'new') {
+    const isTold = await sendOrgInvitationEmail(service, org, user, inviteeEmail, languages, {
+      place: invitedTo,
+    })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
     return isTold
   }
-  const threadId = requestThreadId(org.id, entry.id)
-  await notifyOrgAdmins(service, org.id, { kind: 'guest_request', actorId: user.id, threadId, text: email })
-  await notifyOrg(service, org.id, { what: 'org' })
+  const threadId = requestThreadId(org.id, result.id)
+  await notifyOrgAdmins(service, org.id, {
+    kind: 'guest_request',
+    actorId: user.id,
+    threadId,
+    text: inviteeEmail,
+  })
+  await notifyOrgAndRecheckRights(service, org.id, { what: 'org' })
   return true
 }
 
@@ -66,14 +73,19 @@ export async function answerGuestRequest(
   const { db } = service
   const { request, org, asked } = await db.tx(async (t) => {
     const org = await requireOrg(t, actor.caller, orgId, 'admin')
-    const request = await runOrgRules(service, t, org, actor, ({ admin }) =>
+    const request = await runOrgRulesAndStore(service, t, org, actor, ({ admin }) =>
       admin.answerGuestRequest(orgId, requestId, isApproved),
     )
     if (isApproved) await addApprovedGuest(t, orgId, request, service.now())
     return {
       request,
       org,
-      asked: await markRequestAnswered(t, 'guest_request', requestThreadId(orgId, requestId), isApproved),
+      asked: await markRequestNotificationsAnswered(
+        t,
+        'guest_request',
+        requestThreadId(orgId, requestId),
+        isApproved,
+      ),
     }
   })
   for (const userId of asked) await sendNotificationCounts(service, userId)
@@ -83,8 +95,8 @@ export async function answerGuestRequest(
     await sendOrgInvitationEmail(service, org, actor.caller.user, request.email, actor.languages, {
       place: request.resource,
     })
-    await notifyOrg(service, orgId, { what: 'teams' })
+    await notifyOrgAndRecheckRights(service, orgId, { what: 'teams' })
   }
-  await notifyOrg(service, orgId, { what: 'org' })
+  await notifyOrgAndRecheckRights(service, orgId, { what: 'org' })
   return request
 }

@@ -12,13 +12,13 @@ import { membersOf } from '../access/members.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { notifyHandOffChanged } from '../access/room-notices.ts'
 import { mentionablePeople } from '../access/team-people.ts'
-import { countDailyAction } from '../accounts/quotas.ts'
+import { consumeDailyQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
 import { handOffRecordsOf, storeChangedRecords } from '../hand-off/records.ts'
-import { requireInvitable } from '../orgs/team-members.ts'
+import { requireInvitationAllowed } from '../orgs/team-members.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import type { RouteGroup } from './checked-routes.ts'
@@ -141,8 +141,8 @@ export const registerHandOff: RouteGroup = (serve, service) => {
       email,
     ])
     if (known.length > 0) return {}
-    await requireInvitable(db, file, caller.user.id, email)
-    await countDailyAction(service, caller.user.id, 'invitations_per_day')
+    await requireInvitationAllowed(db, file, caller.user.id, email)
+    await consumeDailyQuota(service, caller.user.id, 'invitations_per_day')
     const userId = await db.tx(async (t) => {
       const user = await userByEmail(t, email)
       const userId = user?.confirmed_at ? user.id : null

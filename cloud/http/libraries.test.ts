@@ -6,7 +6,7 @@ import { packFrames, unpackFrames } from '../../src/shared/cloud/frames.ts'
 import { generateRoomKey } from '../../src/shared/cloud/keys.ts'
 import type { LibraryCommit } from '../../src/shared/cloud/library-routes.ts'
 import { SIZES } from '../../src/shared/cloud/limits.ts'
-import { deleteUnusedData } from '../jobs/clean-up.ts'
+import { deleteExpiredData } from '../jobs/clean-up.ts'
 import { collectNotifications } from '../testing/inbox.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -128,7 +128,7 @@ it('publishes a library once all its parts are uploaded, and offers it to the or
     enabled: [library],
   })
   await cloud.service.db.all('UPDATE objects SET at = 0')
-  await deleteUnusedData(cloud.service)
+  await deleteExpiredData(cloud.service)
   const { key, versionHash } = button
   const got = await cloud.call('viewer', 'POST /libraries/:library/payloads', {
     params: { library },

@@ -9,26 +9,26 @@ import {
   runReadOnlyLibraryRules,
   setLibraryEnabled,
 } from '../libraries/file-libraries.ts'
-import { findLibrary, requireLibrary, toLibraryRecord } from '../libraries/library-access.ts'
+import { findLibrary, requireReadableLibrary, toLibraryRecord } from '../libraries/library-access.ts'
 import { notifyLibraryChanged, notifyLibraryEnabled } from '../libraries/library-notices.ts'
 import {
-  assetContentsOf,
+  compareWithLatestVersion,
+  filterStoredParts,
   findLibraryPart,
-  libraryDiffOf,
   readLibraryPart,
   requireLibraryVersion,
-  withoutLostParts,
+  streamAssetContents,
 } from '../libraries/library-versions.ts'
 import {
-  missingLibraryParts,
+  findMissingParts,
   publishLibraryVersion,
   receiveLibraryBundle,
   receiveLibraryPart,
-  requirePublisher,
+  requirePublishPermission,
 } from '../libraries/publish.ts'
 import { readStatePart as settingsIn } from '../orgs/org-state.ts'
 import type { LoggedInActor } from '../orgs/orgs.ts'
-import { notifyOrg, requireOrg } from '../orgs/orgs.ts'
+import { notifyOrgAndRecheckRights, requireOrg } from '../orgs/orgs.ts'
 import { requireTeam } from '../orgs/teams.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { notifyOrgAdmins } from './admin-requests.ts'
@@ -50,61 +50,65 @@ export const registerLibraries: RouteGroup = (serve, service) => {
   })
 
   serve('GET /libraries/:library', async (call) => ({
-    library: toLibraryRecord(await requireLibrary(service, call, call.params.library)),
+    library: toLibraryRecord(await requireReadableLibrary(service, call, call.params.library)),
   }))
 
   serve('GET /libraries/:library/versions/:version', async (call) =>
     requireLibraryVersion(
       service,
-      await requireLibrary(service, call, call.params.library),
+      await requireReadableLibrary(service, call, call.params.library),
       call.params.version,
     ),
   )
 
   serve('POST /libraries/:library/diff', async (call) =>
-    libraryDiffOf(service, await requireLibrary(service, call, call.params.library), call.body.have),
+    compareWithLatestVersion(
+      service,
+      await requireReadableLibrary(service, call, call.params.library),
+      call.body.have,
+    ),
   )
 
   serve('POST /libraries/:library/payloads', async (call) => {
-    const library = await requireLibrary(service, call, call.params.library)
+    const library = await requireReadableLibrary(service, call, call.params.library)
     const { wants, withDependencies = false } = call.body
-    const { bytes, size } = await assetContentsOf(service, library, wants, withDependencies)
+    const { bytes, size } = await streamAssetContents(service, library, wants, withDependencies)
     return { bytes: Readable.from(bytes, { objectMode: false }), size }
   })
 
   serve('GET /libraries/:library/blobs/:sha1', async (call) => {
-    const { key } = await requireLibrary(service, call, call.params.library)
+    const { key } = await requireReadableLibrary(service, call, call.params.library)
     const found = await findLibraryPart(service, key, '', call.params.sha1)
-    const [part] = found ? await withoutLostParts(service, [found]) : []
+    const [part] = found ? await filterStoredParts(service, [found]) : []
     if (!part) throw notFound()
     return { bytes: Readable.from(await readLibraryPart(service, part)), size: part.size }
   })
 
   serve('POST /libraries/:key/missing', async ({ access, caller, body }) => {
-    await requirePublisher(service, access, caller)
-    return missingLibraryParts(service, access.file.key, body)
+    await requirePublishPermission(service, access, caller)
+    return findMissingParts(service, access.file.key, body)
   })
 
   serve('POST /libraries/:key/bundle', async ({ access, caller, bytes }) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     await receiveLibraryBundle(service, access.file, bytes)
     return {}
   })
 
   serve('PUT /libraries/:key/payloads/:asset/:hash', async ({ access, caller, params, bytes }) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     await receiveLibraryPart(service, access.file, params, bytes)
     return {}
   })
 
   serve('PUT /libraries/:key/blobs/:sha1', async ({ access, caller, params, bytes }) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     await receiveLibraryPart(service, access.file, { asset: '', hash: params.sha1 }, bytes)
     return {}
   })
 
   serve('POST /libraries/:key/versions', async ({ access, caller, body }) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     const known = await findLibrary(db, access.file.key)
     if (body.scope !== (known?.scope ?? 'team') && !access.rights.canShare) throw forbidden()
     const { version, library } = await publishLibraryVersion(service, access.file, caller, body)
@@ -113,7 +117,7 @@ export const registerLibraries: RouteGroup = (serve, service) => {
   })
 
   serve('POST /libraries/:key/unpublish', async ({ access, caller, params }) => {
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     const changed = await db.all(
       "UPDATE libraries SET status = 'unpublished' WHERE key = $1 AND status = 'published' RETURNING key",
       [params.key],
@@ -126,7 +130,7 @@ export const registerLibraries: RouteGroup = (serve, service) => {
 
   serve('PATCH /libraries/:key', async (call) => {
     const { access, caller, params, body } = call
-    await requirePublisher(service, access, caller)
+    await requirePublishPermission(service, access, caller)
     // The scope determines who can see the library, so changing it requires the right to share the file.
     if (!access.rights.canShare) throw forbidden()
     const library = await findLibrary(db, params.key)
@@ -193,7 +197,7 @@ export const registerLibraries: RouteGroup = (serve, service) => {
         actorId: call.caller.user.id,
         text: place,
       })
-    await notifyOrg(service, org.id, { what: 'org' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'org' })
     return { library }
   })
 

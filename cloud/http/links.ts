@@ -1,13 +1,13 @@
 import { TRIES } from '../../src/shared/cloud/limits.ts'
 import { linkRuleViolation, looksGenerated } from '../../src/shared/cloud/link-rules.ts'
 import { createLinkPass, type FileRow, isLinkPassValid, requireAccessBeyondLink } from '../access/access.ts'
-import { orgLimitsOf } from '../access/org-limits.ts'
+import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
 import { authenticate } from '../accounts/sessions.ts'
-import { countAttempt, resetAttempts } from '../counters.ts'
+import { enforceAttemptLimit, resetAttempts } from '../counters.ts'
 import { addHistoryEvent, recordVisit } from '../files/file-history.ts'
 import { fileInfoFor } from '../files/file-records.ts'
-import { logLinkAccess } from '../files/org-log.ts'
+import { logLinkAccessChange } from '../files/org-log.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import { hashPassword, verifyPassword } from '../secrets.ts'
 import type { RouteGroup } from './checked-routes.ts'
@@ -26,8 +26,8 @@ export const registerLinks: RouteGroup = (serve, service) => {
       return { pass: createLinkPass(service, person, file) }
     }
     const { each, all, window } = TRIES.filePassword
-    await countAttempt(service, `${scope} from ${ip}`, 'file-password', each, window)
-    await countAttempt(service, scope, 'file-password', all, window)
+    await enforceAttemptLimit(service, `${scope} from ${ip}`, 'file-password', each, window)
+    await enforceAttemptLimit(service, scope, 'file-password', all, window)
     if (!(await verifyPassword(body.password, file.link_password)))
       throw new Refusal('password_wrong', 'Incorrect password')
     await resetAttempts(service, `${scope} from ${ip}`, 'file-password')
@@ -42,7 +42,7 @@ export const registerLinks: RouteGroup = (serve, service) => {
     const loosens = body.linkPassword !== undefined || body.linkExpiresAt !== undefined
     // Users who came by the link could otherwise keep their access after its end, or open it to everybody.
     if (loosens) requireAccessBeyondLink(access)
-    const bounds = await orgLimitsOf(service.db, file, caller.user.id)
+    const bounds = await orgAccessPolicyFor(service.db, file, caller.user.id)
     if (
       bounds?.settings.passwordMode === 'generated' &&
       body.linkPassword &&
@@ -107,7 +107,7 @@ export const registerLinks: RouteGroup = (serve, service) => {
           password === undefined ? 'link-settings' : 'link-password',
           caller.user.id,
         )
-      await logLinkAccess(service, t, call, file, next)
+      await logLinkAccessChange(service, t, call, file, next)
       await markRightsChanged(t, `file:${file.key}`)
     })
     recheckRights(service, `file:${file.key}`)

@@ -2,7 +2,7 @@ import { ORDINALS, type QuotaKind, SIZES } from '../../src/shared/cloud/limits.t
 import type { Profile } from '../../src/shared/cloud/records.ts'
 import { deleteUser } from '../accounts/deletion.ts'
 import { limitOf, usageOf } from '../accounts/quotas.ts'
-import { closeEndedSockets, logOut } from '../accounts/sessions.ts'
+import { closeEndedSockets, logOutSessions } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { placeholders } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
@@ -12,7 +12,7 @@ import type { RouteGroup } from './checked-routes.ts'
  * Registers the routes for the user's own account: profile, devices, sessions and used storage. Two-factor login and
  * access tokens have their routes in account-security.ts.
  */
-export const registerMe: RouteGroup = (serve, service) => {
+export const registerOwnAccount: RouteGroup = (serve, service) => {
   const { db } = service
 
   serve('GET /me', async ({ caller }) => ({
@@ -116,13 +116,13 @@ export const registerMe: RouteGroup = (serve, service) => {
   serve('DELETE /me/sessions/current', async ({ caller }) => {
     closeEndedSockets(
       service,
-      await db.tx((t) => logOut(t, caller.user.id, service.now(), caller.session.id)),
+      await db.tx((t) => logOutSessions(t, caller.user.id, service.now(), caller.session.id)),
     )
     return {}
   })
 
   serve('DELETE /me/sessions/:id', async ({ params, caller }) => {
-    const ended = await db.tx((t) => logOut(t, caller.user.id, service.now(), params.id))
+    const ended = await db.tx((t) => logOutSessions(t, caller.user.id, service.now(), params.id))
     if (ended.length === 0) throw notFound()
     closeEndedSockets(service, ended)
     return {}

@@ -5,7 +5,7 @@ import {
 import { accessOf } from '../access/access.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { notificationPrefsOf, sendNotificationCounts } from '../comments/inbox-messages.ts'
-import { hideFileDetails, notificationAccessOfAll } from '../comments/notification-access.ts'
+import { hideFileDetails, pruneAndGetVisibility } from '../comments/notification-access.ts'
 import { listNotifications, markNotificationsRead, REQUEST_KINDS } from '../comments/notifications.ts'
 import { firstRow } from '../engines/db.ts'
 import { forbidden, notFound } from '../refusal.ts'
@@ -26,7 +26,7 @@ export const registerNotifications: RouteGroup = (serve, service) => {
     const { id } = caller.user
     const page = await listNotifications(db, id, query)
     const files = page.items.map(({ fileKey }) => fileKey)
-    const heard = await notificationAccessOfAll(service, { id, ip }, files)
+    const heard = await pruneAndGetVisibility(service, { id, ip }, files)
     // Notifications about files that the user can no longer open were just deleted. Read the page again to fill it up.
     if ([...heard.values()].includes('lost')) return readNotificationPage({ caller, ip }, query)
     return { ...page, items: page.items.map((item) => hideFileDetails(item, heard.get(item.fileKey ?? ''))) }

@@ -8,7 +8,7 @@ import {
   signupModeOf,
   storageUseOf,
 } from '../accounts/server-settings.ts'
-import { closeEndedSockets, endSessions } from '../accounts/sessions.ts'
+import { closeEndedSockets, deleteSessions } from '../accounts/sessions.ts'
 import { type UserRow, userById } from '../accounts/users.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -81,7 +81,7 @@ export const registerOperator: RouteGroup = (serve, service) => {
       if (users.length > ACCOUNTS_PER_PAGE || rows.length < most) break
     }
     const shown = users.slice(0, ACCOUNTS_PER_PAGE)
-    const accounts = await Promise.all(shown.map((user) => toAccountOverview(service, user)))
+    const accounts = await Promise.all(shown.map((user) => loadAccountOverview(service, user)))
     return { accounts, cursor: users.length > ACCOUNTS_PER_PAGE ? (shown.at(-1)?.place ?? null) : null }
   })
 
@@ -95,7 +95,7 @@ export const registerOperator: RouteGroup = (serve, service) => {
          ON CONFLICT (user_id, kind) DO UPDATE SET most = excluded.most`,
         [id, kind, limit],
       )
-    return { account: await toAccountOverview(service, user) }
+    return { account: await loadAccountOverview(service, user) }
   })
 
   serve('POST /operator/accounts/:id/suspend', async ({ params, body }) => ({
@@ -126,14 +126,14 @@ async function setSuspended(
     )
     await markRightsChanged(t, `user:${userId}`)
     const scopes = await markRightsToOwnFilesChanged(t, userId)
-    return { user, scopes, ended: suspendedAt === null ? [] : await endSessions(t, userId) }
+    return { user, scopes, ended: suspendedAt === null ? [] : await deleteSessions(t, userId) }
   })
   closeEndedSockets(service, ended)
   for (const scope of [...scopes, `user:${userId}` as const]) recheckRights(service, scope)
-  return toAccountOverview(service, user)
+  return loadAccountOverview(service, user)
 }
 
-async function toAccountOverview({ db }: Service, user: UserRow): Promise<Account> {
+async function loadAccountOverview({ db }: Service, user: UserRow): Promise<Account> {
   const quotas = await db.all<{ kind: string; most: number }>(
     'SELECT kind, most FROM quotas WHERE user_id = $1',
     [user.id],

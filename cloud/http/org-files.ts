@@ -5,18 +5,24 @@ import { normalizeForSearch } from '../../src/shared/store/browse.ts'
 import { requireAccessBeyondLink } from '../access/access.ts'
 import { folderNameOf, logFileEvent } from '../files/org-log.ts'
 import { registerFile } from '../files/register.ts'
-import { foldersOf, foldersOfTeams, requireFolder, toProject, visibleSubfolders } from '../orgs/folders.ts'
+import {
+  readFoldersOfTeams,
+  readTeamFolders,
+  requireFolder,
+  toProject,
+  visibleSubfolders,
+} from '../orgs/folders.ts'
 import {
   filesInFolder,
   findOrgFiles,
+  listTrashOfTeams,
   listVisibleContent,
   moveFileTo,
   notifyFileMoved,
   requireWritableLocation,
-  trashOfTeams,
 } from '../orgs/org-files.ts'
 import { type LoggedInActor, requireOrg } from '../orgs/orgs.ts'
-import { folderMembers } from '../orgs/team-members.ts'
+import { readEffectiveFolderMembers } from '../orgs/team-members.ts'
 import { findTeams, requireTeam, toOrgTeam } from '../orgs/teams.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { RouteGroup } from './checked-routes.ts'
@@ -32,7 +38,7 @@ export const registerOrgFiles: RouteGroup = (serve, service) => {
       team: toOrgTeam(team, caller.user.id),
       folders: visibleSubfolders(folders, folder.id),
       files: await filesInFolder(service, caller, team, folder),
-      members: await folderMembers(db, team, folders, folder),
+      members: await readEffectiveFolderMembers(db, team, folders, folder),
     }
   })
 
@@ -67,10 +73,10 @@ export const registerOrgFiles: RouteGroup = (serve, service) => {
 
   serve('GET /teams/:team/trash', async ({ caller, params }) => {
     const team = await requireTeam(db, caller, params.team, 'read')
-    return trashOfTeams(
+    return listTrashOfTeams(
       service,
       caller,
-      [{ team, folders: await foldersOf(db, team) }],
+      [{ team, folders: await readTeamFolders(db, team) }],
       'd.team_id = $2',
       team.id,
     )
@@ -79,9 +85,9 @@ export const registerOrgFiles: RouteGroup = (serve, service) => {
   serve('GET /orgs/:org/trash', async ({ caller, params }) => {
     const { id } = await requireOrg(db, caller, params.org)
     const teams = await findTeams(db, caller.user.id, 't.org_id = $2 AND t.deleted_at IS NULL', [id])
-    const byTeam = await foldersOfTeams(db, teams)
+    const byTeam = await readFoldersOfTeams(db, teams)
     const all = teams.map((team) => ({ team, folders: byTeam.get(team.id) ?? new Map() }))
-    return trashOfTeams(service, caller, all, 'f.org_id = $2', id)
+    return listTrashOfTeams(service, caller, all, 'f.org_id = $2', id)
   })
 
   serve('GET /orgs/:org/drafts', async ({ caller, params, query }) => {

@@ -5,8 +5,8 @@ import { sendNotificationCounts } from '../comments/inbox-messages.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
 import { addLogEvent } from '../orgs/activity-log.ts'
-import { invitationNotifications } from '../orgs/org-membership.ts'
-import { type LoggedInActor, notifyOrg, notifyPeople } from '../orgs/orgs.ts'
+import { createInvitationNotifications } from '../orgs/org-membership.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, notifyPeople } from '../orgs/orgs.ts'
 import { removePersonFromOrg } from '../orgs/run-org-rules.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
@@ -22,7 +22,7 @@ export async function notifyInvitedMembers(
   addedEmails: readonly string[] = [],
 ) {
   const { id: actorId } = actor.caller.user
-  await sendNotifications(service, await invitationNotifications(service.db, { orgId }, actorId))
+  await sendNotifications(service, await createInvitationNotifications(service.db, { orgId }, actorId))
   // For people who have joined already, the notification was stored before. Only the number of unread notifications
   // must be sent to them.
   const people = await service.db.all<{ email: string; user_id: string }>(
@@ -102,6 +102,6 @@ export async function answerOrgInvitation(
   })
   recheckRights(service, `user:${user.id}`)
   notifyPeople(service, [user.id], { what: 'orgs' })
-  await notifyOrg(service, orgId, { what: 'org' })
+  await notifyOrgAndRecheckRights(service, orgId, { what: 'org' })
   await sendNotificationCounts(service, user.id)
 }

@@ -5,12 +5,12 @@ import { detectImageType } from '../../src/shared/media/detect-file-type.ts'
 import { firstRow } from '../engines/db.ts'
 import { requireAccessConditions } from '../orgs/access-conditions.ts'
 import { addLogEvent } from '../orgs/activity-log.ts'
-import { type LoggedInActor, notifyOrg, orgInfoFor, requireOrg } from '../orgs/orgs.ts'
-import { logAiPrompt, logProgramRequests } from '../orgs/program-and-ai-logs.ts'
-import { runOrgRules } from '../orgs/run-org-rules.ts'
+import { type LoggedInActor, notifyOrgAndRecheckRights, readOrgInfo, requireOrg } from '../orgs/orgs.ts'
+import { logAiPrompt, logApiRequests } from '../orgs/program-and-ai-logs.ts'
+import { runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import { requireTeam, toOrgTeam } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
-import { notifySeatRequest } from './admin-requests.ts'
+import { notifyAdminsOfSeatRequest } from './admin-requests.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
 /**
@@ -26,11 +26,13 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
     need: 'person' | 'member' | 'admin',
     run: (rules: OrganisationRules) => T,
   ): Promise<T> =>
-    db.tx(async (t) => runOrgRules(service, t, await requireOrg(t, call.caller, orgId, need), call, run))
+    db.tx(async (t) =>
+      runOrgRulesAndStore(service, t, await requireOrg(t, call.caller, orgId, need), call, run),
+    )
 
   serve('POST /orgs/:org/developer-logs/mcp', async (call) => {
     const calls = call.body.calls.map(({ tool, ...rest }) => ({ event: tool, ...rest }))
-    await logProgramRequests(
+    await logApiRequests(
       service,
       await requireOrg(db, call.caller, call.params.org),
       call,
@@ -52,8 +54,10 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
       'person',
       ({ orgs }): SeatRequest => orgs.requestSeat(params.org, body.seat, body.note),
     )
-    await notifySeatRequest(service, call, params.org, { ...request, userId: caller.user.id })
-    await notifyOrg(service, params.org, { what: request.state === 'approved' ? 'orgs' : 'org' })
+    await notifyAdminsOfSeatRequest(service, call, params.org, { ...request, userId: caller.user.id })
+    await notifyOrgAndRecheckRights(service, params.org, {
+      what: request.state === 'approved' ? 'orgs' : 'org',
+    })
     return { request: { ...request, userId: caller.user.id } }
   })
 
@@ -96,7 +100,7 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
   serve('POST /orgs/:org/groups', async (call) => {
     const { org } = call.params
     const group = await runGroupRules(call, org, 'member', ({ orgs }) => orgs.createGroup(org, call.body))
-    await notifyOrg(service, org, { what: 'org' })
+    await notifyOrgAndRecheckRights(service, org, { what: 'org' })
     return { group }
   })
 
@@ -123,9 +127,9 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
     const { org, group } = await findGroup(call.caller.user.id, call.params.group)
     const isOwn = group.createdBy === call.caller.user.id
     const answer = await runGroupRules(call, org, isOwn ? 'member' : 'admin', run)
-    await notifyOrg(service, org, { what: 'org' })
+    await notifyOrgAndRecheckRights(service, org, { what: 'org' })
     // People who were added or removed now have access to other teams.
-    await notifyOrg(service, org, { what: 'teams' })
+    await notifyOrgAndRecheckRights(service, org, { what: 'teams' })
     return answer
   }
   serve('PATCH /groups/:group', async (call) => ({
@@ -155,9 +159,9 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
     const org = await requireOrg(db, call.caller, call.params.org, 'admin')
     await setIcon('orgs', org.id, image)
     await db.tx((t) => addLogEvent(service, t, org, call, 'org_icon_change'))
-    await notifyOrg(service, org.id, { what: 'orgs' })
-    await notifyOrg(service, org.id, { what: 'org' })
-    return { org: await orgInfoFor(db, await requireOrg(db, call.caller, org.id), call.caller.user.id) }
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'org' })
+    return { org: await readOrgInfo(db, await requireOrg(db, call.caller, org.id), call.caller.user.id) }
   }
   serve('PUT /orgs/:org/icon', async (call) =>
     changeOrgIcon(call, Buffer.concat(await call.bytes.stream.toArray())),
@@ -167,7 +171,7 @@ export const registerOrgPeople: RouteGroup = (serve, service) => {
   const changeTeamIcon = async (call: LoggedInActor & { params: { team: string } }, image: Buffer | null) => {
     const team = await requireTeam(db, call.caller, call.params.team, 'manage')
     await setIcon('teams', team.id, image)
-    await notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+    await notifyOrgAndRecheckRights(service, team.org_id, { what: 'team', teamId: team.id })
     return { team: toOrgTeam(await requireTeam(db, call.caller, team.id, 'see'), call.caller.user.id) }
   }
   serve('PUT /teams/:team/icon', async (call) =>

@@ -4,8 +4,8 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { PLAN_TOKEN_SCOPES, type PlanTokenScope } from '../../src/shared/cloud/governance.ts'
-import { createOutgoingRequests } from '../engines/outgoing-requests.ts'
-import { runWebhooks } from '../jobs/webhooks.ts'
+import { createOutgoingHttpClient } from '../engines/outgoing-requests.ts'
+import { deliverWebhooks } from '../jobs/webhooks.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 const MINUTE = 60_000
@@ -115,7 +115,7 @@ it('calls webhooks with a signature, and repeats the call after an error', async
   await say(key, 'Larger?')
   const later = async (ms: number) => {
     service.faults.ahead += ms
-    await runWebhooks(service)
+    await deliverWebhooks(service)
     return heard.splice(0).map((call) => JSON.parse(call.body).event)
   }
   expect(await later(5000)).toEqual(['comment'])
@@ -124,7 +124,7 @@ it('calls webhooks with a signature, and repeats the call after an error', async
   expect(await later(5000)).toEqual([])
   status = 200
   service.faults.ahead += MINUTE
-  await runWebhooks(service)
+  await deliverWebhooks(service)
   const told = heard.splice(0).find((call) => call.body.includes('Larger?'))!
   const time = told.headers['x-mirelo-time']
   const signature = createHmac('sha256', secret).update(`${time}.${told.body}`).digest('hex')
@@ -150,7 +150,7 @@ it('doesn’t let other webhooks wait for one that doesn’t respond', async () 
       '{}',
     ])
   const call = vi.spyOn(service.outside, 'call')
-  await runWebhooks(service)
+  await deliverWebhooks(service)
   expect(call.mock.calls.length).toBeLessThan(60)
   call.mockRestore()
   const waiting = await service.db.all('SELECT DISTINCT tries FROM deliveries WHERE webhook_id = $1', [
@@ -160,7 +160,7 @@ it('doesn’t let other webhooks wait for one that doesn’t respond', async () 
 })
 
 it('sends no requests to addresses in its own network', async () => {
-  const outside = createOutgoingRequests({ local: false, dns: [] })
+  const outside = createOutgoingHttpClient({ local: false, dns: [] })
   const inward = [
     'http://example.com/',
     'https://127.0.0.1/',

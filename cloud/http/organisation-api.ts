@@ -2,12 +2,12 @@ import { type Db, firstRow } from '../engines/db.ts'
 import { OutgoingRequestError } from '../engines/outgoing-requests.ts'
 import type { WebhookRow } from '../jobs/webhooks.ts'
 import { findLibrary } from '../libraries/library-access.ts'
-import { libraryOverviewOf } from '../libraries/usage-statistics.ts'
+import { loadLibraryOverview } from '../libraries/usage-statistics.ts'
 import { readLatestLogEvents } from '../orgs/activity-log.ts'
-import { foldersOf, requireFolder, visibleSubfolders } from '../orgs/folders.ts'
+import { readTeamFolders, requireFolder, visibleSubfolders } from '../orgs/folders.ts'
 import { filesInFolder } from '../orgs/org-files.ts'
 import { readOrgAsAdmin } from '../orgs/orgs.ts'
-import { runOrgRules } from '../orgs/run-org-rules.ts'
+import { runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import { requireTeam } from '../orgs/teams.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -41,7 +41,7 @@ export const registerOrganisationApi: RouteGroup = (serve, service) => {
       const org = await readOrgAsAdmin(t, program.orgId)
       if (!org) throw notFound()
       const by = { caller: { user: NO_USER }, client, ip }
-      return runOrgRules(
+      return runOrgRulesAndStore(
         service,
         t,
         org,
@@ -77,7 +77,7 @@ export const registerOrganisationApi: RouteGroup = (serve, service) => {
     ])
     const library = own.length > 0 && (await findLibrary(db, params.key))
     if (!library) throw notFound()
-    return libraryOverviewOf(service, library)
+    return loadLibraryOverview(service, library)
   })
 
   serve('POST /me/ai-usage', async ({ caller, body }) => {
@@ -169,7 +169,7 @@ export const registerOrganisationApi: RouteGroup = (serve, service) => {
 
   serve('GET /v1/teams/:team/projects', async ({ caller, params }) => {
     const team = await requireTeam(db, caller, params.team, 'read')
-    return { projects: visibleSubfolders(await foldersOf(db, team), null) }
+    return { projects: visibleSubfolders(await readTeamFolders(db, team), null) }
   })
   serve('GET /v1/projects/:project/files', async ({ caller, params }) => {
     const { team, folder } = await requireFolder(db, caller, params.project, 'read')

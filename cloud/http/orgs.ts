@@ -8,11 +8,18 @@ import { firstRow } from '../engines/db.ts'
 import { findUnmetCondition } from '../orgs/access-conditions.ts'
 import { addLogEvent } from '../orgs/activity-log.ts'
 import { importSharedFiles } from '../orgs/import-shared-files.ts'
-import { turnOrgFilesIntoDrafts } from '../orgs/org-files.ts'
+import { returnFilesToOwners } from '../orgs/org-files.ts'
 import { readStatePart } from '../orgs/org-state.ts'
-import { notifyOrg, notifyPeople, type Org, orgIconUrl, orgInfoFor, requireOrg } from '../orgs/orgs.ts'
-import { deletePlugins } from '../orgs/published-plugins.ts'
-import { peopleOfOrg, removePersonFromOrg } from '../orgs/run-org-rules.ts'
+import {
+  notifyOrgAndRecheckRights,
+  notifyPeople,
+  type Org,
+  orgIconUrl,
+  readOrgInfo,
+  requireOrg,
+} from '../orgs/orgs.ts'
+import { deletePluginVersions } from '../orgs/published-plugins.ts'
+import { readOrgPeople, removePersonFromOrg } from '../orgs/run-org-rules.ts'
 import { withCurrentMembers } from '../orgs/user-groups.ts'
 import { Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -55,13 +62,13 @@ export const registerOrgs: RouteGroup = (serve, service) => {
       return org
     })
     // Notify the creator, and people who became guests because files that are shared with them were imported.
-    await notifyOrg(service, org.id, { what: 'orgs' })
-    return { org: await orgInfoFor(db, org, user.id) }
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
+    return { org: await readOrgInfo(db, org, user.id) }
   })
 
   serve('GET /orgs/:org', async ({ caller, params, ip }) => {
     const { user } = caller
-    const org = await orgInfoFor(db, await requireOrg(db, caller, params.org), user.id)
+    const org = await readOrgInfo(db, await requireOrg(db, caller, params.org), user.id)
     return { org: { ...org, gate: await findUnmetCondition(service, org.id, { id: user.id, ip }) } }
   })
 
@@ -75,9 +82,9 @@ export const registerOrgs: RouteGroup = (serve, service) => {
         to: name,
       })
     })
-    await notifyOrg(service, org.id, { what: 'orgs' })
-    await notifyOrg(service, org.id, { what: 'org' })
-    return { org: await orgInfoFor(db, { ...org, name }, call.caller.user.id) }
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'org' })
+    return { org: await readOrgInfo(db, { ...org, name }, call.caller.user.id) }
   })
 
   serve('DELETE /orgs/:org', async ({ caller, params, body }) => {
@@ -92,17 +99,17 @@ export const registerOrgs: RouteGroup = (serve, service) => {
       ])
       for (const table of ['fonts', 'dev_log', 'prompts', 'webhooks', 'org_tokens', 'ai_days'])
         await t.all(`DELETE FROM ${table} WHERE org_id = $1`, [org.id])
-      await turnOrgFilesIntoDrafts(t, org.id)
+      await returnFilesToOwners(t, org.id)
       await t.all(
         "DELETE FROM notifications WHERE kind = 'org_invite' AND thread_id = $1 AND state IS NULL",
         [org.id],
       )
-      await deletePlugins(t, 'org_id', org.id)
+      await deletePluginVersions(t, 'org_id', org.id)
       return scopes
     })
     for (const scope of scopes) recheckRights(service, scope)
     service.networks.reloadEverywhere()
-    await notifyOrg(service, org.id, { what: 'orgs' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'orgs' })
     const people = await db.all<{ user_id: string }>(
       'SELECT user_id FROM org_people WHERE org_id = $1 AND user_id IS NOT NULL AND user_id <> $2',
       [org.id, caller.user.id],
@@ -140,14 +147,14 @@ export const registerOrgs: RouteGroup = (serve, service) => {
       await removePersonFromOrg(service, t, org.id, { email: org.email, id }, heir.user_id)
     })
     notifyPeople(service, [id], { what: 'orgs' })
-    await notifyOrg(service, org.id, { what: 'org' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'org' })
     return {}
   })
 
   serve('GET /orgs/:org/people', async ({ caller, params, query }) => {
     const org = await requireOrg(db, caller, params.org, 'member')
     const wanted = normalizeForSearch(query.text?.trim() ?? '')
-    const all = await peopleOfOrg(db, org.id)
+    const all = await readOrgPeople(db, org.id)
     const people = all
       .filter(({ pending }) => !pending)
       .map(({ id, email, name, picture }) => ({ id, email, name: name ?? '', picture: picture ?? '' }))
@@ -197,7 +204,7 @@ export function sendOrgInvitationEmail(
   org: Org,
   inviter: { name: string; email: string },
   recipient: string,
-  languages: string,
+  acceptLanguage: string,
   { asks = false, place }: OrgInvitation = {},
 ): Promise<boolean> {
   const values = {
@@ -206,7 +213,7 @@ export function sendOrgInvitationEmail(
     server: service.origin,
     place: place?.name ?? '',
   }
-  return sendInvitationEmail(service, recipient, languages, () => ({
+  return sendInvitationEmail(service, recipient, acceptLanguage, () => ({
     subject: place
       ? text('{name} invited you to “{place}”', values)
       : text('{name} invited you to {organization}', values),

@@ -3,7 +3,7 @@ import { type VuzirColor, vuzirColor } from '../../src/shared/design/theme-color
 import { escapeHtml } from '../../src/shared/html.ts'
 import { t } from '../../src/shared/i18n/index.ts'
 import { ICON } from '../../src/shared/icon.ts'
-import { writeInLanguage } from '../language.ts'
+import { runWithLocale } from '../language.ts'
 
 /** Text that is HTML already and isn't escaped again */
 export class Html {
@@ -96,10 +96,10 @@ export const SCRIPT_HASH = `sha256-${createHash('sha256').update(SCRIPT).digest(
  * only after the language is known.
  */
 export function renderPage(
-  languages: string,
+  acceptLanguage: string,
   content: () => { title: string; body: Html; embed?: boolean },
 ): string {
-  return writeInLanguage(languages, (language) => {
+  return runWithLocale(acceptLanguage, (language) => {
     const { title, body, embed } = content()
     return html`<!doctype html>
 <html lang="${language}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width">
@@ -111,12 +111,12 @@ export function renderPage(
 
 /** Returns a page with a title, a sentence, and optionally a button that leads to another page. */
 export const renderMessagePage = (
-  languages: string,
+  acceptLanguage: string,
   title: string,
-  sentence: string,
+  message: string,
   nextLink?: { text: string; address: string },
 ): string =>
-  renderPage(languages, () => ({
+  renderPage(acceptLanguage, () => ({
     title: t(title),
-    body: html`<h1>${t(title)}</h1><p>${t(sentence)}</p>${nextLink && html`<a class="button" href="${nextLink.address}">${t(nextLink.text)}</a>`}`,
+    body: html`<h1>${t(title)}</h1><p>${t(message)}</p>${nextLink && html`<a class="button" href="${nextLink.address}">${t(nextLink.text)}</a>`}`,
   }))

@@ -6,18 +6,23 @@ import type { Caller } from '../accounts/sessions.ts'
 import { sendToInbox } from '../comments/inbox-messages.ts'
 import { sendNotifications } from '../comments/send-notifications.ts'
 import { firstRow } from '../engines/db.ts'
-import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/stored-data.ts'
+import {
+  receiveUploadWithQuota,
+  respondWithStoredData,
+  storePermanently,
+  wrongHashError,
+} from '../files/stored-data.ts'
 import { requireConditionsForRequest } from '../orgs/access-conditions.ts'
 import { readStatePart } from '../orgs/org-state.ts'
 import { type LoggedInActor, type Org, requireOrg } from '../orgs/orgs.ts'
 import {
-  deletePlugins,
-  findOrgOfPlugin,
-  publishedPluginsOf,
+  createPendingPluginVersion,
+  deletePluginVersions,
+  findPluginOrgAndVersion,
+  findPublishedPlugins,
   publishPluginVersion,
-  startPluginVersion,
 } from '../orgs/published-plugins.ts'
-import { runOrgRules } from '../orgs/run-org-rules.ts'
+import { runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
@@ -44,25 +49,29 @@ export const registerPlugins: RouteGroup = (serve, service) => {
 
   /** Returns the organisation of a plugin. Throws if the user isn't a member of it. */
   async function requirePluginOrg({ caller, ip, params: { id } }: PluginRequestContext) {
-    const plugin = await findOrgOfPlugin(db, id)
+    const plugin = await findPluginOrgAndVersion(db, id)
     if (!plugin) throw notFound()
     const org = await requireOrg(db, caller, plugin.org_id, 'member')
     await requireConditionsForRequest(service, { org: org.id }, { id: caller.user.id, ip })
     return { org, version: plugin.version }
   }
   async function requirePublishedPlugin(caller: Caller, org: Org, id: string) {
-    const [plugin] = await publishedPluginsOf(db, org, caller.user.id, id)
+    const [plugin] = await findPublishedPlugins(db, org, caller.user.id, id)
     if (!plugin) throw notFound()
     return plugin
   }
 
   serve('GET /orgs/:org/plugins', async ({ caller, params }) => ({
-    plugins: await publishedPluginsOf(db, await requireOrg(db, caller, params.org, 'member'), caller.user.id),
+    plugins: await findPublishedPlugins(
+      db,
+      await requireOrg(db, caller, params.org, 'member'),
+      caller.user.id,
+    ),
   }))
   serve('POST /orgs/:org/plugins', ({ caller, params, body }) =>
     db.tx(async (t) => {
       const { id } = caller.user
-      const started = await startPluginVersion(
+      const started = await createPendingPluginVersion(
         t,
         await requireOrg(t, caller, params.org, 'member'),
         id,
@@ -83,7 +92,7 @@ export const registerPlugins: RouteGroup = (serve, service) => {
     const { caller } = call
     const { id } = call.params
     if (!(await requirePublishedPlugin(caller, org, id)).canManage) throw forbidden()
-    await db.tx((t) => deletePlugins(t, 'id', id))
+    await db.tx((t) => deletePluginVersions(t, 'id', id))
     await notifyPluginsChanged(org.id)
     return {}
   })
@@ -103,17 +112,22 @@ export const registerPlugins: RouteGroup = (serve, service) => {
       ),
     )
     if (!part) throw notFound()
-    await receiveForOwner(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
-      if (received.sha1 !== part.sha1 || received.size !== part.size) throw wrongHashError()
-      await storePermanently(service, received, (t, object) =>
-        t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
-          id,
-          version,
-          name,
-          object,
-        ]),
-      )
-    })
+    await receiveUploadWithQuota(
+      service,
+      bytes,
+      { owner_id: caller.user.id, org_id: null },
+      async (received) => {
+        if (received.sha1 !== part.sha1 || received.size !== part.size) throw wrongHashError()
+        await storePermanently(service, received, (t, object) =>
+          t.all('UPDATE plugin_parts SET object = $4 WHERE plugin_id = $1 AND version = $2 AND name = $3', [
+            id,
+            version,
+            name,
+            object,
+          ]),
+        )
+      },
+    )
     return {}
   })
   serve('GET /plugins/:id/parts/:version/:part', async (call) => {
@@ -128,7 +142,7 @@ export const registerPlugins: RouteGroup = (serve, service) => {
       ),
     )
     if (!part || asked > version) throw notFound()
-    return readStored(service, part)
+    return respondWithStoredData(service, part)
   })
   serve('POST /plugins/:id/versions/:version/commit', async (call) => {
     const { org } = await requirePluginOrg(call)
@@ -157,9 +171,9 @@ export const registerPlugins: RouteGroup = (serve, service) => {
   ): Promise<T> {
     const { caller, params } = call
     const org = await requireOrg(db, caller, params.org, 'member')
-    const privatePlugins = (await publishedPluginsOf(db, org, caller.user.id)) as unknown[]
+    const privatePlugins = (await findPublishedPlugins(db, org, caller.user.id)) as unknown[]
     return db.tx((t) =>
-      runOrgRules(
+      runOrgRulesAndStore(
         service,
         t,
         org,

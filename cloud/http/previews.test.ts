@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { PREVIEW_FORMAT } from '../../src/shared/preview/preview-package.ts'
-import { deleteUnusedData } from '../jobs/clean-up.ts'
+import { deleteExpiredData } from '../jobs/clean-up.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
 let cloud: TestCloud
@@ -82,7 +82,7 @@ it('shows a preview to everybody after it was published, until it expires', asyn
   await publish({ expiresAt: cloud.service.now() + 1000 })
   cloud.service.faults.ahead += 2000
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(410)
-  await deleteUnusedData(cloud.service)
+  await deleteExpiredData(cloud.service)
   expect((await cloud.call(null, 'GET /previews/:id/doc', { params })).status).toBe(404)
   expect((await cloud.call('editor', 'DELETE /previews/:id', { params })).status).toBe(404)
 })

@@ -3,13 +3,18 @@ import { t as text } from '../../src/shared/i18n/index.ts'
 import { PREVIEW_ID_PATTERN, parsePreviewManifest } from '../../src/shared/preview/preview-package.ts'
 import { accessOf, type FileAccessRow } from '../access/access.ts'
 import { brokenPreviewRule } from '../access/forbidden-links.ts'
-import { orgLimitsOf } from '../access/org-limits.ts'
+import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { deletePreviews } from '../files/previews.ts'
-import { readStored, receiveForOwner, storePermanently, wrongHashError } from '../files/stored-data.ts'
-import { closedFolderReason } from '../orgs/folders.ts'
+import {
+  receiveUploadWithQuota,
+  respondWithStoredData,
+  storePermanently,
+  wrongHashError,
+} from '../files/stored-data.ts'
+import { findTrashedContainer } from '../orgs/folders.ts'
 import type { LoggedInActor } from '../orgs/orgs.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { BytesResponse, RouteGroup } from './checked-routes.ts'
@@ -72,12 +77,12 @@ export const registerPreviews: RouteGroup = (serve, service) => {
     if (deleted_at !== null) return true
     return folder_id === null
       ? owner_suspended_at !== null
-      : (await closedFolderReason(db, folder_id)) !== null
+      : (await findTrashedContainer(db, folder_id)) !== null
   }
 
   /** Returns the reason why the file's organisation forbids this preview, or null. */
   async function brokenRuleOf(file: ShownFile, endsAt: number | null): Promise<string | null> {
-    const bounds = await orgLimitsOf(db, file, '')
+    const bounds = await orgAccessPolicyFor(db, file, '')
     return bounds ? brokenPreviewRule(bounds.settings, endsAt, service.now()) : null
   }
 
@@ -124,20 +129,25 @@ export const registerPreviews: RouteGroup = (serve, service) => {
     by: LoggedInActor,
     id: string,
     name: string,
-    bytes: Parameters<typeof receiveForOwner>[1],
+    bytes: Parameters<typeof receiveUploadWithQuota>[1],
   ) {
     const { caller } = by
     await requireRightToChange(by, id)
-    await receiveForOwner(service, bytes, { owner_id: caller.user.id, org_id: null }, async (received) => {
-      if (name !== 'doc' && received.sha1 !== name) throw wrongHashError()
-      await storePermanently(service, received, (t, object) =>
-        t.all(
-          `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
+    await receiveUploadWithQuota(
+      service,
+      bytes,
+      { owner_id: caller.user.id, org_id: null },
+      async (received) => {
+        if (name !== 'doc' && received.sha1 !== name) throw wrongHashError()
+        await storePermanently(service, received, (t, object) =>
+          t.all(
+            `INSERT INTO preview_files (preview_id, name, object, size) VALUES ($1, $2, $3, $4)
            ON CONFLICT (preview_id, name) DO UPDATE SET object = $3, size = $4`,
-          [id, name, object, received.size],
-        ),
-      )
-    })
+            [id, name, object, received.size],
+          ),
+        )
+      },
+    )
     return {}
   }
 
@@ -154,7 +164,7 @@ export const registerPreviews: RouteGroup = (serve, service) => {
       ),
     )
     if (!file) throw notFound()
-    return readStored(service, file, headers)
+    return respondWithStoredData(service, file, headers)
   }
 
   serve('POST /previews/:id/images/missing', async ({ params: { id }, body, caller }) => {

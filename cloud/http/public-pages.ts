@@ -12,7 +12,7 @@ import { type Html, html, renderPage } from './page-template.ts'
  * Registers the public pages, such as those that a file's link opens, and `/health`, with which monitoring checks the
  * service.
  */
-export const registerPages: RouteGroup = (serve, service) => {
+export const registerPublicPages: RouteGroup = (serve, service) => {
   serve('GET /health', async () => {
     await service.db.all('SELECT 1 AS one')
     return { ok: true, google: service.provider !== null }
@@ -47,7 +47,7 @@ export const registerPages: RouteGroup = (serve, service) => {
       throw error
     })
     const shown = seen && !seen.locked && !seen.rights.prototypeOnly && seen.file.trashed_at === null
-    const picture = shown && (await thumbnailOf(service, key))
+    const picture = shown && (await thumbnailDataUrl(service, key))
     const none = () =>
       shown
         ? t('This file has no picture yet.')
@@ -71,9 +71,9 @@ ${shown && footer(seen.file.name)}`,
  * Returns the access that everybody has through a file's link, without an account. Returns null both for unknown and
  * for private files, so that strangers can't tell them apart.
  */
-async function publicAccessOf(service: Service, key: string): Promise<Access | null> {
+async function publicAccessOf(service: Service, fileKey: string): Promise<Access | null> {
   try {
-    return await accessOf(service, { id: '', guest: true }, key)
+    return await accessOf(service, { id: '', guest: true }, fileKey)
   } catch (error) {
     if (error instanceof Refusal && error.code === 'not_found') return null
     throw error
@@ -83,8 +83,8 @@ async function publicAccessOf(service: Service, key: string): Promise<Access | n
 const linkQueryOf = (query: Query<'GET /f/:key'>): string =>
   formatIntentUrlSuffix(parseOpenIntent(`?${new URLSearchParams(query as Record<string, string>)}`))
 
-async function thumbnailOf({ db }: Service, key: string): Promise<string | null> {
+async function thumbnailDataUrl({ db }: Service, fileKey: string): Promise<string | null> {
   const sql = 'SELECT bytes FROM thumbnails WHERE file_key = $1'
-  const row = await firstRow(db.all<{ bytes: Uint8Array }>(sql, [key]))
+  const row = await firstRow(db.all<{ bytes: Uint8Array }>(sql, [fileKey]))
   return row ? `data:image/png;base64,${Buffer.from(row.bytes).toString('base64')}` : null
 }

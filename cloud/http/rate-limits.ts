@@ -6,7 +6,7 @@ import { Refusal } from '../refusal.ts'
  * Returns a function that limits the requests per minute of a user or IP address. It counts in memory. Daily limits and
  * password attempts are stored in the database, see counters.ts.
  */
-export function createMinuteLimits() {
+export function createMinuteRateLimiter() {
   const limiters = new Map<RateKind, RateLimiterMemory>()
   return async (kind: RateKind, who: string) => {
     let limiter = limiters.get(kind)

@@ -3,7 +3,7 @@ import { connect } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { Refusal } from '../refusal.ts'
-import type { ServiceProcesses } from '../rooms/service-processes.ts'
+import type { ProcessRegistry } from '../rooms/service-processes.ts'
 import type { Vault } from '../secrets.ts'
 
 /**
@@ -25,7 +25,7 @@ interface OriginalRequest {
  * are handled by the process that owns the file's room (its live session). They are forwarded unchanged, with the
  * client's IP address in a signed header.
  */
-export interface RequestForwarding {
+export interface RequestForwarder {
   /** Returns the original request's data if another process has forwarded it, otherwise null. */
   originOf(request: IncomingMessage): OriginalRequest | null
   /**
@@ -44,13 +44,13 @@ export interface RequestForwarding {
 }
 
 /** Forwards nothing, for a service that consists of a single process. */
-export const noForwarding: RequestForwarding = {
+export const noForwarding: RequestForwarder = {
   originOf: () => null,
   call: async () => false,
   forwardWebSocket: async () => false,
 }
 
-export function createRequestForwarding(nodes: ServiceProcesses, vault: Vault): RequestForwarding {
+export function createRequestForwarder(nodes: ProcessRegistry, vault: Vault): RequestForwarder {
   /** The connections of forwarded requests, each with the address of the process that handles it */
   const open = new Map<{ destroy(): unknown }, string>()
   // A process that hangs doesn't close its connections. They are closed here as soon as other processes may take over

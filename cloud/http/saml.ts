@@ -6,13 +6,13 @@ import { createUser, type UserRow, userByEmail } from '../accounts/users.ts'
 import { Refusal } from '../refusal.ts'
 import {
   createLoginUrl,
+  createServiceProviderMetadata,
+  extractRequestId,
   redeemLoginPurpose,
-  requestIdOf,
   type SamlIdentity,
-  serviceMetadataXml,
   verifySamlResponse,
 } from '../saml/saml-requests.ts'
-import { addMemberBySignIn, recordSuccessfulLogin } from '../saml/sso-members.ts'
+import { addMemberOnSignIn, markProviderTested } from '../saml/sso-members.ts'
 import { findTenant, type Tenant } from '../saml/tenants.ts'
 import type { Service } from '../service.ts'
 import type { PageResponse, RouteGroup } from './checked-routes.ts'
@@ -49,7 +49,9 @@ export const registerSaml: RouteGroup = (serve, service) => {
   }
 
   serve('GET /saml/:tenant', async ({ params }) => {
-    const bytes = Buffer.from(serviceMetadataXml(service, (await requireTenant(params.tenant)).idp))
+    const bytes = Buffer.from(
+      createServiceProviderMetadata(service, (await requireTenant(params.tenant)).idp),
+    )
     const headers = { 'content-type': 'application/samlmetadata+xml' }
     return { bytes, size: bytes.length, headers }
   })
@@ -73,7 +75,7 @@ export const registerSaml: RouteGroup = (serve, service) => {
 
   serve('POST /saml/:tenant/consume', async ({ params, body, languages, client, ip }) => {
     const tenant = await requireTenant(params.tenant)
-    const question = requestIdOf(body.SAMLResponse)
+    const question = extractRequestId(body.SAMLResponse)
     // The user has started at the identity provider's own page. Such a response could have been planted by
     // another person, so a new sign-in is started that this service has requested.
     if (!question) return { redirect: tenant.idp.startUrl }
@@ -98,11 +100,11 @@ export const registerSaml: RouteGroup = (serve, service) => {
       const back = returnUrlOf(service, flow, { error: 'saml_invalid' })
       return { status: 403, html: renderProblemPage(languages, fault, back) }
     }
-    await recordSuccessfulLogin(service, tenant, flow === null)
+    await markProviderTested(service, tenant, flow === null)
     if (!flow) return renderTestResultPage(languages, null, { email: said.email })
     const user = await findOrCreateSamlUser(service, said)
     if (typeof user === 'string') return redirectBack(service, flow, { error: user })
-    await addMemberBySignIn(service, tenant.org, user, { client, ip })
+    await addMemberOnSignIn(service, tenant.org, user, { client, ip })
     const proof = { by: 'saml', tenant: tenant.idp.tenantId, until: said.until } as const
     return continueSignIn(service, flow, user, languages, proof)
   })

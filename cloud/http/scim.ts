@@ -1,8 +1,8 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import { recheckRights } from '../access/rights-changes.ts'
 import { closeEndedSockets } from '../accounts/sessions.ts'
-import { findOrgToken, type OrgToken } from '../orgs/org-tokens.ts'
-import { notifyOrg, notifyPeople, readOrgAsAdmin } from '../orgs/orgs.ts'
+import { findAndTouchOrgToken, type OrgToken } from '../orgs/org-tokens.ts'
+import { notifyOrgAndRecheckRights, notifyPeople, readOrgAsAdmin } from '../orgs/orgs.ts'
 import { notFound, toRefusal } from '../refusal.ts'
 import type { ScimContext } from '../scim/scim-context.ts'
 import { deleteScimGroup, listScimGroups, readScimGroup, saveScimGroup } from '../scim/scim-groups.ts'
@@ -19,10 +19,10 @@ import {
   SERVICE_PROVIDER_CONFIG,
   userNameOfFilter,
 } from '../scim/scim-protocol.ts'
-import { deleteScimUser, listScimUsers, readScimUser, saveScimUser } from '../scim/scim-users.ts'
+import { deleteScimUser, listAndLinkScimUsers, readScimUser, saveScimUser } from '../scim/scim-users.ts'
 import type { Service } from '../service.ts'
 import { INTERNAL_ERROR_MESSAGE, logInternalError } from './checked-routes.ts'
-import { createMinuteLimits } from './rate-limits.ts'
+import { createMinuteRateLimiter } from './rate-limits.ts'
 
 const SCIM_CONTENT_TYPE = 'application/scim+json'
 
@@ -33,7 +33,7 @@ const SCIM_CONTENT_TYPE = 'application/scim+json'
 const NOTIFY_DELAY_MS = 1000
 
 const RESOURCES = {
-  Users: { all: listScimUsers, one: readScimUser, save: saveScimUser, drop: deleteScimUser },
+  Users: { all: listAndLinkScimUsers, one: readScimUser, save: saveScimUser, drop: deleteScimUser },
   Groups: { all: listScimGroups, one: readScimGroup, save: saveScimGroup, drop: deleteScimGroup },
 }
 
@@ -42,7 +42,7 @@ const RESOURCES = {
  * follow SCIM 2.0, which defines its own format for errors.
  */
 export function registerScimRoutes(app: FastifyInstance, service: Service) {
-  const count = createMinuteLimits()
+  const count = createMinuteRateLimiter()
   const telling = new Map<string, NodeJS.Timeout>()
   app.addHook('onClose', async () => {
     for (const timer of telling.values()) clearTimeout(timer)
@@ -51,7 +51,7 @@ export function registerScimRoutes(app: FastifyInstance, service: Service) {
     if (telling.has(orgId)) return
     const tell = () => {
       telling.delete(orgId)
-      notifyOrg(service, orgId, { what: 'org' }).catch((error) =>
+      notifyOrgAndRecheckRights(service, orgId, { what: 'org' }).catch((error) =>
         service.settings.printLine(`A notice was lost: ${error.stack}`),
       )
     }
@@ -79,7 +79,7 @@ export function registerScimRoutes(app: FastifyInstance, service: Service) {
 
     async function requireScimToken(request: FastifyRequest): Promise<OrgToken> {
       const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1]
-      const token = secret ? await findOrgToken(service, secret) : null
+      const token = secret ? await findAndTouchOrgToken(service, secret) : null
       if (!token || token.tenant !== (request.params as { tenant: string }).tenant)
         throw new ScimError(401, 'This token doesn’t work. An admin of the organization can make a new one.')
       return token
@@ -108,7 +108,7 @@ export function registerScimRoutes(app: FastifyInstance, service: Service) {
       for (const id of after.changed) recheckRights(service, `user:${id}`)
       // Changed groups and removed people affect the rights of others, so everybody is notified immediately.
       if (after.gone.length > 0 || request.routeOptions.url?.includes('/Groups'))
-        await notifyOrg(service, orgId, { what: 'org' })
+        await notifyOrgAndRecheckRights(service, orgId, { what: 'org' })
       else notifyOrgLater(orgId)
       return answer
     }

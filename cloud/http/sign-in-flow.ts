@@ -30,7 +30,7 @@ export async function continueSignIn(
   service: Service,
   flow: SignInParameters,
   user: UserRow,
-  languages: string,
+  acceptLanguage: string,
   proof: IdentityProof,
 ): Promise<PageResponse> {
   if (user.suspended_at !== null) return redirectBack(service, flow, { error: 'account_suspended' })
@@ -43,7 +43,7 @@ export async function continueSignIn(
   const until = proof.by === 'saml' ? proof.until : null
   return user.two_factor === null
     ? completeSignIn(service, flow, user, until)
-    : askForTwoFactorCode(service, flow, user, languages, { until })
+    : askForTwoFactorCode(service, flow, user, acceptLanguage, { until })
 }
 
 /** Returns the page that asks for a two-factor code. After a wrong code, `wrong` is the error message. */
@@ -51,13 +51,13 @@ export async function askForTwoFactorCode(
   service: Service,
   flow: SignInParameters,
   user: UserRow,
-  languages: string,
+  acceptLanguage: string,
   { until, wrong }: { until: number | null; wrong?: string },
 ) {
   const code = { userId: user.id, data: { until }, life: TWO_FACTOR_TIME_MS }
   const pending = await createCode(service, service.db, 'second', code)
   const cancel = returnUrlOf(service, flow, { error: 'access_denied' })
-  return { html: renderTwoFactorPage(languages, flow, cancel, pending, wrong) }
+  return { html: renderTwoFactorPage(acceptLanguage, flow, cancel, pending, wrong) }
 }
 
 /** Data that is stored with the code of a completed sign-in, until the client redeems it */

@@ -6,13 +6,13 @@ import { maySignUp, readServerSettings } from '../accounts/server-settings.ts'
 import { createSession, suspendedError } from '../accounts/sessions.ts'
 import { redeemTwoFactorCode } from '../accounts/two-factor.ts'
 import { createUser, toPublicUser, userByEmail, userById } from '../accounts/users.ts'
-import { countAttempt, resetAttempts } from '../counters.ts'
+import { enforceAttemptLimit, resetAttempts } from '../counters.ts'
 import { DbError } from '../engines/db.ts'
 import { Refusal } from '../refusal.ts'
-import { requiredTenantForEmail, tenantForEmail } from '../saml/tenants.ts'
+import { findRequiredSsoTenant, findTenantForEmail } from '../saml/tenants.ts'
 import { hashPassword, randomCharacters, verifyPassword } from '../secrets.ts'
 import type { RouteGroup } from './checked-routes.ts'
-import { emailConfirmationLink, emailPasswordLink } from './email-links.ts'
+import { sendConfirmationEmail, sendPasswordResetEmail } from './email-links.ts'
 import { redirectToProvider } from './external-provider.ts'
 import { redirectToSsoProvider } from './saml.ts'
 import {
@@ -59,7 +59,7 @@ export const registerSignIn: RouteGroup = (serve, service) => {
   })
 
   serve('POST /auth/sso', async ({ query, body, languages }) => {
-    const tenant = await tenantForEmail(service.db, body.email)
+    const tenant = await findTenantForEmail(service.db, body.email)
     if (tenant) return redirectToSsoProvider(service, query, tenant.idp.tenantId)
     const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     const wrong = 'This address has no single sign-on here. Log in another way.'
@@ -70,13 +70,13 @@ export const registerSignIn: RouteGroup = (serve, service) => {
     const cancel = returnUrlOf(service, query, { error: 'access_denied' })
     const account = `account:${body.email.toLowerCase()}`
     const { each, all, window } = TRIES.password
-    await countAttempt(service, `${account} from ${ip}`, 'password', each, window)
-    await countAttempt(service, account, 'password', all, window)
+    await enforceAttemptLimit(service, `${account} from ${ip}`, 'password', each, window)
+    await enforceAttemptLimit(service, account, 'password', all, window)
     const user = await userByEmail(service.db, body.email)
     if (!(await verifyPassword(body.password, user?.password)) || !user) {
       // If the organisation requires single sign-on, most of its people have no password. All of them are redirected,
       // so that this doesn't reveal who has one.
-      const tenant = await requiredTenantForEmail(service.db, body.email)
+      const tenant = await findRequiredSsoTenant(service.db, body.email)
       if (tenant) return redirectToSsoProvider(service, query, tenant.idp.tenantId)
       const filled = {
         ...(await otherSignInMethods()),
@@ -107,7 +107,7 @@ export const registerSignIn: RouteGroup = (serve, service) => {
   })
 
   serve('POST /auth/forgot', async ({ query, body, languages }) => {
-    void emailPasswordLink(service, body.email, languages)
+    void sendPasswordResetEmail(service, body.email, languages)
     return { html: renderCheckYourEmailPage(languages, query, 'forgot', !service.settings.smtp) }
   })
 
@@ -128,12 +128,12 @@ export const registerSignIn: RouteGroup = (serve, service) => {
     const operator = Boolean(setup) && (await redeemSetupCode(service, setup!))
     if (setup && !operator) return again('The set-up code isn’t right.')
     if (!operator) {
-      await countAttempt(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
-      await countAttempt(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
+      await enforceAttemptLimit(service, `address:${ip}`, 'sign-up', QUOTAS.signups_per_ip_per_day, DAY_MS)
+      await enforceAttemptLimit(service, 'everybody', 'sign-up', QUOTAS.signups_per_day, DAY_MS)
       const isOpen = near || (await readServerSettings(service.db)).signupMode === 'open'
       // The address must be confirmed by email, except on the user's own device without a mail server.
       if (!near || service.settings.smtp) {
-        void emailConfirmationLink(service, { email, name, password }, near, languages)
+        void sendConfirmationEmail(service, { email, name, password }, near, languages)
         return {
           html: renderCheckYourEmailPage(
             languages,

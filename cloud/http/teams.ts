@@ -1,15 +1,27 @@
 import { type Db, firstRow } from '../engines/db.ts'
 import { addLogEvent } from '../orgs/activity-log.ts'
-import { foldersOf, visibleSubfolders } from '../orgs/folders.ts'
-import { canSeeWorkspace, type LoggedInActor, notifyOrg, orgSettingsOf, requireOrg } from '../orgs/orgs.ts'
-import { addInvitedPerson, emailOf, groupIdOf, setTeamMember, teamMembers } from '../orgs/team-members.ts'
+import { readTeamFolders, visibleSubfolders } from '../orgs/folders.ts'
+import {
+  canSeeWorkspace,
+  type LoggedInActor,
+  notifyOrgAndRecheckRights,
+  orgSettingsOf,
+  requireOrg,
+} from '../orgs/orgs.ts'
+import {
+  groupIdOf,
+  inviteOrRequestApproval,
+  requirePrincipalEmail,
+  setTeamMember,
+  teamMembers,
+} from '../orgs/team-members.ts'
 import { findTeams, isTeamManager, requireTeam, roleInTeam, type Team, toOrgTeam } from '../orgs/teams.ts'
 import { findGroupAccess, groupsWithAccess, removeGroupAccess, setGroupAccess } from '../orgs/user-groups.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import { randomCharacters } from '../secrets.ts'
 import { answerTeamJoinRequest, notifyTeamJoinRequest } from './admin-requests.ts'
 import type { CheckedRequest, RouteGroup } from './checked-routes.ts'
-import { markPeopleWithoutEmail } from './emails.ts'
+import { markInviteesNotEmailed } from './emails.ts'
 import { notifyAfterInvitation } from './guest-invitations.ts'
 
 /** Registers the routes for an organisation's teams, their members, and requests to join them. */
@@ -19,7 +31,8 @@ export const registerTeams: RouteGroup = (serve, service) => {
   const readTeam = async (call: LoggedInActor, id: string) => ({
     team: toOrgTeam(await requireTeam(db, call.caller, id, 'see'), call.caller.user.id),
   })
-  const notifyTeamChanged = (team: Team) => notifyOrg(service, team.org_id, { what: 'team', teamId: team.id })
+  const notifyTeamChanged = (team: Team) =>
+    notifyOrgAndRecheckRights(service, team.org_id, { what: 'team', teamId: team.id })
   const logTeamEvent = async (t: Db, call: LoggedInActor, team: Team, type: string, details = {}) => {
     const org = await requireOrg(t, call.caller, team.org_id)
     await addLogEvent(
@@ -72,7 +85,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
       await setTeamMember(t, id, org.email, { role: 'editor', admin: true })
       await logTeamEvent(t, call, await requireTeam(t, caller, id, 'see'), 'team_create')
     })
-    await notifyOrg(service, org.id, { what: 'teams' })
+    await notifyOrgAndRecheckRights(service, org.id, { what: 'teams' })
     return readTeam(call, id)
   })
 
@@ -82,7 +95,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
     const team = await requireTeam(db, caller, params.team, 'read')
     return {
       team: toOrgTeam(team, caller.user.id),
-      folders: visibleSubfolders(await foldersOf(db, team), null),
+      folders: visibleSubfolders(await readTeamFolders(db, team), null),
       members: roleInTeam(team) ? await teamMembers(db, team) : [],
       requests: isTeamManager(team) ? await joinRequestsOf(db, team.id) : [],
     }
@@ -136,7 +149,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
   serve('POST /teams/:team/transfer', async (call) => {
     const team = await requireTeam(db, call.caller, call.params.team, 'manage')
     await db.tx(async (t) => {
-      const email = await emailOf(t, team.org_id, `u:${call.body.userId}`)
+      const email = await requirePrincipalEmail(t, team.org_id, `u:${call.body.userId}`)
       const member = await t.all(
         `UPDATE team_members SET role = 'editor', admin = 1 WHERE team_id = $1 AND email = $2 RETURNING email`,
         [team.id, email],
@@ -206,7 +219,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
       if (known) requireRightToChangeMember(team, known)
       const org = await requireOrg(t, caller, team.org_id)
       const resource = { type: 'team' as const, id: team.id, name: team.name }
-      const entry = await addInvitedPerson(service, t, org, call, email, { role: body.role, resource })
+      const entry = await inviteOrRequestApproval(service, t, org, call, email, { role: body.role, resource })
       const isNew = !known
       if (typeof entry === 'object') return { team, org, entry, isNew }
       await setTeamMember(t, team.id, email, {
@@ -219,7 +232,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
     const place = { type: 'team' as const, id: team.id, name: team.name, role: body.role }
     const isTold = await notifyAfterInvitation(service, call, org, email, entry, isNew ? place : undefined)
     await notifyTeamChanged(team)
-    const members = markPeopleWithoutEmail(await teamMembers(db, team), isTold ? [] : [email])
+    const members = markInviteesNotEmailed(await teamMembers(db, team), isTold ? [] : [email])
     return { members, ...(typeof entry === 'object' && { asked: true }) }
   })
 
@@ -234,7 +247,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
         const { name } = await setGroupAccess(t, team.org_id, team.id, groupId, { role, admin })
         return logTeamEvent(t, call, team, 'team_member_change', { user_group: name, role, admin })
       }
-      const email = await emailOf(t, team.org_id, call.params.principal)
+      const email = await requirePrincipalEmail(t, team.org_id, call.params.principal)
       const known = await findTeamMember(t, team, email)
       if (!known) throw notFound()
       requireRightToChangeMember(team, known)
@@ -262,7 +275,7 @@ export const registerTeams: RouteGroup = (serve, service) => {
         await removeGroupAccess(t, team.id, groupId)
         return logTeamEvent(t, call, team, 'team_member_remove', { user_group: known.group.name })
       }
-      const email = await emailOf(t, team.org_id, params.principal)
+      const email = await requirePrincipalEmail(t, team.org_id, params.principal)
       const known = await findTeamMember(t, team, email)
       if (!known && leaves && team.group_role)
         throw new Refusal(

@@ -1,9 +1,9 @@
 import { ROOM_TIMES } from '../../src/shared/cloud/room.ts'
 import { firstRow } from '../engines/db.ts'
 import { addHistoryEvent } from '../files/file-history.ts'
-import { readSnapshot } from '../files/snapshots.ts'
-import { findStored, receiveForOwner, storePermanently } from '../files/stored-data.ts'
-import { addAutosave, addVersion, lastSeqOf, toVersion, type VersionRow } from '../files/versions.ts'
+import { readLatestSnapshot } from '../files/snapshots.ts'
+import { openStoredOrMarkLost, receiveUploadWithQuota, storePermanently } from '../files/stored-data.ts'
+import { addAutosaveIfDue, addVersion, lastSeqOf, toVersion, type VersionRow } from '../files/versions.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { RouteGroup } from './checked-routes.ts'
 
@@ -58,16 +58,16 @@ export const registerVersions: RouteGroup = (serve, service) => {
 
   serve('GET /files/:key/versions/:id/snapshot', async ({ params }) => {
     const { seq, object, size } = await requireVersion(params)
-    const bytes = object && (await findStored(service, { object, size }))
+    const bytes = object && (await openStoredOrMarkLost(service, { object, size }))
     // If the version has no document of its own, or it was lost, return the last snapshot before the version. Clients
     // add the changes since then.
-    if (!bytes) return readSnapshot(service, params.key, seq)
+    if (!bytes) return readLatestSnapshot(service, params.key, seq)
     return { bytes, size, headers: { 'x-seq': String(seq) } }
   })
 
   serve('PUT /files/:key/versions/:id/snapshot', async ({ params, bytes, access, judgeAgain }) => {
     await requireVersion(params)
-    await receiveForOwner(service, bytes, access.file, async (received) => {
+    await receiveUploadWithQuota(service, bytes, access.file, async (received) => {
       await judgeAgain()
       await storePermanently(service, received, async (t, object) => {
         const rows = await t.all(
@@ -82,7 +82,7 @@ export const registerVersions: RouteGroup = (serve, service) => {
 
   serve('POST /files/:key/savepoint', async ({ params, query, caller }) => {
     await db.tx(async (t) =>
-      addAutosave(
+      addAutosaveIfDue(
         service,
         t,
         params.key,

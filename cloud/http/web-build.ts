@@ -22,7 +22,7 @@ const readMarkedPage = async (path: string) =>
  * Whether the user has entered another name for this device, such as "localhost". They are then redirected to `origin`,
  * because logging in works only there.
  */
-function isOtherNameOfOrigin(origin: string, host: string): boolean {
+function isLoopbackAlias(origin: string, host: string): boolean {
   const asked = `http://${host}`
   if (!isLoopbackUrl(origin) || !isLoopbackUrl(asked)) return false
   const [own, other] = [new URL(origin), new URL(asked)]
@@ -44,7 +44,7 @@ export function serveWebBuild(app: FastifyInstance, folder: string, service: Pic
   app.addHook('onRequest', async (request, reply) => {
     const [path] = request.url.split('?')
     if (request.method !== 'GET' || !(request.is404 || path === '/')) return
-    if (path === '/' && isOtherNameOfOrigin(service.origin, request.host))
+    if (path === '/' && isLoopbackAlias(service.origin, request.host))
       return reply.redirect(service.origin + request.url)
     // Accept only simple names, so that no hidden files and nothing outside the folder can be read.
     if (!/^\/(?:\w[\w.@-]*\/)*(?:\w[\w.@-]*)?$/.test(path)) return

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { LIFETIMES } from '../../src/shared/cloud/limits.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
-import { deleteUnusedData } from './clean-up.ts'
+import { deleteExpiredData } from './clean-up.ts'
 
 const DAY = 86_400_000
 
@@ -40,7 +40,7 @@ it('deletes the data of deleted files after a week, except what other files use'
   await cloud.deleteFile('owner', gone)
 
   const left = async () => {
-    await deleteUnusedData(service)
+    await deleteExpiredData(service)
     const [frames, found] = await Promise.all([
       db.all('SELECT seq FROM frames'),
       db.all<{ id: string }>('SELECT id FROM objects ORDER BY id'),
@@ -73,7 +73,7 @@ it('deletes read notifications after half a year, and log entries after more tha
     [service.now()],
   )
   const left = async () => {
-    await deleteUnusedData(service)
+    await deleteExpiredData(service)
     const notices = await db.all("SELECT id FROM notifications WHERE user_id = 'ada'")
     return [notices.length, (await db.all('SELECT id FROM org_log WHERE org_id = $1', [json.org.id])).length]
   }

@@ -19,7 +19,7 @@ export function startCleanUp(service: Service): () => void {
   const timer = setInterval(async () => {
     if (sweeping || !service.nodes.runsBackgroundJobs()) return
     sweeping = true
-    await deleteUnusedData(service).catch((error) => {
+    await deleteExpiredData(service).catch((error) => {
       // When the service stops, closing the database aborts the clean-up. This does no harm, so it isn't reported.
       if (!stopped) service.settings.printLine(`Sweeping failed: ${error}`)
     })
@@ -33,7 +33,7 @@ export function startCleanUp(service: Service): () => void {
 }
 
 /** Deletes data that nobody can access any more. It can be interrupted anywhere, and the next run continues. */
-export async function deleteUnusedData(service: Service): Promise<void> {
+export async function deleteExpiredData(service: Service): Promise<void> {
   const { db } = service
   const now = service.now()
   for (const table of ['codes', 'auth_sessions'])
@@ -71,31 +71,32 @@ export async function deleteUnusedData(service: Service): Promise<void> {
  * Deletes all data of a deleted file except its row in `files`. Requests with its key are still told that it was
  * deleted.
  */
-async function deleteFileData({ db }: Service, key: string) {
+async function deleteFileData({ db }: Service, fileKey: string) {
   for (;;) {
     const frames = await db.all(
       `DELETE FROM frames WHERE room = $1
          AND seq IN (SELECT seq FROM frames WHERE room = $1 ORDER BY seq LIMIT ${ROWS_AT_ONCE}) RETURNING seq`,
-      [key],
+      [fileKey],
     )
     if (frames.length < ROWS_AT_ONCE) break
   }
-  await db.tx((t) => deletePreviews(t, 'file_key', key))
-  for (const table of ['snapshots', 'versions']) await db.all(`DELETE FROM ${table} WHERE room = $1`, [key])
-  await db.all('DELETE FROM branch_bases WHERE branch = $1', [key])
-  await db.all('DELETE FROM branches WHERE key = $1', [key])
+  await db.tx((t) => deletePreviews(t, 'file_key', fileKey))
+  for (const table of ['snapshots', 'versions'])
+    await db.all(`DELETE FROM ${table} WHERE room = $1`, [fileKey])
+  await db.all('DELETE FROM branch_bases WHERE branch = $1', [fileKey])
+  await db.all('DELETE FROM branches WHERE key = $1', [fileKey])
   for (const table of ['library_usage', 'library_actions'])
-    await db.all(`DELETE FROM ${table} WHERE library_key = $1 OR file_key = $1`, [key])
+    await db.all(`DELETE FROM ${table} WHERE library_key = $1 OR file_key = $1`, [fileKey])
   for (const table of ['library_versions', 'library_parts', 'enabled_libraries'])
-    await db.all(`DELETE FROM ${table} WHERE library_key = $1`, [key])
-  await db.all('DELETE FROM libraries WHERE key = $1', [key])
-  await db.all('DELETE FROM enabled_libraries WHERE file_key = $1', [key])
+    await db.all(`DELETE FROM ${table} WHERE library_key = $1`, [fileKey])
+  await db.all('DELETE FROM libraries WHERE key = $1', [fileKey])
+  await db.all('DELETE FROM enabled_libraries WHERE file_key = $1', [fileKey])
   for (const table of ['comments', 'comment_reactions', 'comment_reads', 'notifications'])
-    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
+    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [fileKey])
   for (const table of ['hand_off', 'status_readers', 'prototype_members'])
-    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
+    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [fileKey])
   for (const table of ['file_blobs', 'thumbnails', 'members', 'edit_requests', 'opened', 'file_activity'])
-    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [key])
+    await db.all(`DELETE FROM ${table} WHERE file_key = $1`, [fileKey])
 }
 
 const WITHOUT_REFERENCES = [

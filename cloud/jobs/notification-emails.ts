@@ -5,7 +5,7 @@ import {
 } from '../../src/shared/notifications/notification-texts.ts'
 import type { NotificationItem } from '../../src/shared/notifications/notification-types.ts'
 import { reviewOf } from '../branches/branches.ts'
-import { hideFileDetails, notificationAccessOfAll } from '../comments/notification-access.ts'
+import { hideFileDetails, pruneAndGetVisibility } from '../comments/notification-access.ts'
 import {
   NOTIFICATION_COLUMNS,
   type NotificationRow,
@@ -59,7 +59,7 @@ export async function sendDueEmails(service: Service): Promise<void> {
   for (const userId of new Set(rows.map((row) => row.user_id))) {
     const own = rows.filter((row) => row.user_id === userId)
     const files = own.map((row) => row.file_key)
-    const heard = await notificationAccessOfAll(service, { id: userId, ip: OUTSIDE_ALLOWED_NETWORKS }, files)
+    const heard = await pruneAndGetVisibility(service, { id: userId, ip: OUTSIDE_ALLOWED_NETWORKS }, files)
     const hearingOf = (row: NotificationRow) => heard.get(row.file_key ?? '')
     const due = own.filter((row) => hearingOf(row) !== 'lost')
     if (due.length === 0) continue
@@ -79,7 +79,7 @@ export async function sendDueEmails(service: Service): Promise<void> {
         const hearing = hearingOf(row) ?? 'all'
         return {
           ...hideFileDetails(toNotificationItem(row), hearing),
-          said: hearing === 'all' ? await quotedTextOf(db, row) : '',
+          said: hearing === 'all' ? await commentExcerptOf(db, row) : '',
         }
       }),
     )
@@ -98,7 +98,7 @@ const setEmailTime = (db: Db, rows: readonly NotificationRow[], at: number | nul
  * Returns the beginning of the text to quote: the acting user's last comment in the thread, or the comment of their
  * review.
  */
-async function quotedTextOf(db: Db, row: NotificationRow): Promise<string> {
+async function commentExcerptOf(db: Db, row: NotificationRow): Promise<string> {
   const letters = Array.from(
     row.kind === 'branch_review' ? await reviewCommentOf(db, row) : await lastCommentOf(db, row),
   )
@@ -131,7 +131,7 @@ async function reviewCommentOf(db: Db, { file_key, actor_id }: NotificationRow):
 }
 
 /** Returns the query and fragment of a notification's link, which say what to show in the file, such as a comment. */
-function linkDetailsOf(item: NotificationItem): string {
+function linkQueryAndHash(item: NotificationItem): string {
   const link = new URL(notificationLink(item)!)
   link.searchParams.delete('key')
   return link.search + link.hash
@@ -147,7 +147,7 @@ function toEmailText({ origin }: Service, news: readonly EmailItem[]): EmailText
   const keys = [...new Set(news.flatMap(({ fileKey }) => fileKey ?? []))]
   const link = keys.map((key): EmailLink => {
     const about = news.filter(({ fileKey }) => fileKey === key)
-    const [place, other] = new Set(about.map(linkDetailsOf))
+    const [place, other] = new Set(about.map(linkQueryAndHash))
     const name = keys.length > 1 && about[0]!.fileName
     return { text: name || text('Open in Mirelo'), address: `${origin}/f/${key}${other ? '' : place}` }
   })

@@ -55,13 +55,13 @@ const EVENT_QUERIES: Record<WebhookEvent, string> = {
 /**
  * Regularly reports events in files to the webhooks of their organisations. Returns a function that stops the reports.
  */
-export function startWebhooks(service: Service): () => void {
+export function startWebhookDelivery(service: Service): () => void {
   let busy = false
   let stopped = false
   const timer = setInterval(async () => {
     if (busy || !service.nodes.runsBackgroundJobs()) return
     busy = true
-    await runWebhooks(service).catch((error) => {
+    await deliverWebhooks(service).catch((error) => {
       if (!stopped) service.settings.printLine(`Telling webhooks failed: ${error}`)
     })
     busy = false
@@ -73,7 +73,7 @@ export function startWebhooks(service: Service): () => void {
   }
 }
 
-export async function runWebhooks(service: Service): Promise<void> {
+export async function deliverWebhooks(service: Service): Promise<void> {
   const { db } = service
   const until = service.now() - MIN_EVENT_AGE_MS
   const webhooks = await db.all<WebhookRow>(
@@ -82,12 +82,17 @@ export async function runWebhooks(service: Service): Promise<void> {
   )
   for (const webhook of webhooks)
     if (webhook.event !== 'file_changed' || until - webhook.seen_at >= FILE_CHANGE_INTERVAL_MS)
-      await db.tx((t) => storeCalls(t, webhook, until, service.now()))
-  await sendDueCalls(service)
+      await db.tx((t) => queueWebhookCalls(t, webhook, until, service.now()))
+  await sendDueWebhookCalls(service)
 }
 
 /** Stores the calls for a webhook's new events, so that none is lost if the process crashes. */
-async function storeCalls(t: Db, { id, org_id, event, seen_at }: WebhookRow, until: number, now: number) {
+async function queueWebhookCalls(
+  t: Db,
+  { id, org_id, event, seen_at }: WebhookRow,
+  until: number,
+  now: number,
+) {
   const rows = await t.all<Record<string, Value> & { at: number }>(
     `${EVENT_QUERIES[event]} ORDER BY at LIMIT ${MAX_ROWS}`,
     [org_id, seen_at, until],
@@ -112,7 +117,7 @@ type WebhookCall = Pick<WebhookRow, 'url' | 'secret'> & {
   tries: number
 }
 
-async function sendDueCalls(service: Service) {
+async function sendDueWebhookCalls(service: Service) {
   const due = await service.db.all<WebhookCall>(
     `SELECT d.id, d.webhook_id, d.body, d.tries, w.url, w.secret FROM deliveries d
      JOIN webhooks w ON w.id = d.webhook_id WHERE d.due_at <= $1 ORDER BY d.due_at LIMIT ${MAX_ROWS}`,
@@ -130,7 +135,7 @@ async function sendDueCalls(service: Service) {
 async function sendWebhookCall(
   service: Service,
   { id, webhook_id, body, tries, url, secret }: WebhookCall,
-  failedWebhooks: Map<string, string>,
+  errorsByWebhook: Map<string, string>,
 ) {
   const { db, vault, outside } = service
   const now = service.now()
@@ -147,11 +152,11 @@ async function sendWebhookCall(
     outside.call(url, { method: 'POST', headers, body }).then(
       ({ status }) => (status >= 200 && status < 300 ? null : `It answered ${status}`),
       ({ message }: Error) => {
-        failedWebhooks.set(webhook_id, message)
+        errorsByWebhook.set(webhook_id, message)
         return message
       },
     )
-  const error = failedWebhooks.get(webhook_id) ?? (await call())
+  const error = errorsByWebhook.get(webhook_id) ?? (await call())
   const wait = RETRY_DELAYS_MS[tries]
   await db.tx(async (t) => {
     if (error && wait)

@@ -7,28 +7,28 @@ import { type Access, type FileRow, mainFileKeyOf } from '../access/access.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { readOrgContext, readStatePart } from '../orgs/org-state.ts'
 import type { LoggedInActor, Org } from '../orgs/orgs.ts'
-import { peopleOfOrg, runOrgRules } from '../orgs/run-org-rules.ts'
+import { readOrgPeople, runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import {
-  createLibraryChoiceCheck,
+  createLibraryAccessCheck,
   isLibraryAvailable,
   type Library,
   librariesIn,
   toLibraryRecord,
 } from './library-access.ts'
-import { insertionsLastWeek } from './usage-statistics.ts'
+import { countRecentInsertionsByLibrary } from './usage-statistics.ts'
 
 /** Returns a function that adds the organisation's libraries to the state that its rules read. */
-async function createLibraryLoader(service: Service, db: Db, orgId: string, shown = '') {
-  const inserts = await insertionsLastWeek({ db, now: () => service.now() }, orgId)
+async function createLibraryLoader(service: Service, db: Db, orgId: string, visibleLibraryKey = '') {
+  const inserts = await countRecentInsertionsByLibrary({ db, now: () => service.now() }, orgId)
   const rows = (await librariesIn(db, orgId)).filter(isLibraryAvailable)
   return (desk: OrgContext) => {
     desk.org.libraries = rows.map((row) => ({
       key: row.key,
       name: row.name,
       teamId: row.team_id ?? '',
-      scope: row.key === shown ? 'org' : row.scope,
+      scope: row.key === visibleLibraryKey ? 'org' : row.scope,
       status: row.status,
       latestVersion: row.latest,
       lastPublishedAt: row.last_at,
@@ -49,7 +49,7 @@ export async function runReadOnlyLibraryRules<T>(
   editableLibraryKey?: string,
 ): Promise<T> {
   const { db } = service
-  const desk = await readOrgContext(service, db, org, actor, await peopleOfOrg(db, org.id))
+  const desk = await readOrgContext(service, db, org, actor, await readOrgPeople(db, org.id))
   const add = await createLibraryLoader(service, db, org.id, editableLibraryKey)
   add(desk)
   return run(createOrgOperations(desk).orgLibraries)
@@ -64,7 +64,7 @@ export async function runLibraryRules<T>(
   return service.db.tx(async (t) => {
     const add = await createLibraryLoader(service, t, org.id)
     let state: OrgContext['org'] | undefined
-    const answer = await runOrgRules(
+    const answer = await runOrgRulesAndStore(
       service,
       t,
       org,
@@ -105,10 +105,10 @@ async function libraryLocationOf(
 /** Returns a library's settings for a location: those of the organisation, the workspace and the team. */
 function settingsForLocation(
   settings: Record<string, LibrarySetting>,
-  library: string,
+  libraryKey: string,
   location: LibraryLocation,
 ) {
-  const row = (type: string, id: string | null) => settings[`${library}|${type}|${id}`]
+  const row = (type: string, id: string | null) => settings[`${libraryKey}|${type}|${id}`]
   return {
     org: row('org', location.orgId),
     workspace: row('workspace', location.workspaceId),
@@ -152,7 +152,7 @@ export async function librariesForFile(
     [place.orgId, userId],
   )
   const teams = new Set([place.teamId, ...own.map(({ team_id }) => team_id)])
-  const isChoosable = await createLibraryChoiceCheck(service, userId, place.orgId)
+  const isChoosable = await createLibraryAccessCheck(service, userId, place.orgId)
   const shown: Library[] = []
   for (const library of await librariesIn(db, place.orgId)) {
     if (library.key === key || !isLibraryAvailable(library)) continue
@@ -181,27 +181,27 @@ export async function librariesForFile(
 export async function setLibraryEnabled(
   service: Service,
   file: FileRow,
-  library: string,
-  isOn: boolean,
+  libraryKey: string,
+  isEnabled: boolean,
   userId: string,
 ): Promise<string[]> {
   const { db } = service
-  if (!isOn)
+  if (!isEnabled)
     await db.all('DELETE FROM enabled_libraries WHERE file_key = $1 AND library_key = $2', [
       file.key,
-      library,
+      libraryKey,
     ])
   else {
     const place = await libraryLocationOf(db, file)
     if (!place) throw forbidden()
-    if (library === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
-    const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === library)
-    const isChoosable = await createLibraryChoiceCheck(service, userId, place.orgId)
+    if (libraryKey === file.key) throw new Refusal('invalid', 'A file can’t use itself as a library')
+    const found = (await librariesIn(db, place.orgId)).find(({ key }) => key === libraryKey)
+    const isChoosable = await createLibraryAccessCheck(service, userId, place.orgId)
     if (!found || !isOfferedAt(found, place) || !(await isChoosable(found))) throw notFound()
     await db.all(
       `INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)
        ON CONFLICT (file_key, library_key) DO NOTHING`,
-      [file.key, library, service.now(), userId],
+      [file.key, libraryKey, service.now(), userId],
     )
   }
   return enabledLibraryKeys(db, file.key)
@@ -214,7 +214,7 @@ export async function setLibraryEnabled(
 export async function enableInitialLibraries(
   t: Db,
   file: Pick<FileRow, 'key' | 'org_id' | 'folder_id'> & { editor_type: LibraryEditorType },
-  source: string | null,
+  sourceFileKey: string | null,
   now: number,
 ): Promise<void> {
   const place = await libraryLocationOf(t, file)
@@ -222,13 +222,13 @@ export async function enableInitialLibraries(
   const libraries = (await librariesIn(t, place.orgId)).filter((library) => isOfferedAt(library, place))
   if (libraries.length === 0) return
   const copied = new Map(
-    source ? (await enabledLibraryRows(t, source)).map((row) => [row.library_key, row]) : [],
+    sourceFileKey ? (await enabledLibraryRows(t, sourceFileKey)).map((row) => [row.library_key, row]) : [],
   )
   const settings = await readStatePart(t, place.orgId, 'librarySettings')
   for (const { key } of libraries) {
     const { org, workspace, team } = settingsForLocation(settings, key, place)
     const [own, near, all] = [team, workspace, org].map((row) => row?.defaults[file.editor_type])
-    const isOn = source ? copied.has(key) : (own ?? near ?? all ?? false)
+    const isOn = sourceFileKey ? copied.has(key) : (own ?? near ?? all ?? false)
     if (isOn)
       await t.all(
         'INSERT INTO enabled_libraries (file_key, library_key, at, added_by) VALUES ($1, $2, $3, $4)',

@@ -55,8 +55,12 @@ export interface LibraryReader {
 }
 
 /** Returns a library if the user can read it. Otherwise throws `not_found`, as if there were no such library. */
-export async function requireLibrary(service: Service, reader: LibraryReader, key: string): Promise<Library> {
-  const library = await findLibrary(service.db, key)
+export async function requireReadableLibrary(
+  service: Service,
+  reader: LibraryReader,
+  libraryKey: string,
+): Promise<Library> {
+  const library = await findLibrary(service.db, libraryKey)
   if (!library || !(await canReadLibrary(service, reader, library))) throw notFound()
   return library
 }
@@ -68,7 +72,7 @@ export async function canReadLibrary(
 ): Promise<boolean> {
   const { db } = service
   const person = { id: caller.user.id, guest: false, ip }
-  if (await isOfferedToUser(db, person.id, library)) {
+  if (await hasOrgAccessToLibrary(db, person.id, library)) {
     await requireAccessConditions(service, db, library.org_id, person)
     return true
   }
@@ -89,7 +93,7 @@ export async function canReadLibrary(
  * libraries that are offered to the file. Guests and users who have the file by its link may add only those that they
  * can open anyway, because adding a library makes it readable.
  */
-export async function createLibraryChoiceCheck(
+export async function createLibraryAccessCheck(
   service: Service,
   userId: string,
   orgId: string,
@@ -116,7 +120,7 @@ const canViewFile = (access: ReturnType<typeof accessOf>) =>
   )
 
 /** Whether a library is offered to a user: by the whole organisation, or by a team in which they have access. */
-async function isOfferedToUser(db: Db, userId: string, library: Library): Promise<boolean> {
+async function hasOrgAccessToLibrary(db: Db, userId: string, library: Library): Promise<boolean> {
   const person = await firstRow(
     db.all<{ role: string }>('SELECT role FROM org_people WHERE org_id = $1 AND user_id = $2', [
       library.org_id,
@@ -149,7 +153,7 @@ export const toLibraryRecord = (library: Library, orgDetails: Partial<OrgLibrary
 })
 
 /** Returns the assets that have moved from this library to others that are still available. */
-export async function assetsMovedFrom(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
+export async function findMovedAssetRedirects(db: Db, { key, org_id }: Pick<Library, 'key' | 'org_id'>) {
   const others = await db.all<Library>(`${LIBRARY_QUERY} WHERE f.org_id = $1 AND l.moved_in <> '[]'`, [
     org_id,
   ])

@@ -9,30 +9,30 @@ import {
   withDependencies,
 } from '../../src/shared/store/libraries.ts'
 import { firstRow, placeholders } from '../engines/db.ts'
-import { findStored, isStored } from '../files/stored-data.ts'
+import { isStoredOrMarkLost, openStoredOrMarkLost } from '../files/stored-data.ts'
 import { notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { assetsMovedFrom, isLibraryAvailable, type Library } from './library-access.ts'
+import { findMovedAssetRedirects, isLibraryAvailable, type Library } from './library-access.ts'
 
 /**
  * Returns the list of assets in a version of a library, or null if there is no such version. If the list was lost,
  * returns that of the version before, or an empty one, so that the library can still be published.
  */
-export async function readManifest(
+export async function readManifestOrPrevious(
   service: Service,
-  key: string,
+  libraryKey: string,
   version: number,
 ): Promise<LibraryVersion | null> {
   const row = await firstRow(
     service.db.all<{ object: string; size: number; at: number }>(
       'SELECT object, size, at FROM library_versions WHERE library_key = $1 AND n = $2',
-      [key, version],
+      [libraryKey, version],
     ),
   )
   if (!row) return null
-  const bytes = await findStored(service, row)
+  const bytes = await openStoredOrMarkLost(service, row)
   if (bytes) return JSON.parse((await concatChunks(bytes)).toString())
-  return (await readManifest(service, key, version - 1)) ?? emptyManifest(key, row.at)
+  return (await readManifestOrPrevious(service, libraryKey, version - 1)) ?? emptyManifest(libraryKey, row.at)
 }
 
 const emptyManifest = (libraryFileKey: string, publishedAt: number): LibraryVersion => ({
@@ -49,12 +49,15 @@ const assetVersionKey = ({ key, versionHash }: AssetVersion) => `${key}@${versio
 /**
  * Reads the versions of a library, beginning with the newest. Each version is read only once, and only if it is needed.
  */
-function createVersionHistory(service: Service, { key: library, latest }: Pick<Library, 'key' | 'latest'>) {
+function createLibraryHistoryReader(
+  service: Service,
+  { key: library, latest }: Pick<Library, 'key' | 'latest'>,
+) {
   const read = new Map<number, { manifest: LibraryVersion; assets: Map<string, LibraryAsset> } | null>()
   async function at(version: number) {
     const known = read.get(version)
     if (known !== undefined) return known
-    const manifest = await readManifest(service, library, version)
+    const manifest = await readManifestOrPrevious(service, library, version)
     const found = manifest && {
       manifest,
       assets: new Map(manifest.assets.map((asset) => [assetVersionKey(asset), asset])),
@@ -84,19 +87,19 @@ function createVersionHistory(service: Service, { key: library, latest }: Pick<L
   return { find, history }
 }
 
-export async function libraryDiffOf(
+export async function compareWithLatestVersion(
   service: Service,
   library: Library,
-  currentAssets: AssetVersion[],
+  assetsInFile: AssetVersion[],
 ): Promise<LibraryDiff> {
   const { latest } = library
-  const { history } = createVersionHistory(service, library)
+  const { history } = createLibraryHistoryReader(service, library)
   const newest = isLibraryAvailable(library) ? await history.version(latest) : null
   // The newest list of assets was lost. Comparing with an older one would undo changes in the files that use the
   // library.
   if (newest?.version !== latest) return { latestVersion: latest, updated: [], removed: [], moved: [] }
-  const movedOut = await assetsMovedFrom(service.db, library)
-  return compareWithLibraryHistory(newest, latest, currentAssets, movedOut, history)
+  const movedOut = await findMovedAssetRedirects(service.db, library)
+  return compareWithLibraryHistory(newest, latest, assetsInFile, movedOut, history)
 }
 
 interface LibraryPart {
@@ -113,16 +116,20 @@ interface LibraryPart {
 const PART_QUERY = `SELECT p.*, o.size AS whole FROM library_parts p JOIN objects o ON o.id = p.object
   WHERE o.lost_at IS NULL AND p.library_key = $1`
 
-export const findLibraryPart = (service: Service, library: string, asset: string, hash: string) =>
+export const findLibraryPart = (service: Service, libraryKey: string, assetKey: string, hash: string) =>
   firstRow(
-    service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [library, asset, hash]),
+    service.db.all<LibraryPart>(`${PART_QUERY} AND p.asset = $2 AND p.hash = $3`, [
+      libraryKey,
+      assetKey,
+      hash,
+    ]),
   )
 
 export const readLibraryPart = ({ objects }: Service, { object, start, size }: LibraryPart) =>
   size === 0 ? [] : objects.get(object, { start, end: start + size - 1 })
 
 /** Returns the parts whose data still exists. A lost one would abort the response with all the others. */
-export async function withoutLostParts(
+export async function filterStoredParts(
   service: Service,
   parts: readonly LibraryPart[],
 ): Promise<LibraryPart[]> {
@@ -130,7 +137,7 @@ export async function withoutLostParts(
   const there = new Map(
     await Promise.all(
       [...objects].map(
-        async ([object, size]) => [object, await isStored(service, { object, size })] as const,
+        async ([object, size]) => [object, await isStoredOrMarkLost(service, { object, size })] as const,
       ),
     ),
   )
@@ -166,31 +173,31 @@ function groupNeighbouringParts(parts: readonly LibraryPart[]): LibraryPart[][] 
 const MAX_ASSETS_IN_QUERY = 1000
 
 /** Returns the stored states of these assets, and possibly parts of others. Images have an empty asset key. */
-export async function partsOfAssets(
+export async function findCandidateParts(
   { db }: Service,
-  library: string,
-  assets: Iterable<string>,
+  libraryKey: string,
+  assetKeys: Iterable<string>,
 ): Promise<LibraryPart[]> {
-  const names = [...new Set(assets)]
+  const names = [...new Set(assetKeys)]
   if (names.length === 0) return []
   return names.length > MAX_ASSETS_IN_QUERY
-    ? db.all<LibraryPart>(PART_QUERY, [library])
+    ? db.all<LibraryPart>(PART_QUERY, [libraryKey])
     : db.all<LibraryPart>(`${PART_QUERY} AND p.asset IN ${placeholders(names.length, 2)}`, [
-        library,
+        libraryKey,
         ...names,
       ])
 }
 
-async function findAssetParts(
+async function findPartsOfAssetVersions(
   service: Service,
-  library: string,
-  list: readonly AssetVersion[],
+  libraryKey: string,
+  assetVersions: readonly AssetVersion[],
 ): Promise<LibraryPart[]> {
-  const pairs = new Set(list.map(assetVersionKey))
-  const all = await partsOfAssets(
+  const pairs = new Set(assetVersions.map(assetVersionKey))
+  const all = await findCandidateParts(
     service,
-    library,
-    list.map(({ key }) => key),
+    libraryKey,
+    assetVersions.map(({ key }) => key),
   )
   return all.filter(({ asset, hash }) => pairs.has(assetVersionKey({ key: asset, versionHash: hash })))
 }
@@ -199,16 +206,16 @@ async function findAssetParts(
  * Returns the contents of assets as binary chunks, each with a header. They are read while they are being sent. Missing
  * ones are left out. If `closed` is true, the assets' dependencies are included.
  */
-export async function assetContentsOf(
+export async function streamAssetContents(
   service: Service,
   library: Library,
   requestedAssets: AssetVersion[],
-  closed: boolean,
+  includeDependencies: boolean,
 ): Promise<{ bytes: AsyncIterable<Uint8Array>; size: number }> {
-  const list = closed
-    ? await withDependencies(createVersionHistory(service, library).find, requestedAssets)
+  const list = includeDependencies
+    ? await withDependencies(createLibraryHistoryReader(service, library).find, requestedAssets)
     : requestedAssets
-  const parts = await withoutLostParts(service, await findAssetParts(service, library.key, list))
+  const parts = await filterStoredParts(service, await findPartsOfAssetVersions(service, library.key, list))
   const headOf = ({ asset: key, hash: versionHash, size }: LibraryPart) =>
     encodeFrameHead({ key, versionHash }, size)
   async function* bytes() {
@@ -248,7 +255,7 @@ export async function requireLibraryVersion(
   requestedVersion: string,
 ) {
   const version = requestedVersion === 'latest' ? latest : Number(requestedVersion)
-  const manifest = Number.isInteger(version) ? await readManifest(service, key, version) : null
+  const manifest = Number.isInteger(version) ? await readManifestOrPrevious(service, key, version) : null
   if (!manifest) throw notFound()
   return { ...manifest, version }
 }

@@ -17,14 +17,19 @@ import { type Access, accessOf, type FileRow } from '../access/access.ts'
 import { requireQuota } from '../accounts/quotas.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { type ReceivedData, receiveForOwner, storePermanently, wrongHashError } from '../files/stored-data.ts'
+import {
+  type ReceivedData,
+  receiveUploadWithQuota,
+  storePermanently,
+  wrongHashError,
+} from '../files/stored-data.ts'
 import { forbidden, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
-import { assetsMovedFrom, findLibrary, type Library, toLibraryRecord } from './library-access.ts'
-import { partsOfAssets, readManifest } from './library-versions.ts'
+import { findLibrary, findMovedAssetRedirects, type Library, toLibraryRecord } from './library-access.ts'
+import { findCandidateParts, readManifestOrPrevious } from './library-versions.ts'
 
 /** Throws if the user can't publish this file as a library. The error says why. */
-export async function requirePublisher(service: Service, { file, rights }: Access, caller: Caller) {
+export async function requirePublishPermission(service: Service, { file, rights }: Access, caller: Caller) {
   if (file.main_key !== null)
     throw new Refusal('branch_cannot_publish', 'Libraries can only be published from the main file')
   const person = await firstRow(
@@ -76,7 +81,7 @@ export async function receiveLibraryPart(
   bytes: { stream: Readable; size: number },
 ) {
   if ((asset && !isAssetKey(asset)) || !SHA1.test(hash)) throw new Refusal('invalid', 'That is no asset')
-  await receiveForOwner(service, bytes, file, async (received) => {
+  await receiveUploadWithQuota(service, bytes, file, async (received) => {
     if (!asset && received.sha1 !== hash) throw wrongHashError()
     await storeLibraryParts(service, file, received, [{ asset, hash, start: 0, size: received.size }])
   })
@@ -101,7 +106,7 @@ export async function receiveLibraryBundle(
   })
   if (!parts || bytes.length !== size) throw new Refusal('invalid', 'The bundle isn’t whole')
   if (parts.length > 0)
-    await receiveForOwner(service, { stream: Readable.from([bytes]), size }, file, (received) =>
+    await receiveUploadWithQuota(service, { stream: Readable.from([bytes]), size }, file, (received) =>
       storeLibraryParts(service, file, received, parts),
     )
 }
@@ -110,13 +115,13 @@ export async function receiveLibraryBundle(
  * Returns which of these assets' contents and images the library doesn't have yet, so that the client uploads only
  * those.
  */
-export async function missingLibraryParts(
+export async function findMissingParts(
   service: Service,
-  key: string,
+  libraryKey: string,
   { payloads, blobs }: { payloads: { key: string; versionHash: string }[]; blobs: string[] },
 ) {
   const named = payloads.map((payload) => payload.key)
-  const rows = await partsOfAssets(service, key, blobs.length > 0 ? [...named, ''] : named)
+  const rows = await findCandidateParts(service, libraryKey, blobs.length > 0 ? [...named, ''] : named)
   const there = new Set(rows.map(({ asset, hash }) => `${asset}@${hash}`))
   return {
     payloads: payloads.filter(({ key: asset, versionHash }) => !there.has(`${asset}@${versionHash}`)),
@@ -144,7 +149,7 @@ function withoutUnusedDependencies(assets: readonly LibraryAsset[]): LibraryAsse
  * Returns only the moves of assets from files that the user can edit. All files that use a moved asset are led to its
  * new library, so nobody else may claim a move.
  */
-async function permittedMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
+async function filterPermittedMoves(service: Service, caller: Caller, moves: LibraryCommit['moves'] = []) {
   const person = { id: caller.user.id, guest: false }
   const left = new Map<string, boolean>()
   for (const { fromLibraryFileKey: from } of moves)
@@ -170,7 +175,7 @@ export async function publishLibraryVersion(
   const { key } = file
   const assets = withoutUnusedDependencies(body.assets as LibraryAsset[])
   validatePublishAssets(assets)
-  const missing = await missingLibraryParts(service, key, {
+  const missing = await findMissingParts(service, key, {
     payloads: assets,
     blobs: assets.flatMap(({ thumbnail }) => thumbnail?.sha1 ?? []),
   })
@@ -181,15 +186,15 @@ export async function publishLibraryVersion(
   const latest = before?.latest ?? 0
   const headMovedError = () => new Refusal('head_moved', 'Someone else published this library')
   if (latest !== body.baseVersion) throw headMovedError()
-  const previous = latest > 0 ? await readManifest(service, key, latest) : null
+  const previous = latest > 0 ? await readManifestOrPrevious(service, key, latest) : null
   const n = latest + 1
   const now = service.now()
   const movedIn = before ? toLibraryRecord(before).movedIn : []
-  const moves = createRedirects(await permittedMoves(service, caller, body.moves), key, n, now, movedIn)
+  const moves = createRedirects(await filterPermittedMoves(service, caller, body.moves), key, n, now, movedIn)
   const preview = createPublishPreview(
     previous,
     assets,
-    await assetsMovedFrom(db, { key, org_id: file.org_id ?? '' }),
+    await findMovedAssetRedirects(db, { key, org_id: file.org_id ?? '' }),
   )
   const keys = (some: LibraryAsset[]) => some.map((asset) => asset.key)
   const version: LibraryVersion = {
@@ -236,8 +241,11 @@ export async function publishLibraryVersion(
       [key, n, now, object, bytes.length],
     )
   }
-  await receiveForOwner(service, { stream: Readable.from([bytes]), size: bytes.length }, file, (received) =>
-    storePermanently(service, received, store),
+  await receiveUploadWithQuota(
+    service,
+    { stream: Readable.from([bytes]), size: bytes.length },
+    file,
+    (received) => storePermanently(service, received, store),
   )
   return { version, library: (await findLibrary(db, key))! }
 }

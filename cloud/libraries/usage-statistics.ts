@@ -15,7 +15,7 @@ import type { LibraryAsset } from '../../src/shared/store/libraries.ts'
 import { canSeeTeam, findTeams } from '../orgs/teams.ts'
 import type { Service } from '../service.ts'
 import { canReadLibrary, findLibrary, type Library, type LibraryReader } from './library-access.ts'
-import { readManifest } from './library-versions.ts'
+import { readManifestOrPrevious } from './library-versions.ts'
 
 const ASSET_TYPES: Readonly<Record<LibraryAsset['kind'], AssetType | null>> = {
   COMPONENT: 'component',
@@ -55,8 +55,8 @@ const collectionsOf = (library: Library): Map<string, LibraryCollection> => {
 }
 
 /** Returns the assets in the newest version of a library, and the variants of its component sets. */
-async function countedAssetsOf(service: Service, library: Library): Promise<NamedAsset[]> {
-  const manifest = await readManifest(service, library.key, library.latest)
+async function listAssetsAndVariants(service: Service, library: Library): Promise<NamedAsset[]> {
+  const manifest = await readManifestOrPrevious(service, library.key, library.latest)
   const collections = collectionsOf(library)
   return (manifest?.assets ?? []).flatMap((asset): NamedAsset[] => {
     const { key, name, description, kind, collectionKey, dependencyOnly, variants = [] } = asset
@@ -75,15 +75,15 @@ async function countedAssetsOf(service: Service, library: Library): Promise<Name
 }
 
 /** Returns how often each asset of a library is used now, and how often it was inserted and detached since a day. */
-async function assetStatisticsOf(
+async function computeAssetStatistics(
   service: Service,
   library: Library,
   firstDay: string,
-  isWanted: (asset: NamedAsset) => boolean = () => true,
+  isIncluded: (asset: NamedAsset) => boolean = () => true,
 ): Promise<LibraryAssetFigures[]> {
   const { db } = service
   const [assets, used, done] = await Promise.all([
-    countedAssetsOf(service, library),
+    listAssetsAndVariants(service, library),
     db.all<{ asset: string; n: number; files: number; teams: number }>(
       `SELECT u.asset, SUM(u.n) AS n, COUNT(DISTINCT u.file_key) AS files, COUNT(DISTINCT d.team_id) AS teams
        FROM library_usage u ${JOIN_TEAMS} WHERE u.library_key = $1 AND u.type <> 'mode' GROUP BY u.asset`,
@@ -104,7 +104,7 @@ async function assetStatisticsOf(
       const row = `${action} ${key}`
       counts.set(row, (counts.get(row) ?? 0) + n)
     }
-  return assets.filter(isWanted).map((asset) => {
+  return assets.filter(isIncluded).map((asset) => {
     const use = uses.get(asset.key)
     return {
       ...asset,
@@ -117,12 +117,12 @@ async function assetStatisticsOf(
   })
 }
 
-export async function libraryOverviewOf(service: Service, library: Library): Promise<LibraryOverview> {
+export async function loadLibraryOverview(service: Service, library: Library): Promise<LibraryOverview> {
   const { db } = service
   const throughDay = formatUtcDay(service.now())
   const week = firstDayOfWeek(throughDay)
   const [rows, [{ teams }], done] = await Promise.all([
-    assetStatisticsOf(service, library, week),
+    computeAssetStatistics(service, library, week),
     db.all<{ teams: number }>(
       `SELECT COUNT(DISTINCT d.team_id) AS teams FROM library_usage u ${JOIN_TEAMS} WHERE u.library_key = $1`,
       [library.key],
@@ -143,14 +143,14 @@ export async function libraryOverviewOf(service: Service, library: Library): Pro
 }
 
 /** Returns the number of insertions in each week since a day, including weeks without any. */
-async function weeklyInsertionsOf(
+async function countWeeklyInsertions(
   service: Service,
   library: Library,
-  since: string,
+  sinceDay: string,
   filter: { type: AssetType } | { assets: ReadonlySet<string> },
 ): Promise<LibraryWeek[]> {
   const today = formatUtcDay(service.now())
-  const first = firstDayOfWeek(since)
+  const first = firstDayOfWeek(sinceDay)
   const rows = await service.db.all<{ day: string; asset: string; type: AssetType; n: number }>(
     `SELECT day, asset, type, SUM(n) AS n FROM library_actions
      WHERE library_key = $1 AND day >= $2 AND day <= $3 AND action = 'insert' GROUP BY day, asset, type`,
@@ -167,7 +167,7 @@ async function weeklyInsertionsOf(
 }
 
 /** Returns a function that returns a team's ID and name, or an empty name if the user can't see the team. */
-async function createTeamNameLookup(service: Service, orgId: string, userId: string) {
+async function createVisibleTeamLookup(service: Service, orgId: string, userId: string) {
   const teams = await findTeams(service.db, userId, 't.org_id = $2', [orgId])
   const names = new Map(teams.filter(canSeeTeam).map(({ id, name }) => [id, name]))
   return (id: string | null) => {
@@ -195,13 +195,13 @@ interface StatisticsFilter {
   range: number
 }
 
-async function topTeamsOf(
+async function rankTeamsByInsertions(
   service: Service,
   library: Library,
   userId: string,
   { type, range }: StatisticsFilter,
 ): Promise<LibraryTeam[]> {
-  const nameOf = await createTeamNameLookup(service, library.org_id, userId)
+  const nameOf = await createVisibleTeamLookup(service, library.org_id, userId)
   const rows = await service.db.all<{ team: string | null; n: number }>(
     `SELECT d.team_id AS team, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.file_key
      LEFT JOIN folders d ON d.id = f.folder_id
@@ -217,55 +217,55 @@ async function topTeamsOf(
     .sort((a, b) => b.insertions - a.insertions)
 }
 
-export async function libraryActionsOf(
+export async function loadActionStatistics(
   service: Service,
   library: Library,
   reader: LibraryReader,
-  period: StatisticsFilter,
+  filter: StatisticsFilter,
   /**
    * Another library to compare with. It is ignored unless it belongs to the same organisation and the user can read it.
    */
   comparedLibraryKey: string | undefined,
 ): Promise<LibraryActions> {
-  const { type, range } = period
+  const { type, range } = filter
   const since = firstDayOfRange(service, range)
   const other = comparedLibraryKey ? await findLibrary(service.db, comparedLibraryKey) : undefined
   const isShown = other?.org_id === library.org_id && (await canReadLibrary(service, reader, other))
   const [rows, topTeams, series, compare] = await Promise.all([
-    assetStatisticsOf(service, library, since, (asset) => asset.type === type),
-    topTeamsOf(service, library, reader.caller.user.id, period),
-    weeklyInsertionsOf(service, library, since, { type }),
-    isShown ? weeklyInsertionsOf(service, other, since, { type }) : undefined,
+    computeAssetStatistics(service, library, since, (asset) => asset.type === type),
+    rankTeamsByInsertions(service, library, reader.caller.user.id, filter),
+    countWeeklyInsertions(service, library, since, { type }),
+    isShown ? countWeeklyInsertions(service, other, since, { type }) : undefined,
   ])
   return { rows, topTeams, series, ...(compare && { compare }), throughDay: formatUtcDay(service.now()) }
 }
 
 /** Returns how an asset is used, or null if the library doesn't contain it. */
-export async function assetUsageOf(
+export async function loadAssetUsage(
   service: Service,
   library: Library,
   userId: string,
-  key: string,
+  assetKey: string,
 ): Promise<LibraryAssetUsage | null> {
   const since = firstDayOfRange(service, ASSET_USAGE_DAYS)
-  const own = await assetStatisticsOf(
+  const own = await computeAssetStatistics(
     service,
     library,
     since,
-    (each) => key === (each.componentSetKey ?? each.key) || key === each.key,
+    (each) => assetKey === (each.componentSetKey ?? each.key) || assetKey === each.key,
   )
-  const asset = own.find((each) => each.key === key)
+  const asset = own.find((each) => each.key === assetKey)
   if (!asset) return null
-  const nameOf = await createTeamNameLookup(service, library.org_id, userId)
+  const nameOf = await createVisibleTeamLookup(service, library.org_id, userId)
   const teams = await service.db.all<{ team: string | null; n: number; files: number }>(
     `SELECT d.team_id AS team, SUM(u.n) AS n, COUNT(*) AS files FROM library_usage u ${JOIN_TEAMS}
      WHERE u.library_key = $1 AND u.type = $2 AND u.asset = $3 GROUP BY d.team_id`,
-    [library.key, asset.type, key],
+    [library.key, asset.type, assetKey],
   )
   const named = teams.map(({ team, n, files }) => ({ ...nameOf(team), instances: n, files }))
   return {
     asset,
-    series: await weeklyInsertionsOf(service, library, since, {
+    series: await countWeeklyInsertions(service, library, since, {
       assets: new Set(own.map((each) => each.key)),
     }),
     teams: mergeRowsByTeam(named, (into, { instances, files }) => {
@@ -276,10 +276,10 @@ export async function assetUsageOf(
   }
 }
 
-export async function variableModesOf(
+export async function countVariableModeUses(
   service: Service,
   library: Library,
-  wanted: string | undefined,
+  wantedCollectionKey: string | undefined,
 ): Promise<LibraryMode[]> {
   const collections = collectionsOf(library)
   const rows = await service.db.all<{ asset: string; mode: string; n: number; files: number }>(
@@ -290,7 +290,7 @@ export async function variableModesOf(
   return rows.flatMap(({ asset, mode, n, files }): LibraryMode[] => {
     const collection = collections.get(asset)
     const known = collection?.modes.find(({ id }) => id === mode)
-    if (!collection || !known || (wanted && wanted !== asset)) return []
+    if (!collection || !known || (wantedCollectionKey && wantedCollectionKey !== asset)) return []
     return [
       {
         collectionKey: asset,
@@ -304,12 +304,12 @@ export async function variableModesOf(
   })
 }
 
-export async function statisticsAsCsv(
+export async function exportAssetStatisticsCsv(
   service: Service,
   library: Library,
   { type, range }: StatisticsFilter,
 ): Promise<string> {
-  const rows = await assetStatisticsOf(
+  const rows = await computeAssetStatistics(
     service,
     library,
     firstDayOfRange(service, range),
@@ -344,7 +344,7 @@ export async function statisticsAsCsv(
 }
 
 /** Returns how often each library's assets were inserted in the last seven days, by library key. */
-export async function insertionsLastWeek(service: Pick<Service, 'db' | 'now'>, orgId: string) {
+export async function countRecentInsertionsByLibrary(service: Pick<Service, 'db' | 'now'>, orgId: string) {
   const rows = await service.db.all<{ library_key: string; n: number }>(
     `SELECT a.library_key, SUM(a.n) AS n FROM library_actions a JOIN files f ON f.key = a.library_key
      WHERE f.org_id = $1 AND a.day >= $2 AND a.action = 'insert' GROUP BY a.library_key`,

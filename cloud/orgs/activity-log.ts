@@ -24,7 +24,7 @@ export async function addLogEvent(
   t: Db,
   org: { id: string; name: string },
   actor: Actor,
-  type: string,
+  eventType: string,
   entity: ActivityEntity = { type: 'org', id: org.id, name: org.name },
   details: Record<string, unknown> = {},
   teamId: string | null = null,
@@ -33,7 +33,7 @@ export async function addLogEvent(
   const people = [{ id, email, name: name || null } as OrgPerson]
   const state = { id: org.id, people, activity: [], counter: 0 } as Partial<OrgState> as OrgState
   const client = { name: actor.client, ip: actor.ip }
-  logEvent({ org: state, me: id, now: service.now, client } as OrgContext, type, entity, details, teamId)
+  logEvent({ org: state, me: id, now: service.now, client } as OrgContext, eventType, entity, details, teamId)
   await storeLogEvents(t, state)
 }
 

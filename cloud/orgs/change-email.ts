@@ -1,4 +1,4 @@
-import { acceptInvitations } from '../access/members.ts'
+import { claimInvitations } from '../access/members.ts'
 import { markRightsChanged } from '../access/rights-changes.ts'
 import type { Db } from '../engines/db.ts'
 import { readStatePart } from './org-state.ts'
@@ -21,7 +21,7 @@ const ORG_TABLES_WITH_EMAIL: [table: string, place: string, where: string][] = [
 const ACCOUNT_TABLES_WITH_EMAIL = ['members', 'prototype_members']
 
 /** Changes a member's email address. Returns false if the new address is in use, or if the person is a guest. */
-export async function changeEmail(
+export async function changeEmailIfFree(
   t: Db,
   orgId: string,
   oldEmail: string,
@@ -65,7 +65,7 @@ export async function changeEmail(
       newEmail,
     ])
   }
-  await acceptInvitations(t, account.id, newEmail, now)
+  await claimInvitations(t, account.id, newEmail, now)
   await markRightsChanged(t, `user:${account.id}`)
   return true
 }

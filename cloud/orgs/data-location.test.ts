@@ -9,7 +9,7 @@ import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts
 import { idPrefixOf } from '../engines/regional-store.ts'
 import { waitUntilSynchronised } from '../testing/killed-service.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
-import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
+import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 let europe: string
@@ -56,7 +56,7 @@ const places = async (key: string) => {
 
 function open(key: string) {
   const { service, people } = cloud
-  const disk = createClientDisk(newDocumentMessage())
+  const disk = createStoredClientState(newDocumentMessage())
   const address = `${service.origin.replace('http', 'ws')}/files/${key}/ws?token=${people.owner.token}`
   const link = new SimulatedClient(disk, () => address)
   links.push(link)

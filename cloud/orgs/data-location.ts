@@ -2,7 +2,7 @@ import type { OrgState } from '../../src/shared/cloud/orgs/org-context.ts'
 import { createDataKey } from '../engines/data-keys.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { idPrefixOf } from '../engines/regional-store.ts'
-import { registerObject, storePermanently, withHashes } from '../files/stored-data.ts'
+import { hashWhileReading, registerObject, storePermanently } from '../files/stored-data.ts'
 import { frameEncryptionContext } from '../rooms/stored-changes.ts'
 import type { Service } from '../service.ts'
 import { readStatePart } from './org-state.ts'
@@ -31,7 +31,7 @@ const encryptionKeyNameOf = async (t: Db, orgId: string): Promise<string | null>
   null
 
 /** Stores the region and key for the organisation's new objects. Both become part of the objects' IDs. */
-export async function setLocationOfNewObjects(t: Db, orgId: string): Promise<void> {
+export async function updateNewObjectLocation(t: Db, orgId: string): Promise<void> {
   const { region } = await readStatePart(t, orgId, 'identity')
   const name = await encryptionKeyNameOf(t, orgId)
   const place = `${region === 'eu' ? 'eu-' : ''}${name ? `k${name}-` : ''}`
@@ -48,14 +48,14 @@ export async function createOrgEncryptionKey({ vault }: Service, t: Db, orgId: s
     orgId,
     name,
   ])
-  await setLocationOfNewObjects(t, orgId)
+  await updateNewObjectLocation(t, orgId)
 }
 
 /**
  * Returns an organisation's files and libraries, with the region that contains them, and whether all data of each file
  * is encrypted.
  */
-export async function storedFilesOf(
+export async function readFileStorageStatus(
   db: Db,
   orgId: string,
 ): Promise<Pick<OrgState['identity'], 'objects'> & Pick<OrgState['governance'], 'files'>> {
@@ -112,11 +112,11 @@ const reportedObjects = new Set<string>()
 export async function relocateNextFile<F extends { key: string }>(
   service: Service,
   orgId: string,
-  waiting: readonly F[],
+  waitingFiles: readonly F[],
   kindsOf: (file: F) => StoredFileKind[],
 ): Promise<ReadonlySet<F>> {
   const skipped = new Set<F>()
-  for (const file of waiting) {
+  for (const file of waitingFiles) {
     const lost = await relocateFileObjects(service, orgId, file.key, kindsOf(file))
     if (lost.length === 0) break
     skipped.add(file)
@@ -136,7 +136,7 @@ export async function relocateNextFile<F extends { key: string }>(
 async function relocateFileObjects(
   service: Service,
   orgId: string,
-  key: string,
+  fileKey: string,
   kinds: StoredFileKind[],
 ): Promise<string[]> {
   const { db, objects } = service
@@ -146,7 +146,7 @@ async function relocateFileObjects(
     for (const [table, column] of TABLES_WITH_OBJECTS[kind]) {
       const rows = await db.all<{ object: string; size: number }>(
         `SELECT DISTINCT p.object, o.size FROM ${table} p JOIN objects o ON o.id = p.object WHERE p.${column} = $1`,
-        [key],
+        [fileKey],
       )
       for (const { object: old, size } of rows) {
         if (idPrefixOf(old) === org?.place) continue
@@ -155,10 +155,14 @@ async function relocateFileObjects(
           continue
         }
         const id = await registerObject(service, size, { org_id: orgId })
-        const { bytes, digest } = withHashes(await objects.get(old))
+        const { bytes, digest } = hashWhileReading(await objects.get(old))
         await objects.put(id, bytes, size)
         await storePermanently(service, { id, size, ...digest() }, (t, object) =>
-          t.all(`UPDATE ${table} SET object = $1 WHERE object = $2 AND ${column} = $3`, [object, old, key]),
+          t.all(`UPDATE ${table} SET object = $1 WHERE object = $2 AND ${column} = $3`, [
+            object,
+            old,
+            fileKey,
+          ]),
         )
       }
     }
@@ -166,21 +170,25 @@ async function relocateFileObjects(
 }
 
 /** Encrypts those changes of a file that were stored before the organisation had a key. */
-export async function encryptStoredChanges({ db, keys }: Service, orgId: string, key: string): Promise<void> {
+export async function encryptStoredChanges(
+  { db, keys }: Service,
+  orgId: string,
+  fileKey: string,
+): Promise<void> {
   const name = await encryptionKeyNameOf(db, orgId)
   if (!name) return
-  await db.all('UPDATE rooms SET key_name = $2 WHERE key = $1', [key, name])
+  await db.all('UPDATE rooms SET key_name = $2 WHERE key = $1', [fileKey, name])
   for (let count = CHANGES_AT_ONCE; count === CHANGES_AT_ONCE; )
     count = await db.tx(async (t) => {
       const frames = await t.all<{ seq: number; bytes: Uint8Array }>(
         `SELECT seq, bytes FROM frames WHERE room = $1 AND key_name IS NULL ORDER BY seq LIMIT ${CHANGES_AT_ONCE}`,
-        [key],
+        [fileKey],
       )
       for (const { seq, bytes } of frames)
         await t.all('UPDATE frames SET bytes = $3, key_name = $4 WHERE room = $1 AND seq = $2', [
-          key,
+          fileKey,
           seq,
-          await keys.encrypt(name, frameEncryptionContext(key, seq), bytes),
+          await keys.encrypt(name, frameEncryptionContext(fileKey, seq), bytes),
           name,
         ])
       return frames.length

@@ -5,7 +5,7 @@ import type { User } from '../../src/shared/cloud/records.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { addLogEvent } from './activity-log.ts'
-import { findOrgByName } from './domains.ts'
+import { findOrgByDomainOrTenant } from './domains.ts'
 import { notifyAddedByDomain } from './org-membership.ts'
 
 /**
@@ -30,9 +30,9 @@ export async function isRemovedFromOrg(t: Db, orgId: string, email: string): Pro
  * Makes a user a member of the organisation that owns the domain of their email address, if the organisation has turned
  * this on. Call this after the address was confirmed. People who were removed from the organisation don't join again.
  */
-export async function joinOrgOfDomain(service: Service, t: Db, user: User): Promise<void> {
+export async function joinOrgByEmailDomain(service: Service, t: Db, user: User): Promise<void> {
   const email = user.email.toLowerCase()
-  const orgId = await findOrgByName(t, 'domain', emailDomain(email) ?? '')
+  const orgId = await findOrgByDomainOrTenant(t, 'domain', emailDomain(email) ?? '')
   const org =
     orgId &&
     (await firstRow(

@@ -11,11 +11,15 @@ import { Refusal } from '../refusal.ts'
 type OrgNameKind = 'domain' | 'tenant'
 
 /** Returns the ID of the organisation to which a domain or identity provider belongs, or null. */
-export async function findOrgByName(db: Db, kind: OrgNameKind, name: string): Promise<string | null> {
+export async function findOrgByDomainOrTenant(
+  db: Db,
+  kind: OrgNameKind,
+  domainOrTenantId: string,
+): Promise<string | null> {
   const [row] = await db.all<{ org_id: string }>(
     `SELECT n.org_id FROM org_names n JOIN orgs o ON o.id = n.org_id AND o.deleted_at IS NULL
      WHERE n.kind = $1 AND n.name = $2`,
-    [kind, name],
+    [kind, domainOrTenantId],
   )
   return row?.org_id ?? null
 }
@@ -23,12 +27,12 @@ export async function findOrgByName(db: Db, kind: OrgNameKind, name: string): Pr
 /** Returns the domain in a list if another organisation has verified it, otherwise an empty list. */
 export async function findTakenDomain(db: Db, orgId: string, typedDomain: string): Promise<string[]> {
   const domain = normalizeDomain(typedDomain)
-  const owner = domain && (await findOrgByName(db, 'domain', domain))
+  const owner = domain && (await findOrgByDomainOrTenant(db, 'domain', domain))
   return owner && owner !== orgId ? [domain] : []
 }
 
 /** Stores the verified domains and identity providers of an organisation, by which it can be found. */
-export async function storeOrgNames(t: Db, org: OrgState): Promise<void> {
+export async function storeDomainsAndTenants(t: Db, org: OrgState): Promise<void> {
   const { id, identity } = org
   const wanted = new Set([
     ...identity.domains.flatMap(({ domain, verified }) => (verified ? `domain ${domain}` : [])),

@@ -1,5 +1,5 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
-import { canSeatEdit, orgsForbiddingOutsideWork } from '../access/seats.ts'
+import { canSeatEdit, orgsForbiddingExternalEdits } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import { type Db, firstRow, placeholders } from '../engines/db.ts'
 import { forbidden, notFound, Refusal } from '../refusal.ts'
@@ -43,16 +43,16 @@ export const MAX_FOLDER_DEPTH = 12
 /**
  * Returns all folders of a team. Only its own members and the organisation's admins have a role in a limited folder.
  */
-export async function foldersOf(db: Db, team: Team): Promise<Map<string, Folder>> {
+export async function readTeamFolders(db: Db, team: Team): Promise<Map<string, Folder>> {
   const rows = await db.all<Row>(
     `${FOLDER_COLUMNS} FROM folders f ${JOIN_FOLDER_ROLES} WHERE f.team_id = $1 ORDER BY lower(f.name), f.id`,
     [team.id, team.email],
   )
-  return toFoldersWithRoles(team, rows)
+  return resolveFolderRoles(team, rows)
 }
 
 /** Returns the folders of several teams by team ID. All teams must belong to the same organisation. */
-export async function foldersOfTeams(
+export async function readFoldersOfTeams(
   db: Db,
   teams: readonly Team[],
 ): Promise<Map<string, Map<string, Folder>>> {
@@ -64,10 +64,10 @@ export async function foldersOfTeams(
   )
   const byTeam = new Map(teams.map(({ id }) => [id, [] as Row[]]))
   for (const row of rows) byTeam.get(row.team_id)?.push(row)
-  return new Map(teams.map((team) => [team.id, toFoldersWithRoles(team, byTeam.get(team.id) ?? [])]))
+  return new Map(teams.map((team) => [team.id, resolveFolderRoles(team, byTeam.get(team.id) ?? [])]))
 }
 
-function toFoldersWithRoles(team: Team, rows: readonly Row[]): Map<string, Folder> {
+function resolveFolderRoles(team: Team, rows: readonly Row[]): Map<string, Folder> {
   const byId = new Map(rows.map((row) => [row.id, row]))
   const known = new Map<string, Folder>()
   const judge = (row: Row): Folder => {
@@ -103,22 +103,22 @@ export interface FolderContext {
 export async function requireFolder(
   db: Db,
   { user }: Caller,
-  id: string,
+  folderId: string,
   requiredAccess: 'read' | 'edit',
-  isInTrash = false,
+  allowTrashed = false,
 ): Promise<FolderContext> {
   const [team] = await findTeams(
     db,
     user.id,
     't.deleted_at IS NULL AND t.id = (SELECT team_id FROM folders WHERE id = $2)',
-    [id],
+    [folderId],
   )
-  const folders = team && (await foldersOf(db, team))
-  const folder = folders?.get(id)
-  if (!folders || !folder?.role || (folder.gone && !isInTrash)) throw notFound()
+  const folders = team && (await readTeamFolders(db, team))
+  const folder = folders?.get(folderId)
+  if (!folders || !folder?.role || (folder.gone && !allowTrashed)) throw notFound()
   if (requiredAccess === 'edit') {
     if (folder.role !== 'editor') throw forbidden()
-    await requireEditingSeat(db, team)
+    await requireEditingAllowed(db, team)
   }
   return { team, folders, folder }
 }
@@ -127,14 +127,14 @@ export async function requireFolder(
  * Throws if the user can't edit files of this type in the team, whatever their role in the folder is. Their seat may
  * not include it, or their own organisation may forbid work elsewhere.
  */
-export async function requireEditingSeat(
+export async function requireEditingAllowed(
   db: Db,
   team: Team,
-  type: 'design' | 'buzz' = 'buzz',
+  fileType: 'design' | 'buzz' = 'buzz',
 ): Promise<void> {
-  if (team.org_role !== 'admin' && !canSeatEdit(type, team.seat))
+  if (team.org_role !== 'admin' && !canSeatEdit(fileType, team.seat))
     throw new Refusal('seat_required', 'Your seat only lets you look at this')
-  const keepers = await orgsForbiddingOutsideWork(db, team.user_id)
+  const keepers = await orgsForbiddingExternalEdits(db, team.user_id)
   if (keepers.size > 0 && !keepers.has(team.org_id)) throw forbidden()
 }
 
@@ -142,13 +142,16 @@ export async function requireEditingSeat(
  * Throws if a folder contains files that the user can't edit. Call this before moving or deleting the folder, because
  * this affects all files in it.
  */
-export async function requireEditableFiles(db: Db, { team, folders, folder }: FolderContext): Promise<void> {
+export async function requireSeatForDesignFiles(
+  db: Db,
+  { team, folders, folder }: FolderContext,
+): Promise<void> {
   const ids = folderWithSubfolders(folders, folder.id).map(({ id }) => id)
   const designs = await db.all(
     `SELECT key FROM files WHERE editor_type = 'design' AND deleted_at IS NULL AND folder_id IN ${placeholders(ids.length)} LIMIT 1`,
     ids,
   )
-  if (designs.length > 0) await requireEditingSeat(db, team, 'design')
+  if (designs.length > 0) await requireEditingAllowed(db, team, 'design')
 }
 
 export interface FolderRole {
@@ -161,9 +164,9 @@ export interface FolderRole {
  * Returns what a user may do with the files in a folder. This doesn't change when the folder is in the trash, so that
  * local copies stay linked to files that may be restored.
  */
-export async function folderRoleOf(db: Db, userId: string, folderId: string): Promise<FolderRole | null> {
+export async function findFolderRole(db: Db, userId: string, folderId: string): Promise<FolderRole | null> {
   const [team] = await findTeams(db, userId, 't.id = (SELECT team_id FROM folders WHERE id = $2)', [folderId])
-  const role = team && (await foldersOf(db, team)).get(folderId)?.role
+  const role = team && (await readTeamFolders(db, team)).get(folderId)?.role
   return role ? { role, manages: role === 'editor' && isTeamManager(team) } : null
 }
 
@@ -171,7 +174,7 @@ export async function folderRoleOf(db: Db, userId: string, folderId: string): Pr
  * Returns what closes a folder's files for everybody, even their owners, until it is restored: a deleted team, or a
  * folder in the trash. Returns null if the files are open.
  */
-export async function closedFolderReason(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
+export async function findTrashedContainer(db: Db, folderId: string): Promise<'team' | 'folder' | null> {
   const found = await firstRow(
     db.all<{ team: number | null; folder: number | null }>(
       `WITH RECURSIVE around (id, parent_id, team_id, trashed_at) AS (

@@ -3,7 +3,7 @@ import { setMember } from '../access/members.ts'
 import { markRightsChanged } from '../access/rights-changes.ts'
 import { userByEmail } from '../accounts/users.ts'
 import type { Db } from '../engines/db.ts'
-import { addGuest } from './org-membership.ts'
+import { activateInvitedGuest } from './org-membership.ts'
 import { setFolderMember, setTeamMember } from './team-members.ts'
 
 /**
@@ -22,7 +22,7 @@ export async function addApprovedGuest(
   const { type, id } = resource
   if (!id) return
   const address = email.toLowerCase()
-  await addGuest(t, orgId, address)
+  await activateInvitedGuest(t, orgId, address)
   // Guests who may edit need a seat that includes editing.
   if (role === 'editor')
     await t.all(

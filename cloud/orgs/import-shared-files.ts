@@ -3,7 +3,7 @@ import type { Db } from '../engines/db.ts'
 import { randomCharacters } from '../secrets.ts'
 import type { Service } from '../service.ts'
 import { moveFileTo } from './org-files.ts'
-import { addGuest } from './org-membership.ts'
+import { activateInvitedGuest } from './org-membership.ts'
 import type { Org } from './orgs.ts'
 import { setTeamMember } from './team-members.ts'
 
@@ -39,7 +39,7 @@ export async function importSharedFiles(service: Service, t: Db, org: Org, user:
        ON CONFLICT (org_id, email) DO NOTHING`,
       [org.id, email, role === 'editor' ? 'full' : 'view', now],
     )
-    await addGuest(t, org.id, email)
+    await activateInvitedGuest(t, org.id, email)
     await setTeamMember(t, team, email, { role, admin: false })
   }
   for (const key of new Set(shared.map((file) => file.key)))

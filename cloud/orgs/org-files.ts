@@ -1,10 +1,10 @@
 import type { OrgProject } from '../../src/shared/cloud/org-routes.ts'
 import type { OrgFile } from '../../src/shared/cloud/orgs/records.ts'
 import { accessFromRow, type FileAccessRow, type FileRow } from '../access/access.ts'
-import { closeForbiddenLinks } from '../access/forbidden-links.ts'
-import { limitBySeat, limitOutsideWork, orgLimitsOf } from '../access/org-limits.ts'
+import { disableForbiddenLinks } from '../access/forbidden-links.ts'
+import { limitBySeat, orgAccessPolicyFor, restrictExternalEditing } from '../access/org-limits.ts'
 import { markRightsChanged, recheckRights } from '../access/rights-changes.ts'
-import { orgsForbiddingOutsideWork, seatsOf } from '../access/seats.ts'
+import { orgMembershipsOf, orgsForbiddingExternalEdits } from '../access/seats.ts'
 import type { Caller } from '../accounts/sessions.ts'
 import type { Db, Value } from '../engines/db.ts'
 import { toCloudFile } from '../files/file-records.ts'
@@ -12,14 +12,14 @@ import { deletePreviews } from '../files/previews.ts'
 import { forbidden, notFound } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import {
-  closedFolderReason,
   type Folder,
   type FolderRole,
-  foldersOfTeams,
+  findTrashedContainer,
+  readFoldersOfTeams,
   requireFolder,
   toProject,
 } from './folders.ts'
-import { notifyOrg, requireOrg } from './orgs.ts'
+import { notifyOrgAndRecheckRights, requireOrg } from './orgs.ts'
 import { canSeeTeam, findTeams, isTeamManager, type Team, toOrgTeam } from './teams.ts'
 
 /** The location of a file in an organisation. Without a folder (`projectId`), the file is among its owner's drafts. */
@@ -42,28 +42,28 @@ export async function requireWritableLocation(
   return { orgId, teamId: team.id, projectId }
 }
 
-export async function moveFileTo(t: Db, key: string, location: FileLocation, now: number) {
+export async function moveFileTo(t: Db, fileKey: string, location: FileLocation, now: number) {
   const rows = await t.all<{ owner_id: string; org_id: string | null }>(
     'SELECT owner_id, org_id FROM files WHERE key = $1 OR main_key = $1',
-    [key],
+    [fileKey],
   )
   if (rows.length === 0) throw notFound()
   if (rows.some(({ org_id }) => org_id !== null && org_id !== location.orgId)) throw forbidden()
   const [old] = await t.all<Pick<FileRow, 'org_id' | 'folder_id'>>(
     'SELECT org_id, folder_id FROM files WHERE key = $1',
-    [key],
+    [fileKey],
   )
-  const rules = (await orgLimitsOf(t, old, ''))?.settings
-  if (rules) await closeForbiddenLinks(t, rules, now, 'key = $1 OR main_key = $1', [key])
+  const rules = (await orgAccessPolicyFor(t, old, ''))?.settings
+  if (rules) await disableForbiddenLinks(t, rules, now, 'key = $1 OR main_key = $1', [fileKey])
   // From now on, changes to the file must be encrypted like those of the organisation's other files.
   await t.all(
     `UPDATE rooms SET key_name = (SELECT name FROM data_keys WHERE org_id = $2)
      WHERE key IN (SELECT key FROM files WHERE key = $1 OR main_key = $1)`,
-    [key, location.orgId],
+    [fileKey, location.orgId],
   )
   const moved = await t.all<{ key: string }>(
     'UPDATE files SET org_id = $2, folder_id = $3, left_by = NULL WHERE key = $1 OR main_key = $1 RETURNING key',
-    [key, location.orgId, location.projectId],
+    [fileKey, location.orgId, location.projectId],
   )
   for (const file of moved) await markRightsChanged(t, `file:${file.key}`)
 }
@@ -72,7 +72,7 @@ export async function moveFileTo(t: Db, key: string, location: FileLocation, now
  * Turns the files of a deleted organisation into drafts of their owners. Closes their links and previews, because the
  * organisation's rules no longer protect them.
  */
-export async function turnOrgFilesIntoDrafts(t: Db, orgId: string) {
+export async function returnFilesToOwners(t: Db, orgId: string) {
   const published = await t.all<{ id: string }>(
     'SELECT id FROM previews WHERE file_key IN (SELECT key FROM files WHERE org_id = $1)',
     [orgId],
@@ -91,21 +91,22 @@ export async function turnOrgFilesIntoDrafts(t: Db, orgId: string) {
  */
 export async function notifyFileMoved(
   service: Service,
-  key: string,
+  fileKey: string,
   orgId: string,
-  folders: Iterable<string | null>,
+  folderIds: Iterable<string | null>,
 ) {
-  recheckRights(service, `file:${key}`)
-  for (const projectId of new Set(folders))
-    await notifyOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+  recheckRights(service, `file:${fileKey}`)
+  for (const projectId of new Set(folderIds))
+    await notifyOrgAndRecheckRights(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
 /** Notifies the organisation that a file looks different in lists, for example because it was renamed. */
-export async function notifyFileListed(
+export async function notifyFileListChanged(
   service: Service,
   { org_id: orgId, folder_id: projectId }: Pick<FileRow, 'org_id' | 'folder_id'>,
 ) {
-  if (orgId) await notifyOrg(service, orgId, { what: 'files', ...(projectId && { projectId }) })
+  if (orgId)
+    await notifyOrgAndRecheckRights(service, orgId, { what: 'files', ...(projectId && { projectId }) })
 }
 
 type Row = FileAccessRow & {
@@ -122,8 +123,8 @@ type Row = FileAccessRow & {
 export async function findOrgFiles(
   service: Service,
   { user }: Caller,
-  condition: string,
-  args: Value[],
+  sqlCondition: string,
+  sqlArgs: Value[],
   roleInFolder: (folderId: string) => FolderRole | null = () => null,
   isShown: (file: FileRow) => boolean = () => true,
   /** Maximum number of files to read from the database */
@@ -139,17 +140,17 @@ export async function findOrgFiles(
      LEFT JOIN folders d ON d.id = f.folder_id LEFT JOIN thumbnails p ON p.file_key = f.key
      WHERE f.main_key IS NULL AND f.deleted_at IS NULL AND (f.owner_id = $1 OR m.role IS NOT NULL
        OR NOT EXISTS (SELECT 1 FROM exclusions e WHERE e.file_key = f.key AND e.user_id = $1))
-       AND ${condition} ORDER BY f.updated_at DESC, f.key ${maxFiles === undefined ? '' : `LIMIT ${Math.trunc(maxFiles)}`}`,
-    [user.id, ...args],
+       AND ${sqlCondition} ORDER BY f.updated_at DESC, f.key ${maxFiles === undefined ? '' : `LIMIT ${Math.trunc(maxFiles)}`}`,
+    [user.id, ...sqlArgs],
   )
   const shown = rows.filter(isShown)
   const [keepers, seats] = await Promise.all([
-    orgsForbiddingOutsideWork(service.db, user.id),
-    seatsOf(service.db, user.id),
+    orgsForbiddingExternalEdits(service.db, user.id),
+    orgMembershipsOf(service.db, user.id),
   ])
   const accessTo = (row: FileAccessRow) => {
     const access = accessFromRow(service, { id: user.id, guest: false }, row)
-    return limitOutsideWork(
+    return restrictExternalEditing(
       limitBySeat(access, seats.get(row.org_id ?? '') ?? { role: null, seat: null }),
       keepers,
     )
@@ -180,12 +181,12 @@ export const filesInFolder = (service: Service, caller: Caller, team: Team, fold
  * Returns the trashed folders and files of these teams that the user may restore. `condition` is an SQL condition that
  * selects the files, with the parameter `arg`.
  */
-export async function trashOfTeams(
+export async function listTrashOfTeams(
   service: Service,
   caller: Caller,
   teams: readonly { team: Team; folders: Map<string, Folder> }[],
-  condition: string,
-  arg: string,
+  sqlCondition: string,
+  sqlArg: string,
 ) {
   const places = new Map<string, FolderRole>()
   const projects: OrgProject[] = []
@@ -198,8 +199,8 @@ export async function trashOfTeams(
   const files = await findOrgFiles(
     service,
     caller,
-    `f.trashed_at IS NOT NULL AND ${condition}`,
-    [arg],
+    `f.trashed_at IS NOT NULL AND ${sqlCondition}`,
+    [sqlArg],
     (folderId) => places.get(folderId) ?? null,
     ({ folder_id }) => folder_id !== null && places.has(folder_id),
   )
@@ -228,7 +229,7 @@ export async function listVisibleContent(
   const teams = all.filter(canSeeTeam)
   const places = new Map<string, FolderRole>()
   const projects: OrgProject[] = []
-  const byTeam = await foldersOfTeams(db, teams)
+  const byTeam = await readFoldersOfTeams(db, teams)
   for (const team of teams) {
     const own = byTeam.get(team.id) ?? new Map<string, Folder>()
     for (const folder of own.values()) {
@@ -246,7 +247,7 @@ export async function listVisibleContent(
   )
   const own = new Set<string>()
   for (const { folder_id } of away)
-    if (!places.has(folder_id) && (await closedFolderReason(db, folder_id)) === null) own.add(folder_id)
+    if (!places.has(folder_id) && (await findTrashedContainer(db, folder_id)) === null) own.add(folder_id)
   const read = (most?: number) =>
     findOrgFiles(
       service,

@@ -1,6 +1,6 @@
 import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import { markRightsChanged } from '../access/rights-changes.ts'
-import { type NewNotification, storeNotification } from '../comments/notifications.ts'
+import { type NewNotification, storeOrMergeNotification } from '../comments/notifications.ts'
 import type { Db } from '../engines/db.ts'
 
 /**
@@ -32,7 +32,7 @@ const CONFIRMED_USER_QUERY = 'SELECT id FROM users WHERE lower(email) = $2 AND c
  * accept this, because the organisation's rules don't affect the accounts of guests. If they were offered a higher
  * role, that still waits for their answer.
  */
-export async function addGuest(t: Db, orgId: string, email: string): Promise<void> {
+export async function activateInvitedGuest(t: Db, orgId: string, email: string): Promise<void> {
   const [entered] = await t.all<{ user_id: string; offered: string | null }>(
     `UPDATE org_people SET user_id = (${CONFIRMED_USER_QUERY}), role = 'guest',
        offered = CASE WHEN role = 'guest' THEN NULL ELSE role END
@@ -62,7 +62,7 @@ export async function applyInvitations(t: Db, userId: string, email: string, now
         userId,
       ])
       await notifyAddedByDomain(t, orgId, userId, now)
-    } else if (await hasSharedContent(t, orgId, email)) await addGuest(t, orgId, email)
+    } else if (await hasSharedContent(t, orgId, email)) await activateInvitedGuest(t, orgId, email)
   return waiting.length > 0
 }
 
@@ -84,7 +84,7 @@ async function hasSharedContent(t: Db, orgId: string, email: string): Promise<bo
  * Returns the notifications that ask people whether they accept an invitation to an organisation. People who were asked
  * before are left out. `filter` selects the people of an organisation, or an email address.
  */
-export async function invitationNotifications(
+export async function createInvitationNotifications(
   db: Db,
   filter: { orgId: string } | { email: string },
   actorId: string | null = null,
@@ -126,7 +126,7 @@ export async function notifyAddedByDomain(
   )
   const by = actorId ?? org?.admin ?? null
   if (org && by !== userId)
-    await storeNotification(
+    await storeOrMergeNotification(
       t,
       { userId, kind: 'org_domain_captured', actorId: by, threadId: orgId, text: org.name },
       now,

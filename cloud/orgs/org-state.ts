@@ -6,7 +6,7 @@ import {
   type OrgState,
 } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
-import { closeForbiddenLinks } from '../access/forbidden-links.ts'
+import { disableForbiddenLinks } from '../access/forbidden-links.ts'
 import { enforcedRanges } from '../access/reserved-networks.ts'
 import { markRightsChanged } from '../access/rights-changes.ts'
 import { userByEmail } from '../accounts/users.ts'
@@ -14,7 +14,7 @@ import type { Db } from '../engines/db.ts'
 import type { Service } from '../service.ts'
 import { accessConditionsOf } from './access-conditions.ts'
 import type { Actor } from './activity-log.ts'
-import { storeOrgNames } from './domains.ts'
+import { storeDomainsAndTenants } from './domains.ts'
 import { createDomainCheck, deleteInvitationNotification, notifyAddedByDomain } from './org-membership.ts'
 import { type Org, orgSettingsOf } from './orgs.ts'
 import { findTeams, toOrgTeam } from './teams.ts'
@@ -109,7 +109,7 @@ export async function readOrgContext(
   const parts = { ...initialStateParts(), ...kept } as Pick<OrgState, StatePart>
   parts.governance.callerIp = actor.ip
   parts.groups = withCurrentMembers(parts.groups, people)
-  await addTokenUses(t, org.id, parts)
+  await addTokenLastUsedTimes(t, org.id, parts)
   const acks = await t.all<{ policy_id: string; at: number }>(
     'SELECT policy_id, at FROM policy_acks WHERE user_id = $1',
     [me],
@@ -158,7 +158,7 @@ export function createOrgContext(
 }
 
 /** Adds to each access token when it was last used, which is stored in a separate table. */
-async function addTokenUses(
+async function addTokenLastUsedTimes(
   t: Db,
   orgId: string,
   { planTokens, identity, governance }: Pick<OrgState, StatePart>,
@@ -182,7 +182,7 @@ export const storeStatePart = <P extends StatePart>(t: Db, orgId: string, part: 
   )
 
 /** Returns a part of the state without the data that was only loaded for the rules. That data has its own tables. */
-function storedPartOf(org: OrgState, part: StatePart) {
+function toStoredPart(org: OrgState, part: StatePart) {
   const { identity, governance, [part]: whole } = org
   const { objects, outside, dns, taken, regionAvailable } = initialStateParts().identity
   if (part === 'identity') return { ...identity, objects, outside, dns, taken, regionAvailable }
@@ -193,34 +193,35 @@ function storedPartOf(org: OrgState, part: StatePart) {
 export async function storeOrgChanges(
   service: Service,
   t: Db,
-  desk: OrgContext,
-  before: OrgState,
+  context: OrgContext,
+  previousOrg: OrgState,
 ): Promise<void> {
-  const { org, me } = desk
+  const { org, me } = context
   for (const part of STATE_PARTS)
-    if (text(org[part]) !== text(before[part])) await storeStatePart(t, org.id, part, storedPartOf(org, part))
-  const groups = new Map(before.groups.map((group) => [group.id, text(group)]))
+    if (text(org[part]) !== text(previousOrg[part]))
+      await storeStatePart(t, org.id, part, toStoredPart(org, part))
+  const groups = new Map(previousOrg.groups.map((group) => [group.id, text(group)]))
   for (const group of org.groups)
     if (groups.get(group.id) !== text(group)) await storeGroupMembers(t, org.id, group)
-  for (const { id } of before.groups)
+  for (const { id } of previousOrg.groups)
     if (!org.groups.some((group) => group.id === id)) await deleteGroupAccess(t, id)
   for (const [policy, agreed] of Object.entries(org.governance.agreed))
-    if (agreed[me] && agreed[me] !== before.governance.agreed[policy]?.[me])
+    if (agreed[me] && agreed[me] !== previousOrg.governance.agreed[policy]?.[me])
       await t.all(
         `INSERT INTO policy_acks (policy_id, user_id, at) VALUES ($1, $2, $3)
          ON CONFLICT (policy_id, user_id) DO UPDATE SET at = excluded.at`,
         [policy, me, agreed[me]],
       )
-  await storeOrgNames(t, org)
-  await storeChangedPeople(service, t, desk, before)
-  const teams = new Map(before.teams.map((team) => [team.id, text(team)]))
+  await storeDomainsAndTenants(t, org)
+  await storeChangedPeople(service, t, context, previousOrg)
+  const teams = new Map(previousOrg.teams.map((team) => [team.id, text(team)]))
   for (const team of org.teams) {
     if (teams.get(team.id) === text(team)) continue
-    const old = before.teams.find(({ id }) => id === team.id)
+    const old = previousOrg.teams.find(({ id }) => id === team.id)
     if (old && old.workspaceId !== team.workspaceId)
-      await closeForbiddenLinks(
+      await disableForbiddenLinks(
         t,
-        linkRulesOfWorkspace(before, old.workspaceId),
+        linkRulesOfWorkspace(previousOrg, old.workspaceId),
         service.now(),
         'folder_id IN (SELECT id FROM folders WHERE team_id = $1)',
         [team.id],
@@ -240,7 +241,7 @@ export async function storeOrgChanges(
     (timeout ?? IDLE_DEFAULT_HOURS) * HOUR_MS,
     enforcedRanges(org),
   ])
-  if (timeout !== before.settings.idleSessionTimeoutHours)
+  if (timeout !== previousOrg.settings.idleSessionTimeoutHours)
     // Restart the idle time of all members' sessions, so that a shorter limit doesn't log anybody out immediately.
     await t.all(
       `UPDATE auth_sessions SET active_at = $2
@@ -255,10 +256,15 @@ const linkRulesOfWorkspace = ({ settings, workspaces }: OrgState, workspaceId: s
 })
 
 /** Stores people who were added to an organisation, and changes to the others. */
-export async function storeChangedPeople(service: Service, t: Db, desk: OrgContext, before: OrgState) {
-  const { org, me } = desk
+export async function storeChangedPeople(
+  service: Service,
+  t: Db,
+  context: OrgContext,
+  previousOrg: OrgState,
+) {
+  const { org, me } = context
   const known = new Map(
-    before.people.map((person) => {
+    previousOrg.people.map((person) => {
       const hasAccount = person.id !== person.email
       return [
         person.email,
@@ -306,15 +312,15 @@ export async function storeChangedPeople(service: Service, t: Db, desk: OrgConte
     if (isGuest && !offered) await deleteInvitationNotification(t, org.id, person.id)
     if (account?.confirmed_at) await notifyAddedByDomain(t, org.id, account.id, service.now(), me || null)
     if (role !== 'guest' && workspaceId !== (known.get(email)?.workspaceId ?? null))
-      await joinDefaultTeams(t, desk, person)
+      await addToDefaultTeams(t, context, person)
     const userId = old ? person.id : account?.id
     if (userId && userId !== email) await markRightsChanged(t, `user:${userId}`)
   }
 }
 
 /** Adds a person to the teams that their workspace has for new members. */
-async function joinDefaultTeams(t: Db, desk: OrgContext, { email, workspaceId }: OrgPerson) {
-  const workspace = desk.org.workspaces.find(({ id }) => id === workspaceId)
+async function addToDefaultTeams(t: Db, context: OrgContext, { email, workspaceId }: OrgPerson) {
+  const workspace = context.org.workspaces.find(({ id }) => id === workspaceId)
   for (const id of workspace?.defaultTeamIds ?? []) {
     const [team] = await t.all<{ id: string; name: string; org_access: string }>(
       'SELECT id, name, org_access FROM teams WHERE id = $1 AND workspace_id = $2 AND deleted_at IS NULL',
@@ -327,6 +333,6 @@ async function joinDefaultTeams(t: Db, desk: OrgContext, { email, workspaceId }:
        ON CONFLICT (team_id, email) DO NOTHING RETURNING email`,
       [id, email, role, false],
     )
-    if (added.length > 0) logEvent(desk, 'team_member_add', namedEntity('team', team), { email, role }, id)
+    if (added.length > 0) logEvent(context, 'team_member_add', namedEntity('team', team), { email, role }, id)
   }
 }

@@ -19,7 +19,7 @@ interface TokenPurpose {
 }
 
 /** Returns the organisation's valid tokens by ID. All others were revoked. */
-async function validTokensOf(db: Db, orgId: string): Promise<Map<string, TokenPurpose>> {
+async function readValidTokens(db: Db, orgId: string): Promise<Map<string, TokenPurpose>> {
   const { idp, scimToken } = await readStatePart(db, orgId, 'identity')
   const { scimTokens } = await readStatePart(db, orgId, 'governance')
   const live = new Map<string, TokenPurpose>()
@@ -33,8 +33,12 @@ async function validTokensOf(db: Db, orgId: string): Promise<Map<string, TokenPu
  * Stores a new token, which makes it valid. Call this in the transaction that adds it to the organisation's list. Only
  * the token's hash is stored, so it can't be shown again.
  */
-export async function storeOrgToken(t: Db, orgId: string, newToken: { token: string; info: { id: string } }) {
-  const live = await validTokensOf(t, orgId)
+export async function storeTokenAndDeleteRevoked(
+  t: Db,
+  orgId: string,
+  newToken: { token: string; info: { id: string } },
+) {
+  const live = await readValidTokens(t, orgId)
   for (const { id } of await t.all<{ id: string }>('SELECT id FROM org_tokens WHERE org_id = $1', [orgId]))
     if (!live.has(id)) await t.all('DELETE FROM org_tokens WHERE org_id = $1 AND id = $2', [orgId, id])
   await t.all('INSERT INTO org_tokens (hash, id, org_id) VALUES ($1, $2, $3)', [
@@ -50,7 +54,7 @@ export interface OrgToken extends TokenPurpose {
 }
 
 /** Returns the token with this secret, or null if it is unknown or revoked. */
-export async function findOrgToken(service: Service, secret: string): Promise<OrgToken | null> {
+export async function findAndTouchOrgToken(service: Service, secret: string): Promise<OrgToken | null> {
   const { db } = service
   const hash = hashSecret(secret)
   const row = await firstRow(
@@ -60,7 +64,7 @@ export async function findOrgToken(service: Service, secret: string): Promise<Or
       [hash],
     ),
   )
-  const live = row && (await validTokensOf(db, row.org_id)).get(row.id)
+  const live = row && (await readValidTokens(db, row.org_id)).get(row.id)
   if (!live) return null
   const now = service.now()
   if ((row.last_used_at ?? 0) < now - LAST_USE_INTERVAL_MS)
@@ -69,18 +73,18 @@ export async function findOrgToken(service: Service, secret: string): Promise<Or
 }
 
 /** An external program that sends requests with an organisation's token */
-export interface ExternalProgram {
+export interface AuthenticatedApiClient {
   orgId: string
   token: PlanTokenInfo
 }
 
 /** Returns the program that sent a request. Throws if its token is invalid or lacks the scope. */
-export async function authenticateProgram(
+export async function authenticateApiClient(
   service: Service,
   secret: string | undefined,
   requiredScope: PlanTokenScope,
-): Promise<ExternalProgram> {
-  const found = secret ? await findOrgToken(service, secret) : null
+): Promise<AuthenticatedApiClient> {
+  const found = secret ? await findAndTouchOrgToken(service, secret) : null
   const token = found?.plan
   if (!token || (token.expiresAt !== null && token.expiresAt <= service.now()))
     throw new Refusal(

@@ -76,7 +76,7 @@ export const orgSettingsOf = (org: Pick<Org, 'settings'>): OrgSettings => ({
 export const orgIconUrl = (owner: string, sha1: string | null): string | null =>
   sha1 && `/icons/${owner}/${sha1}`
 
-export async function orgInfoFor(db: Db, org: Org, userId: string): Promise<OrgInfo> {
+export async function readOrgInfo(db: Db, org: Org, userId: string): Promise<OrgInfo> {
   const [counts] = await db.all<{ people: number; guests: number; teams: number }>(
     `SELECT (SELECT COUNT(*) FROM org_people WHERE org_id = $1) AS people,
        (SELECT COUNT(*) FROM org_people WHERE org_id = $1 AND role = 'guest') AS guests,
@@ -106,10 +106,15 @@ export async function orgInfoFor(db: Db, org: Org, userId: string): Promise<OrgI
 }
 
 /** Whether a person can see a workspace. Hidden workspaces are visible only to their own people and to admins. */
-export async function canSeeWorkspace(db: Db, org: Org, userId: string, id: string): Promise<boolean> {
-  const workspace = (await readStatePart(db, org.id, 'workspaces')).find((one) => one.id === id)
+export async function canSeeWorkspace(
+  db: Db,
+  org: Org,
+  userId: string,
+  workspaceId: string,
+): Promise<boolean> {
+  const workspace = (await readStatePart(db, org.id, 'workspaces')).find((one) => one.id === workspaceId)
   if (!workspace) return false
-  const isIn = org.workspace_id === id || workspace.admins.some((admin) => admin.id === userId)
+  const isIn = org.workspace_id === workspaceId || workspace.admins.some((admin) => admin.id === userId)
   return org.role === 'admin' || isIn || !workspace.hidden
 }
 
@@ -126,7 +131,7 @@ export interface OrgNotice {
  * Notifies everybody in an organisation of a change, and checks the rights of those who have its files open. Call this
  * after the commit.
  */
-export async function notifyOrg(service: Service, orgId: string, notice: OrgNotice) {
+export async function notifyOrgAndRecheckRights(service: Service, orgId: string, notice: OrgNotice) {
   if (notice.what !== 'files')
     for (const scope of await markRightsToOrgFilesChanged(service.db, orgId, notice.teamId))
       recheckRights(service, scope)

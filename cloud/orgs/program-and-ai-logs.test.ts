@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { deleteUnusedData } from '../jobs/clean-up.ts'
+import { deleteExpiredData } from '../jobs/clean-up.ts'
 import { sayYes } from '../testing/organisation.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
 
@@ -55,7 +55,7 @@ it('logs programs’ requests and AI prompts only if the organisation has turned
   expect([await status('stranger'), await status('guest')]).toEqual([404, 401])
 
   cloud.service.faults.ahead += 31 * 86_400_000
-  await deleteUnusedData(cloud.service)
+  await deleteExpiredData(cloud.service)
   expect(await db.all('SELECT id FROM dev_log')).toEqual([])
   expect(await prompts()).toHaveLength(1)
 })

@@ -24,7 +24,7 @@ interface LoggedRequest {
 }
 
 /** Logs the requests of a program to files of the organisation. Requests to other files are ignored. */
-export async function logProgramRequests(
+export async function logApiRequests(
   service: Service,
   org: Pick<Org, 'id'>,
   { caller, ip }: Omit<LoggedInActor, 'client'>,
@@ -34,7 +34,7 @@ export async function logProgramRequests(
 ): Promise<void> {
   const { db } = service
   if (requests.length === 0 || !(await readStatePart(db, org.id, 'governance')).governancePlus) return
-  const names = await fileNamesOf(
+  const names = await readFileNames(
     db,
     org.id,
     requests.map(({ fileKey }) => fileKey),
@@ -71,8 +71,12 @@ export async function logProgramRequests(
   })
 }
 
-async function fileNamesOf(db: Db, orgId: string, keys: readonly string[]): Promise<Map<string, string>> {
-  const wanted = [...new Set(keys)]
+async function readFileNames(
+  db: Db,
+  orgId: string,
+  fileKeys: readonly string[],
+): Promise<Map<string, string>> {
+  const wanted = [...new Set(fileKeys)]
   const rows = await db.all<{ key: string; name: string }>(
     `SELECT key, name FROM files WHERE org_id = $1 AND key IN ${placeholders(wanted.length, 2)}`,
     [orgId, ...wanted],
@@ -81,7 +85,7 @@ async function fileNamesOf(db: Db, orgId: string, keys: readonly string[]): Prom
 }
 
 /** Returns the latest logged requests of programs, the newest first. */
-export async function readProgramRequests(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
+export async function readApiRequestLog(db: Db, orgId: string): Promise<DeveloperLogEntry[]> {
   const rows = await db.all<{ entry: string }>(
     'SELECT entry FROM dev_log WHERE org_id = $1 ORDER BY at DESC, id LIMIT $2',
     [orgId, MAX_READ_ENTRIES],
@@ -98,7 +102,7 @@ export async function logAiPrompt(
 ): Promise<void> {
   const { db } = service
   if (!orgSettingsOf(org).discovery || !(await readStatePart(db, org.id, 'governance')).governancePlus) return
-  if (!(await fileNamesOf(db, org.id, [fileKey])).has(fileKey)) return
+  if (!(await readFileNames(db, org.id, [fileKey])).has(fileKey)) return
   await db.all(
     `INSERT INTO prompts (id, org_id, user_id, file_key, feature, text, at)
      VALUES ($1, $2, $3, $4, $5, $6, $7)`,

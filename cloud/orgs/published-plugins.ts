@@ -40,7 +40,7 @@ export type PublishedPlugin = PrivatePlugin & {
  * Returns the published plugins of an organisation, or only the one with `pluginId`. Each says whether the user
  * `userId` may manage it.
  */
-export async function publishedPluginsOf(
+export async function findPublishedPlugins(
   db: Db,
   { id: orgId, role }: Pick<Org, 'id' | 'role'>,
   userId: string,
@@ -81,7 +81,7 @@ export async function publishedPluginsOf(
  * Returns the organisation and the current version of a plugin. Version 0 means that none was published yet, or that
  * the plugin was deleted.
  */
-export const findOrgOfPlugin = (db: Db, id: string) =>
+export const findPluginOrgAndVersion = (db: Db, id: string) =>
   firstRow(
     db.all<{ org_id: string; version: number }>('SELECT org_id, version FROM plugins WHERE id = $1', [id]),
   )
@@ -90,7 +90,7 @@ export const findOrgOfPlugin = (db: Db, id: string) =>
  * Starts a new version of a plugin. Returns which of its parts must be uploaded, because no earlier version contains
  * them.
  */
-export async function startPluginVersion(
+export async function createPendingPluginVersion(
   t: Db,
   org: Org,
   userId: string,
@@ -112,7 +112,7 @@ export async function startPluginVersion(
       [id, org.id, userId, now],
     )
   else {
-    const [known] = await publishedPluginsOf(t, org, userId, pluginId)
+    const [known] = await findPublishedPlugins(t, org, userId, pluginId)
     if (!known) throw notFound()
     if (!known.canManage) throw forbidden()
   }
@@ -155,31 +155,37 @@ export async function startPluginVersion(
  * Makes a version the current one after all its parts were uploaded. The previous version is kept for clients that are
  * still loading it, and older ones are deleted.
  */
-export async function publishPluginVersion(t: Db, id: string, version: number, userId: string, now: number) {
+export async function publishPluginVersion(
+  t: Db,
+  pluginId: string,
+  version: number,
+  userId: string,
+  now: number,
+) {
   const started = await firstRow(
     t.all<{ user_id: string }>('SELECT user_id FROM plugin_versions WHERE plugin_id = $1 AND version = $2', [
-      id,
+      pluginId,
       version,
     ]),
   )
   if (started?.user_id !== userId) throw notFound()
   const [{ n }] = await t.all<{ n: number }>(
     'SELECT COUNT(*) AS n FROM plugin_parts WHERE plugin_id = $1 AND version = $2 AND object IS NULL',
-    [id, version],
+    [pluginId, version],
   )
   if (n > 0) throw new Refusal('invalid', 'Parts of this version are missing', { field: 'parts' })
-  const [before] = await t.all<{ version: number }>('SELECT version FROM plugins WHERE id = $1', [id])
+  const [before] = await t.all<{ version: number }>('SELECT version FROM plugins WHERE id = $1', [pluginId])
   if (before.version > version)
     throw new Refusal('head_moved', 'Somebody published a newer version meanwhile')
   await t.all('UPDATE plugins SET version = $2, user_id = $3, updated_at = $4 WHERE id = $1', [
-    id,
+    pluginId,
     version,
     userId,
     now,
   ])
   for (const table of ['plugin_parts', 'plugin_versions'])
     await t.all(`DELETE FROM ${table} WHERE plugin_id = $1 AND version < $2`, [
-      id,
+      pluginId,
       Math.min(before.version, version),
     ])
 }
@@ -188,7 +194,7 @@ export async function publishPluginVersion(t: Db, id: string, version: number, u
  * Deletes plugins with all their versions. Their rows stay, so that no other plugin can get their IDs. The stored data
  * is deleted later by the clean-up job.
  */
-export async function deletePlugins(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
+export async function deletePluginVersions(t: Db, column: 'id' | 'org_id', value: string): Promise<void> {
   for (const table of ['plugin_parts', 'plugin_versions'])
     await t.all(`DELETE FROM ${table} WHERE plugin_id IN (SELECT id FROM plugins WHERE ${column} = $1)`, [
       value,
@@ -219,7 +225,7 @@ async function chooseFreePluginId(t: Db, preferredId: unknown): Promise<string> 
   const isFree =
     typeof preferredId === 'string' &&
     PUBLISHED_PLUGIN_ID_PATTERN.test(preferredId) &&
-    (await findOrgOfPlugin(t, preferredId)) === undefined
+    (await findPluginOrgAndVersion(t, preferredId)) === undefined
   if (isFree) return preferredId
   return `${randomInt(1, 10)}${Array.from({ length: 18 }, () => randomInt(0, 10)).join('')}`
 }

@@ -2,10 +2,10 @@ import { createOrgOperations, type OrganisationRules } from '../../src/shared/cl
 import { type OrgContext, removeAdmins, updateMemberCounts } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
 import type { Db } from '../engines/db.ts'
-import { writeInLanguage } from '../language.ts'
+import { runWithLocale } from '../language.ts'
 import type { Service } from '../service.ts'
 import { type Actor, storeLogEvents } from './activity-log.ts'
-import { turnOrgFilesIntoDrafts } from './org-files.ts'
+import { returnFilesToOwners } from './org-files.ts'
 import { readOrgContext, readStatePart, storeOrgChanges, storeStatePart } from './org-state.ts'
 import type { Org } from './orgs.ts'
 
@@ -13,7 +13,7 @@ import type { Org } from './orgs.ts'
  * Returns the people of an organisation, or only the one with `email`, in the order in which they joined. Until a
  * person has joined, their ID is their email address.
  */
-export async function peopleOfOrg(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
+export async function readOrgPeople(db: Db, orgId: string, email?: string): Promise<OrgPerson[]> {
   const ofOne = (table: string) => (email === undefined ? '' : `AND ${table}.email = $2`)
   const rows = await db.all<{
     email: string
@@ -75,7 +75,7 @@ export async function peopleOfOrg(db: Db, orgId: string, email?: string): Promis
  * Runs the shared rules on an organisation's stored state, on behalf of one of its people. Stores the changes and new
  * log entries. `extendContext` adds data to the state that only some rules read.
  */
-export async function runOrgRules<T>(
+export async function runOrgRulesAndStore<T>(
   service: Service,
   t: Db,
   org: Org,
@@ -83,12 +83,12 @@ export async function runOrgRules<T>(
   run: (rules: OrganisationRules, desk: OrgContext) => T,
   extendContext?: (desk: OrgContext) => void,
 ): Promise<T> {
-  const desk = await readOrgContext(service, t, org, actor, await peopleOfOrg(t, org.id))
+  const desk = await readOrgContext(service, t, org, actor, await readOrgPeople(t, org.id))
   extendContext?.(desk)
   const before = structuredClone(desk.org)
   const read = new Set(desk.org.activity)
   updateMemberCounts(desk)
-  const answer = writeInLanguage(actor.languages ?? '', () => run(createOrgOperations(desk), desk))
+  const answer = runWithLocale(actor.languages ?? '', () => run(createOrgOperations(desk), desk))
   await storeOrgChanges(service, t, desk, before)
   for (const { email, id } of before.people)
     if (!desk.org.people.some((person) => person.email === email))
@@ -184,7 +184,7 @@ export async function removeFromAllOrgs(service: Service, t: Db, userId: string)
     else {
       await t.all('UPDATE orgs SET deleted_at = created_at WHERE id = $1', [orgId])
       // Guests may own files in the organisation, which go back to them.
-      await turnOrgFilesIntoDrafts(t, orgId)
+      await returnFilesToOwners(t, orgId)
     }
   }
 }

@@ -64,7 +64,7 @@ export const toSharedFontFaces = (rows: readonly FontRow[]): SharedFontFace[] =>
  * Returns the organisation or team that shares fonts, if the caller may see its fonts, or with "manage" change them.
  * Otherwise throws.
  */
-export async function requireFontOwner(
+export async function requireFontOwnerAccess(
   db: Db,
   caller: Caller,
   { org, team }: { org: string; team?: string | null },
@@ -83,7 +83,7 @@ export async function requireFontOwner(
 const canShareFonts = (team: Team) =>
   isTeamManager(team) || (team.member_role === 'editor' && team.org_role !== 'guest')
 
-export const fontsOfOwner = (db: Db, { orgId, teamId }: FontOwner): Promise<FontRow[]> =>
+export const readFontsOfOwner = (db: Db, { orgId, teamId }: FontOwner): Promise<FontRow[]> =>
   teamId
     ? db.all<FontRow>(`${FONT_QUERY} WHERE f.team_id = $1 ORDER BY f.uploaded_at, f.id`, [teamId])
     : db.all<FontRow>(
@@ -184,13 +184,13 @@ export async function storeFont(
   owner: FontOwner,
   { family, format, styles }: ParsedFont,
   row: Pick<FontRow, 'id' | 'sha1' | 'object' | 'size' | 'file_name' | 'uploaded_at' | 'uploaded_by'>,
-  replace: boolean,
+  replaceExisting: boolean,
 ): Promise<FontRow[]> {
   const keys = new Set(styles.map(({ style }) => normalizeStyleName(style)))
-  const inTheWay = filterByFamily(await fontsOfOwner(t, owner), family).filter((font) =>
+  const inTheWay = filterByFamily(await readFontsOfOwner(t, owner), family).filter((font) =>
     fontStylesOf(font).some(({ style }) => keys.has(normalizeStyleName(style))),
   )
-  if (inTheWay.length > 0 && !replace)
+  if (inTheWay.length > 0 && !replaceExisting)
     throw new Refusal('family_exists', 'A font with this name is there already')
   await deleteFonts(t, inTheWay)
   await t.all(

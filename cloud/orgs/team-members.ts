@@ -1,15 +1,15 @@
 import type { OrgMember } from '../../src/shared/cloud/org-routes.ts'
 import type { FileRow } from '../access/access.ts'
-import { orgLimitsOf } from '../access/org-limits.ts'
+import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import { type Db, firstRow } from '../engines/db.ts'
 import { notFound, Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { isRemovedFromOrg } from './domain-capture.ts'
 import type { Folder } from './folders.ts'
 import type { PendingGuest } from './guest-approval.ts'
-import { addGuest, isAtOrgDomain } from './org-membership.ts'
+import { activateInvitedGuest, isAtOrgDomain } from './org-membership.ts'
 import { type LoggedInActor, type Org, orgSettingsOf, requireOrg } from './orgs.ts'
-import { runOrgRules } from './run-org-rules.ts'
+import { runOrgRulesAndStore } from './run-org-rules.ts'
 import type { Role, Team } from './teams.ts'
 import { groupsWithAccess } from './user-groups.ts'
 
@@ -17,9 +17,14 @@ const MEMBER_TABLES = {
   team: { table: 'team_members', column: 'team_id', admin: 'm.admin' },
   folder: { table: 'folder_members', column: 'folder_id', admin: '0' },
 } as const
-type Kind = keyof typeof MEMBER_TABLES
+type MemberContainer = keyof typeof MEMBER_TABLES
 
-async function readMembers(db: Db, kind: Kind, id: string, team: Team): Promise<OrgMember[]> {
+async function readMembers(
+  db: Db,
+  kind: MemberContainer,
+  teamOrFolderId: string,
+  team: Team,
+): Promise<OrgMember[]> {
   const { table, column, admin } = MEMBER_TABLES[kind]
   const rows = await db.all<{
     email: string
@@ -34,9 +39,9 @@ async function readMembers(db: Db, kind: Kind, id: string, team: Team): Promise<
      FROM ${table} m JOIN org_people p ON p.org_id = $2 AND p.email = m.email
      LEFT JOIN users u ON u.id = p.user_id
      WHERE m.${column} = $1 ORDER BY lower(COALESCE(u.name, m.email)), m.email`,
-    [id, team.org_id],
+    [teamOrFolderId, team.org_id],
   )
-  const groups = (await groupsWithAccess(db, team.org_id, id)).map(({ group, role, admin }) => ({
+  const groups = (await groupsWithAccess(db, team.org_id, teamOrFolderId)).map(({ group, role, admin }) => ({
     principal: `g:${group.id}`,
     person: null,
     email: null,
@@ -71,7 +76,7 @@ async function readMembers(db: Db, kind: Kind, id: string, team: Team): Promise<
 export const teamMembers = (db: Db, team: Team) => readMembers(db, 'team', team.id, team)
 
 /** Returns the members of a folder, followed by those who have access through its parent folders or its team. */
-export async function folderMembers(
+export async function readEffectiveFolderMembers(
   db: Db,
   team: Team,
   folders: Map<string, Folder>,
@@ -126,7 +131,7 @@ export const groupIdOf = (principal: string): string | null =>
   principal.startsWith('g:') ? principal.slice(2) : null
 
 /** Returns a person's email address. `principal` is "u:" with their user ID, or "e:" with the email address itself. */
-export async function emailOf(db: Db, orgId: string, principal: string): Promise<string> {
+export async function requirePrincipalEmail(db: Db, orgId: string, principal: string): Promise<string> {
   const [kind, name] = [principal.slice(0, 2), principal.slice(2)]
   const column = kind === 'u:' ? 'user_id' : kind === 'e:' ? 'email' : null
   const person =
@@ -151,7 +156,7 @@ export type InvitationResult = 'known' | 'new' | PendingGuest
  * Adds an invited person to the organisation, unless they are in it. People at its own domain become members, and
  * others guests. Guests may need an admin's approval. People who were removed from the organisation before always do.
  */
-export async function addInvitedPerson(
+export async function inviteOrRequestApproval(
   service: Service,
   t: Db,
   org: Org,
@@ -160,7 +165,7 @@ export async function addInvitedPerson(
   { role, resource }: Pick<PendingGuest, 'role' | 'resource'>,
 ): Promise<InvitationResult> {
   if (await isInOrg(t, org.id, email)) {
-    await addGuest(t, org.id, email)
+    await activateInvitedGuest(t, org.id, email)
     return 'known'
   }
   if (org.role === 'guest') throw adminsOnlyError()
@@ -168,7 +173,7 @@ export async function addInvitedPerson(
   const { guestMembership } = orgSettingsOf(org)
   if (!isOurs && guestMembership === 'blocked') throw guestsBlockedError()
   const needsWord = (!isOurs && guestMembership === 'approval') || (await isRemovedFromOrg(t, org.id, email))
-  const entry = await runOrgRules(service, t, org, actor, ({ admin, orgs }): InvitationResult => {
+  const entry = await runOrgRulesAndStore(service, t, org, actor, ({ admin, orgs }): InvitationResult => {
     if (needsWord && org.role !== 'admin')
       return orgs.askForGuest(org.id, { email, role, resource }) as PendingGuest
     // People who may edit need a seat that includes editing.
@@ -176,7 +181,7 @@ export async function addInvitedPerson(
     admin.addPeople(org.id, { emails: [email], ...(isOurs ? { role: 'member' } : { role: 'guest', seat }) })
     return 'new'
   })
-  if (entry === 'new') await addGuest(t, org.id, email)
+  if (entry === 'new') await activateInvitedGuest(t, org.id, email)
   return entry
 }
 
@@ -185,13 +190,13 @@ export async function addInvitedPerson(
  * can't wait for an admin. Where guests need approval, it is allowed only if public links are, because these would show
  * the prototype anyway.
  */
-export async function requireInvitable(
+export async function requireInvitationAllowed(
   db: Db,
   file: FileRow,
   inviterId: string,
   email: string,
 ): Promise<void> {
-  const bounds = await orgLimitsOf(db, file, inviterId)
+  const bounds = await orgAccessPolicyFor(db, file, inviterId)
   const orgId = file.org_id ?? ''
   if (!bounds || (await isInOrg(db, orgId, email))) return
   const { role, settings } = bounds
@@ -221,14 +226,14 @@ export async function addFileMembersToOrg(
   service: Service,
   t: Db,
   actor: LoggedInActor,
-  key: string,
+  fileKey: string,
   orgId: string,
 ): Promise<void> {
-  await unshareWithRemovedPeople(t, key, orgId)
+  await unshareWithRemovedPeople(t, fileKey, orgId)
   const outsiders = await t.all<{ email: string; role: Role }>(
     `SELECT lower(m.email) AS email, m.role FROM members m WHERE m.file_key = $1
        AND NOT EXISTS (SELECT 1 FROM org_people p WHERE p.org_id = $2 AND p.email = lower(m.email))`,
-    [key, orgId],
+    [fileKey, orgId],
   )
   if (outsiders.length === 0) return
   const org = await requireOrg(t, actor.caller, orgId, 'member')
@@ -237,22 +242,22 @@ export async function addFileMembersToOrg(
       'guest_blocked',
       'People from outside have this file, and this organization lets none in',
     )
-  await runOrgRules(service, t, org, actor, ({ admin }) => {
+  await runOrgRulesAndStore(service, t, org, actor, ({ admin }) => {
     for (const { email, role } of outsiders)
       admin.addPeople(orgId, { emails: [email], role: 'guest', seat: role === 'editor' ? 'full' : 'view' })
   })
-  for (const { email } of outsiders) await addGuest(t, orgId, email)
+  for (const { email } of outsiders) await activateInvitedGuest(t, orgId, email)
 }
 
-async function unshareWithRemovedPeople(t: Db, key: string, orgId: string): Promise<void> {
+async function unshareWithRemovedPeople(t: Db, fileKey: string, orgId: string): Promise<void> {
   const invited = await t.all<{ email: string }>(
     `SELECT lower(email) AS email FROM members WHERE file_key = $1
      UNION SELECT lower(email) FROM prototype_members WHERE file_key = $1`,
-    [key],
+    [fileKey],
   )
   for (const { email } of invited) {
     if ((await isInOrg(t, orgId, email)) || !(await isRemovedFromOrg(t, orgId, email))) continue
     for (const table of ['members', 'prototype_members'])
-      await t.all(`DELETE FROM ${table} WHERE file_key = $1 AND lower(email) = $2`, [key, email])
+      await t.all(`DELETE FROM ${table} WHERE file_key = $1 AND lower(email) = $2`, [fileKey, email])
   }
 }

@@ -73,10 +73,15 @@ const TEAM_QUERY = `SELECT t.*, o.name AS owner_name, p.user_id, p.email, p.role
  * Returns teams with the role of one user. `condition` is an SQL condition that may use the parameters `$2` and
  * following, with the values in `args`.
  */
-export async function findTeams(db: Db, userId: string, condition: string, args: Value[]): Promise<Team[]> {
-  const teams = await db.all<Team>(`${TEAM_QUERY} WHERE ${condition} ORDER BY lower(t.name), t.id`, [
+export async function findTeams(
+  db: Db,
+  userId: string,
+  sqlCondition: string,
+  sqlArgs: Value[],
+): Promise<Team[]> {
+  const teams = await db.all<Team>(`${TEAM_QUERY} WHERE ${sqlCondition} ORDER BY lower(t.name), t.id`, [
     userId,
-    ...args,
+    ...sqlArgs,
   ])
   return teams.map((team) => ({
     ...team,
@@ -114,12 +119,12 @@ export const canSeeTeam = (team: Team): boolean =>
 export async function requireTeam(
   db: Db,
   { user }: Caller,
-  id: string,
+  teamId: string,
   requiredAccess: 'see' | 'read' | 'edit' | 'manage',
-  isDeleted = false,
+  mustBeDeleted = false,
 ): Promise<Team> {
-  const [team] = await findTeams(db, user.id, 't.id = $2', [id])
-  if (!team || !canSeeTeam(team) || (team.deleted_at !== null) !== isDeleted) throw notFound()
+  const [team] = await findTeams(db, user.id, 't.id = $2', [teamId])
+  if (!team || !canSeeTeam(team) || (team.deleted_at !== null) !== mustBeDeleted) throw notFound()
   if (requiredAccess === 'read' && !hasAccessInTeam(team)) throw forbidden()
   if (requiredAccess === 'edit' && roleInTeam(team) !== 'editor') throw forbidden()
   if (requiredAccess === 'manage' && !isTeamManager(team)) throw forbidden()

@@ -9,7 +9,7 @@ import { findOrgFiles, moveFileTo, requireWritableLocation } from './org-files.t
 import { requireTeam } from './teams.ts'
 
 /** Returns the drafts of people who were removed from the organisation, grouped by their former owners. */
-export async function unassignedDraftsOf(
+export async function listUnassignedDraftsByOwner(
   service: Service,
   caller: Caller,
   orgId: string,

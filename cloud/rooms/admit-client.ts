@@ -1,13 +1,13 @@
 import { COUNTS } from '../../src/shared/cloud/limits.ts'
 import { CLOSE, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
-import { hasNoSnapshot, snapshotSeqOf } from '../files/snapshots.ts'
+import { hasNoSnapshot, latestSnapshotSeqOf } from '../files/snapshots.ts'
 import type { Service } from '../service.ts'
 import { iceServersFor } from './audio-call-servers.ts'
 import { type Hello, PROTOCOL_ERROR_CODE } from './file-sockets.ts'
 import { disconnectOutdatedClient, type MissedChangesSender } from './missed-changes.ts'
 import type { Room } from './room.ts'
 import type { Session } from './room-session.ts'
-import { hasAllChangesSince, storedFrameFingerprint } from './stored-changes.ts'
+import { hasAllChangesSince, readFrameFingerprint } from './stored-changes.ts'
 
 /**
  * Admits a client to a room (a file's live session) and sends it the changes that it has missed. After that, the client
@@ -16,7 +16,7 @@ import { hasAllChangesSince, storedFrameFingerprint } from './stored-changes.ts'
 export async function admitClient(
   service: Service,
   session: Session,
-  replay: MissedChangesSender,
+  missedChangesSender: MissedChangesSender,
   reserveSessionId: () => Promise<number>,
   recheckRights: (sessions: Session[]) => Promise<void>,
 ): Promise<void> {
@@ -29,17 +29,17 @@ export async function admitClient(
     session.say({ t: 'error', code: 'unknown-schema', message: 'The service hasn’t got that schema' })
     return room.end(session, PROTOCOL_ERROR_CODE)
   }
-  closeOlderConnection(room, hello, session)
+  replaceOlderConnection(room, hello, session)
   // Wait until all received changes are stored, including those from an older connection of this client.
   await room.waitUntilStored()
 
   const { since } = hello
-  const last = await storedFrameFingerprint(service, room.key, since)
+  const last = await readFrameFingerprint(service, room.key, since)
   // A client may know a change before this room does, because merging a branch stores its change directly in the
   // database.
   if (!(await hasAllChangesSince(service.db, room.key, since, room.head)))
     return disconnectOutdatedClient(session, since > room.head && !last)
-  const snapshotSeq = await snapshotSeqOf(service.db, room.key)
+  const snapshotSeq = await latestSnapshotSeqOf(service.db, room.key)
   const lacksAll = room.head === 0 && snapshotSeq === 0 && (await hasNoSnapshot(service.db, room.key))
   const id = await reserveSessionId()
   if (session.ended) return
@@ -51,7 +51,7 @@ export async function admitClient(
   }
 
   const { prototypeOnly } = session.judged
-  const peers = prototypeOnly ? [] : [...room.sessions].map(({ peer }) => peer)
+  const peers = prototypeOnly ? [] : [...room.sessions].map(({ peerInfo }) => peerInfo)
   room.seat(session, id)
   session.say({
     t: 'welcome',
@@ -77,7 +77,7 @@ export async function admitClient(
   await recheckRights([session])
 
   session.at = since
-  while (!session.ended && session.at < room.head) await replay.sendPage(session)
+  while (!session.ended && session.at < room.head) await missedChangesSender.sendNextPage(session)
   if (session.ended) return
   // Nothing can be stored between the last change that was sent and this line. So the client gets the next one as soon
   // as it is stored.
@@ -93,7 +93,7 @@ async function isSchemaStored({ db }: Service, schema: string): Promise<boolean>
  * Closes the older connection of the same local copy. Changes that it still sends would arrive after the new connection
  * has learned which changes are stored.
  */
-function closeOlderConnection(room: Room, { copy }: Hello, session: Session) {
+function replaceOlderConnection(room: Room, { copy }: Hello, session: Session) {
   if (!copy) return
   const older = room.copies.get(copy)
   if (older) room.end(older, CLOSE.replaced)

@@ -5,7 +5,7 @@ import { type Db, DbError } from '../engines/db.ts'
 import { recordEdit } from '../files/file-history.ts'
 import type { Service } from '../service.ts'
 import type { PendingChange, Room } from './room.ts'
-import { readRightsCounters, rightsScopesOf } from './room-rights.ts'
+import { readRightsRevisions, rightsScopesOf } from './room-rights.ts'
 import type { Session } from './room-session.ts'
 import { type Frame, frameEncryptionContext } from './stored-changes.ts'
 
@@ -69,7 +69,7 @@ export class ChangeCommitter {
     while (this.#rooms.size > 0) {
       const rooms = this.#selectNextChanges()
       await this.#commitRooms(rooms)
-      for (const room of rooms) room.resolveWaiting()
+      for (const room of rooms) room.resolveStorageWaits()
       if (this.#bytes > MAX_WAITING_BYTES) continue
       for (const { socket } of this.#pausedSessions) socket.resume()
       this.#pausedSessions.clear()
@@ -144,7 +144,7 @@ export class ChangeCommitter {
 
   async #store(t: Db, frames: Map<Room, Frame[]>, touched: Set<Room>): Promise<Map<Room, CommitOutcome>> {
     const writers = [...frames.keys()].flatMap((room) => room.storing.map(({ from }) => from))
-    const revs = await readRightsCounters(t, [
+    const revs = await readRightsRevisions(t, [
       ...new Set(writers.flatMap(({ sitter }) => rightsScopesOf(sitter))),
     ])
     const { keys } = this.service
@@ -252,7 +252,7 @@ export class ChangeCommitter {
     room.storing = []
     for (const writer of writers) {
       if (full && !writer.ended) writer.say({ t: 'error', ...full })
-      room.disconnectWithoutRights(writer, full ? CLOSE.full : CLOSE.moving)
+      room.disconnectUnauthorized(writer, full ? CLOSE.full : CLOSE.moving)
     }
   }
 }

@@ -82,12 +82,12 @@ export class EditorRequests {
    * Returns the response to a request. `fileState` identifies the current state of the file. For an hour, the same
    * request for the same state gets the same response.
    */
-  ask(key: string, job: RestJob, fileState: string): Promise<StoredResponsePart[]> {
-    if (job.kind === 'variables_post') return this.#compute(key, job, 1)
-    const name = JSON.stringify([key, fileState, job])
+  ask(fileKey: string, job: RestJob, fileStateId: string): Promise<StoredResponsePart[]> {
+    if (job.kind === 'variables_post') return this.#compute(fileKey, job, 1)
+    const name = JSON.stringify([fileKey, fileStateId, job])
     const known = this.#answers.get(name)
     if (known) return known
-    const answer = this.#compute(key, job, 2)
+    const answer = this.#compute(fileKey, job, 2)
     this.#answers.set(name, answer)
     const forget = () => this.#answers.get(name) === answer && this.#answers.delete(name)
     answer.then(() => setTimeout(forget, LIFETIMES.render).unref(), forget)
@@ -189,16 +189,16 @@ export class EditorRequests {
     return free
   }
 
-  addUploadedPart(id: string, name: string, received: UploadedPart, release: () => void): void {
-    const given = this.#pendingJobs.get(id)
-    this.#storedParts.set(received.id, release)
+  addUploadedPart(jobId: string, partName: string, received: UploadedPart, releaseSpace: () => void): void {
+    const given = this.#pendingJobs.get(jobId)
+    this.#storedParts.set(received.id, releaseSpace)
     if (!given) {
       this.#deletePart(received)
       throw notFound()
     }
-    const before = given.parts.get(name)
+    const before = given.parts.get(partName)
     if (before) this.#deletePart(before)
-    given.parts.set(name, received)
+    given.parts.set(partName, received)
     given.renew()
     // After this time, neither stored responses nor URLs of images refer to the part any more.
     setTimeout(() => this.#deletePart(received), 2 * LIFETIMES.render).unref()
@@ -215,7 +215,7 @@ export class EditorRequests {
   handleResult(from: EditorConnection, message: JobResultMessage): void {
     const given = this.#pendingJobs.get(message.id)
     if (!given || !isSameClient(given.to, from)) return
-    if (message.t === 'rest-job-failed') return given.fail(toRefusal(String(message.err)))
+    if (message.t === 'rest-job-failed') return given.fail(parseJobError(String(message.err)))
     const parts = (Array.isArray(message.parts) ? message.parts : []).flatMap((part) => {
       const { id, sha1, size } = given.parts.get(part?.name) ?? {}
       if (!id || sha1 !== part.sha1 || size !== part.size) return []
@@ -245,7 +245,7 @@ const isSameClient = (a: EditorConnection, b: EditorConnection) =>
   (a.hello.copy !== undefined && a.hello.copy === b.hello.copy && a.sitter.signInId === b.sitter.signInId)
 
 /** Converts an editor's error message, such as "404 Version not found", to an error response. */
-function toRefusal(err: string): Refusal {
+function parseJobError(err: string): Refusal {
   const [, status = '', sentence = err] = /^(\d{3}) (.*)$/s.exec(err.slice(0, 1000)) ?? []
   const code = ({ 400: 'invalid', 403: 'forbidden', 404: 'not_found' } as const)[status] ?? 'busy'
   return new Refusal(code, sentence)

@@ -10,7 +10,7 @@ import {
   ROOM_TIMES,
   type ToRoom,
 } from '../../src/shared/cloud/room.ts'
-import type { RequestForwarding } from '../http/request-forwarding.ts'
+import type { RequestForwarder } from '../http/request-forwarding.ts'
 
 export type Hello = Extract<ToRoom, { t: 'hello' }>
 
@@ -35,7 +35,7 @@ export interface PendingConnection {
  */
 export function acceptFileSockets(
   server: Server,
-  passing: RequestForwarding,
+  forwarding: RequestForwarder,
   clientIpOf: (request: IncomingMessage) => string,
   onConnection: (visit: PendingConnection) => void,
 ): WebSocketServer {
@@ -66,7 +66,7 @@ export function acceptFileSockets(
           }),
         ),
       )
-    passing
+    forwarding
       .forwardWebSocket(request, socket, head, key, clientIpOf(request))
       .then((isPassed) => isPassed || open())
       .catch(() => socket.destroy())

@@ -20,8 +20,8 @@ test('disconnects a client if changes that it needs were deleted while it waited
       drained: async () => {},
       sendFrame: ({ seq }: { seq: number }) => void sent.push(seq),
     }) as unknown as Session
-  await replay.sendPage(session(4))
+  await replay.sendNextPage(session(4))
   expect([sent, ends]).toEqual([[5, 6], []])
-  await replay.sendPage(session(3))
+  await replay.sendNextPage(session(3))
   expect([sent, ends]).toEqual([[5, 6], [CLOSE.tooOld]])
 })

@@ -18,9 +18,9 @@ const CHECK_INTERVAL_MS = 50
  * Disconnects a client whose local copy can't be updated with the stored changes. The client then loads the file again.
  * `isPast` means that the copy contains changes that the service never had or has lost.
  */
-export function disconnectOutdatedClient(session: Session, isPast = false): void {
+export function disconnectOutdatedClient(session: Session, hasUnknownChanges = false): void {
   session.say(
-    isPast
+    hasUnknownChanges
       ? { t: 'error', code: 'parted', message: 'This copy has changes that the file lacks' }
       : { t: 'error', code: 'too-old', message: 'The file’s history doesn’t reach back to this copy' },
   )
@@ -37,7 +37,7 @@ export class MissedChangesSender {
 
   constructor(readonly service: Pick<Service, 'db' | 'keys'>) {}
 
-  async sendPage(session: Session): Promise<void> {
+  async sendNextPage(session: Session): Promise<void> {
     while (!session.ended && !this.#canSendPage(session))
       await new Promise((done) => setTimeout(done, CHECK_INTERVAL_MS))
     if (session.ended) return

@@ -27,14 +27,14 @@ export class Presence {
     for (const other of this.room.sessions)
       if (other.id === observed && other.cursorHidden) this.#show(other, 'observed')
     if (!session.cursorHidden) this.#send(session)
-    if (hasFileOpen && !session.hasFileOpen) this.room.updateWaitingClients(session)
+    if (hasFileOpen && !session.hasFileOpen) this.room.promoteWaitingClients(session)
   }
 
   removeUser(session: Session): void {
     this.#changed.delete(session)
   }
 
-  assignFreeCursor(): void {
+  showNextHiddenCursor(): void {
     const looking = [...this.room.sessions].filter(({ hasFileOpen }) => hasFileOpen)
     if (looking.filter((session) => !session.cursorHidden).length >= COUNTS.cursors) return
     const next = looking.find((session) => session.cursorHidden)

@@ -1,6 +1,6 @@
 import type { RoomLabel, RoomPolicy, RoomRole } from '../../src/shared/cloud/room.ts'
 import { accessOf } from '../access/access.ts'
-import { orgLimitsOf } from '../access/org-limits.ts'
+import { orgAccessPolicyFor } from '../access/org-limits.ts'
 import type { RightsScope } from '../access/rights-changes.ts'
 import { authenticate } from '../accounts/sessions.ts'
 import { type Db, placeholders } from '../engines/db.ts'
@@ -49,20 +49,20 @@ export const rightsScopesOf = ({ key, peopleKey, userId }: RoomUser): RightsScop
 ]
 
 /** Determines what a user may do with an open file at this moment. Throws if they no longer have access. */
-export async function readRoomRights(service: Service, sitter: RoomUser): Promise<RoomRights> {
+export async function readRoomRights(service: Service, roomUser: RoomUser): Promise<RoomRights> {
   const at = performance.now()
   // Read the counters first. If rights change during this check, the next commit notices it.
-  const revs = await readRightsCounters(service.db, rightsScopesOf(sitter))
-  const { user, guest, session } = await authenticate(service, sitter.token, sitter.ip)
+  const revs = await readRightsRevisions(service.db, rightsScopesOf(roomUser))
+  const { user, guest, session } = await authenticate(service, roomUser.token, roomUser.ip)
   const { file, rights, locked, mainTrashedAt } = await accessOf(
     service,
-    { id: user.id, guest, ip: sitter.ip },
-    sitter.key,
-    sitter.pass,
+    { id: user.id, guest, ip: roomUser.ip },
+    roomUser.key,
+    roomUser.pass,
   )
   if (locked) throw new Refusal('forbidden', 'This file is password protected')
   const link = rights.via.includes('link') ? file.link_expires_at : null
-  const bounds = await orgLimitsOf(service.db, file, user.id)
+  const bounds = await orgAccessPolicyFor(service.db, file, user.id)
   const { cursorChat, audio } = bounds?.settings ?? {}
   return {
     role: rights.role,
@@ -88,7 +88,7 @@ export async function readRoomRights(service: Service, sitter: RoomUser): Promis
  */
 const MAX_SCOPES_IN_QUERY = 512
 
-export async function readRightsCounters(
+export async function readRightsRevisions(
   db: Db,
   scopes: readonly RightsScope[],
 ): Promise<Map<RightsScope, number>> {

@@ -96,7 +96,7 @@ export class Session {
     return this.presence != null
   }
 
-  get peer(): RoomPeer {
+  get peerInfo(): RoomPeer {
     return {
       sessionID: this.id,
       client: this.hello.client,
@@ -136,10 +136,10 @@ export class Session {
     return new Promise((done) => this.socket.ping(undefined, undefined, () => done()))
   }
 
-  end(code: number): void {
+  end(closeCode: number): void {
     this.ended = true
     this.live = false
-    this.socket.close(code)
+    this.socket.close(closeCode)
   }
 
   /** Counts what the client sends. If it is too much, stops reading for a while. */

@@ -111,11 +111,11 @@ export class Room {
   waitUntilStored(): Promise<void> {
     return new Promise((done) => {
       this.#settling.push({ upTo: this.#read, done })
-      this.resolveWaiting()
+      this.resolveStorageWaits()
     })
   }
 
-  resolveWaiting(): void {
+  resolveStorageWaits(): void {
     const first = this.#firstUnsettled
     const done = this.#settling.filter(({ upTo }) => upTo < first)
     this.#settling = this.#settling.filter(({ upTo }) => upTo >= first)
@@ -143,15 +143,15 @@ export class Room {
    * Admits a client. It gets a number and a colour, and the limits that apply if the file is full. The others are
    * notified.
    */
-  seat(session: Session, id: number): void {
+  seat(session: Session, sessionId: number): void {
     const others = [...this.sessions]
     const uses = (color: string) => others.filter((other) => other.color === color).length
     const least = Math.min(...USER_COLORS.map(uses))
-    session.id = id
+    session.id = sessionId
     session.joinedAt = performance.now()
     session.color = USER_COLORS.find((color) => uses(color) === least) ?? USER_COLORS[0]
     Object.assign(session, this.#limitsFor(session))
-    this.broadcast({ t: 'peer-joined', peer: session.peer })
+    this.broadcast({ t: 'peer-joined', peer: session.peerInfo })
     this.sessions.add(session)
   }
 
@@ -176,18 +176,18 @@ export class Room {
     return limited === session.limited && cursorHidden === session.cursorHidden
   }
 
-  removeClient(session: Session): void {
+  removeSession(session: Session): void {
     const { copy } = session.hello
     if (copy && this.copies.get(copy) === session) this.copies.delete(copy)
     if (!this.sessions.delete(session)) return
     this.broadcast({ t: 'peer-left', sessionID: session.id })
     this.presence.removeUser(session)
-    this.updateWaitingClients(session)
+    this.promoteWaitingClients(session)
   }
 
   /** Lets a waiting user edit or show their cursor, after another user has closed the file. */
-  updateWaitingClients({ role }: Session): void {
-    this.presence.assignFreeCursor()
+  promoteWaitingClients({ role }: Session): void {
+    this.presence.showNextHiddenCursor()
     if (role === 'viewer') return
     // Sets keep the order in which clients were added. The one that has waited longest connects again, and may then
     // edit.
@@ -195,16 +195,16 @@ export class Room {
     if (next && !this.#limitsFor(next).limited) this.end(next, CLOSE.moving)
   }
 
-  end(session: Session, code: number): void {
-    session.end(code)
-    this.removeClient(session)
+  end(session: Session, closeCode: number): void {
+    session.end(closeCode)
+    this.removeSession(session)
   }
 
   /** Disconnects a client that may no longer write. Its changes that aren't stored yet are discarded. */
-  disconnectWithoutRights(session: Session, code: number): void {
+  disconnectUnauthorized(session: Session, closeCode: number): void {
     session.refused = true
     this.waiting = this.waiting.filter(({ from }) => from !== session)
-    this.end(session, code)
-    this.resolveWaiting()
+    this.end(session, closeCode)
+    this.resolveStorageWaits()
   }
 }

@@ -16,7 +16,7 @@ import { startService } from '../start.ts'
 import { findDifferences, sleep, waitUntilSynchronised } from '../testing/killed-service.ts'
 import { createTestOrganisation } from '../testing/organisation.ts'
 import { type Person, startTestCloud, type TestCloud } from '../testing/service.ts'
-import { createClientDisk, SimulatedClient } from '../testing/simulated-client.ts'
+import { createStoredClientState, SimulatedClient } from '../testing/simulated-client.ts'
 
 let cloud: TestCloud
 const links: SimulatedClient[] = []
@@ -44,7 +44,7 @@ async function createFileWithContent(columns?: Record<string, string | number | 
   return key
 }
 
-function open(key: string, who: Person, disk = createClientDisk(newDocumentMessage()), more = '') {
+function open(key: string, who: Person, disk = createStoredClientState(newDocumentMessage()), more = '') {
   const link = new SimulatedClient(disk, () => address(key, who, more))
   links.push(link)
   return { disk, link }
@@ -139,7 +139,7 @@ it('never stores a change twice, even if it is being stored or arrives late', as
   const fast = delayTransactions(200)
   ada.link.edit(rename('once'))
   await sleep(50)
-  ada.link.cut()
+  ada.link.dropConnection()
   // Wait until the change could have been stored a second time, which must not happen.
   await sleep(600)
   fast()

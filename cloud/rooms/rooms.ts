@@ -7,7 +7,7 @@ import { onRoomNotice } from '../access/room-notices.ts'
 import { authenticate } from '../accounts/sessions.ts'
 import { DbError, firstRow } from '../engines/db.ts'
 import { clientIpOf } from '../http/client-ip.ts'
-import { createMinuteLimits } from '../http/rate-limits.ts'
+import { createMinuteRateLimiter } from '../http/rate-limits.ts'
 import { Refusal } from '../refusal.ts'
 import type { Service } from '../service.ts'
 import { admitClient } from './admit-client.ts'
@@ -51,12 +51,12 @@ const CLOSE_TIMEOUT_MS = 1000
  * Accepts connections to files, and stores and distributes what users change. A room is the live session of a file, and
  * belongs to one process.
  */
-export function startRooms(service: Service, server: Server): { stop(): Promise<void> } {
+export function startRoomServer(service: Service, server: Server): { stop(): Promise<void> } {
   const { db, nodes } = service
   const open = new Map<string, Room>()
   const opening = new Map<string, Promise<Room | null>>()
   const sockets = new Map<string, number>()
-  const perMinute = createMinuteLimits()
+  const perMinute = createMinuteRateLimiter()
   const replay = new MissedChangesSender(service)
   let closing = false
 
@@ -112,7 +112,7 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
     socket.once('close', () => {
       session.ended = true
       session.live = false
-      room.removeClient(session)
+      room.removeSession(session)
       service.jobs.left(session)
     })
     if (socket.readyState !== socket.OPEN) session.ended = true
@@ -123,7 +123,7 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
     try {
       await admitClient(service, session, replay, () => reserveSessionId(room), recheckRights)
     } catch (error) {
-      room.disconnectWithoutRights(session, sendDisconnectReason(socket, error))
+      room.disconnectUnauthorized(session, sendDisconnectReason(socket, error))
     } finally {
       room.joiningCount--
     }
@@ -138,7 +138,7 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
       if (!change) {
         disconnectInvalidClient(session.socket)
         room.end(session, PROTOCOL_ERROR_CODE)
-      } else if (session.role === 'viewer') room.disconnectWithoutRights(session, CLOSE.access)
+      } else if (session.role === 'viewer') room.disconnectUnauthorized(session, CLOSE.access)
       // Copy the change, because the buffer in which it arrived may be much larger.
       else committer.take(session, change.batch, new Uint8Array(change.message))
     } else if (!room.sessions.has(session) || session.judged.prototypeOnly) return
@@ -273,13 +273,13 @@ export function startRooms(service: Service, server: Server): { stop(): Promise<
           const { role, prototypeOnly, canExport, policy, label } = session.judged
           const isSame =
             judged.role === role && judged.prototypeOnly === prototypeOnly && judged.canExport === canExport
-          if (!isSame) return session.room.disconnectWithoutRights(session, CLOSE.access)
+          if (!isSame) return session.room.disconnectUnauthorized(session, CLOSE.access)
           session.judged = judged
           if (judged.policy?.cursorChat !== policy?.cursorChat || judged.policy?.audio !== policy?.audio)
             session.say({ t: 'policy', policy: judged.policy ?? { cursorChat: true, audio: true } })
           if (!isDeepStrictEqual(judged.label, label)) session.say({ t: 'label', label: judged.label })
         } catch (error) {
-          session.room.disconnectWithoutRights(session, sendDisconnectReason(session.socket, error))
+          session.room.disconnectUnauthorized(session, sendDisconnectReason(session.socket, error))
         }
       }),
     )

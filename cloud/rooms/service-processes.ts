@@ -15,7 +15,7 @@ const CHECK_INTERVAL_MS = 500
  * The processes of the service that share a database. Each room (a file's live session) belongs to one of them at a
  * time.
  */
-export interface ServiceProcesses {
+export interface ProcessRegistry {
   /** ID of this process, by which rooms name their owner */
   readonly id: string
   /** Whether no other process uses the database */
@@ -39,7 +39,7 @@ export interface ServiceProcesses {
 }
 
 /** Creates the `ServiceProcesses` object of a service that consists of a single process. */
-export const createSingleProcess = (): ServiceProcesses => ({
+export const createSingleProcessRegistry = (): ProcessRegistry => ({
   id: randomCharacters(12),
   isAlone: true,
   runsBackgroundJobs: () => true,
@@ -64,9 +64,9 @@ interface NodeRow {
 export async function registerProcess(
   db: Db,
   address: string | null,
-  keyName: string,
-  say: (line: string) => void,
-): Promise<ServiceProcesses> {
+  masterKeyName: string,
+  printLine: (line: string) => void,
+): Promise<ProcessRegistry> {
   const id = randomCharacters(12)
   const woken: (() => void)[] = []
   const looks: (() => void)[] = []
@@ -85,7 +85,7 @@ export async function registerProcess(
       id,
       address ?? '',
       clock() + DEAD_AFTER_MS,
-      keyName,
+      masterKeyName,
     ])
 
   const end = Date.now() + MAX_START_WAIT_MS
@@ -103,7 +103,7 @@ export async function registerProcess(
   // Processes with different keys reject each other's signatures. Half of all logins would fail, for no visible reason.
   const strange = await db.all("SELECT id FROM nodes WHERE alive_until > $1 AND key_name NOT IN ('', $2)", [
     clock(),
-    keyName,
+    masterKeyName,
   ])
   if (strange.length > 0)
     throw new SettingError(
@@ -140,7 +140,7 @@ export async function registerProcess(
   const renewal = setInterval(async () => {
     if (renewing) return
     renewing = true
-    await renew().catch((error) => say(`The database doesn’t answer: ${(error as Error).message}`))
+    await renew().catch((error) => printLine(`The database doesn’t answer: ${(error as Error).message}`))
     renewing = false
   }, REPORT_INTERVAL_MS)
   const looking = setInterval(() => {

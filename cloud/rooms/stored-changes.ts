@@ -1,5 +1,5 @@
 import { encodeServerChange, type FromRoom, frameFingerprint } from '../../src/shared/cloud/room.ts'
-import type { DataKeys } from '../engines/data-keys.ts'
+import type { DataKeyStore } from '../engines/data-keys.ts'
 import type { Db } from '../engines/db.ts'
 
 /** A change of a file as it is stored and sent. Large changes are split into several frames. */
@@ -17,16 +17,16 @@ export interface Frame {
  * one change.
  */
 export async function readStoredFrames(
-  { db, keys }: { db: Db; keys: DataKeys },
-  room: string,
-  after: number,
-  to: number,
+  { db, keys }: { db: Db; keys: DataKeyStore },
+  roomKey: string,
+  afterSeq: number,
+  lastSeq: number,
   maxBytes: number,
 ): Promise<Frame[]> {
   const sizes = await db.all<{ seq: number; size: number }>(
     `SELECT seq, length(bytes) AS size FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3
      ORDER BY seq LIMIT 5000`,
-    [room, after, to],
+    [roomKey, afterSeq, lastSeq],
   )
   if (sizes.length === 0) return []
   let sum = 0
@@ -39,11 +39,11 @@ export async function readStoredFrames(
   const frames = await db.all<Frame & { key_name: string | null }>(
     `SELECT seq, session, batch, schema_sha1, bytes, key_name FROM frames
      WHERE room = $1 AND seq > $2 AND seq <= $3 ORDER BY seq`,
-    [room, after, last],
+    [roomKey, afterSeq, last],
   )
   for (const frame of frames)
     if (frame.key_name)
-      frame.bytes = await keys.open(frame.key_name, frameEncryptionContext(room, frame.seq), frame.bytes)
+      frame.bytes = await keys.open(frame.key_name, frameEncryptionContext(roomKey, frame.seq), frame.bytes)
   return frames
 }
 
@@ -62,28 +62,28 @@ export const frameEncryptionContext = (room: string, seq: number): string => `${
 /** Whether all changes after number `after` are still stored, up to the last one (`lastSeq`). */
 export async function hasAllChangesSince(
   db: Db,
-  room: string,
-  after: number,
+  roomKey: string,
+  afterSeq: number,
   lastSeq: number,
 ): Promise<boolean> {
-  if (after > lastSeq) return false
+  if (afterSeq > lastSeq) return false
   const [{ n }] = await db.all<{ n: number }>(
     'SELECT COUNT(*) AS n FROM frames WHERE room = $1 AND seq > $2 AND seq <= $3',
-    [room, after, lastSeq],
+    [roomKey, afterSeq, lastSeq],
   )
-  return n === lastSeq - after
+  return n === lastSeq - afterSeq
 }
 
 /**
  * Returns a fingerprint of a stored change, by which clients see whether their copy contains the same one. Returns
  * undefined if the change isn't stored any more.
  */
-export async function storedFrameFingerprint(
+export async function readFrameFingerprint(
   service: Parameters<typeof readStoredFrames>[0],
-  room: string,
+  roomKey: string,
   seq: number,
 ) {
-  const [frame] = await readStoredFrames(service, room, seq - 1, seq, 0)
+  const [frame] = await readStoredFrames(service, roomKey, seq - 1, seq, 0)
   return frame && frameFingerprint({ sessionID: frame.session, batch: frame.batch, message: frame.bytes })
 }
 

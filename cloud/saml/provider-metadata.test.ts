@@ -3,7 +3,7 @@ import type { IdpInput } from '../../src/shared/cloud/orgs/identity-records.ts'
 import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { Service } from '../service.ts'
 import { EXAMPLE_IDP } from '../testing/example-provider.ts'
-import { loadConnection } from './provider-metadata.ts'
+import { loadConnectionExtension } from './provider-metadata.ts'
 
 const key = (use = 'signing', certificate: string = EXAMPLE_IDP.certificate) =>
   `<KeyDescriptor use="${use}"><d:KeyInfo><d:X509Data><d:X509Certificate>
@@ -17,7 +17,10 @@ const metadata = (inside: string, name = 'entityID="https://idp.test/"') =>
 
 async function read(input: Partial<IdpInput>) {
   const desk = {} as OrgContext
-  const add = await loadConnection({ settings: { local: false } } as Service, { provider: 'other', ...input })
+  const add = await loadConnectionExtension({ settings: { local: false } } as Service, {
+    provider: 'other',
+    ...input,
+  })
   add(desk)
   return desk.connection
 }

@@ -24,7 +24,7 @@ const withConnection =
  * Reads the connection data of an identity provider that an admin sets up, and returns a function that passes them to
  * the organisation's rules. If the admin only renames the provider, there is nothing to read.
  */
-export const loadConnection = async (
+export const loadConnectionExtension = async (
   service: Service,
   input: Partial<IdpInput>,
 ): Promise<ContextExtension> =>
@@ -34,12 +34,12 @@ export const loadConnection = async (
  * Loads the metadata of an organisation's identity provider again from its URL, for example because it has a new
  * certificate. Without `tenantId`, this is the organisation's first provider.
  */
-export async function reloadConnection(
+export async function reloadConnectionExtension(
   service: Service,
-  org: string,
+  orgId: string,
   tenantId?: string,
 ): Promise<ContextExtension> {
-  const idps = await readIdentityProviders(service.db, org)
+  const idps = await readIdentityProviders(service.db, orgId)
   const idp = tenantId === undefined ? idps[0] : idps.find((each) => each.tenantId === tenantId)
   if (!idp?.metadataUrl) return () => {}
   const connection = await readConnection(service, { metadataUrl: idp.metadataUrl })

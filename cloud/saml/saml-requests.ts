@@ -53,7 +53,7 @@ const createSamlClient = (service: Service, idp: IdpConfig, requestId: string) =
   })
 
 /** Returns the SAML metadata of this service (XML), which an admin enters at the identity provider. */
-export const serviceMetadataXml = (service: Service, idp: IdpConfig): string =>
+export const createServiceProviderMetadata = (service: Service, idp: IdpConfig): string =>
   createSamlClient(service, idp, `${REQUEST_ID_PREFIX}${idp.tenantId}`).generateServiceProviderMetadata(
     null,
     null,
@@ -73,9 +73,9 @@ export async function createLoginUrl(service: Service, idp: IdpConfig, purpose: 
  * Returns the ID of the request that a SAML response belongs to, or "" if it names none. The response isn't verified
  * yet.
  */
-export function requestIdOf(response: string): string {
+export function extractRequestId(encodedResponse: string): string {
   // Anybody can send a response. So only its request ID is extracted here, and the XML is parsed if that ID is known.
-  const xml = Buffer.from(response, 'base64').toString()
+  const xml = Buffer.from(encodedResponse, 'base64').toString()
   return /<(?:\w+:)?Response\s[^<>]*?\bInResponseTo="([^"<>]*)"/.exec(xml)?.[1] ?? ''
 }
 
@@ -112,7 +112,7 @@ export async function verifySamlResponse(
   })
   if (!profile?.getAssertion) throw new Error('The answer says nothing of anybody')
   const { Assertion: assertion } = profile.getAssertion() as unknown as Parsed
-  const until = requireValidAssertion(assertion, {
+  const until = validateAndReadSessionEnd(assertion, {
     now: service.now(),
     question: requestId,
     address: idp.spAcsUrl,
@@ -144,7 +144,7 @@ interface TimedElement {
  * Checks that an assertion is currently valid and meant for this service and request. Returns when the identity
  * provider ends the user's session, or null if it sets no end.
  */
-function requireValidAssertion(
+function validateAndReadSessionEnd(
   { Conditions, Subject, AuthnStatement }: Parsed['Assertion'],
   { now, question, address }: { now: number; question: string; address: string },
 ): number | null {

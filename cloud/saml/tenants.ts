@@ -2,7 +2,7 @@ import { emailDomain } from '../../src/shared/cloud/governance.ts'
 import type { IdpConfig } from '../../src/shared/cloud/orgs/identity-records.ts'
 import { identityProvidersOf } from '../../src/shared/cloud/orgs/idp.ts'
 import type { Db } from '../engines/db.ts'
-import { findOrgByName } from '../orgs/domains.ts'
+import { findOrgByDomainOrTenant } from '../orgs/domains.ts'
 import { readStatePart } from '../orgs/org-state.ts'
 import { type Org, orgSettingsOf, readOrgAsAdmin } from '../orgs/orgs.ts'
 import type { Service } from '../service.ts'
@@ -33,7 +33,10 @@ export const readIdentityProviders = async (db: Db, orgId: string): Promise<IdpC
 async function readTenant(
   db: Db,
   orgId: string | null,
-  choose: (idps: IdpConfig[], ofDomain: (domain: string) => IdpConfig | undefined) => IdpConfig | undefined,
+  chooseProvider: (
+    idps: IdpConfig[],
+    ofDomain: (domain: string) => IdpConfig | undefined,
+  ) => IdpConfig | undefined,
 ): Promise<Tenant | null> {
   const org = orgId && (await readOrgAsAdmin(db, orgId))
   if (!org) return null
@@ -42,7 +45,7 @@ async function readTenant(
   const idps = identityProvidersOf({ identity, governance })
   const ofDomain = (domain: string) =>
     idps.find(({ tenantId }) => tenantId === governance.domainIdp[domain]) ?? idps[0]
-  const idp = choose(idps, ofDomain)
+  const idp = chooseProvider(idps, ofDomain)
   if (!idp) return null
   return {
     org,
@@ -53,7 +56,7 @@ async function readTenant(
 }
 
 export const findTenant = async (db: Db, tenantId: string): Promise<Tenant | null> =>
-  readTenant(db, await findOrgByName(db, 'tenant', tenantId), (idps) =>
+  readTenant(db, await findOrgByDomainOrTenant(db, 'tenant', tenantId), (idps) =>
     idps.find((idp) => idp.tenantId === tenantId),
   )
 
@@ -61,10 +64,10 @@ export const findTenant = async (db: Db, tenantId: string): Promise<Tenant | nul
  * Returns the identity provider through which a user with this email address can log in. It is the provider set for
  * their domain, or the first one of the organisation that owns the domain.
  */
-export async function tenantForEmail(db: Db, email: string): Promise<Tenant | null> {
+export async function findTenantForEmail(db: Db, email: string): Promise<Tenant | null> {
   const domain = emailDomain(email)
   return domain
-    ? readTenant(db, await findOrgByName(db, 'domain', domain), (_, ofDomain) => ofDomain(domain))
+    ? readTenant(db, await findOrgByDomainOrTenant(db, 'domain', domain), (_, ofDomain) => ofDomain(domain))
     : null
 }
 
@@ -72,8 +75,8 @@ export async function tenantForEmail(db: Db, email: string): Promise<Tenant | nu
  * Returns the identity provider through which a user with this email address must log in, or null if none is required.
  * A provider is only required if a login through it has worked before.
  */
-export async function requiredTenantForEmail(db: Db, email: string): Promise<Tenant | null> {
-  const tenant = await tenantForEmail(db, email)
+export async function findRequiredSsoTenant(db: Db, email: string): Promise<Tenant | null> {
+  const tenant = await findTenantForEmail(db, email)
   return tenant && orgSettingsOf(tenant.org).authMethod === 'saml' && tenant.idp.testedAt !== null
     ? tenant
     : null
@@ -99,7 +102,7 @@ export async function requiredSignInMethod(
   if (orgs.length === 0) return null
   // The organisation that owns the user's email domain decides, so that two organisations can't require different
   // methods.
-  const required = await requiredTenantForEmail(db, email)
+  const required = await findRequiredSsoTenant(db, email)
   const owner = required && orgs.find((org) => org.id === required.org.id)
   if (owner)
     return owner.role === 'admin' || owner.operator === 1

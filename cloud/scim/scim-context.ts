@@ -3,11 +3,11 @@ import type { OrganisationRules } from '../../src/shared/cloud/orgs/index.ts'
 import type { OrgContext } from '../../src/shared/cloud/orgs/org-context.ts'
 import { createProvisioningOperations } from '../../src/shared/cloud/orgs/provisioning.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { writeInLanguage } from '../language.ts'
+import { runWithLocale } from '../language.ts'
 import { storeLogEvents } from '../orgs/activity-log.ts'
 import { createOrgContext, readStatePart, storeChangedPeople, storeStatePart } from '../orgs/org-state.ts'
 import type { Org } from '../orgs/orgs.ts'
-import { peopleOfOrg, removePersonFromOrg, runOrgRules } from '../orgs/run-org-rules.ts'
+import { readOrgPeople, removePersonFromOrg, runOrgRulesAndStore } from '../orgs/run-org-rules.ts'
 import { removeFromGroups } from '../orgs/user-groups.ts'
 import { findTenant } from '../saml/tenants.ts'
 import { randomCharacters } from '../secrets.ts'
@@ -50,24 +50,24 @@ const NO_USER = { id: '', email: '', name: '', picture: '' }
 export const runRulesForProvider = <T>(
   { service, t, org, from }: ScimContext,
   run: (rules: OrganisationRules, desk: OrgContext) => T,
-): Promise<T> => runOrgRules(service, t, org, { ...from, caller: { user: NO_USER } }, run)
+): Promise<T> => runOrgRulesAndStore(service, t, org, { ...from, caller: { user: NO_USER } }, run)
 
 /**
  * Like `runRulesForProvider`, but loads only the person with this email address. Identity providers send a separate
  * request for each of thousands of people, so loading the whole organisation each time would be slow. Set `mayLeave` if
  * `run` may remove the person.
  */
-export async function runRulesForPerson<T>(
+export async function runPersonRulesAndStore<T>(
   { service, t, org, from }: ScimContext,
   email: string,
   run: (rules: ReturnType<typeof createProvisioningOperations>) => T,
-  mayLeave = false,
+  mayBeRemoved = false,
 ): Promise<T> {
-  const [person] = await peopleOfOrg(t, org.id, email)
+  const [person] = await readOrgPeople(t, org.id, email)
   // The admin who joined first takes over what a removed person leaves behind. Loading them also shows the rules that
   // the organisation still has an admin.
   const heir =
-    mayLeave &&
+    mayBeRemoved &&
     (await firstRow(
       t.all<{ email: string; user_id: string }>(
         `SELECT email, user_id FROM org_people
@@ -75,7 +75,7 @@ export async function runRulesForPerson<T>(
         [org.id, email],
       ),
     ))
-  const others = heir ? await peopleOfOrg(t, org.id, heir.email) : []
+  const others = heir ? await readOrgPeople(t, org.id, heir.email) : []
   const by = { ...from, caller: { user: NO_USER } }
   const desk = createOrgContext(service, org, by, {
     people: person ? [person, ...others] : [],
@@ -83,7 +83,7 @@ export async function runRulesForPerson<T>(
     identity: await readStatePart(t, org.id, 'identity'),
   })
   const before = structuredClone(desk.org)
-  const answer = writeInLanguage('', () => run(createProvisioningOperations(desk)))
+  const answer = runWithLocale('', () => run(createProvisioningOperations(desk)))
   if (desk.org.counter !== before.counter) await storeStatePart(t, org.id, 'counter', desk.org.counter)
   if (desk.org.identity.removed?.length !== before.identity.removed?.length)
     await storeStatePart(t, org.id, 'identity', desk.org.identity)
@@ -160,9 +160,9 @@ export async function createManagedEmailCheck({
   }
 }
 
-export const scimMetaOf = (base: string, type: 'User' | 'Group', link: ScimLink) => ({
+export const scimMetaOf = (baseUrl: string, type: 'User' | 'Group', link: ScimLink) => ({
   resourceType: type,
-  location: `${base}/${type}s/${link.id}`,
+  location: `${baseUrl}/${type}s/${link.id}`,
   created: new Date(link.created_at).toISOString(),
   lastModified: new Date(link.updated_at).toISOString(),
 })

@@ -26,12 +26,12 @@ const hasSameName = (name: string) => (one: { name: string }) => one.name.toLowe
  * or user group with the same name that isn't in `usedTargets`. If there is none, a user group is created.
  */
 function findOrCreateGroupTarget(
-  desk: OrgContext,
+  context: OrgContext,
   rules: OrganisationRules,
   name: string,
   usedTargets: ReadonlySet<string>,
 ): string {
-  const { workspaces, billingGroups, groups } = desk.org
+  const { workspaces, billingGroups, groups } = context.org
   const lists: [GroupTargetKind, { id: string; name: string }[]][] = [
     ['workspace', workspaces],
     ['billing', billingGroups],
@@ -40,34 +40,34 @@ function findOrCreateGroupTarget(
   for (const [kind, list] of lists)
     for (const { id } of list.filter(hasSameName(name)))
       if (!usedTargets.has(`${kind}:${id}`)) return `${kind}:${id}`
-  const group = rules.orgs.createGroup(desk.org.id, { name })
+  const group = rules.orgs.createGroup(context.org.id, { name })
   group.external = true
   return `group:${group.id}`
 }
 
 const parseGroupTarget = (target: string) => target.split(':') as [GroupTargetKind, string]
 
-function createMemberCheck(desk: OrgContext, target: string): (person: OrgPerson) => boolean {
+function createMemberCheck(context: OrgContext, target: string): (person: OrgPerson) => boolean {
   const [kind, id] = parseGroupTarget(target)
   if (kind === 'workspace') return ({ workspaceId }) => workspaceId === id
   if (kind === 'billing') return ({ billingGroupId }) => billingGroupId === id
-  const group = desk.org.groups.find((one) => one.id === id)
+  const group = context.org.groups.find((one) => one.id === id)
   const members = new Set(group?.members.map((member) => member.id))
   return (person) => members.has(person.id)
 }
 
 function changeGroupMembers(
   rules: OrganisationRules,
-  org: string,
+  orgId: string,
   target: string,
-  add: string[],
-  remove: string[],
+  addedUserIds: string[],
+  removedUserIds: string[],
 ) {
   const [kind, id] = parseGroupTarget(target)
-  if (kind === 'group') return rules.orgs.setGroupMembers(id, { add, remove })
+  if (kind === 'group') return rules.orgs.setGroupMembers(id, { add: addedUserIds, remove: removedUserIds })
   const place = kind === 'workspace' ? 'workspaceId' : 'billingGroupId'
-  if (add.length > 0) rules.admin.updatePeople(org, { userIds: add, [place]: id })
-  if (remove.length > 0) rules.admin.updatePeople(org, { userIds: remove, [place]: null })
+  if (addedUserIds.length > 0) rules.admin.updatePeople(orgId, { userIds: addedUserIds, [place]: id })
+  if (removedUserIds.length > 0) rules.admin.updatePeople(orgId, { userIds: removedUserIds, [place]: null })
 }
 
 const toScimGroup = ({ base }: ScimContext, link: ScimLink, members: readonly ScimLink[]): ScimFields => ({
@@ -87,19 +87,19 @@ const linkedMembersOf = (desk: OrgContext, target: string, people: readonly Scim
   return people.filter((link) => members.has(link.target))
 }
 
-export async function listScimGroups(work: ScimContext): Promise<ScimFields[]> {
-  const links = await findLinks(work, 'group')
-  const people = await findLinks(work, 'user')
-  return runRulesForProvider(work, (_, desk) =>
-    links.map((link) => toScimGroup(work, link, linkedMembersOf(desk, link.target, people))),
+export async function listScimGroups(context: ScimContext): Promise<ScimFields[]> {
+  const links = await findLinks(context, 'group')
+  const people = await findLinks(context, 'user')
+  return runRulesForProvider(context, (_, desk) =>
+    links.map((link) => toScimGroup(context, link, linkedMembersOf(desk, link.target, people))),
   )
 }
 
-export async function readScimGroup(work: ScimContext, id: string): Promise<ScimFields> {
-  const link = await requireLink(work, 'group', id)
-  const people = await findLinks(work, 'user')
-  return runRulesForProvider(work, (_, desk) =>
-    toScimGroup(work, link, linkedMembersOf(desk, link.target, people)),
+export async function readScimGroup(context: ScimContext, id: string): Promise<ScimFields> {
+  const link = await requireLink(context, 'group', id)
+  const people = await findLinks(context, 'user')
+  return runRulesForProvider(context, (_, desk) =>
+    toScimGroup(context, link, linkedMembersOf(desk, link.target, people)),
   )
 }
 
@@ -107,20 +107,24 @@ export async function readScimGroup(work: ScimContext, id: string): Promise<Scim
  * Creates or updates a group of the identity provider, and adds and removes its members in the organisation. Members
  * whom the provider doesn't manage aren't changed.
  */
-export async function saveScimGroup(work: ScimContext, fields: ScimFields, id?: string): Promise<ScimFields> {
-  const before = id === undefined ? null : await requireLink(work, 'group', id)
+export async function saveScimGroup(
+  context: ScimContext,
+  fields: ScimFields,
+  existingId?: string,
+): Promise<ScimFields> {
+  const before = existingId === undefined ? null : await requireLink(context, 'group', existingId)
   const name = attributeAsText(fields.displayName)
   if (!name) throw new ScimError(400, 'displayName is missing', 'invalidValue')
-  const others = (await findLinks(work, 'group')).filter((link) => link.id !== id)
+  const others = (await findLinks(context, 'group')).filter((link) => link.id !== existingId)
   if (others.some(({ record }) => hasSameName(name)({ name: String(record.displayName) })))
     throw new ScimError(409, `${name} is there already`, 'uniqueness')
-  const people = await findLinks(work, 'user')
+  const people = await findLinks(context, 'user')
   const wanted = new Set(
     (Array.isArray(fields.members) ? fields.members : []).map((member) =>
       String((member as ScimFields).value),
     ),
   )
-  const { target, members } = await runRulesForProvider(work, (rules, desk) => {
+  const { target, members } = await runRulesForProvider(context, (rules, desk) => {
     const { org } = desk
     const target =
       before?.target ?? findOrCreateGroupTarget(desk, rules, name, new Set(others.map((link) => link.target)))
@@ -138,19 +142,19 @@ export async function saveScimGroup(work: ScimContext, fields: ScimFields, id?: 
     return { target, members: linkedMembersOf(desk, target, people) }
   })
   const { id: _, members: __, ...record } = fields
-  return toScimGroup(work, await storeLink(work, { ...before, kind: 'group', target, record }), members)
+  return toScimGroup(context, await storeLink(context, { ...before, kind: 'group', target, record }), members)
 }
 
 /**
  * Deletes a group of the identity provider. The organisation's user group is deleted only if the provider has created
  * it. Workspaces and billing groups are never deleted.
  */
-export async function deleteScimGroup(work: ScimContext, id: string): Promise<void> {
-  const link = await requireLink(work, 'group', id)
+export async function deleteScimGroup(context: ScimContext, id: string): Promise<void> {
+  const link = await requireLink(context, 'group', id)
   const [kind, groupId] = parseGroupTarget(link.target)
-  await runRulesForProvider(work, (rules, { org }) => {
+  await runRulesForProvider(context, (rules, { org }) => {
     if (kind === 'group' && org.groups.some((one) => one.id === groupId && one.external))
       rules.orgs.deleteGroup(groupId)
   })
-  await deleteLink(work, link)
+  await deleteLink(context, link)
 }

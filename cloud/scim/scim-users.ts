@@ -1,17 +1,17 @@
 import { removedEmailCheck } from '../../src/shared/cloud/orgs/org-context.ts'
 import type { OrgPerson, PersonIdp } from '../../src/shared/cloud/orgs/records.ts'
-import { endSessions } from '../accounts/sessions.ts'
+import { deleteSessions } from '../accounts/sessions.ts'
 import { userByEmail } from '../accounts/users.ts'
 import { type Db, firstRow } from '../engines/db.ts'
-import { changeEmail } from '../orgs/change-email.ts'
+import { changeEmailIfFree } from '../orgs/change-email.ts'
 import { readStatePart, storeStatePart } from '../orgs/org-state.ts'
-import { peopleOfOrg } from '../orgs/run-org-rules.ts'
+import { readOrgPeople } from '../orgs/run-org-rules.ts'
 import {
   createManagedEmailCheck,
   deleteLink,
   findLinks,
   requireLink,
-  runRulesForPerson,
+  runPersonRulesAndStore,
   type ScimContext,
   type ScimLink,
   scimMetaOf,
@@ -53,7 +53,7 @@ function nameOfScimUser({ displayName, name }: ScimFields): string | undefined {
 /**
  * Returns the details about a person that the organisation stores from the identity provider, such as their department.
  */
-function toPersonIdp(fields: ScimFields): PersonIdp {
+function toIdpProfile(fields: ScimFields): PersonIdp {
   const { manager, ...work } = fieldsOrEmpty(fields[ENTERPRISE_SCHEMA])
   const boss = fieldsOrEmpty(manager)
   const texts = {
@@ -90,51 +90,55 @@ const toScimUser = (
  * providers can't manage them.
  */
 const membersWithoutGuests = async (t: Db, orgId: string, email?: string): Promise<OrgPerson[]> =>
-  (await peopleOfOrg(t, orgId, email)).filter(({ role }) => role !== 'guest')
+  (await readOrgPeople(t, orgId, email)).filter(({ role }) => role !== 'guest')
 
 /**
  * Returns everybody at the identity provider's domains in SCIM format. This includes people who were members before the
  * provider was connected, so that it can manage them. If `userName` is an email address, only the person with this
  * address is returned.
  */
-export async function listScimUsers(work: ScimContext, userName?: string): Promise<ScimFields[]> {
+export async function listAndLinkScimUsers(context: ScimContext, userName?: string): Promise<ScimFields[]> {
   // A `userName` that is an email address is always the one with which the person logs in.
   const name = attributeAsText(userName)
   const email = name && EMAIL_PATTERN.test(name) ? name.toLowerCase() : undefined
-  const links = await findLinks(work, 'user', email)
-  const members = await membersWithoutGuests(work.t, work.org.id, email)
-  const isOwn = await createManagedEmailCheck(work)
+  const links = await findLinks(context, 'user', email)
+  const members = await membersWithoutGuests(context.t, context.org.id, email)
+  const isOwn = await createManagedEmailCheck(context)
   const known = new Set(links.map(({ target }) => target))
   for (const { email, name } of members) {
     if (known.has(email) || !isOwn(email)) continue
     const record = { userName: email, active: true, ...(name && { displayName: name }) }
-    links.push(await storeLink(work, { kind: 'user', target: email, record }))
+    links.push(await storeLink(context, { kind: 'user', target: email, record }))
   }
   const people = new Set(members.map(({ email }) => email))
-  return links.map((link) => toScimUser(work, link, people))
+  return links.map((link) => toScimUser(context, link, people))
 }
 
-export async function readScimUser(work: ScimContext, id: string): Promise<ScimFields> {
-  const link = await requireLink(work, 'user', id)
-  const members = await membersWithoutGuests(work.t, work.org.id, link.target)
-  return toScimUser(work, link, new Set(members.map(({ email }) => email)))
+export async function readScimUser(context: ScimContext, id: string): Promise<ScimFields> {
+  const link = await requireLink(context, 'user', id)
+  const members = await membersWithoutGuests(context.t, context.org.id, link.target)
+  return toScimUser(context, link, new Set(members.map(({ email }) => email)))
 }
 
 /**
  * Adds a person for the identity provider, or updates them. Removes them from the organisation if the provider has
  * deactivated them.
  */
-export async function saveScimUser(work: ScimContext, fields: ScimFields, id?: string): Promise<ScimFields> {
-  const { t, org } = work
-  const before = id === undefined ? null : await requireLink(work, 'user', id)
+export async function saveScimUser(
+  context: ScimContext,
+  fields: ScimFields,
+  existingId?: string,
+): Promise<ScimFields> {
+  const { t, org } = context
+  const before = existingId === undefined ? null : await requireLink(context, 'user', existingId)
   const email = emailOfScimUser(fields)
-  const isOwn = await createManagedEmailCheck(work)
+  const isOwn = await createManagedEmailCheck(context)
   if (!isOwn(email))
     throw new ScimError(400, `${email} isn't at a verified domain of this identity provider`, 'invalidValue')
   const same = await firstRow(
     t.all<{ id: string }>(
       "SELECT id FROM scim_links WHERE tenant = $1 AND kind = 'user' AND target = $2 AND id <> $3",
-      [work.tenant, email, id ?? ''],
+      [context.tenant, email, existingId ?? ''],
     ),
   )
   if (same) throw new ScimError(409, `${email} is there already`, 'uniqueness')
@@ -147,7 +151,7 @@ export async function saveScimUser(work: ScimContext, fields: ScimFields, id?: s
         `${before.target} isn't at a verified domain of this identity provider any more`,
         'mutability',
       )
-    if (!(await changeEmail(t, org.id, before.target, email, work.service.now())))
+    if (!(await changeEmailIfFree(t, org.id, before.target, email, context.service.now())))
       throw new ScimError(409, `${email} belongs to somebody else`, 'uniqueness')
   }
 
@@ -168,31 +172,36 @@ export async function saveScimUser(work: ScimContext, fields: ScimFields, id?: s
   }
   const isIn = active && !staysOut
   if (isIn)
-    await runRulesForPerson(work, email, (rules) =>
-      rules.add({ email, account: proven }, toPersonIdp(fields)),
+    await runPersonRulesAndStore(context, email, (rules) =>
+      rules.add({ email, account: proven }, toIdpProfile(fields)),
     )
-  else if (!active) await removeMember(work, email)
-  if (proven) work.after.changed.push(proven.id)
+  else if (!active) await removeMemberAndEndSessions(context, email)
+  if (proven) context.after.changed.push(proven.id)
 
   const { id: _, active: __, ...kept } = fields
-  const link = await storeLink(work, { ...before, kind: 'user', target: email, record: { ...kept, active } })
+  const link = await storeLink(context, {
+    ...before,
+    kind: 'user',
+    target: email,
+    record: { ...kept, active },
+  })
   const name = nameOfScimUser(fields)
   // Keep a name that the user has chosen, unless the provider's name for them has changed.
   if (isIn && proven && name && before && nameOfScimUser(before.record) !== name)
     await t.all('UPDATE users SET name = $2 WHERE id = $1', [proven.id, name])
-  return toScimUser(work, link, new Set(isIn ? [email] : []))
+  return toScimUser(context, link, new Set(isIn ? [email] : []))
 }
 
-export async function deleteScimUser(work: ScimContext, id: string): Promise<void> {
-  const link = await requireLink(work, 'user', id)
-  await removeMember(work, link.target)
-  await deleteLink(work, link)
+export async function deleteScimUser(context: ScimContext, id: string): Promise<void> {
+  const link = await requireLink(context, 'user', id)
+  await removeMemberAndEndSessions(context, link.target)
+  await deleteLink(context, link)
 }
 
 /** Removes a member from the organisation and ends their sessions. */
-async function removeMember(work: ScimContext, email: string) {
-  const gone = await runRulesForPerson(work, email, (rules) => rules.remove(email), true)
+async function removeMemberAndEndSessions(context: ScimContext, email: string) {
+  const gone = await runPersonRulesAndStore(context, email, (rules) => rules.remove(email), true)
   if (!gone || gone.pending) return
-  work.after.gone.push(gone.id)
-  work.after.sessions.push(...(await endSessions(work.t, gone.id)))
+  context.after.gone.push(gone.id)
+  context.after.sessions.push(...(await deleteSessions(context.t, gone.id)))
 }

@@ -3,7 +3,7 @@ import type { OrgPerson } from '../../src/shared/cloud/orgs/records.ts'
 import { createSession } from '../accounts/sessions.ts'
 import { createUser } from '../accounts/users.ts'
 import { readOrgAsAdmin } from '../orgs/orgs.ts'
-import { addMemberBySignIn } from '../saml/sso-members.ts'
+import { addMemberOnSignIn } from '../saml/sso-members.ts'
 import { EXAMPLE_IDP } from '../testing/example-provider.ts'
 import { startNameServer } from '../testing/name-server.ts'
 import { startTestCloud, type TestCloud } from '../testing/service.ts'
@@ -122,7 +122,7 @@ it('lets an identity provider add, update and remove people', async () => {
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   // The provider has deactivated Grace, so logging in doesn't make her a member again.
   const org = (await readOrgAsAdmin(service.db, params.org))!
-  await addMemberBySignIn(service, org, grace, { client: '', ip: '' })
+  await addMemberOnSignIn(service, org, grace, { client: '', ip: '' })
   expect((await people()).map(({ email }) => email)).not.toContain('grace@studio.test')
   expect((await patch({ op: 'replace', value: { active: true } })).json.active).toBe(true)
   // When the provider changes Grace's address, she stays in her team at another organisation.
@@ -168,7 +168,7 @@ it('doesn’t add people whom an admin has removed until the provider activates 
   const remove = (userId: string) =>
     cloud.call('owner', 'POST /orgs/:org/admin/people/remove', { params, body: { userIds: [userId] } })
   const signIn = async () => {
-    await addMemberBySignIn(service, (await readOrgAsAdmin(service.db, params.org))!, ada, {
+    await addMemberOnSignIn(service, (await readOrgAsAdmin(service.db, params.org))!, ada, {
       client: '',
       ip: '',
     })
@@ -199,7 +199,7 @@ it('doesn’t add people whom an admin has removed until the provider activates 
   })
   await remove('bob@left.test')
   const bob = await createUser(service, service.db, { ...account, email: 'bob@left.test' })
-  await addMemberBySignIn(service, (await readOrgAsAdmin(service.db, params.org))!, bob, {
+  await addMemberOnSignIn(service, (await readOrgAsAdmin(service.db, params.org))!, bob, {
     client: '',
     ip: '',
   })

@@ -1,9 +1,9 @@
 // Benchmarks of the cloud service, run by `npm run bench cloud`. Prints one measured value per line.
 import { editWhileServiceIsKilled } from './killed-service.ts'
 import { editDuringOutages } from './outages.ts'
-import { areServersInstalled, startServers } from './servers.ts'
+import { areServersInstalled, startDatabaseAndObjectStore } from './servers.ts'
 import { editWhileProcessesFail } from './several-processes.ts'
-import { measureProcesses, measureSpeed } from './speed.ts'
+import { measureLatencyAndThroughput, measureOneAndThreeProcesses } from './speed.ts'
 
 const print = (name: string, value: number, unit: string) => console.log(`${name} ${value} ${unit}`)
 
@@ -18,15 +18,15 @@ for (const problem of outages.problems.slice(0, 20)) console.error(problem)
 print('cloud.computers.saved', outages.saved, 'layers')
 print('cloud.computers.problems', outages.problems.length, 'layers')
 
-const { echo, relayed, changes } = await measureSpeed()
+const { echo, relayed, changes } = await measureLatencyAndThroughput()
 print('cloud.echo', Number(echo.toFixed(1)), 'ms')
 print('cloud.echo.relayed', Number(relayed.toFixed(1)), 'ms')
 print('cloud.changes', Math.round(changes), 'changes/s')
 if (areServersInstalled()) {
-  const servers = await startServers({ isSafe: true })
+  const servers = await startDatabaseAndObjectStore({ isSafe: true })
   process.env.MIRELO_TEST_DATABASE = servers.database
   process.env.MIRELO_TEST_OBJECTS = servers.objects
-  const shared = await measureProcesses()
+  const shared = await measureOneAndThreeProcesses()
   print('cloud.shared.one', Math.round(shared.one), 'changes/s')
   print('cloud.shared.three', Math.round(shared.three), 'changes/s')
   print('cloud.shared.ratio', Number((shared.three / shared.one).toFixed(2)), 'times')

@@ -50,9 +50,9 @@ const calls = {
       return [{ guid, phase: 'CREATED', type: 'FRAME', name, parentIndex }]
     }),
   /** Changes, moves or removes a layer. Returns the names of all layers that were removed. */
-  async change(fileKey: string, how: 'fade' | 'move' | 'remove', which: number, value: number) {
+  async change(fileKey: string, editKind: 'fade' | 'move' | 'remove', layerIndex: number, value: number) {
     const layers = await layersOf(fileKey)
-    const layer = layers[which % layers.length]
+    const layer = layers[layerIndex % layers.length]
     if (!layer) return []
     const { guid } = layer
     const within = (top: Layer): Layer[] => [
@@ -65,11 +65,11 @@ const calls = {
     const target = layers[value % layers.length]!
     const parent = all.includes(target) ? PAGE : target.guid
     await write(fileKey, () => {
-      if (how === 'fade') return [{ guid, opacity: value / 1000 }]
-      if (how === 'move') return [{ guid, parentIndex: { guid: parent, position: placeAt(value) } }]
+      if (editKind === 'fade') return [{ guid, opacity: value / 1000 }]
+      if (editKind === 'move') return [{ guid, parentIndex: { guid: parent, position: placeAt(value) } }]
       return all.reverse().map((each) => ({ guid: each.guid, phase: 'REMOVED' }))
     })
-    return how === 'remove' ? all.map(({ name }) => name) : []
+    return editKind === 'remove' ? all.map(({ name }) => name) : []
   },
   /** Returns all layers as text with sorted keys, so that the layers of several computers can be compared. */
   async layers(fileKey: string) {

@@ -62,7 +62,7 @@ openssl_pkey_export_to_file($key, $argv[1] . '/idp.key');`
  * it sends about each. Their passwords are the same as their names.
  */
 export async function startIdentityProvider(
-  people: Record<string, Record<string, string>>,
+  attributesByUser: Record<string, Record<string, string>>,
 ): Promise<IdentityProvider> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-idp-'))
   const port = await findFreePort()
@@ -93,7 +93,9 @@ export async function startIdentityProvider(
   await file('authsources.php', 'config', {
     people: {
       0: 'exampleauth:UserPass',
-      ...Object.fromEntries(Object.entries(people).map(([name, told]) => [`${name}:${name}`, told])),
+      ...Object.fromEntries(
+        Object.entries(attributesByUser).map(([name, told]) => [`${name}:${name}`, told]),
+      ),
     },
   })
   await file('metadata/saml20-idp-hosted.php', 'metadata', {
@@ -175,14 +177,14 @@ const createBrowserLogin = (origin: string) => async (address: string, name: str
     return next ? visit(new URL(next, to).href) : { at: to, page: await answer.text() }
   }
   const form = await visit(address)
-  const state = formFieldsOf(form.page).AuthState
+  const state = parseFormFields(form.page).AuthState
   if (!state) throw new Error(`No page to log in: ${form.page.slice(0, 2000)}`)
   const { page } = await visit(
     `${origin}/module.php/core/loginuserpass.php?`,
     new URLSearchParams({ AuthState: state, username: name, password: name }),
   )
   const [, action = ''] = /<form[^>]* action="([^"]*)"/.exec(page) ?? []
-  const fields = formFieldsOf(page)
+  const fields = parseFormFields(page)
   if (!fields.SAMLResponse) throw new Error(`Not logged in: ${page.slice(0, 2000)}`)
   return { action: decodeHtmlEntities(action), fields }
 }
@@ -195,9 +197,9 @@ const decodeHtmlEntities = (text: string) =>
       : String.fromCodePoint(hex ? Number.parseInt(hex, 16) : Number(number)),
   )
 
-function formFieldsOf(page: string): Record<string, string> {
+function parseFormFields(html: string): Record<string, string> {
   const fields: Record<string, string> = {}
-  for (const [tag] of page.matchAll(/<input[^>]*>/g)) {
+  for (const [tag] of html.matchAll(/<input[^>]*>/g)) {
     const of = (name: string) => new RegExp(` ${name}="([^"]*)"`).exec(tag)?.[1]
     const name = of('name')
     if (name) fields[decodeHtmlEntities(name)] = decodeHtmlEntities(of('value') ?? '')

@@ -12,7 +12,12 @@ import {
 import { RandomEditor } from './random-edits.ts'
 import { startTestCloud } from './service.ts'
 import { bundleService, findFreePort, ServiceProcess, SlowNetwork } from './service-process.ts'
-import { type ClientDisk, changeFingerprint, createClientDisk, SimulatedClient } from './simulated-client.ts'
+import {
+  changeFingerprint,
+  createStoredClientState,
+  SimulatedClient,
+  type StoredClientState,
+} from './simulated-client.ts'
 
 export const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 const randomBetween = (low: number, high: number) => low + Math.random() * (high - low)
@@ -32,7 +37,7 @@ export interface KillReport {
 }
 
 interface SimulatedUser {
-  disk: ClientDisk
+  disk: StoredClientState
   link: SimulatedClient
   line: SlowNetwork
   hand: RandomEditor
@@ -43,9 +48,9 @@ interface SimulatedUser {
  * killed after storing changes but before acknowledging them. Clients are killed as well, and slow connections are cut
  * while data is in flight.
  */
-export async function editWhileServiceIsKilled(kills: number): Promise<KillReport> {
+export async function editWhileServiceIsKilled(killCount: number): Promise<KillReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
-  const { data, key, tokens } = await createSharedFile(start)
+  const { data, key, tokens } = await createDataFolderWithFile(start)
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await findFreePort())
   const ask = (path: string, init: RequestInit = {}) => {
@@ -67,7 +72,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
     for (const [i, who] of CLIENT_USERS.entries()) {
       const line = new SlowNetwork(service.port)
       const port = await line.open()
-      const disk = createClientDisk(start)
+      const disk = createStoredClientState(start)
       const address = () => `ws://127.0.0.1:${port}/files/${key}/ws?token=${tokens[who]}`
       people.push({
         disk,
@@ -88,13 +93,13 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
       for (const end = Date.now() + ms; Date.now() < end; await sleep(randomBetween(0, 8)))
         for (const { link, hand } of people) if (Math.random() < 0.5) link.edit(...hand.nextChange())
     }
-    for (let round = 1; round <= kills; round++) {
+    for (let round = 1; round <= killCount; round++) {
       const troubled = people[round % people.length]
       if (round % 3 > 0) {
         troubled.line.delayMs = randomBetween(100, 700)
         await edit(randomBetween(100, 300))
         // What the client has sent is still in flight when it connects again.
-        troubled.link.cut(round % 5 === 0 ? 2000 : 20)
+        troubled.link.dropConnection(round % 5 === 0 ? 2000 : 20)
         troubled.line.delayMs = 0
         await edit(700)
       } else restart(troubled)
@@ -123,7 +128,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
       if (disk.waiting.length > 0) problems.push(`${disk.waiting.length} changes never came back`)
     }
     problems.push(...(await findDifferences(ask, key, start, people)))
-    return { kills, acknowledged, lost: problems.length, problems }
+    return { kills: killCount, acknowledged, lost: problems.length, problems }
   } finally {
     for (const { link, line } of people) {
       link.stop()
@@ -133,7 +138,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
 
-  async function compact(disk: ClientDisk, link: SimulatedClient) {
+  async function compact(disk: StoredClientState, link: SimulatedClient) {
     await waitUntilSynchronised([{ disk, link }])
     const bytes = new Uint8Array(encodeMessage(disk.table.toMessage()))
     const seq = disk.since
@@ -147,7 +152,7 @@ export async function editWhileServiceIsKilled(kills: number): Promise<KillRepor
 }
 
 /** Creates a data folder for the service, with a file that "owner" and "editor" share. */
-export async function createSharedFile(document: Message) {
+export async function createDataFolderWithFile(document: Message) {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-kills-'))
   const cloud = await startTestCloud({ data })
   const key = await cloud.addFile()
@@ -169,7 +174,7 @@ const jsonRequest = (body: object) => ({
 
 /** Waits until all clients are connected and have received all changes, but at most `maxMs` ms. */
 export async function waitUntilSynchronised(
-  copies: { disk: ClientDisk; link: SimulatedClient }[],
+  copies: { disk: StoredClientState; link: SimulatedClient }[],
   maxMs = 60_000,
 ): Promise<void> {
   const end = Date.now() + maxMs
@@ -186,18 +191,18 @@ export async function waitUntilSynchronised(
  */
 export async function findDifferences(
   sendRequest: (path: string) => Promise<Response>,
-  key: string,
-  start: Message,
-  people: { disk: ClientDisk }[],
+  fileKey: string,
+  startDocument: Message,
+  clients: { disk: StoredClientState }[],
 ): Promise<string[]> {
   const problems: string[] = []
   const read = async (path: string) => {
-    const answer = await sendRequest(`/files/${key}/${path}`)
+    const answer = await sendRequest(`/files/${fileKey}/${path}`)
     if (!answer.ok) throw new Error(`${path}: ${await answer.text()}`)
     return { bytes: new Uint8Array(await answer.arrayBuffer()), seq: Number(answer.headers.get('x-seq')) }
   }
   const snapshot = await read('snapshot')
-  const folded = NodeTable.fromMessage(start)
+  const folded = NodeTable.fromMessage(startDocument)
   const shortcut = NodeTable.fromMessage(decodeMessage(snapshot.bytes))
   const marks = new Map<number, string[]>()
   for (let at = 0; ; ) {
@@ -213,7 +218,7 @@ export async function findDifferences(
   }
   const differs = (table: NodeTable) => diffTables(table, folded).nodeChanges!.length
   if (differs(shortcut) > 0) problems.push(`the snapshot differs in ${differs(shortcut)} layers`)
-  for (const [i, { disk }] of people.entries()) {
+  for (const [i, { disk }] of clients.entries()) {
     if (differs(disk.table) > 0) problems.push(`copy ${i} differs in ${differs(disk.table)} layers`)
     const there = [...disk.sessions].flatMap((session) => marks.get(session) ?? [])
     const wrong = disk.made.findIndex((mark, at) => mark !== there[at])

@@ -4,13 +4,17 @@ import { hashSecret } from '../secrets.ts'
 import type { TestCloud } from './service.ts'
 
 /** Marks a domain as verified for an organisation, without the DNS record that this usually needs. */
-export async function addVerifiedDomain({ service }: TestCloud, org: string, domain: string): Promise<void> {
+export async function addVerifiedDomain(
+  { service }: TestCloud,
+  orgId: string,
+  domain: string,
+): Promise<void> {
   await service.db.tx(async (t) => {
-    const identity = await readStatePart(t, org, 'identity')
+    const identity = await readStatePart(t, orgId, 'identity')
     const now = service.now()
     identity.domains.push({ domain, verified: true, verifiedAt: now, txtRecord: '', createdAt: now })
-    await storeStatePart(t, org, 'identity', identity)
-    await t.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', $1, $2)", [domain, org])
+    await storeStatePart(t, orgId, 'identity', identity)
+    await t.all("INSERT INTO org_names (kind, name, org_id) VALUES ('domain', $1, $2)", [domain, orgId])
   })
 }
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { ComputerCalls } from './fixture.ts'
-import { newcomer } from './newcomer.ts'
+import { createTestUser } from './newcomer.ts'
 import { startTestCloud, type TestCloud } from './service.ts'
 import { SlowNetwork } from './service-process.ts'
 
@@ -18,7 +18,7 @@ const MAX_SYNC_MS = 90_000
 const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** Returns a random number generator. The same seed always gives the same numbers. */
-function createRandom(seed: number) {
+function createRandomInteger(seed: number) {
   let state = seed
   return (below: number) => {
     state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -110,10 +110,10 @@ export interface OutageReport {
  * Changes a file at random on three computers of one user, while their connections are cut and their processes are
  * killed.
  */
-export async function editDuringOutages(steps: number, seed = 1): Promise<OutageReport> {
-  const below = createRandom(seed)
+export async function editDuringOutages(stepCount: number, seed = 1): Promise<OutageReport> {
+  const below = createRandomInteger(seed)
   const cloud = await startTestCloud()
-  const ada = await newcomer(cloud)
+  const ada = await createTestUser(cloud)
   const computers: SimulatedComputer[] = []
   for (const name of ['A', 'B', 'C'])
     computers.push(new SimulatedComputer(cloud, name, { id: ada.id, token: await ada.login() }))
@@ -144,7 +144,7 @@ export async function editDuringOutages(steps: number, seed = 1): Promise<Outage
       await sleep(200)
   }
 
-  for (let step = 0; step < steps; step++) {
+  for (let step = 0; step < stepCount; step++) {
     const at = computers[below(computers.length)]!
     const what = below(20)
     if (what < 6) await draw(at)

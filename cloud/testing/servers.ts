@@ -41,7 +41,7 @@ async function waitForPort(port: number, process: ChildProcess, name: string): P
  * Starts a database server and an object store in a temporary folder. `stop` ends them and deletes the folder. `isSafe`
  * makes the database wait until data is on the disk, which is slower.
  */
-export async function startServers({ isSafe = false } = {}): Promise<Servers> {
+export async function startDatabaseAndObjectStore({ isSafe = false } = {}): Promise<Servers> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-servers-'))
   const started: ChildProcess[] = []
   const start = (program: string, args: string[], who = {}) => {
@@ -71,7 +71,7 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
   try {
     const [database, objects] = await Promise.all([
       startPostgres(join(folder, 'postgres'), start, isSafe),
-      startSwift(join(folder, 'swift'), start),
+      startSwiftObjectStore(join(folder, 'swift'), start),
     ])
     const { id, secret, endpoint, region } = parseBucketUrl(`${objects}/files`)!
     const client = new S3Client({
@@ -90,20 +90,24 @@ export async function startServers({ isSafe = false } = {}): Promise<Servers> {
 
 type StartServer = (program: string, args: string[], who?: object) => ChildProcess
 
-async function startPostgres(data: string, start: StartServer, isSafe: boolean): Promise<string> {
+async function startPostgres(
+  dataFolder: string,
+  startProcess: StartServer,
+  syncsToDisk: boolean,
+): Promise<string> {
   const programs = findPostgres()!
-  await mkdir(data, { recursive: true })
+  await mkdir(dataFolder, { recursive: true })
   // PostgreSQL refuses to run as root, so start it as the user "postgres".
   const who: { uid?: number; gid?: number } = {}
   if (process.getuid?.() === 0) {
     for (const name of ['u', 'g'] as const)
       who[name === 'u' ? 'uid' : 'gid'] = Number((await run('id', [`-${name}`, 'postgres'])).stdout)
-    await chown(data, who.uid!, who.gid!)
-    await run('chmod', ['o+x', join(data, '..')])
+    await chown(dataFolder, who.uid!, who.gid!)
+    await run('chmod', ['o+x', join(dataFolder, '..')])
   }
   await run(
     join(programs, 'initdb'),
-    ['-D', data, '-U', 'mirelo', '-A', 'trust', '-E', 'UTF8', '--locale=C.UTF-8', '--no-sync'],
+    ['-D', dataFolder, '-U', 'mirelo', '-A', 'trust', '-E', 'UTF8', '--locale=C.UTF-8', '--no-sync'],
     who,
   )
   const port = await findFreePort()
@@ -113,18 +117,18 @@ async function startPostgres(data: string, start: StartServer, isSafe: boolean):
     unix_socket_directories: '',
     // Each service opens up to 22 connections, and a large machine runs many tests at once.
     max_connections: 2000,
-    fsync: isSafe ? 'on' : 'off',
+    fsync: syncsToDisk ? 'on' : 'off',
     log_min_messages: 'fatal',
     log_min_error_statement: 'panic',
   }
   const args = Object.entries(settings).flatMap(([name, value]) => ['-c', `${name}=${value}`])
-  const server = start(join(programs, 'postgres'), ['-D', data, ...args], who)
+  const server = startProcess(join(programs, 'postgres'), ['-D', dataFolder, ...args], who)
   await waitForPort(port, server, 'PostgreSQL')
   return `postgres://mirelo@127.0.0.1:${port}`
 }
 
 /** Starts the object store Swift with a single disk and its S3 interface. Returns the URL with the login. */
-async function startSwift(folder: string, start: StartServer): Promise<string> {
+async function startSwiftObjectStore(folder: string, startProcess: StartServer): Promise<string> {
   await mkdir(join(folder, 'disks/one'), { recursive: true })
   const ports = { account: 0, container: 0, object: 0, proxy: 0, memory: 0 }
   for (const name of Object.keys(ports) as (keyof typeof ports)[]) ports[name] = await findFreePort()
@@ -158,12 +162,12 @@ async function startSwift(folder: string, start: StartServer): Promise<string> {
 [filter:bulk]\nuse = egg:swift#bulk\n
 [filter:slo]\nuse = egg:swift#slo\n`,
   )
-  start('memcached', ['-l', '127.0.0.1', '-p', String(ports.memory), '-u', userInfo().username])
+  startProcess('memcached', ['-l', '127.0.0.1', '-p', String(ports.memory), '-u', userInfo().username])
   await Promise.all(
     ([...kinds, 'proxy'] as const).map((kind) =>
       waitForPort(
         ports[kind],
-        start(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
+        startProcess(`swift-${kind}-server`, [join(folder, `${kind}.conf`)]),
         `Swift’s ${kind} server`,
       ),
     ),

@@ -6,7 +6,7 @@ import { basename, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { randomCharacters } from '../secrets.ts'
-import { serversForDataFolder } from './service.ts'
+import { ensureDatabaseForFolder } from './service.ts'
 
 const CLOUD_FOLDER = fileURLToPath(new URL('../', import.meta.url))
 
@@ -50,7 +50,7 @@ export class ServiceProcess {
   }
 
   async start(): Promise<void> {
-    const engines = await serversForDataFolder(this.data)
+    const engines = await ensureDatabaseForFolder(this.data)
     const service = spawn(process.execPath, [join(this.bundle, 'main.js')], {
       stdio: ['ignore', 'pipe', 'inherit'],
       env: {

@@ -19,12 +19,12 @@ export type Person = (typeof PEOPLE)[number]
  * Returns the database and the object store for a service with this data folder. Each data folder has its own. Returns
  * null if the tests run without such servers, so the service stores everything in its data folder.
  */
-export async function serversForDataFolder(
-  data: string,
+export async function ensureDatabaseForFolder(
+  dataFolder: string,
 ): Promise<{ database: string; objects: string } | null> {
   const { MIRELO_TEST_DATABASE: database, MIRELO_TEST_OBJECTS: objects } = process.env
   if (!database || !objects) return null
-  const name = `mirelo_${hashSecret(data).slice(0, 16)}`
+  const name = `mirelo_${hashSecret(dataFolder).slice(0, 16)}`
   const admin = new pg.Client({ connectionString: `${database}/postgres` })
   await admin.connect()
   const { rowCount } = await admin.query('SELECT 1 FROM pg_database WHERE datname = $1', [name])
@@ -86,7 +86,7 @@ export interface TestCloud {
 /** Starts a real service for a test, with a free port, its own data folder and the users in `PEOPLE`. */
 export async function startTestCloud(settings: Partial<Settings> = {}): Promise<TestCloud> {
   const data = settings.data ?? (await mkdtemp(join(tmpdir(), 'mirelo-cloud-')))
-  const engines = await serversForDataFolder(data)
+  const engines = await ensureDatabaseForFolder(data)
   const service = await startService({
     host: '127.0.0.1',
     port: 0,

@@ -1,10 +1,10 @@
 import { rm } from 'node:fs/promises'
 import { newDocumentMessage } from '../../src/shared/document/index.ts'
 import { composeSessionId, decodeMessage, encodeMessage } from '../../src/shared/schema/index.ts'
-import { createSharedFile, findDifferences, sleep, waitUntilSynchronised } from './killed-service.ts'
+import { createDataFolderWithFile, findDifferences, sleep, waitUntilSynchronised } from './killed-service.ts'
 import { RandomEditor } from './random-edits.ts'
 import { bundleService, findFreePort, ServiceProcess } from './service-process.ts'
-import { createClientDisk, SimulatedClient } from './simulated-client.ts'
+import { createStoredClientState, SimulatedClient } from './simulated-client.ts'
 
 const CLIENT_COUNT = 4
 
@@ -24,22 +24,26 @@ export interface SeveralProcessesReport {
  * notice this. Then each process is shut down and restarted.
  */
 export async function editWhileProcessesFail(
-  count: number,
+  processCount: number,
   pauseMs: number,
 ): Promise<SeveralProcessesReport> {
   const start = decodeMessage(encodeMessage(newDocumentMessage()))
-  const { data, key, tokens } = await createSharedFile(start)
+  const { data, key, tokens } = await createDataFolderWithFile(start)
   const bundle = await bundleService()
   const processes: ServiceProcess[] = []
-  for (let i = 0; i < count; i++) processes.push(new ServiceProcess(bundle, data, await findFreePort(), true))
+  for (let i = 0; i < processCount; i++)
+    processes.push(new ServiceProcess(bundle, data, await findFreePort(), true))
   /** The processes to which a load balancer would currently send clients */
   const sound = new Set(processes)
-  const people: { disk: ReturnType<typeof createClientDisk>; link: SimulatedClient; hand: RandomEditor }[] =
-    []
+  const people: {
+    disk: ReturnType<typeof createStoredClientState>
+    link: SimulatedClient
+    hand: RandomEditor
+  }[] = []
   try {
     await Promise.all(processes.map((each) => each.start()))
     for (let i = 0; i < CLIENT_COUNT; i++) {
-      const disk = createClientDisk(start)
+      const disk = createStoredClientState(start)
       const who = i % 2 === 0 ? 'owner' : 'editor'
       let turn = i
       const address = () => {

@@ -35,7 +35,7 @@ const SILENCE_TIMEOUT_MS = 10_000
  * What a simulated client has on disk, which stays when the application is killed: its local copy of a shared file, and
  * the changes that it still has to send
  */
-export interface ClientDisk {
+export interface StoredClientState {
   copy: string
   table: NodeTable
   since: number
@@ -50,10 +50,10 @@ export interface ClientDisk {
   made: string[]
 }
 
-export const createClientDisk = (document: Message, since = 0): ClientDisk => ({
+export const createStoredClientState = (document: Message, lastSeq = 0): StoredClientState => ({
   copy: randomCharacters(24),
   table: NodeTable.fromMessage(document),
-  since,
+  since: lastSeq,
   batches: 0,
   sessions: new Set(),
   waiting: [],
@@ -83,13 +83,13 @@ export class SimulatedClient {
   readonly #watch: NodeJS.Timeout
 
   constructor(
-    readonly disk: ClientDisk,
+    readonly disk: StoredClientState,
     readonly address: () => string,
   ) {
     this.#connect()
     this.#watch = setInterval(() => {
       const silent = performance.now() - this.#heardAt > SILENCE_TIMEOUT_MS
-      if (silent && this.#socket?.readyState === WebSocket.OPEN) this.cut()
+      if (silent && this.#socket?.readyState === WebSocket.OPEN) this.dropConnection()
       else if (this.ready) this.#socket?.send(HEARTBEAT_TEXT)
     }, 1000)
   }
@@ -182,10 +182,10 @@ export class SimulatedClient {
    * Disconnects without telling the service, and connects again after `pause` ms. Data that was sent before may still
    * arrive.
    */
-  cut(pause = 20): void {
+  dropConnection(reconnectDelayMs = 20): void {
     const socket = this.#socket
     if (!socket) return
-    this.#lost(socket, 1006, pause)
+    this.#lost(socket, 1006, reconnectDelayMs)
     socket.terminate()
   }
 
@@ -193,6 +193,6 @@ export class SimulatedClient {
   stop(): void {
     this.#stopped = true
     clearInterval(this.#watch)
-    this.cut()
+    this.dropConnection()
   }
 }

@@ -10,7 +10,7 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { encodeClientChange, PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 import { encodeMessage, FIRST_PAGE_GUID } from '../../src/shared/schema/index.ts'
 import { sleep } from './killed-service.ts'
-import { serversForDataFolder, startTestCloud } from './service.ts'
+import { ensureDatabaseForFolder, startTestCloud } from './service.ts'
 import { bundleService, findFreePort, ServiceProcess } from './service-process.ts'
 
 const ROOM_COUNT = 500
@@ -44,7 +44,7 @@ async function connectClient(address: string): Promise<WebSocket> {
  * Returns the median time until a change is acknowledged, in ms. Changes are sent one by one, while a second client is
  * connected to the file.
  */
-async function measureAcknowledgement(address: string): Promise<number> {
+async function measureMedianLatency(address: string): Promise<number> {
   const [socket, other] = [await connectClient(address), await connectClient(address)]
   const times: number[] = []
   for (let batch = 1; batch <= 300; batch++) {
@@ -107,24 +107,24 @@ async function startRelay(): Promise<{ address: string; close(): void }> {
 }
 
 /** Returns how many changes per second `processCount` processes of the service can store in one PostgreSQL database. */
-async function measureServiceProcesses(
+async function measureThroughputWithProcesses(
   processCount: number,
-  data: string,
-  bundle: string,
-  keys: string[],
+  dataFolder: string,
+  bundleFolder: string,
+  fileKeys: string[],
   token: string,
 ): Promise<number> {
   const processes: ServiceProcess[] = []
   for (let i = 0; i < processCount; i++)
-    processes.push(new ServiceProcess(bundle, data, await findFreePort(), true))
+    processes.push(new ServiceProcess(bundleFolder, dataFolder, await findFreePort(), true))
   try {
     await Promise.all(processes.map((each) => each.start()))
     // Distribute the files over the processes, as a load balancer does.
-    const addresses = keys.map(
+    const addresses = fileKeys.map(
       (key, i) => `ws://127.0.0.1:${processes[i % processCount]!.port}/files/${key}/ws?token=${token}`,
     )
     const drivers = Array.from({ length: DRIVER_PROCESSES }, (_, i) =>
-      measureInOwnProcess(
+      measureThroughputInChild(
         addresses.filter((_, at) => Math.floor(at / processCount) % DRIVER_PROCESSES === i),
       ),
     )
@@ -137,7 +137,7 @@ async function measureServiceProcesses(
 /**
  * Runs `measureThroughput` in a separate process, because simulating the clients takes as much CPU time as the service.
  */
-async function measureInOwnProcess(addresses: string[]): Promise<number> {
+async function measureThroughputInChild(addresses: string[]): Promise<number> {
   const driver = spawn(process.execPath, ['--import', 'tsx', fileURLToPath(import.meta.url), 'drive'], {
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -153,7 +153,7 @@ if (process.argv[2] === 'drive') {
  * Returns how many changes per second the database can store without the service, measured with PostgreSQL's benchmark
  * tool. The difference to `measureServiceProcesses` is the cost of everything else.
  */
-async function measureDatabase(database: string): Promise<number> {
+async function measureDatabaseThroughput(databaseUrl: string): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'mirelo-pgbench-'))
   const script = join(folder, 'commit.sql')
   const bytes = `decode('${'00'.repeat(message.length)}', 'hex')`
@@ -169,7 +169,7 @@ async function measureDatabase(database: string): Promise<number> {
       'COMMIT;',
     ].join('\n'),
   )
-  const client = new pg.Client({ connectionString: database })
+  const client = new pg.Client({ connectionString: databaseUrl })
   await client.connect()
   await client.query(`CREATE SEQUENCE bench_seq; CREATE TABLE bench_rooms (key BIGINT PRIMARY KEY, head BIGINT);
     CREATE TABLE bench_frames (room BIGINT, seq BIGINT, bytes BYTEA, PRIMARY KEY (room, seq));
@@ -185,7 +185,7 @@ async function measureDatabase(database: string): Promise<number> {
     '5',
     '-f',
     script,
-    database,
+    databaseUrl,
   ])
   await rm(folder, { recursive: true })
   return Number(/tps = ([\d.]+)/.exec(stdout)?.[1]) * CHANGES_PER_TRANSACTION
@@ -201,38 +201,46 @@ export interface SharedSpeed {
 }
 
 /** Measures the throughput of several processes that share a database. Needs the servers from `startServers`. */
-export async function measureProcesses(): Promise<SharedSpeed> {
+export async function measureOneAndThreeProcesses(): Promise<SharedSpeed> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
   const bundle = await bundleService()
   try {
-    const { keys, token } = await createFiles(data)
-    const one = await measureServiceProcesses(1, data, bundle, keys, token)
-    const three = await measureServiceProcesses(3, data, bundle, keys, token)
-    return { one, three, database: await measureDatabase((await serversForDataFolder(data))!.database) }
+    const { keys, token } = await createTestFiles(data)
+    const one = await measureThroughputWithProcesses(1, data, bundle, keys, token)
+    const three = await measureThroughputWithProcesses(3, data, bundle, keys, token)
+    return {
+      one,
+      three,
+      database: await measureDatabaseThroughput((await ensureDatabaseForFolder(data))!.database),
+    }
   } finally {
     for (const folder of [data, bundle]) await rm(folder, { recursive: true, force: true })
   }
 }
 
-async function createFiles(data: string): Promise<{ keys: string[]; token: string }> {
-  const cloud = await startTestCloud({ data })
+async function createTestFiles(dataFolder: string): Promise<{ keys: string[]; token: string }> {
+  const cloud = await startTestCloud({ data: dataFolder })
   const keys: string[] = []
   for (let i = 0; i < ROOM_COUNT; i++) keys.push(await cloud.addFile())
   await cloud.stop()
   return { keys, token: cloud.people.owner.token }
 }
 
-export async function measureSpeed(): Promise<{ echo: number; relayed: number; changes: number }> {
+export async function measureLatencyAndThroughput(): Promise<{
+  echo: number
+  relayed: number
+  changes: number
+}> {
   const data = await mkdtemp(join(tmpdir(), 'mirelo-speed-'))
-  const { keys, token } = await createFiles(data)
+  const { keys, token } = await createTestFiles(data)
   const bundle = await bundleService()
   const service = new ServiceProcess(bundle, data, await findFreePort())
   const bare = await startRelay()
   try {
     await service.start()
     const addresses = keys.map((key) => `ws://127.0.0.1:${service.port}/files/${key}/ws?token=${token}`)
-    const echo = await measureAcknowledgement(addresses[0])
-    const relayed = await measureAcknowledgement(bare.address)
+    const echo = await measureMedianLatency(addresses[0])
+    const relayed = await measureMedianLatency(bare.address)
     return { echo, relayed, changes: await measureThroughput(addresses) }
   } finally {
     bare.close()
