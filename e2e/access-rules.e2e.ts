@@ -5,10 +5,10 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { root } from '../scripts/setup.mjs'
 import { type Application, waitUntil } from './application.ts'
-import { oneTimeCode, readQrCode } from './authenticator.ts'
-import { startSignedUp } from './cloud-users.ts'
+import { generateTotpCode, readQrCode } from './authenticator.ts'
+import { startApplicationAsUser } from './cloud-users.ts'
 import { waitForEditorOf } from './editor.ts'
-import { createLayers } from './paints.ts'
+import { createAndSelectLayers } from './paints.ts'
 
 // Rules of an organisation that restrict access to its files. Ben uses the application, while the organisation's admin
 // sends requests to the service. Each test continues where the previous one ended.
@@ -52,7 +52,7 @@ beforeAll(async () => {
   await new Promise<void>((done) => void serviceProxy.listen(0, '127.0.0.1', done))
 
   const server = `http://127.0.0.1:${(serviceProxy.address() as AddressInfo).port}`
-  ben = await startSignedUp('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
+  ben = await startApplicationAsUser('Ben', server, { env: { MIRELO_HEADLESS: '1280x800' } })
   home = await ben.frame('files')
 
   const made = await cloud.call('owner', 'POST /orgs', { body: { name: 'Studio' } })
@@ -109,7 +109,7 @@ test('a guest turns on two-factor authentication, and the open file continues wi
   await editor.getByRole('button', { name: 'Enable two-factor authentication' }).click()
   await editor.locator('[data-two-factor-qr]').waitFor()
   const secret = new URL(await readQrCode(editor)).searchParams.get('secret')!
-  await editor.getByRole('textbox', { name: '6-digit code' }).fill(oneTimeCode(secret))
+  await editor.getByRole('textbox', { name: '6-digit code' }).fill(generateTotpCode(secret))
   await editor.getByRole('button', { name: 'Verify' }).click()
   await editor
     .getByRole('dialog', { name: 'Save your recovery codes' })
@@ -179,7 +179,7 @@ test('image tools say that the organisation has turned off AI', async () => {
       image: { hash: image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16)) },
     }
   })
-  await createLayers(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
+  await createAndSelectLayers(hands, [{ type: 'ROUNDED_RECTANGLE', fillPaints: [paint as never] }])
   await changeOrgSettings({ aiEnabled: false })
   const tool = editor.locator('[data-image-tool="vectorize"]')
   await waitUntil('the refusal', async () => {

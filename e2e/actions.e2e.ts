@@ -3,7 +3,7 @@ import type { Engine } from '../engine/index.ts'
 import { createImageRowMessage } from '../src/renderer/editor/controller/place-layers.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { createLayers, solidPaint, translation } from './paints.ts'
+import { createAndSelectLayers, solidPaint, translation } from './paints.ts'
 
 let app: Application
 let editor: EditorControls
@@ -178,7 +178,7 @@ test('a pencil or brush stroke looks the same while it is drawn and afterwards, 
 
 test('a document converted to Display P3 and back looks the same, and each conversion is one undo step', async () => {
   const { page } = editor
-  await createLayers(editor, [
+  await createAndSelectLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 300, y: 100 },

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 const rows = (page: Page, list: string) => page.getByRole('grid', { name: list }).locator('[data-row]')
 const row = (page: Page, text: string) => page.locator('[data-row]', { hasText: text }).first()

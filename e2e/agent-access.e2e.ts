@@ -13,20 +13,26 @@ import type { AccessState } from '../src/shared/agents/reach/access.ts'
 import { DEFAULT_SKILLS } from '../src/shared/agents/skills/index.ts'
 import { type ToolResult, textOfResult } from '../src/shared/agents/tool-call.ts'
 import { IDENTITY_MATRIX, transformedBounds } from '../src/shared/geometry/matrix.ts'
-import { callIn, heard, openFileForChats, sendMessage, stopTurn } from './agent-chat.ts'
-import { AgentPrograms } from './agent-programs.ts'
+import {
+  callIn,
+  openEditorWithAgentRecording,
+  readRecordedEvents,
+  sendChatPrompt,
+  stopTurn,
+} from './agent-chat.ts'
+import { FakeAgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import type { EditorControls } from './editor.ts'
-import { REQUIRED_PROGRAMS, type Screen, startScreen } from './virtual-display.ts'
-import { WebSite } from './web-site.ts'
+import { REQUIRED_PROGRAMS, startVirtualDisplay, type VirtualDisplay } from './virtual-display.ts'
+import { FakeWebServer } from './web-site.ts'
 
 // Agents use the web, local projects and other windows, as far as the user allows it. A local server stands in for the
 // whole web, including GitHub.
 
 const PUBLIC = '93.184.216.34'
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'mirelo-reach-')))
-const programs = new AgentPrograms(join(home, 'standins'))
-const site = new WebSite()
+const programs = new FakeAgentPrograms(join(home, 'standins'))
+const site = new FakeWebServer()
 const project = join(home, 'project')
 /** Connections from web pages to this device, all of which should have been blocked. */
 const unwantedConnections: string[] = []
@@ -37,7 +43,7 @@ const listener = createServer((socket) => {
 const udp = createSocket('udp4')
 const others: ChildProcess[] = []
 const WINDOW_TOOLS = [...REQUIRED_PROGRAMS, 'xmessage', 'xprop']
-let screen: Screen | undefined
+let screen: VirtualDisplay | undefined
 let app: Application
 let design: EditorControls
 
@@ -59,7 +65,7 @@ beforeAll(async () => {
     'turns.example': [[PUBLIC], ['127.0.0.1']],
   }
   // only the test with other programs' windows needs a display
-  if (missingTools(...WINDOW_TOOLS).length === 0) screen = await startScreen()
+  if (missingTools(...WINDOW_TOOLS).length === 0) screen = await startVirtualDisplay()
   app = await startApplication({
     settings: { githubServer: `http://127.0.0.1:${site.port}`, githubApp: 'app' },
     env: {
@@ -72,7 +78,7 @@ beforeAll(async () => {
     },
   })
   await waitUntil('the agents’ server', () => existsSync(join(app.userData, 'agents/server.json')))
-  design = await openFileForChats(app, 'Look around')
+  design = await openEditorWithAgentRecording(app, 'Look around')
 })
 afterAll(async () => {
   await app?.stop()
@@ -111,14 +117,14 @@ interface Agent {
 /** Starts an agent's answer that stays open. The returned functions call tools with its token. */
 async function startOpenAnswer(words: string): Promise<Agent> {
   programs.setScenario({ turns: { [words]: [{ wait: 300_000 }] } })
-  const { turnId } = await sendMessage(design, words, { chatId: 'reach' })
+  const { turnId } = await sendChatPrompt(design, words, { chatId: 'reach' })
   const { server } = await programs.started(words)
   const send = async (method: string, params: object) => {
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method, params })
     return (await (await fetch(server.url, { method: 'POST', headers: server.headers, body })).json()).result
   }
   const cards = async () =>
-    (await heard(design)).questions.filter((one) => one.turnId === turnId) as unknown as Card[]
+    (await readRecordedEvents(design)).questions.filter((one) => one.turnId === turnId) as unknown as Card[]
   let answered = 0
   const call: Agent['call'] = async (name, args = {}, ...answers) => {
     const result = send('tools/call', { name, arguments: args })

@@ -14,7 +14,7 @@ type Listening = { heard: Heard }
  * Opens a file whose page requests agents' answers as a chat does. The page records the events and questions that it
  * receives.
  */
-export async function openFileForChats(app: Application, name: string): Promise<EditorControls> {
+export async function openEditorWithAgentRecording(app: Application, name: string): Promise<EditorControls> {
   const hands = await openEditor(app, name)
   await recordAgentEvents(hands)
   return hands
@@ -27,7 +27,7 @@ export const recordAgentEvents = ({ page }: EditorControls) =>
     agents.onEvent((event) => heard.events.push(event))
     agents.onConsent((question) => heard.questions.push(question as never))
   })
-export const sendMessage = ({ page }: EditorControls, prompt: string, more: object = {}) =>
+export const sendChatPrompt = ({ page }: EditorControls, prompt: string, turnOptions: object = {}) =>
   page.evaluate(
     async ([words, rest]) => {
       const { agents } = window.quorix as unknown as Bridge
@@ -37,15 +37,16 @@ export const sendMessage = ({ page }: EditorControls, prompt: string, more: obje
       const { events } = (window as unknown as Listening).heard
       return { turnId, early: events.some((event) => event.turnId === turnId) }
     },
-    [prompt, more] as const,
+    [prompt, turnOptions] as const,
   )
-export const heard = ({ page }: EditorControls) => page.evaluate(() => (window as unknown as Listening).heard)
-export const eventsOf = async (hands: EditorControls, turnId: string): Promise<AgentEvent[]> =>
-  (await heard(hands)).events.filter((each) => each.turnId === turnId).map(({ event }) => event)
+export const readRecordedEvents = ({ page }: EditorControls) =>
+  page.evaluate(() => (window as unknown as Listening).heard)
+export const eventsOf = async (editor: EditorControls, turnId: string): Promise<AgentEvent[]> =>
+  (await readRecordedEvents(editor)).events.filter((each) => each.turnId === turnId).map(({ event }) => event)
 const isOver = (events: AgentEvent[]) => events.at(-1)?.type === 'done'
-export async function waitForAnswer(hands: EditorControls, turnId: string): Promise<AgentEvent[]> {
-  await waitUntil('the end of the answer', async () => isOver(await eventsOf(hands, turnId)))
-  return eventsOf(hands, turnId)
+export async function waitForAnswer(editor: EditorControls, turnId: string): Promise<AgentEvent[]> {
+  await waitUntil('the end of the answer', async () => isOver(await eventsOf(editor, turnId)))
+  return eventsOf(editor, turnId)
 }
 export const answerTextOf = (events: AgentEvent[]) =>
   events.map((event) => (event.type === 'text' ? event.delta : '')).join('')

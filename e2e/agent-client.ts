@@ -10,14 +10,14 @@ export interface AgentAnswer {
 }
 
 /** An agent that a user runs outside the application. It isn't part of any chat. */
-export interface OutsideAgent {
+export interface ExternalAgent {
   call(name: string, args?: object): Promise<AgentAnswer>
   /** Returns a tool's result as parsed JSON, or throws the error message of the tool. */
   json(name: string, args?: object): Promise<any>
   close(): Promise<void>
 }
 
-export async function connectOutsideAgent(app: Application, name = 'claude-code'): Promise<OutsideAgent> {
+export async function connectExternalAgent(app: Application, name = 'claude-code'): Promise<ExternalAgent> {
   const discovery = join(app.userData, 'agents/server.json')
   const { url, token } = (await waitUntil(
     'the agents’ server',

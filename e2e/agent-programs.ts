@@ -37,7 +37,7 @@ export interface Scenario {
 export type LogEntry = Record<string, any> & { pid: number; name: string }
 
 /** Installs stand-in programs with the names of agents in a folder for the application's `PATH`. */
-export class AgentPrograms {
+export class FakeAgentPrograms {
   readonly bin: string
   readonly env: Record<string, string>
   readonly #folder: string
@@ -51,20 +51,20 @@ export class AgentPrograms {
     this.setScenario({})
   }
 
-  install(name: string, where = this.bin): void {
+  install(name: string, binFolder = this.bin): void {
     const program = join(import.meta.dirname, 'agent-program.mjs')
-    mkdirSync(where, { recursive: true })
-    writeFileSync(join(where, name), `#!/bin/sh\nexec '${process.execPath}' '${program}' ${name} "$@"\n`)
-    chmodSync(join(where, name), 0o755)
+    mkdirSync(binFolder, { recursive: true })
+    writeFileSync(join(binFolder, name), `#!/bin/sh\nexec '${process.execPath}' '${program}' ${name} "$@"\n`)
+    chmodSync(join(binFolder, name), 0o755)
   }
 
-  remove(name: string, where = this.bin): void {
-    rmSync(join(where, name))
+  remove(name: string, binFolder = this.bin): void {
+    rmSync(join(binFolder, name))
   }
 
-  signIn(name: string, isIn = true): void {
+  signIn(name: string, isSignedIn = true): void {
     const account = join(this.#folder, `${name}.account`)
-    if (isIn) writeFileSync(account, '')
+    if (isSignedIn) writeFileSync(account, '')
     else rmSync(account, { force: true })
   }
 
@@ -103,7 +103,7 @@ export class AgentPrograms {
   }
 }
 
-export const isAlive = (pid: number) => {
+export const isProcessAlive = (pid: number) => {
   try {
     // "Z" is the state of a process that has ended but still has an entry in the process table
     return !/^\d+ \(.*\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))

@@ -16,23 +16,23 @@ import {
   callIn,
   errorOf,
   eventsOf,
-  heard,
-  openFileForChats,
+  openEditorWithAgentRecording,
+  readRecordedEvents,
   recordAgentEvents,
-  sendMessage,
+  sendChatPrompt,
   stopTurn,
   waitForAnswer,
 } from './agent-chat.ts'
-import { AgentPrograms, isAlive, type LogEntry, type Step } from './agent-programs.ts'
+import { FakeAgentPrograms, isProcessAlive, type LogEntry, type Step } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { startToolServer } from './connector-servers.ts'
+import { startTestMcpServer } from './connector-servers.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 // Agents answer messages in chats. A stand-in program named `claude` plays the agent, and the page requests answers
 // through its bridge to the main process.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-agents-'))
-const programs = new AgentPrograms(join(home, 'standins'))
+const programs = new FakeAgentPrograms(join(home, 'standins'))
 let app: Application
 beforeAll(async () => {
   programs.install('claude')
@@ -52,7 +52,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-const chatPage = (name: string) => openFileForChats(app, name)
+const chatPage = (name: string) => openEditorWithAgentRecording(app, name)
 let design: EditorControls
 let closed: string
 
@@ -83,7 +83,7 @@ test('an agent reads the selection and streams its answer, and the next message 
       'And now': [{ call: 'get_selection' }, { say: 'Still here' }],
     },
   })
-  const { turnId, early } = await sendMessage(design, 'What is this?', { effort: 'low', model: '--bad' })
+  const { turnId, early } = await sendChatPrompt(design, 'What is this?', { effort: 'low', model: '--bad' })
   expect(early).toBe(false)
   const events = await waitForAnswer(design, turnId)
   expect(errorOf(events)).toBe('')
@@ -105,7 +105,7 @@ test('an agent reads the selection and streams its answer, and the next message 
 
   const session = events.find((event) => event.type === 'session')!
   const resume = (session as { resume: string }).resume
-  const next = await sendMessage(design, 'And now?', { resume })
+  const next = await sendChatPrompt(design, 'And now?', { resume })
   expect(answerTextOf(await waitForAnswer(design, next.turnId))).toBe('Still here')
   const second = await programs.started('And now?')
   expect(second.args.slice(-2)).toEqual(['--resume', resume])
@@ -125,19 +125,19 @@ const STUBBORN: Step[] = [
  */
 async function startStubbornAgent(hands: EditorControls, words: string) {
   programs.setScenario({ turns: { [words]: STUBBORN } })
-  const { turnId } = await sendMessage(hands, words, { chatId: 'stubborn' })
+  const { turnId } = await sendChatPrompt(hands, words, { chatId: 'stubborn' })
   const { pid } = await programs.started(words)
   await waitUntil('the question', async () =>
-    (await heard(hands)).questions.some((one) => one.turnId === turnId),
+    (await readRecordedEvents(hands)).questions.some((one) => one.turnId === turnId),
   )
   const { started, detached } = programs.kept().find((kept) => kept.pid === pid && kept.started)!
   const all: number[] = [pid, started, detached]
-  expect(all.map(isAlive)).toEqual([true, true, true])
+  expect(all.map(isProcessAlive)).toEqual([true, true, true])
   return { turnId, pid, all }
 }
 /** Waits until the agent's processes have been killed. Without that they would run for minutes. */
 const waitForProcessesToEnd = ({ all }: { all: number[] }) =>
-  waitUntil('the end of its programs', () => !all.some(isAlive))
+  waitUntil('the end of its programs', () => !all.some(isProcessAlive))
 
 test('Stop, a reload, closing the tab and quitting each end an agent that ignores interrupts', async () => {
   needs('ps')
@@ -187,9 +187,9 @@ test('an agent can put files into Trash only if the user allows it', async () =>
   const trashing = async (words: string, decide: (reqId: number) => Promise<unknown>) => {
     const args = { action: 'trash', fileKey: closed }
     programs.setScenario({ turns: { [words]: [{ call: 'file_action', args }] } })
-    const { turnId } = await sendMessage(design, words)
+    const { turnId } = await sendChatPrompt(design, words)
     const question = await waitUntil('the question', async () =>
-      (await heard(design)).questions.find((one) => one.turnId === turnId),
+      (await readRecordedEvents(design)).questions.find((one) => one.turnId === turnId),
     )
     expect(question.confirm?.target).toBe('1 file: “Closed”')
     await decide(question.reqId)
@@ -218,7 +218,7 @@ test('an agent that opens a new file still works in the file of its chat', async
   const make = { call: 'create_file', args: { name: 'Landing', open: true } }
   const draw = { call: 'create_nodes', args: { nodes: [{ type: 'FRAME', name: 'Hero' }] } }
   programs.setScenario({ turns: { 'Make a landing page': [make, { call: 'get_selection' }, draw] } })
-  const { turnId } = await sendMessage(design, 'Make a landing page')
+  const { turnId } = await sendChatPrompt(design, 'Make a landing page')
   await waitForAnswer(design, turnId)
   const { pid } = programs.findStart('Make a landing page')!
   const [made, looked] = programs.kept().filter((kept) => kept.pid === pid && kept.call)
@@ -244,7 +244,7 @@ test('ten simultaneous answers in three files each work in their own file', asyn
     ),
   })
   const turns = await Promise.all(
-    asked.map(({ words, at }, i) => sendMessage(files[at]!, words, { chatId: `many-${i}` })),
+    asked.map(({ words, at }, i) => sendChatPrompt(files[at]!, words, { chatId: `many-${i}` })),
   )
   for (const [i, { turnId }] of turns.entries()) {
     const { words, at } = asked[i]!
@@ -288,7 +288,7 @@ test('agents are detected, signed in and installed, and custom model servers are
   programs.remove('claude')
   writeFileSync(join(programs.bin, 'claude'), '')
   expect(await found()).toMatchObject({ available: false, problem: "claude isn't installed" })
-  const { turnId } = await sendMessage(files[0]!, 'Anybody?')
+  const { turnId } = await sendChatPrompt(files[0]!, 'Anybody?')
   expect(errorOf(await waitForAnswer(files[0]!, turnId))).toBe(
     "Claude Code isn't installed on this computer.",
   )
@@ -338,7 +338,7 @@ test('agents are detected, signed in and installed, and custom model servers are
 
 test('chats can use the tools of connected servers that the user allows', async () => {
   const [hands] = files as [EditorControls]
-  const connector = await startToolServer()
+  const connector = await startTestMcpServer()
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   await once(silent, 'listening')
   // stands in for the user's browser, which is signed in to the service
@@ -376,10 +376,10 @@ test('chats can use the tools of connected servers that the user allows', async 
       answers: { allow: boolean; remember?: boolean }[] = [],
     ) => {
       programs.setScenario({ turns: { [words]: steps } })
-      const { turnId } = await sendMessage(hands, words, { connectors, chatId: 'connected' })
+      const { turnId } = await sendChatPrompt(hands, words, { connectors, chatId: 'connected' })
       for (const [i, answer] of answers.entries()) {
         const question = await waitUntil('the question', async () =>
-          (await heard(hands)).questions.filter((one) => one.turnId === turnId).at(i),
+          (await readRecordedEvents(hands)).questions.filter((one) => one.turnId === turnId).at(i),
         )
         await call('answerConsent', { reqId: question.reqId, ...answer })
       }
@@ -418,7 +418,7 @@ test('chats can use the tools of connected servers that the user allows', async 
     expect(said(await use('Later', [seventh]))).toEqual(['tool_7 did {"a":1}'])
     expect(connector.accounts.renewals).toBe(1)
     const [before] = said(await use('Ends', [read, { call: 'my-notes__end' }], [always, always]))
-    await waitUntil('the end of its program', () => !isAlive(Number(/\d+/.exec(before!))))
+    await waitUntil('the end of its program', () => !isProcessAlive(Number(/\d+/.exec(before!))))
     const [after] = said(await use('Starts anew', [read]))
     expect(before).toMatch(/^Notes of \d+$/)
     expect(after).toMatch(/^Notes of \d+$/)
@@ -444,7 +444,7 @@ test('each agent of a team has its own role, and each task its own folder and to
   programs.setScenario({
     turns: { 'Write it': [{ tools: true }, { call: 'create_nodes', args: { nodes: [] } }] },
   })
-  const { turnId } = await sendMessage(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
+  const { turnId } = await sendChatPrompt(hands, 'Write it', { member, role: 'worker', chatId: 'team' })
   await waitForAnswer(hands, turnId)
   const { pid, input, cwd, server } = programs.findStart('Write it')!
   expect(input).toContain("[You are Copywriter, a member of the owner's team.\nWrite texts.]\n\n")

@@ -1,25 +1,25 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { TabbarBridge } from '../src/shared/bridge.ts'
-import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
+import { connectExternalAgent, type ExternalAgent } from './agent-client.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
 
 // A user and an agent work in the same file. Each test continues where the previous one ended.
 
 let app: Application
-let agent: OutsideAgent
+let agent: ExternalAgent
 let editor: EditorControls
 beforeAll(async () => {
   app = await startApplication({ env: { QUORIX_TEST_KEY: '42'.repeat(32) } })
-  agent = await connectOutsideAgent(app)
+  agent = await connectExternalAgent(app)
 })
 afterAll(async () => {
   await agent?.close()
   await app?.stop()
 })
 
-const call: OutsideAgent['call'] = (...of) => agent.call(...of)
-const json: OutsideAgent['json'] = (...of) => agent.json(...of)
+const call: ExternalAgent['call'] = (...of) => agent.call(...of)
+const json: ExternalAgent['json'] = (...of) => agent.json(...of)
 
 /** Returns the current page, selection and camera, which an agent's work must not change. */
 const currentView = () =>

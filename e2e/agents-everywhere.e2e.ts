@@ -4,21 +4,21 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
-import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
-import { AgentPrograms, type Step } from './agent-programs.ts'
+import { connectExternalAgent, type ExternalAgent } from './agent-client.ts'
+import { FakeAgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { type EditorControls, openEditor, publishLibraryFor, waitForEditorOf } from './editor.ts'
+import { type EditorControls, openEditor, publishAndEnableLibrary, waitForEditorOf } from './editor.ts'
 import { currentScreenName } from './prototype-player.ts'
 
 // Agents can do what the application's menus and panels offer. Each test continues where the previous one ended.
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-everywhere-'))
 const home = join(userData, 'home')
-const programs = new AgentPrograms(join(home, 'standins'))
+const programs = new FakeAgentPrograms(join(home, 'standins'))
 let app: Application
-let agent: OutsideAgent
+let agent: ExternalAgent
 let editor: EditorControls
-const json: OutsideAgent['json'] = (...of) => agent.json(...of)
+const json: ExternalAgent['json'] = (...of) => agent.json(...of)
 
 /**
  * Writes a plugin that changes the opacity of the selected layers. It takes the opacity as a parameter, which its menu
@@ -57,7 +57,7 @@ beforeAll(async () => {
       MIRELO_HEADLESS: '1440x900',
     },
   })
-  agent = await connectOutsideAgent(app)
+  agent = await connectExternalAgent(app)
   editor = await openEditor(app, 'Harbour')
   await editor.page.waitForSelector('[role=toolbar]')
 })
@@ -304,7 +304,7 @@ test('an agent uses comments, versions, exports, plugins, libraries and settings
   await json('set_app_setting', { key: 'language', value: 'en' })
 
   const user = await openEditor(app, 'User')
-  await publishLibraryFor(editor, user)
+  await publishAndEnableLibrary(editor, user)
   await json('file_action', { action: 'open', fileKey: user.fileKey })
   const { assets } = await json('get_libraries', { assets: editor.fileKey })
   const { key } = assets.find(({ name }: { name: string }) => name === 'Card')

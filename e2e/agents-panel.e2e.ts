@@ -5,17 +5,17 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AgentChat } from '../src/shared/agents/chats.ts'
 import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { AgentPrograms } from './agent-programs.ts'
+import { FakeAgentPrograms } from './agent-programs.ts'
 import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
-import { ModelServerStandIn, portOfTestRun } from './model-server.ts'
+import { FakeModelServer, portOfTestRun } from './model-server.ts'
 
 // Users talk with agents in a panel next to the canvas. Each test continues where the previous one ended.
 
 const OLLAMA = portOfTestRun()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-talk-'))
-const programs = new AgentPrograms(join(home, 'standins'))
-const server = new ModelServerStandIn()
+const programs = new FakeAgentPrograms(join(home, 'standins'))
+const server = new FakeModelServer()
 let app: Application
 let editor: EditorControls
 

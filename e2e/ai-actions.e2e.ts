@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { ModelServerStandIn, portOfTestRun, type Reply } from './model-server.ts'
+import { FakeModelServer, portOfTestRun, type Reply } from './model-server.ts'
 
 // AI features for routine work in an open file. At first no model is connected. Each test continues where the previous
 // one ended.
@@ -13,7 +13,7 @@ import { ModelServerStandIn, portOfTestRun, type Reply } from './model-server.ts
 const OLLAMA = portOfTestRun()
 const [locale = 'en', theme] = process.env.MIRELO_LOOK?.split(' ') ?? []
 const home = mkdtempSync(join(tmpdir(), 'mirelo-dull-'))
-const server = new ModelServerStandIn()
+const server = new FakeModelServer()
 let app: Application
 let editor: EditorControls
 let call: (name: string, args: object) => Promise<any>

@@ -9,12 +9,18 @@ import type { AiCalls } from '../src/shared/ai/calls.ts'
 import type { AiEvent, AiRunRequest } from '../src/shared/ai/runs.ts'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { answerTextOf, errorOf, openFileForChats, sendMessage, waitForAnswer } from './agent-chat.ts'
-import { AgentPrograms } from './agent-programs.ts'
+import {
+  answerTextOf,
+  errorOf,
+  openEditorWithAgentRecording,
+  sendChatPrompt,
+  waitForAnswer,
+} from './agent-chat.ts'
+import { FakeAgentPrograms } from './agent-programs.ts'
 import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
-import { startToolServer } from './connector-servers.ts'
+import { startTestMcpServer } from './connector-servers.ts'
 import type { EditorControls } from './editor.ts'
-import { ModelServerStandIn, portOfTestRun } from './model-server.ts'
+import { FakeModelServer, portOfTestRun } from './model-server.ts'
 
 // Users connect their own AI models and agents. At first none is available. Each test continues where the previous one
 // ended.
@@ -22,9 +28,9 @@ import { ModelServerStandIn, portOfTestRun } from './model-server.ts'
 const KEY = 'sk-a-key-that-nobody-may-read'
 const OLLAMA = portOfTestRun()
 const home = mkdtempSync(join(tmpdir(), 'mirelo-ai-'))
-const programs = new AgentPrograms(join(home, 'standins'))
-const ollama = new ModelServerStandIn()
-const hosted = new ModelServerStandIn()
+const programs = new FakeAgentPrograms(join(home, 'standins'))
+const ollama = new FakeModelServer()
+const hosted = new FakeModelServer()
 let app: Application
 let files: Frame
 let design: EditorControls
@@ -67,7 +73,7 @@ const openTab = (id: string) => files.locator(`#settings-tab-${id}`).click()
 const back = () => files.locator('.agents-bar button').first().click()
 
 test('without any agent or model nothing is started, and the settings say that none was found', async () => {
-  design = await openFileForChats(app, 'Poster')
+  design = await openEditorWithAgentRecording(app, 'Poster')
   expect(programs.kept()).toEqual([])
   files = await waitUntil('the settings', async () => {
     // a new page may not listen to commands yet, so the command is repeated
@@ -228,7 +234,11 @@ test('a request goes to an available model, and is repeated if the server or its
   ollama.replies = [{ words: ['Hello'] }]
   await runAiRequest({ route: { providerId: 'ollama', model: 'llama3' } })
   for (const more of [{}, { role: 'worker' }]) {
-    const { turnId } = await sendMessage(design, 'Hello', { providerId: 'ollama', model: 'llama3', ...more })
+    const { turnId } = await sendChatPrompt(design, 'Hello', {
+      providerId: 'ollama',
+      model: 'llama3',
+      ...more,
+    })
     expect(errorOf(await waitForAnswer(design, turnId))).toBe('')
   }
   const models = ollama.requests.flatMap(({ body }) => body?.model ?? [])
@@ -277,7 +287,7 @@ test.each([
     ]
   const chat = { providerId, chatId: providerId, model: program ? undefined : 'llama3' }
   const before = await frames()
-  const { turnId } = await sendMessage(design, 'Draw a frame', chat)
+  const { turnId } = await sendChatPrompt(design, 'Draw a frame', chat)
   const events = await waitForAnswer(design, turnId)
   expect(errorOf(events)).toBe('')
   expect(answerTextOf(events)).toBe(program ? 'On it' : 'On it!')
@@ -288,7 +298,7 @@ test.each([
   if (!program) return
   const session = events.find((event) => event.type === 'session')
   const resume = session?.type === 'session' ? session.resume : ''
-  const next = await sendMessage(design, 'And then', {
+  const next = await sendChatPrompt(design, 'And then', {
     ...chat,
     resume,
     history: [{ role: 'user', text: 'Earlier words' }],
@@ -333,7 +343,7 @@ test('credits are counted and shown, and can limit paid requests', async () => {
     {},
   ])
   expect(kinds(await runAiRequest({ action: 'rename-layers' }))).toMatch(/result done$/)
-  const { turnId } = await sendMessage(design, 'Draw a frame', {})
+  const { turnId } = await sendChatPrompt(design, 'Draw a frame', {})
   expect(errorOf(await waitForAnswer(design, turnId))).toMatch(/all 50 AI credits/)
 })
 
@@ -365,7 +375,7 @@ test('skills and connectors are added, changed and removed from one list', async
   await row('add-skill').waitFor()
   expect(await files.getByText('/tidy-up').count()).toBe(0)
 
-  const connector = await startToolServer()
+  const connector = await startTestMcpServer()
   await row('add-connector').click()
   await files.locator('.agents-page input').nth(0).fill('Tickets')
   await files.locator('.agents-page input').nth(1).fill(connector.url)

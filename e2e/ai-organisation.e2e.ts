@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { errorOf, openFileForChats, sendMessage, waitForAnswer } from './agent-chat.ts'
+import { errorOf, openEditorWithAgentRecording, sendChatPrompt, waitForAnswer } from './agent-chat.ts'
 import type { Application } from './application.ts'
-import { CloudProcess, startSignedUp } from './cloud-users.ts'
+import { CloudProcess, startApplicationAsUser } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -14,7 +14,7 @@ afterAll(async () => {
 })
 
 test('AI usage is reported to the organisation once, and its limit and “off” also apply to chats', async () => {
-  app = await startSignedUp('Ada', cloud.origin)
+  app = await startApplicationAsUser('Ada', cloud.origin)
   let { page } = await openEditor(app, 'Notes')
   const { org, file, token } = await page.evaluate(async () => {
     const { store } = window.__quorixEditor!.source as unknown as { store: StoreClient }
@@ -54,7 +54,7 @@ test('AI usage is reported to the organisation once, and its limit and “off”
       [org, settings] as const,
     )
   const refused = async (chats: EditorControls) => {
-    const { turnId } = await sendMessage(chats, 'Draw a frame')
+    const { turnId } = await sendChatPrompt(chats, 'Draw a frame')
     return errorOf(await waitForAnswer(chats, turnId))
   }
   await rule({ aiCreditLimit: 10 })
@@ -63,7 +63,7 @@ test('AI usage is reported to the organisation once, and its limit and “off”
   const headers = { authorization: `Bearer ${token}` }
   const usage = await fetch(`${cloud.origin}/v1/ai_usage`, { headers }).then((answer) => answer.json())
   expect(usage.rows).toMatchObject([{ email: 'ada@example.com', editor_type: 'design', credits: 12 }])
-  let chats = await openFileForChats(app, 'Notes')
+  let chats = await openEditorWithAgentRecording(app, 'Notes')
   page = chats.page
   expect(await refused(chats)).toMatch(
     /^You've used all 10 AI credits for this month\. They reset on \w+ 1\.$/,
@@ -74,6 +74,6 @@ test('AI usage is reported to the organisation once, and its limit and “off”
   // Going offline doesn't lift the rule: the application remembers the last known rules
   await cloud.kill()
   app = await app.restart()
-  chats = await openFileForChats(app, 'Notes')
+  chats = await openEditorWithAgentRecording(app, 'Notes')
   expect(await refused(chats)).toBe('Your organization has turned off AI features.')
 })

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { layer } from './panel.ts'
+import { createLayerRecord } from './panel.ts'
 
 /** A test animation of five seconds. It contains every kind of animation that export formats have to support. */
 
@@ -29,11 +29,11 @@ const SHADOW = {
 const BLUR = { type: 'FOREGROUND_BLUR', visible: true, radius: 3 }
 
 let last = 0
-const createLayer = (guid: string, parent: string, [x, y, w, h]: number[], more: Fields = {}) =>
-  layer(guid, String.fromCharCode(97 + last++), x!, y!, {
-    parentIndex: { guid: parent, position: String.fromCharCode(97 + last) },
+const createLayer = (guid: string, parentId: string, [x, y, w, h]: number[], overrides: Fields = {}) =>
+  createLayerRecord(guid, String.fromCharCode(97 + last++), x!, y!, {
+    parentIndex: { guid: parentId, position: String.fromCharCode(97 + last) },
     size: { x: w, y: h },
-    ...more,
+    ...overrides,
   })
 
 const LAYERS = [
@@ -113,10 +113,10 @@ const KEYS: [node: string, field: unknown, ...keys: [seconds: number, value: unk
   ]
 
 export async function createAnimatedScene(
-  hands: { make(layers: Fields[], selected: string[]): Promise<void> },
+  panel: { make(layers: Fields[], selected: string[]): Promise<void> },
   page: Pick<Page, 'evaluate'>,
 ) {
-  await hands.make(LAYERS, [SCENE])
+  await panel.make(LAYERS, [SCENE])
   await page.evaluate(
     ([all, root]) => {
       const { engine } = window.__quorixEditor!
@@ -136,7 +136,7 @@ export async function createAnimatedScene(
 }
 
 /** Returns a WAV file with a tone of this duration. */
-export function createToneFile(seconds: number): Buffer {
+export function createToneWav(seconds: number): Buffer {
   const rate = 44_100
   const bytes = Buffer.alloc(44 + seconds * rate * 2)
   bytes.write('RIFF', 0)

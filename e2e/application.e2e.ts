@@ -8,11 +8,11 @@ import type { EditorBridge, HomeBridge, TabbarBridge } from '../src/shared/bridg
 import {
   type Application,
   type ApplicationOptions,
+  findCommandLinesUsing,
   pressKeysThatClose,
-  processesUsing,
   startApplication,
+  startBlockingPage,
   waitUntil,
-  work,
 } from './application.ts'
 import { openEditor, switchToTab } from './editor.ts'
 
@@ -238,7 +238,7 @@ test('a window whose main page crashes is restored each time, and can be closed'
 test('the tab bar responds while a page is blocked', async () => {
   const home = await start()
   const [, busy] = await openFiles(home, 'Poster', 'Book')
-  const end = await work(app, busy!)
+  const end = await startBlockingPage(app, busy!)
   const strip = await app.frame('tabbar')
   await strip.locator('.ds-strip-home').click()
   await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')
@@ -358,7 +358,7 @@ test.each(['quit', 'kill'] as const)('after a %s no process and no lock file rem
   await start()
   const { pid } = (await app.state()).store
   await app.end(how)
-  await waitUntil('no process', () => processesUsing(app.userData).length === 0 && !running(pid))
+  await waitUntil('no process', () => findCommandLinesUsing(app.userData).length === 0 && !running(pid))
   if (how === 'quit') expect(existsSync(join(app.userData, 'instance.sock'))).toBe(false)
   // the next start works normally
   app = await startApplication({ userData: app.userData })

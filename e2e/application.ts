@@ -97,7 +97,7 @@ export function pressKeysThatClose(window: Page, keys: string) {
  * Waits until mouse events reach a page that has just come to the front. Until the window has drawn the page, they go
  * to the previous one.
  */
-export async function waitForMouseIn(app: Application, page: Frame): Promise<void> {
+export async function waitUntilMouseReaches(app: Application, page: Frame): Promise<void> {
   const pointer = await page.evaluateHandle(() => {
     const start = performance.now()
     // An object instead of named functions: the benchmarks' build adds a helper to named functions that doesn't exist
@@ -127,7 +127,7 @@ export async function waitForMouseIn(app: Application, page: Frame): Promise<voi
  * Blocks a page with an endless loop until the returned function is called. Meanwhile the page can't respond to
  * anything.
  */
-export async function work(app: Application, page: Frame): Promise<() => Promise<void>> {
+export async function startBlockingPage(app: Application, page: Frame): Promise<() => Promise<void>> {
   const hand = await app.window.context().newCDPSession(page)
   const working = page.evaluate(() => {
     for (;;);
@@ -142,7 +142,7 @@ export async function work(app: Application, page: Frame): Promise<() => Promise
 }
 
 /** Returns the command lines of the browser and store processes that use this user-data folder. */
-export function processesUsing(folder: string): string[] {
+export function findCommandLinesUsing(folder: string): string[] {
   return readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
     .flatMap((pid) => {

@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
  * Returns the code that an authenticator app shows for a secret key. `intervalsFromNow` is the number of 30-second
  * intervals from now.
  */
-export function oneTimeCode(secret: string, intervalsFromNow = 0): string {
+export function generateTotpCode(secret: string, intervalsFromNow = 0): string {
   const bits = [...secret].map((c) =>
     'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(c).toString(2).padStart(5, '0'),
   )

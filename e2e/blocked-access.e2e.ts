@@ -5,13 +5,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { WAIT_TIMEOUT_MS } from './application.ts'
-import { CloudProcess, joinOrganizations, requestsAs } from './cloud-users.ts'
+import { acceptOrgInvitations, CloudProcess, createApiCaller } from './cloud-users.ts'
 
 // When a page of an organisation blocks a user, it must offer a way to continue. Each test continues where the previous
 // one ended. Ada sends requests to the service, and Ben uses plain browsers and starts without an account.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
-let ada: ReturnType<typeof requestsAs>
+let ada: ReturnType<typeof createApiCaller>
 let browser: Browser
 let ben: Page
 let org = ''
@@ -19,7 +19,7 @@ let team = ''
 let file = ''
 beforeAll(async () => {
   await cloud.start()
-  ada = requestsAs(cloud.origin, 'ada@example.com')
+  ada = createApiCaller(cloud.origin, 'ada@example.com')
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   org = (await ada('POST', '/orgs', { name: 'Studio' })).org.id
   team = (await ada('POST', `/orgs/${org}/teams`, { name: 'Brand' })).team.id
@@ -140,7 +140,7 @@ test('a team’s file opens from Home in a browser that never had it', async () 
   const { org: other } = await ada('POST', '/orgs', { name: 'Harbour' })
   const members = `/orgs/${other.id}/admin/people`
   await ada('POST', members, { emails: ['ben@example.com'], role: 'member', seat: 'full' })
-  await joinOrganizations(cloud.origin, 'ben@example.com')
+  await acceptOrgInvitations(cloud.origin, 'ben@example.com')
   await ben.locator('.home-space').click()
   await ben.getByRole('menuitemradio', { name: 'Harbour' }).click()
   await ben.getByText('No files yet').waitFor()

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './cloud-users.ts'
+import { CloudProcess, createFakeBrowser, signUpAndOpenLink, signUpAndShareByLink } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -12,12 +12,12 @@ let first: EditorControls
 let second: EditorControls
 beforeAll(async () => {
   await cloud.start()
-  const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
+  const [adasBrowser, bensBrowser] = [createFakeBrowser(), createFakeBrowser()]
   const screen = { MIRELO_HEADLESS: '1280x800' }
   ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
   first = await openEditor(ada, 'Plan')
   await drawFrame(ada, first, 300)
-  const link = await shareByLink(ada, first, adasBrowser, cloud.origin, 'can edit')
+  const link = await signUpAndShareByLink(ada, first, adasBrowser, cloud.origin, 'can edit')
   const settings = { theme: 'dark', locale: process.env.MIRELO_LOCALE ?? 'en' }
   ben = await startApplication({
     env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },

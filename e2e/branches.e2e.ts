@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { decodeMessage } from '../src/shared/schema/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
 
 let app: Application
@@ -259,7 +259,7 @@ test('a version is named, previewed and restored, and restoring it is undone', a
 test('the card of a file opens its branches', async () => {
   const home = await app.frame('files')
   await main.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   await home.getByRole('button', { name: '1 branch' }).click()
   await saveScreenshot('card')
   await home.getByRole('menuitem', { name: 'See all branches' }).click()

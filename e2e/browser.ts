@@ -16,7 +16,7 @@ export interface WebBuild {
 /**
  * Serves the built pages and starts an installed browser to open them. `npm test` builds the pages before the tests.
  */
-export async function startWebBuild(): Promise<WebBuild> {
+export async function launchWebBuild(): Promise<WebBuild> {
   const server = await serve(join(out, 'pages'))
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   return {

@@ -92,7 +92,7 @@ export class CloudProcess {
  * Starts a local DNS server, whose `records` prove that an organisation owns a domain. `idp` has the settings of a test
  * identity provider, as an admin enters them.
  */
-export async function startTestNameServer() {
+export async function startTestDnsServer() {
   // imported dynamically, because the service has its own packages and types
   const { startNameServer } = await import(join(root, 'cloud/testing/name-server.ts'))
   const { EXAMPLE_IDP } = await import(join(root, 'cloud/testing/example-provider.ts'))
@@ -102,7 +102,7 @@ export async function startTestNameServer() {
 }
 
 /** Stands in for the browser of one user. The application opens its login page there. */
-export function createUserBrowser() {
+export function createFakeBrowser() {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-browser-'))
   const opened = join(folder, 'opened')
   writeFileSync(opened, '')
@@ -148,7 +148,7 @@ export function createUserBrowser() {
 /**
  * Returns a function that sends requests to the service as the user with this email address, without the application.
  */
-export function requestsAs(origin: string, email: string) {
+export function createApiCaller(origin: string, email: string) {
   let token = ''
   const send = async (method: string, path: string, body?: object) => {
     const headers = {
@@ -166,20 +166,20 @@ export function requestsAs(origin: string, email: string) {
 }
 
 /** Accepts all invitations to organisations that this user has received. */
-export async function joinOrganizations(origin: string, email: string): Promise<void> {
-  const call = requestsAs(origin, email)
+export async function acceptOrgInvitations(origin: string, email: string): Promise<void> {
+  const call = createApiCaller(origin, email)
   const { items } = await call('GET', '/notifications?filter=requests')
   for (const { id, kind } of items)
     if (kind === 'org_invite') await call('POST', `/notifications/${id}/answer`, { approve: true })
 }
 
 /** Creates the organisation "Studio" of Ada with Ben as a member, and returns its id. */
-export async function createStudio(origin: string): Promise<string> {
-  const ada = requestsAs(origin, 'ada@example.com')
+export async function createTestOrg(origin: string): Promise<string> {
+  const ada = createApiCaller(origin, 'ada@example.com')
   const { org } = await ada('POST', '/orgs', { name: 'Studio' })
   const ben = { emails: ['ben@example.com'], role: 'member', seat: 'full' }
   await ada('POST', `/orgs/${org.id}/admin/people`, ben)
-  await joinOrganizations(origin, 'ben@example.com')
+  await acceptOrgInvitations(origin, 'ben@example.com')
   return org.id
 }
 
@@ -192,12 +192,12 @@ export async function waitForFileWindow(app: Application): Promise<void> {
   await app.reconnect()
 }
 
-type Browser = ReturnType<typeof createUserBrowser>
+type FakeBrowser = ReturnType<typeof createFakeBrowser>
 
 /** Creates an account through the welcome window. */
 export async function signUpInWelcome(
   app: Application,
-  browser: Browser,
+  browser: FakeBrowser,
   name: string,
   setupCode?: string,
 ): Promise<void> {
@@ -208,20 +208,20 @@ export async function signUpInWelcome(
 }
 
 interface StartAs {
-  browser?: Browser
+  browser?: FakeBrowser
   userData?: string
   env?: Record<string, string>
   setupCode?: string
 }
 
 /** Starts an application and creates an account in it. */
-export async function startSignedUp(
-  name: string,
-  server: string,
-  { browser = createUserBrowser(), userData, env, setupCode }: StartAs = {},
+export async function startApplicationAsUser(
+  userName: string,
+  serverUrl: string,
+  { browser = createFakeBrowser(), userData, env, setupCode }: StartAs = {},
 ): Promise<Application> {
-  const app = await startApplication({ userData, env: { ...browser.env, ...env, MIRELO_SERVER: server } })
-  await signUpInWelcome(app, browser, name, setupCode)
+  const app = await startApplication({ userData, env: { ...browser.env, ...env, MIRELO_SERVER: serverUrl } })
+  await signUpInWelcome(app, browser, userName, setupCode)
   return app
 }
 
@@ -229,24 +229,24 @@ export async function startSignedUp(
  * Logs Ada in through the share dialog of her open file, lets anyone with the link open the file, and returns the
  * copied link.
  */
-export async function shareByLink(
+export async function signUpAndShareByLink(
   app: Application,
   editor: EditorControls,
-  browser: Browser,
-  server: string,
+  browser: FakeBrowser,
+  serverUrl: string,
   role: 'can edit' | 'can view' = 'can edit',
 ): Promise<string> {
   const { page } = editor
   await page.getByRole('button', { name: 'Share', exact: true }).click()
   await page.getByRole('button', { name: 'Log in…' }).click()
-  await page.getByRole('textbox', { name: 'Address of the service' }).fill(server)
+  await page.getByRole('textbox', { name: 'Address of the service' }).fill(serverUrl)
   await page.getByRole('button', { name: 'Log in', exact: true }).click()
   await browser.signUp('Ada')
-  return shareWithAnyone(app, editor, role)
+  return shareLinkWithAnyone(app, editor, role)
 }
 
 /** Lets anyone open the file by its link, in the share dialog of a logged-in user, and returns the copied link. */
-export async function shareWithAnyone(
+export async function shareLinkWithAnyone(
   app: Application,
   { page }: EditorControls,
   role: 'can edit' | 'can view' = 'can edit',
@@ -269,7 +269,7 @@ export async function shareWithAnyone(
 /** Creates an account through the welcome window, and opens a shared file by its link. */
 export async function signUpAndOpenLink(
   app: Application,
-  browser: Browser,
+  browser: FakeBrowser,
   name: string,
   link: string,
 ): Promise<EditorControls> {

@@ -42,24 +42,28 @@ const shadow = (more = {}) => ({
   visible: true,
   ...more,
 })
-export const text = (characters: string, more: Drawn = {}): Drawn => ({
+export const createTextLayer = (characters: string, overrides: Drawn = {}): Drawn => ({
   type: 'TEXT',
   textData: { characters },
   fontName: { family: 'Inter', style: 'Regular', postscript: '' },
   fontSize: 14,
   fillPaints: ink,
   textAutoResize: 'HEIGHT',
-  ...more,
+  ...overrides,
 })
-export const frame = (children: Drawn[], more: Drawn = {}): Drawn => ({
+export const createFrame = (children: Drawn[], overrides: Drawn = {}): Drawn => ({
   type: 'FRAME',
   fillPaints: blue,
   children,
-  ...more,
+  ...overrides,
 })
 export const HUG = 'RESIZE_TO_FIT_WITH_IMPLICIT_SIZE'
-export const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], more: Drawn = {}): Drawn =>
-  frame(children, {
+export const createAutoLayoutFrame = (
+  stackMode: 'HORIZONTAL' | 'VERTICAL',
+  children: Drawn[],
+  overrides: Drawn = {},
+): Drawn =>
+  createFrame(children, {
     stackMode,
     stackSpacing: 6,
     stackHorizontalPadding: 8,
@@ -68,13 +72,13 @@ export const flow = (stackMode: 'HORIZONTAL' | 'VERTICAL', children: Drawn[], mo
     stackPaddingBottom: 8,
     stackPrimarySizing: 'FIXED',
     stackCounterSizing: 'FIXED',
-    ...more,
+    ...overrides,
   })
-export const box = (w: number, h: number, more: Drawn = {}): Drawn => ({
+export const createRectangle = (w: number, h: number, overrides: Drawn = {}): Drawn => ({
   w,
   h,
   fillPaints: [solidPaint(1, 0.6, 0.2)],
-  ...more,
+  ...overrides,
 })
 
 const track = (localID: number) => ({
@@ -92,13 +96,13 @@ const tracks = (first: number, sizings: Sizing[]) => ({
   },
 })
 /** Returns a frame with a grid layout: the given columns and two rows. */
-function grid(columns: Sizing[], children: Drawn[], more: Drawn = {}): Drawn {
+function createGridFrame(columns: Sizing[], children: Drawn[], overrides: Drawn = {}): Drawn {
   const across = tracks(1, columns)
   const down = tracks(11, [
     ['FIXED', 30],
     ['FLEX', 1],
   ])
-  return frame(children, {
+  return createFrame(children, {
     stackMode: 'GRID',
     stackPrimarySizing: 'FIXED',
     stackCounterSizing: 'FIXED',
@@ -108,26 +112,26 @@ function grid(columns: Sizing[], children: Drawn[], more: Drawn = {}): Drawn {
     gridRowSizes: down.sizes,
     gridColumnGap: 4,
     gridRowGap: 6,
-    ...more,
+    ...overrides,
   })
 }
 const cell = (column: number, row: number, more: Drawn = {}): Drawn =>
-  box(16, 12, { gridColumnAnchor: track(column).id, gridRowAnchor: track(10 + row).id, ...more })
+  createRectangle(16, 12, { gridColumnAnchor: track(column).id, gridRowAnchor: track(10 + row).id, ...more })
 const fills: Drawn = { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }
 
 /** Returns a text layer in which some parts have their own style. */
-function mixedText(parts: [words: string, style?: Drawn][], more: Drawn = {}): Drawn {
+function createMixedTextLayer(parts: [words: string, style?: Drawn][], overrides: Drawn = {}): Drawn {
   const styles = [...new Set(parts.flatMap(([, style]) => style ?? []))]
   const ids = parts.flatMap(([words, style]) =>
     Array.from(words, () => (style ? styles.indexOf(style) + 1 : 0)),
   )
-  return text('', {
+  return createTextLayer('', {
     textData: {
       characters: parts.map(([words]) => words).join(''),
       characterStyleIDs: ids,
       styleOverrideTable: styles.map((style, i) => ({ ...(style as object), styleID: i + 1 })),
     },
-    ...more,
+    ...overrides,
   })
 }
 const strong: Drawn = { fontName: { family: 'Inter', style: 'Bold', postscript: '' } }
@@ -151,7 +155,7 @@ const withListItems = (
 })
 
 const fixedSizeText = (characters: string, more: Drawn): Drawn =>
-  text(characters, { textAutoResize: 'NONE', ...more })
+  createTextLayer(characters, { textAutoResize: 'NONE', ...more })
 const truncatedAfterLines = (maxLines: number): Drawn => ({ textTruncation: 'ENDING', maxLines })
 
 export const LAYERS: Record<string, Drawn> = {
@@ -209,46 +213,60 @@ export const LAYERS: Record<string, Drawn> = {
     fillPaints: [gradient('GRADIENT_LINEAR')],
     transform: { m00: -1, m01: 0, m02: 90, m10: 0, m11: 1, m12: 0 },
   },
-  clipped: frame([box(60, 60, { x: 50, y: 50, cornerRadius: 10 })], { cornerRadius: 16 }),
-  unclipped: frame([box(40, 40, { x: 70, y: 30 })], { frameMaskDisabled: true }),
-  'turned in a frame': frame([box(50, 30, { transform: { ...rotation(-0.4), m02: 20, m12: 30 } })]),
-  row: flow('HORIZONTAL', [box(20, 20), box(20, 40), box(20, 30)], { stackCounterAlignItems: 'CENTER' }),
-  'column, spread': flow('VERTICAL', [box(30, 15), box(40, 15), box(50, 15)], {
-    stackPrimaryAlignItems: 'SPACE_BETWEEN',
-    stackCounterAlignItems: 'MAX',
-  }),
-  'row that fills': flow('HORIZONTAL', [
-    box(20, 20, { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }),
-    box(20, 30),
+  clipped: createFrame([createRectangle(60, 60, { x: 50, y: 50, cornerRadius: 10 })], { cornerRadius: 16 }),
+  unclipped: createFrame([createRectangle(40, 40, { x: 70, y: 30 })], { frameMaskDisabled: true }),
+  'turned in a frame': createFrame([
+    createRectangle(50, 30, { transform: { ...rotation(-0.4), m02: 20, m12: 30 } }),
   ]),
-  wrapped: flow('HORIZONTAL', [box(30, 20), box(30, 20), box(30, 20)], {
-    stackWrap: 'WRAP',
-    stackCounterSpacing: 4,
-  }),
-  'hugging, in a column': flow('VERTICAL', [
-    flow('HORIZONTAL', [box(10, 10), box(20, 10)], {
+  row: createAutoLayoutFrame(
+    'HORIZONTAL',
+    [createRectangle(20, 20), createRectangle(20, 40), createRectangle(20, 30)],
+    { stackCounterAlignItems: 'CENTER' },
+  ),
+  'column, spread': createAutoLayoutFrame(
+    'VERTICAL',
+    [createRectangle(30, 15), createRectangle(40, 15), createRectangle(50, 15)],
+    {
+      stackPrimaryAlignItems: 'SPACE_BETWEEN',
+      stackCounterAlignItems: 'MAX',
+    },
+  ),
+  'row that fills': createAutoLayoutFrame('HORIZONTAL', [
+    createRectangle(20, 20, { stackChildPrimaryGrow: 1, stackChildAlignSelf: 'STRETCH' }),
+    createRectangle(20, 30),
+  ]),
+  wrapped: createAutoLayoutFrame(
+    'HORIZONTAL',
+    [createRectangle(30, 20), createRectangle(30, 20), createRectangle(30, 20)],
+    {
+      stackWrap: 'WRAP',
+      stackCounterSpacing: 4,
+    },
+  ),
+  'hugging, in a column': createAutoLayoutFrame('VERTICAL', [
+    createAutoLayoutFrame('HORIZONTAL', [createRectangle(10, 10), createRectangle(20, 10)], {
       stackPrimarySizing: HUG,
       stackCounterSizing: HUG,
       fillPaints: ink,
     }),
   ]),
-  'bordered row': flow('HORIZONTAL', [box(20, 20), box(20, 20)], {
+  'bordered row': createAutoLayoutFrame('HORIZONTAL', [createRectangle(20, 20), createRectangle(20, 20)], {
     strokePaints: ink,
     strokeWeight: 4,
     strokeAlign: 'INSIDE',
   }),
-  words: text('Plan a trip to the north'),
-  'words in the middle': text('Light on the river', {
+  words: createTextLayer('Plan a trip to the north'),
+  'words in the middle': createTextLayer('Light on the river', {
     textAlignHorizontal: 'CENTER',
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
     lineHeight: { value: 150, units: 'PERCENT' },
   }),
-  'spaced capitals': text('Paper cloud', {
+  'spaced capitals': createTextLayer('Paper cloud', {
     textCase: 'UPPER',
     letterSpacing: { value: 10, units: 'PERCENT' },
     textDecoration: 'UNDERLINE',
   }),
-  grid: grid(
+  grid: createGridFrame(
     [
       ['FIXED', 20],
       ['FLEX', 1],
@@ -256,7 +274,7 @@ export const LAYERS: Record<string, Drawn> = {
     ],
     [cell(1, 1), cell(2, 1), cell(3, 2), cell(1, 2, fills)],
   ),
-  'grid, spanned': grid(
+  'grid, spanned': createGridFrame(
     [
       ['FLEX', 1],
       ['FLEX', 1],
@@ -264,42 +282,52 @@ export const LAYERS: Record<string, Drawn> = {
     [cell(1, 1, { ...fills, gridColumnSpan: 2 }), cell(2, 2, fills)],
     { stackHorizontalPadding: 8, stackVerticalPadding: 8, stackPaddingRight: 8, stackPaddingBottom: 8 },
   ),
-  'mixed words': mixedText([
+  'mixed words': createMixedTextLayer([
     ['From '],
     ['240', orange],
     [' a night, '],
     ['breakfast', strong],
     [' included'],
   ]),
-  'words with a link': mixedText([['Ask '], ['the crew', link], [' about '], ['boats', strong]]),
+  'words with a link': createMixedTextLayer([['Ask '], ['the crew', link], [' about '], ['boats', strong]]),
   bullets: withListItems(
-    mixedText([['Tents\n'], ['Boots', strong], ['\nMaps']]),
+    createMixedTextLayer([['Tents\n'], ['Boots', strong], ['\nMaps']]),
     'UNORDERED_LIST',
     [1, 1, 2],
   ),
-  numbers: withListItems(mixedText([['Walk\nRest by '], ['the lake', link]]), 'ORDERED_LIST', [1, 1]),
-  'words in colours': text('Stone', { fontSize: 32, fillPaints: [gradient('GRADIENT_LINEAR')] }),
+  numbers: withListItems(
+    createMixedTextLayer([['Walk\nRest by '], ['the lake', link]]),
+    'ORDERED_LIST',
+    [1, 1],
+  ),
+  'words in colours': createTextLayer('Stone', { fontSize: 32, fillPaints: [gradient('GRADIENT_LINEAR')] }),
   'words in the middle of a box': fixedSizeText('Noon', {
     textAlignVertical: 'CENTER',
     textAlignHorizontal: 'CENTER',
   }),
   'words at the bottom of a box': fixedSizeText('Light on the river', { textAlignVertical: 'BOTTOM' }),
-  'a word wider than its box': text('By Donaudampfschifffahrt'),
-  'words cut after two lines': text('Boats that leave before the sun is up', truncatedAfterLines(2)),
-  'words cut after one line': text('Boats that leave early', truncatedAfterLines(1)),
+  'a word wider than its box': createTextLayer('By Donaudampfschifffahrt'),
+  'words cut after two lines': createTextLayer(
+    'Boats that leave before the sun is up',
+    truncatedAfterLines(2),
+  ),
+  'words cut after one line': createTextLayer('Boats that leave early', truncatedAfterLines(1)),
   'words cut by their box': fixedSizeText('Boats that leave before the sun is up, every day but Monday', {
     h: 56,
     textTruncation: 'ENDING',
     lineHeight: { value: 18, units: 'PIXELS' },
   }),
-  'words with a shadow': text('Stone', { fontSize: 30, effects: [shadow({ radius: 6 })] }),
-  'outlined words': text('Hob', {
+  'words with a shadow': createTextLayer('Stone', { fontSize: 30, effects: [shadow({ radius: 6 })] }),
+  'outlined words': createTextLayer('Hob', {
     fontSize: 40,
     strokePaints: [solidPaint(1, 0, 0)],
     strokeWeight: 4,
     strokeAlign: 'OUTSIDE',
   }),
-  'shadow of what it holds': frame([box(50, 50, { x: 20, y: 15 })], { fillPaints: [], effects: [shadow()] }),
+  'shadow of what it holds': createFrame([createRectangle(50, 50, { x: 20, y: 15 })], {
+    fillPaints: [],
+    effects: [shadow()],
+  }),
   'two shadows': {
     fillPaints: blue,
     cornerRadius: 12,
@@ -308,9 +336,9 @@ export const LAYERS: Record<string, Drawn> = {
       shadow({ offset: { x: 5, y: 5 }, color: color(0, 0.6, 0, 1), radius: 2 }),
     ],
   },
-  'blurred behind': frame(
+  'blurred behind': createFrame(
     [
-      box(30, 90, { x: 30 }),
+      createRectangle(30, 90, { x: 30 }),
       {
         y: 20,
         w: 90,
@@ -336,37 +364,41 @@ export const LAYERS: Record<string, Drawn> = {
     arcData: { startingAngle: 0, endingAngle: Math.PI, innerRadius: 0.5 },
   },
   star: { type: 'STAR', count: 5, starInnerScale: 0.4, fillPaints: [solidPaint(1, 0.6, 0.2)] },
-  'turned in a row': flow('HORIZONTAL', [
-    box(60, 20, { transform: { m00: 0, m01: -1, m02: 20, m10: 1, m11: 0, m12: 0 } }),
-    box(20, 20),
+  'turned in a row': createAutoLayoutFrame('HORIZONTAL', [
+    createRectangle(60, 20, { transform: { m00: 0, m01: -1, m02: 20, m10: 1, m11: 0, m12: 0 } }),
+    createRectangle(20, 20),
   ]),
-  'lying free in a row': flow('HORIZONTAL', [
-    box(20, 20),
-    box(20, 20, { x: 60, y: 60, stackPositioning: 'ABSOLUTE' }),
-    box(20, 20),
+  'lying free in a row': createAutoLayoutFrame('HORIZONTAL', [
+    createRectangle(20, 20),
+    createRectangle(20, 20, { x: 60, y: 60, stackPositioning: 'ABSOLUTE' }),
+    createRectangle(20, 20),
   ]),
-  'row by its baseline': flow(
+  'row by its baseline': createAutoLayoutFrame(
     'HORIZONTAL',
-    [text('Ab', { w: 30, fontSize: 22 }), text('cd', { w: 30, fontSize: 12 })],
+    [createTextLayer('Ab', { w: 30, fontSize: 22 }), createTextLayer('cd', { w: 30, fontSize: 12 })],
     { stackCounterAlignItems: 'BASELINE' },
   ),
-  'row with room for its border': flow('HORIZONTAL', [box(20, 20), box(20, 20)], {
-    strokePaints: ink,
-    strokeWeight: 6,
-    strokeAlign: 'INSIDE',
-    bordersTakeSpace: true,
-  }),
-  'evenly spread': flow('HORIZONTAL', [box(10, 20), box(10, 30)], {
+  'row with room for its border': createAutoLayoutFrame(
+    'HORIZONTAL',
+    [createRectangle(20, 20), createRectangle(20, 20)],
+    {
+      strokePaints: ink,
+      strokeWeight: 6,
+      strokeAlign: 'INSIDE',
+      bordersTakeSpace: true,
+    },
+  ),
+  'evenly spread': createAutoLayoutFrame('HORIZONTAL', [createRectangle(10, 20), createRectangle(10, 30)], {
     stackPrimaryAlignItems: 'SPACE_EVENLY_CSS',
     stackCounterAlignItems: 'MAX',
   }),
-  'struck words on the right': text('BOATS at noon', {
+  'struck words on the right': createTextLayer('BOATS at noon', {
     textCase: 'LOWER',
     textDecoration: 'STRIKETHROUGH',
     textAlignHorizontal: 'RIGHT',
     lineHeight: { value: 22, units: 'PIXELS' },
   }),
-  'justified words': text('Light on the river and on the paper', {
+  'justified words': createTextLayer('Light on the river and on the paper', {
     textAlignHorizontal: 'JUSTIFIED',
     fontSize: 12,
   }),
@@ -384,14 +416,14 @@ export const LAYERS: Record<string, Drawn> = {
       },
     ],
   },
-  'inner shadow over layers': frame([box(90, 45, { y: 45 })], {
+  'inner shadow over layers': createFrame([createRectangle(90, 45, { y: 45 })], {
     effects: [shadow({ type: 'INNER_SHADOW', radius: 12 })],
   }),
   'upside down': {
     fillPaints: [gradient('GRADIENT_LINEAR', slanted)],
     transform: { m00: 1, m01: 0, m02: 0, m10: 0, m11: -1, m12: 90 },
   },
-  'turned frame that clips': frame([box(60, 60, { x: 40, y: 20 })], {
+  'turned frame that clips': createFrame([createRectangle(60, 60, { x: 40, y: 20 })], {
     w: 60,
     h: 60,
     cornerRadius: 12,
@@ -403,9 +435,9 @@ export const LAYERS: Record<string, Drawn> = {
     fillPaints: [gradient('GRADIENT_LINEAR')],
     transform: { m00: -0.8, m01: 0.6, m02: 50, m10: 0.6, m11: 0.8, m12: 5 },
   },
-  'row with words that fill': flow('HORIZONTAL', [
-    box(16, 16),
-    text('Rest by the lake', {
+  'row with words that fill': createAutoLayoutFrame('HORIZONTAL', [
+    createRectangle(16, 16),
+    createTextLayer('Rest by the lake', {
       w: 52,
       h: 51,
       fontSize: 12,
@@ -413,20 +445,29 @@ export const LAYERS: Record<string, Drawn> = {
       fillPaints: [solidPaint(1, 1, 1)],
     }),
   ]),
-  'bordered and plain, sharing a row': flow('HORIZONTAL', [
-    box(20, 40, { stackChildPrimaryGrow: 1, strokePaints: blue, strokeWeight: 8, strokeAlign: 'INSIDE' }),
-    box(20, 40, { stackChildPrimaryGrow: 1 }),
+  'bordered and plain, sharing a row': createAutoLayoutFrame('HORIZONTAL', [
+    createRectangle(20, 40, {
+      stackChildPrimaryGrow: 1,
+      strokePaints: blue,
+      strokeWeight: 8,
+      strokeAlign: 'INSIDE',
+    }),
+    createRectangle(20, 40, { stackChildPrimaryGrow: 1 }),
   ]),
-  'limited inside': flow('VERTICAL', [
-    box(74, 20, { ...fills, stackChildPrimaryGrow: 0, maxSize: { value: { x: 40, y: 0 } } }),
-    box(20, 20, { minSize: { value: { x: 50, y: 0 } } }),
+  'limited inside': createAutoLayoutFrame('VERTICAL', [
+    createRectangle(74, 20, { ...fills, stackChildPrimaryGrow: 0, maxSize: { value: { x: 40, y: 0 } } }),
+    createRectangle(20, 20, { minSize: { value: { x: 50, y: 0 } } }),
   ]),
-  'wrapped in the middle': flow('HORIZONTAL', [box(30, 20), box(30, 20), box(30, 20)], {
-    stackWrap: 'WRAP',
-    stackPrimaryAlignItems: 'CENTER',
-    stackCounterAlignItems: 'CENTER',
-    stackCounterSpacing: 4,
-  }),
+  'wrapped in the middle': createAutoLayoutFrame(
+    'HORIZONTAL',
+    [createRectangle(30, 20), createRectangle(30, 20), createRectangle(30, 20)],
+    {
+      stackWrap: 'WRAP',
+      stackPrimaryAlignItems: 'CENTER',
+      stackCounterAlignItems: 'CENTER',
+      stackCounterSpacing: 4,
+    },
+  ),
   'ellipse with a rim': {
     type: 'ELLIPSE',
     h: 60,
@@ -446,7 +487,7 @@ export const LAYERS: Record<string, Drawn> = {
     strokeWeight: 6,
     strokeAlign: 'OUTSIDE',
   },
-  'rim over a clear frame': frame([box(60, 30, { x: 15, y: 30 })], {
+  'rim over a clear frame': createFrame([createRectangle(60, 30, { x: 15, y: 30 })], {
     fillPaints: [],
     strokePaints: ink,
     strokeWeight: 3,
@@ -454,13 +495,13 @@ export const LAYERS: Record<string, Drawn> = {
     effects: [shadow()],
   }),
   'shadow of a clear box': { fillPaints: [solidPaint(0.2, 0.5, 1, 0.4)], effects: [shadow()] },
-  'hugging words': flow(
+  'hugging words': createAutoLayoutFrame(
     'VERTICAL',
     [
-      flow(
+      createAutoLayoutFrame(
         'HORIZONTAL',
         [
-          text('Pay', {
+          createTextLayer('Pay', {
             w: 24,
             h: 17,
             textAutoResize: 'WIDTH_AND_HEIGHT',
@@ -479,25 +520,29 @@ export const LAYERS: Record<string, Drawn> = {
     ],
     { stackPrimaryAlignItems: 'CENTER', stackCounterAlignItems: 'CENTER' },
   ),
-  'row whose layers overlap': flow(
+  'row whose layers overlap': createAutoLayoutFrame(
     'HORIZONTAL',
     [
-      box(30, 30),
-      box(30, 30, { fillPaints: ink }),
-      box(30, 30, { x: 50, y: 50, stackPositioning: 'ABSOLUTE' }),
-      box(30, 30),
+      createRectangle(30, 30),
+      createRectangle(30, 30, { fillPaints: ink }),
+      createRectangle(30, 30, { x: 50, y: 50, stackPositioning: 'ABSOLUTE' }),
+      createRectangle(30, 30),
     ],
     { stackSpacing: -10 },
   ),
-  'column with a line at its bottom': flow('VERTICAL', [box(20, 20), box(20, 20)], {
-    strokePaints: ink,
-    strokeAlign: 'INSIDE',
-    borderStrokeWeightsIndependent: true,
-    borderTopWeight: 0,
-    borderRightWeight: 0,
-    borderBottomWeight: 6,
-    borderLeftWeight: 0,
-  }),
+  'column with a line at its bottom': createAutoLayoutFrame(
+    'VERTICAL',
+    [createRectangle(20, 20), createRectangle(20, 20)],
+    {
+      strokePaints: ink,
+      strokeAlign: 'INSIDE',
+      borderStrokeWeightsIndependent: true,
+      borderTopWeight: 0,
+      borderRightWeight: 0,
+      borderBottomWeight: 6,
+      borderLeftWeight: 0,
+    },
+  ),
   'words cut in the middle of a line': fixedSizeText(
     'Boats that leave before the sun is up, every day but Monday',
     {
@@ -508,7 +553,7 @@ export const LAYERS: Record<string, Drawn> = {
   ),
   'more corner than side': { h: 40, fillPaints: blue, cornerRadius: 60 },
   'seen through, with its layers': {
-    ...frame([box(60, 60, { x: 10, y: 10 }), box(60, 60, { x: 25, y: 25 })], {
+    ...createFrame([createRectangle(60, 60, { x: 10, y: 10 }), createRectangle(60, 60, { x: 25, y: 25 })], {
       resizeToFit: true,
       fillPaints: [],
     }),
@@ -524,7 +569,7 @@ export const HEIGHT = Math.ceil(entries.length / COLUMNS) * CELL
 /** The id of the frame that contains all test layers, each in its own frame. */
 export const SHEET = '1:5'
 
-export function createTestSheet(kit: CanvasKit): { engine: EngineInstance; doc: InspectedDocument } {
+export function openTestSheetInViewer(kit: CanvasKit): { engine: EngineInstance; doc: InspectedDocument } {
   const cells = entries.map(
     ([name, layer], i): Drawn => ({
       type: 'FRAME',

@@ -1,17 +1,28 @@
 /** A product page, whose code is copied as CSS for all its layers. */
 import { type Drawn, solidPaint } from '../engine/look/fixture.ts'
-import { box, flow, frame, HUG, ink, text } from './code-layers.ts'
+import {
+  createAutoLayoutFrame,
+  createFrame,
+  createRectangle,
+  createTextLayer,
+  HUG,
+  ink,
+} from './code-layers.ts'
 
 const hugging: Drawn = { stackPrimarySizing: HUG, stackCounterSizing: HUG }
 const white = [solidPaint(1, 1, 1)]
 const label = (name: string, characters: string, more: Drawn = {}) =>
-  text(characters, { name, textAutoResize: 'WIDTH_AND_HEIGHT', ...more })
+  createTextLayer(characters, { name, textAutoResize: 'WIDTH_AND_HEIGHT', ...more })
 
 const avatars = (of: string): Drawn =>
-  flow(
+  createAutoLayoutFrame(
     'HORIZONTAL',
     [1, 2, 3, 4].map((n) =>
-      box(28, 28, { name: `${of} face ${n}`, type: 'ELLIPSE', fillPaints: [solidPaint(n / 4, 0.4, 0.6)] }),
+      createRectangle(28, 28, {
+        name: `${of} face ${n}`,
+        type: 'ELLIPSE',
+        fillPaints: [solidPaint(n / 4, 0.4, 0.6)],
+      }),
     ),
     {
       ...hugging,
@@ -27,11 +38,11 @@ const avatars = (of: string): Drawn =>
 
 /** A product card with a freely positioned badge, and a title that ends in the middle of a line. */
 const card = (n: number): Drawn =>
-  flow(
+  createAutoLayoutFrame(
     'VERTICAL',
     [
-      box(224, 120, { name: `Card ${n} photo` }),
-      text('A tent for three that stands in any wind, with room for boots and a dog', {
+      createRectangle(224, 120, { name: `Card ${n} photo` }),
+      createTextLayer('A tent for three that stands in any wind, with room for boots and a dog', {
         name: `Card ${n} title`,
         w: 224,
         h: 46,
@@ -41,7 +52,7 @@ const card = (n: number): Drawn =>
       }),
       avatars(`Card ${n}`),
       label(`Card ${n} price`, '240 a night', { fontSize: 18 }),
-      frame([label(`Card ${n} new`, 'New', { x: 8, y: 4, fontSize: 11 })], {
+      createFrame([label(`Card ${n} new`, 'New', { x: 8, y: 4, fontSize: 11 })], {
         name: `Card ${n} badge`,
         stackPositioning: 'ABSOLUTE',
         x: 180,
@@ -61,10 +72,10 @@ const card = (n: number): Drawn =>
     },
   )
 
-export const PRODUCTS: Drawn = flow(
+export const PRODUCTS: Drawn = createAutoLayoutFrame(
   'VERTICAL',
   [
-    flow(
+    createAutoLayoutFrame(
       'HORIZONTAL',
       [label('Name', 'Northern Tents', { fontSize: 20 }), label('Tents', 'Tents'), label('Boats', 'Boats')],
       {
@@ -83,7 +94,7 @@ export const PRODUCTS: Drawn = flow(
         borderLeftWeight: 0,
       },
     ),
-    flow('HORIZONTAL', [1, 2, 3, 4, 5, 6].map(card), {
+    createAutoLayoutFrame('HORIZONTAL', [1, 2, 3, 4, 5, 6].map(card), {
       name: 'Cards',
       stackWrap: 'WRAP',
       stackChildAlignSelf: 'STRETCH',

@@ -15,10 +15,10 @@ import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import {
   CELL,
   COLUMNS,
-  createTestSheet,
   HEIGHT,
   LAYERS,
   openInViewer,
+  openTestSheetInViewer,
   PHOTO,
   SHEET,
   WIDTH,
@@ -26,12 +26,12 @@ import {
 import { PRODUCTS } from './code-page.ts'
 import { UPRIGHT } from './faces.ts'
 import { blockDifferences } from './image-difference.ts'
-import { pictureOf } from './shots.ts'
-import { webBuild } from './web.ts'
+import { saveAndDecodePng } from './shots.ts'
+import { setUpWebBuild } from './web.ts'
 
 // The generated CSS, used in an empty page, must look like the design.
 
-const web = webBuild()
+const web = setUpWebBuild()
 let kit: CanvasKit
 let photo: Uint8Array
 beforeAll(async () => {
@@ -82,7 +82,7 @@ const MARKERS: Record<string, number> = { bullets: 57, numbers: 36 }
 const names = Object.keys(LAYERS)
 
 it('looks like the design', async () => {
-  const { engine, doc } = createTestSheet(kit)
+  const { engine, doc } = openTestSheetInViewer(kit)
   const drawn = hooks.calls.exportNodes!(engine, [SHEET], { imageType: 'PNG' })
   if (drawn.status !== 'ok' || !('pixels' in drawn)) throw new Error('Not drawn')
 
@@ -109,9 +109,9 @@ ${rules.join('\n').replaceAll(/url\([^)]*\) lightgray/g, `url(${photoUrl})`)}</s
   const page = await web.browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } })
   await page.setContent(html)
   await page.evaluate(() => document.fonts.ready)
-  const shown = pictureOf('code in a browser', await page.screenshot())
+  const shown = saveAndDecodePng('code in a browser', await page.screenshot())
   await page.close()
-  const expected = pictureOf('code expected', encodePng(drawn.pixels))
+  const expected = saveAndDecodePng('code expected', encodePng(drawn.pixels))
   const wrong: Record<string, number> = {}
   for (const { x, y, by } of blockDifferences(expected, shown)) {
     const name = names[Math.floor(y / CELL) * COLUMNS + Math.floor(x / CELL)] ?? 'nothing'
@@ -143,7 +143,7 @@ it('a page built from the copied CSS of all layers has the same positions as the
   await page.setContent(`<!doctype html><style>@font-face { font-family: Inter; font-weight: 100 900; src: url(data:font/ttf;base64,${font}) }
 body { margin: 0 }</style>${markup(SHEET)}`)
   await page.evaluate(() => document.fonts.ready)
-  pictureOf('page of products', await page.screenshot())
+  saveAndDecodePng('page of products', await page.screenshot())
   const shown: Record<string, number[]> = await page.evaluate(() =>
     Object.fromEntries(
       [...document.querySelectorAll('div')].map((each) => {
@@ -161,7 +161,7 @@ body { margin: 0 }</style>${markup(SHEET)}`)
 
 /** Yields every section of the generated code of every test layer. */
 function* generatedSections(language: CodeLanguage) {
-  const { doc } = createTestSheet(kit)
+  const { doc } = openTestSheetInViewer(kit)
   for (const cell of doc.readAssetNode(SHEET)!.children!)
     for (const layer of doc.readAssetNode(cell)!.children!)
       for (const section of generateCode(doc.readInspectInput(layer)!, language))

@@ -3,12 +3,12 @@ import type { AddressInfo } from 'node:net'
 import { build } from 'esbuild'
 import { chromium } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { generateEveryRecord } from '../scripts/every-record.ts'
+import { generateMessageWithAllTypes } from '../scripts/every-record.ts'
 import { findBrowser } from '../scripts/setup.mjs'
 import { encodeMessage } from '../src/shared/schema/index.ts'
 
 it('gives the same bytes in Node.js, a page and a worker, under a policy without eval', async () => {
-  const written = encodeMessage(generateEveryRecord())
+  const written = encodeMessage(generateMessageWithAllTypes())
   const script = await build({
     entryPoints: ['e2e/codec-page.ts'],
     bundle: true,

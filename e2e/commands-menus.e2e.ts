@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const build = webBuild()
+const build = setUpWebBuild()
 let page: Page
 beforeEach(async () => {
   await page?.context().close()

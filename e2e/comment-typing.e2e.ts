@@ -1,14 +1,14 @@
 import { afterAll, expect, test } from 'vitest'
-import { written } from '../scripts/laws/written.ts'
+import { appTextFields } from '../scripts/laws/written.ts'
 
-afterAll(() => written.end?.())
+afterAll(() => appTextFields.end?.())
 
-type Case = Parameters<typeof written.play>[0]
+type Case = Parameters<typeof appTextFields.checkCase>[0]
 type Step = Case['steps'][number]
 
 /** Plays the steps both in a comment field and in a plain text field of the browser, and compares the results. */
 const compareWithPlainField = (words: string, ...steps: (Step | string)[]) =>
-  written.play({
+  appTextFields.checkCase({
     field: 'comment',
     words: [words],
     steps: steps.map((step) => (typeof step === 'string' ? { press: step } : step)),

@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
-import { panelOf } from './panel.ts'
+import { type EditorControls, openEditor, publishAndEnableLibrary } from './editor.ts'
+import { createPanelControls } from './panel.ts'
 
 let app: Application | undefined
 afterEach(() => app?.stop())
@@ -18,7 +18,7 @@ type Point = [number, number]
 async function designerActions(editor: EditorControls) {
   const { page } = editor
   const { keyboard } = app!.window
-  const panel = panelOf(page, app!.window)
+  const panel = createPanelControls(page, app!.window)
   const at = ([x, y]: Point): Point => [CAMERA.x + x, CAMERA.y + y]
   const boxOf = (ref: string) => page.evaluate((id) => window.__quorixEditor!.engine.pageBox([id])!, ref)
   await page.waitForSelector('.design-panel')
@@ -327,7 +327,7 @@ test('a component set is created, used, changed, deleted and restored through th
 
   // in another file, selecting a component in the picker copies it from its library
   const screen = await openEditor(app, 'Screen')
-  await publishLibraryFor(again, screen)
+  await publishAndEnableLibrary(again, screen)
   const user = await designerActions(screen)
   await user.click(400, 500)
   await user.draw('r', [0, 0], [40, 40])

@@ -6,9 +6,9 @@ import {
   LARGE_DOCUMENT_EDITS,
 } from '../engine/components/rows-fixture.ts'
 import type { Engine } from '../engine/index.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 interface Playground {
   __quorixEngine: Engine

@@ -6,9 +6,9 @@ import { VARIABLES_DOCUMENT } from '../src/renderer/editor/samples/variables.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { readLayer } from './paints.ts'
-import { openSample, webBuild } from './web.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let app: Application | undefined
 afterEach(() => app?.stop())
 
@@ -288,7 +288,7 @@ test('overrides deep in a card survive changing variants, swapping, pushing and 
 })
 
 test('a layer dragged over instances goes into the slot where it is dropped, and changes no other instance', async () => {
-  const page = await openSample(web, 'empty')
+  const page = await openSampleInEditor(web, 'empty')
   const [first, second] = await page.evaluate(() => {
     const { engine } = window.__quorixEditor!
     const layer = (n: number, parent: string, fields: object) => ({

@@ -19,7 +19,7 @@ const PAGE = 100
 const TOOLS = 250
 
 /** A server whose list of tools has several pages. Each tool returns its own name. */
-function createToolServer(): Server {
+function createTestMcpServer(): Server {
   const server = new Server({ name: 'tickets', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler(ListToolsRequestSchema, async ({ params }) => {
     const from = Number(params?.cursor ?? 0)
@@ -73,7 +73,7 @@ class Accounts extends DemoInMemoryAuthProvider {
   }
 }
 
-export interface ToolServer {
+export interface TestMcpServer {
   url: string
   accounts: Accounts
   /** Forgets all sessions, as a restarted server does. */
@@ -82,7 +82,7 @@ export interface ToolServer {
 }
 
 /** Starts a tool server over HTTP that requires users to sign in. */
-export async function startToolServer(): Promise<ToolServer> {
+export async function startTestMcpServer(): Promise<TestMcpServer> {
   const app = createMcpExpressApp()
   const http = app.listen(0, '127.0.0.1') as HttpServer
   await once(http, 'listening')
@@ -103,7 +103,7 @@ export async function startToolServer(): Promise<ToolServer> {
         onsessioninitialized: (session) => void sessions.set(session, made),
       })
       transport = made
-      await createToolServer().connect(transport as never)
+      await createTestMcpServer().connect(transport as never)
     }
     await transport.handleRequest(request, response, request.body)
   })

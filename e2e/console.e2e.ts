@@ -1,18 +1,18 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Application } from './application.ts'
 import {
+  acceptOrgInvitations,
   CloudProcess,
-  joinOrganizations,
-  requestsAs,
-  startSignedUp,
-  startTestNameServer,
+  createApiCaller,
+  startApplicationAsUser,
+  startTestDnsServer,
 } from './cloud-users.ts'
 
-let names: Awaited<ReturnType<typeof startTestNameServer>>
+let names: Awaited<ReturnType<typeof startTestDnsServer>>
 let cloud: CloudProcess
 let app: Application
 beforeAll(async () => {
-  names = await startTestNameServer()
+  names = await startTestDnsServer()
   cloud = new CloudProcess({ MIRELO_CLOUD_DNS: names.address })
   await cloud.start()
 })
@@ -23,10 +23,10 @@ afterAll(async () => {
 })
 
 const sendAs = (email: string, method: string, path: string, body?: object) =>
-  requestsAs(cloud.origin, email)(method, path, body)
+  createApiCaller(cloud.origin, email)(method, path, body)
 
 test('an admin manages people in the console, with the real service', async () => {
-  app = await startSignedUp('Ada', cloud.origin)
+  app = await startApplicationAsUser('Ada', cloud.origin)
   const home = await app.frame('files')
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const area = (name: string) => home.getByRole('tab', { name }).click()
@@ -65,7 +65,7 @@ test('an admin manages people in the console, with the real service', async () =
   const org = `/orgs/${orgs[0].id}`
   const carol = { emails: ['carol@example.com'], role: 'member', seat: 'view' }
   await sendAs('ada@example.com', 'POST', `${org}/admin/people`, carol)
-  await joinOrganizations(cloud.origin, 'carol@example.com')
+  await acceptOrgInvitations(cloud.origin, 'carol@example.com')
   await sendAs('carol@example.com', 'POST', `${org}/seat-requests`, { seat: 'full', note: 'For the launch' })
   await area('Seat requests')
   await row('For the launch').getByRole('button', { name: 'Approve' }).click()
@@ -86,7 +86,7 @@ test('an admin manages people in the console, with the real service', async () =
   await row('carol@example.com').getByText('Admin').waitFor()
 
   // each admin saves only the settings that she changed, even if her dialog shows older values for the others
-  await joinOrganizations(cloud.origin, 'ben@example.com')
+  await acceptOrgInvitations(cloud.origin, 'ben@example.com')
   const carols = (method: string, path: string, body: object) =>
     sendAs('carol@example.com', method, `${org}/admin/${path}`, body)
   const { workspace } = await carols('POST', 'workspaces', {

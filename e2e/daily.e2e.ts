@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { openSample, webBuild } from './web.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
 // Everyday work of designers with mouse and keyboard. Layers must end up exactly where the user means them to.
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 test('screens, pasted photos and new variables stay where the user put them', async () => {
-  const page = await openSample(web, 'empty')
+  const page = await openSampleInEditor(web, 'empty')
   const drag = async (key: string, from: [number, number], to: [number, number]) => {
     await page.keyboard.press(key)
     await page.mouse.move(...from)

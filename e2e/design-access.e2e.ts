@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults } from 'axe-core'
 import { expect, it } from 'vitest'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
@@ -16,7 +16,7 @@ const INTENDED_VIOLATIONS: Readonly<Record<string, string>> = {
   'aria-required-children': '.ds-strip-tabs',
 }
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 /** Runs in the page. Returns a line for each serious accessibility problem that isn't in `intended`. */
 async function findAccessibilityProblems(intended: Readonly<Record<string, string>>): Promise<string[]> {

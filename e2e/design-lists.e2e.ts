@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openControlGallery, webBuild } from './web.ts'
+import { openControlGallery, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 const rows = (page: Page) => page.getByTestId('long-list').locator('[data-ds="LayerRow"]')
 

@@ -1,8 +1,8 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { openControlGallery, webBuild } from './web.ts'
+import { openControlGallery, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
 beforeEach(async () => {
   page = await openControlGallery(web, 'Menus')

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, it } from 'vitest'
-import { openControlGallery, webBuild } from './web.ts'
+import { openControlGallery, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
 beforeEach(async () => {
   page = await openControlGallery(web, 'Dialogs')

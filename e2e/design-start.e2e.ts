@@ -1,8 +1,8 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, it } from 'vitest'
-import { openControlGallery, webBuild } from './web.ts'
+import { openControlGallery, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 /** Opens a page, but holds its style sheet and code back until `release` is called. */
 async function openSlowly(

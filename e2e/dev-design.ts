@@ -49,11 +49,11 @@ export const DESIGN = {
   label: '7:21',
 }
 
-export const createDevDesign = (page: string): EngineMessage => ({
+export const createDevModeDesign = (pageId: string): EngineMessage => ({
   type: 'NODE_CHANGES',
   sessionID: 7,
   nodeChanges: [
-    node(DESIGN.screen, page, '!', {
+    node(DESIGN.screen, pageId, '!', {
       type: 'FRAME',
       name: 'Checkout',
       size: { x: 375, y: 480 },
@@ -108,7 +108,7 @@ export const createDevDesign = (page: string): EngineMessage => ({
       transform: at(2, 2),
       fillPaints: [solid(1, 0.7, 0.1)],
     }),
-    node(DESIGN.button, page, '"', {
+    node(DESIGN.button, pageId, '"', {
       type: 'SYMBOL',
       name: 'Button',
       size: { x: 140, y: 44 },

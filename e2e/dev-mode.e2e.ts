@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
-import { createDevDesign, DESIGN } from './dev-design.ts'
-import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
+import { createDevModeDesign, DESIGN } from './dev-design.ts'
+import { type EditorControls, openEditor, simulateColleagueChange } from './editor.ts'
 
 // All tests share one start of the application, and each continues where the previous one ended.
 
@@ -28,7 +28,7 @@ beforeAll(async () => {
       })
       engine.command('ZOOM_TO_FIT')
     },
-    [createDevDesign(page), DESIGN.button, DESIGN.label] as const,
+    [createDevModeDesign(page), DESIGN.button, DESIGN.label] as const,
   )
   await ed.click(500, 700)
   await app.window.keyboard.press('Shift+D')
@@ -82,7 +82,7 @@ test('a card is selected in the layer tree and its code copied; the panel shows 
   })
 
   const change: NodeChange = { guid: { sessionID: 7, localID: 2 }, stackHorizontalPadding: 28 }
-  changeAsColleague(app, ed.fileKey, change)
+  simulateColleagueChange(app, ed.fileKey, change)
   await button('Padding: 28px').waitFor()
 })
 

@@ -13,7 +13,7 @@ export type Cost = Record<(typeof COUNTED)[number] | 'changes' | 'ms', number>
  * Returns the document with a font that the page doesn't have. It contains the glyph outlines that a device with the
  * font has stored.
  */
-export async function createOutlinedDocument(): Promise<Uint8Array> {
+export async function createDocumentWithTextOutlines(): Promise<Uint8Array> {
   const { fonts } = await startTextInNode()
   fonts.bind('Rare', 'Regular', fonts.add(await createEnlargedItalicFont()))
   const engine = testEngine()
@@ -26,15 +26,15 @@ export async function createOutlinedDocument(): Promise<Uint8Array> {
 export async function measureEdits(web: WebBuild) {
   const page = await web.open('playground')
   await page.waitForFunction(() => '__quorixEngine' in window)
-  const files = { plain: createLargeDocument(), outlined: await createOutlinedDocument() }
+  const files = { plain: createLargeDocument(), outlined: await createDocumentWithTextOutlines() }
   for (const [name, bytes] of Object.entries(files))
     await page.route(`**/${name}.bin`, (route) => route.fulfill({ body: Buffer.from(bytes) }))
   // the benchmarks' build wraps named functions in a helper, which must exist in the page
   await page.evaluate('window.__name = (named) => named')
-  return page.evaluate(playEdits, [TEST_LAYERS, COUNTED] as const)
+  return page.evaluate(measureEditsInPage, [TEST_LAYERS, COUNTED] as const)
 }
 
-async function playEdits([refs, counted]: readonly [typeof TEST_LAYERS, typeof COUNTED]) {
+async function measureEditsInPage([refs, counted]: readonly [typeof TEST_LAYERS, typeof COUNTED]) {
   const { __quorixEngine: engine } = window as unknown as { __quorixEngine: Engine }
   const [plain, outlined] = await Promise.all(
     ['plain', 'outlined'].map(

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
+import { type EditorControls, openEditor, simulateColleagueChange } from './editor.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -122,10 +122,10 @@ test('a colleague’s edits of the same layers during a drag are kept, and so is
   await mouse.down()
   await editor.moveTo(560, 350)
   const created = { sessionID: 77, localID: 1 }
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(other!), name: 'Moved', opacity: 0.5 })
   await editor.moveTo(580, 420)
-  changeAsColleague(
+  simulateColleagueChange(
     app,
     editor.fileKey,
     {
@@ -179,9 +179,9 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
       }
     })
   await refuseNext()
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Theirs' })
   // this change arrives while the document is being read again
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(mine!), visible: false })
   const name = async () => ((await editor.readDocument())[mine!] as { name: string }).name
   await waitUntil('the document read again', async () => (await name()) === 'Theirs')
   await waitUntil('the same place', async () => {
@@ -190,7 +190,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   })
 
   // afterwards both users can continue to edit
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(mine!), opacity: 0.5 })
   await chooseTool(editor, 'ELLIPSE')
   await editor.drag([700, 200], [760, 260])
   await waitUntil('the next change', async () => {
@@ -204,7 +204,7 @@ test('if the editor can’t apply a colleague’s change, it loads the document 
   const { keyboard } = app.window
   await keyboard.type('The ')
   await refuseNext()
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Read again' })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(mine!), name: 'Read again' })
   await keyboard.type('tall red house ', { delay: 30 })
   await waitUntil('the document read again', async () => (await name()) === 'Read again')
   await keyboard.type('over there')

@@ -5,7 +5,7 @@ import type { Frame } from 'playwright-core'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import type { PublishAsset, StoreClient } from '../src/shared/store/index.ts'
-import { type Application, waitForMouseIn, waitUntil } from './application.ts'
+import { type Application, waitUntil, waitUntilMouseReaches } from './application.ts'
 
 export interface EditorControls {
   readonly page: Frame
@@ -43,7 +43,7 @@ export async function openEditor(app: Application, name: string, fileKey?: strin
 }
 
 /** Creates a file for social media posts from Home, as users do, and returns its editor. */
-export async function openSocialFile(app: Application): Promise<EditorControls> {
+export async function createAndOpenSocialFile(app: Application): Promise<EditorControls> {
   const home = await app.frame('files')
   await home.getByRole('button', { name: 'New Social file' }).click()
   const fileKey = await waitUntil('the new file’s tab', async () => {
@@ -56,7 +56,7 @@ export async function openSocialFile(app: Application): Promise<EditorControls> 
 /** Brings the tab of an editor to the front. */
 export async function switchToTab(app: Application, name: string, hands: EditorControls): Promise<void> {
   await openEditor(app, name, hands.fileKey)
-  await waitForMouseIn(app, hands.page)
+  await waitUntilMouseReaches(app, hands.page)
 }
 
 /** Returns the editor of a file that is already open. */
@@ -111,7 +111,7 @@ export async function waitForEditorOf(app: Application, fileKey: string): Promis
 }
 
 /** Moves a file into a folder, publishes all its assets as a library, and adds the library to another file. */
-export const publishLibraryFor = (library: EditorControls, userFile: EditorControls) =>
+export const publishAndEnableLibrary = (library: EditorControls, userFile: EditorControls) =>
   library.page.evaluate(async (userKey) => {
     const { engine, source } = window.__quorixEditor!
     const { workspace, libraries } = (source as unknown as { store: StoreClient }).store
@@ -130,7 +130,11 @@ export const publishLibraryFor = (library: EditorControls, userFile: EditorContr
 
 let sent = 0
 /** Lets the store receive a change as if a colleague had made it on another device. */
-export function changeAsColleague({ userData }: Application, fileKey: string, ...nodeChanges: NodeChange[]) {
+export function simulateColleagueChange(
+  { userData }: Application,
+  fileKey: string,
+  ...nodeChanges: NodeChange[]
+) {
   const bytes = encodeMessage({ type: 'NODE_CHANGES', sessionID: 0, ackID: 0, nodeChanges })
   const name = `${String(++sent).padStart(6, '0')}.${fileKey}`
   writeFileSync(join(userData, name), bytes)

@@ -3,10 +3,10 @@ import { expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { type DocumentOptions, generateDocument } from '../scripts/generate-document.ts'
 import { encodeMessage } from '../src/shared/schema/index.ts'
-import { measureLargePage, measureTenPages } from './large-page.ts'
-import { webBuild } from './web.ts'
+import { measureLargePage, measureMemoryOfTenPages } from './large-page.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 async function openWith(gfx: string, options: DocumentOptions): Promise<Page> {
   const page = await web.open(`playground&gfx=${gfx}`)
@@ -103,7 +103,7 @@ test('after the graphics context is lost during a drag of 50,000 layers, the can
 
 test('after showing ten pages the engine uses as much memory as before', async () => {
   const page = await openWith('auto', { layers: 8800, pages: 11 })
-  const { pages, start, rounds } = await runWithDocument(page, measureTenPages)
+  const { pages, start, rounds } = await runWithDocument(page, measureMemoryOfTenPages)
   expect(pages).toBe(10)
   expect(start.pictures).toBeGreaterThan(0)
   expect(rounds.map(({ held }) => held)).toEqual([start, start])

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import type { Engine, NodeRecord } from '../engine/index.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 test('after any change, cached pixels equal those of a page that is painted from scratch', async () => {
   const page = await web.open('playground')

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Engine, NodeRecord } from '../engine/index.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 /** Opens the playground, a page with only the engine and a canvas, at a zoom of 100 %. `lines` collects its errors. */
 async function openPlayground(query = 'playground') {

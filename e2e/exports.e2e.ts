@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
-import { connectOutsideAgent } from './agent-client.ts'
+import { connectExternalAgent } from './agent-client.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { openEditor } from './editor.ts'
 
@@ -150,7 +150,7 @@ test('layers are exported with their settings from panel, dialog and menu, unles
   expect(info).toMatch(/Page +1 size: +300 x 200/)
   expect(info).toMatch(/Page +2 size: +100 x 100/)
 
-  const agent = await connectOutsideAgent(app)
+  const agent = await connectExternalAgent(app)
   const { saved } = await agent.json('save_version', { title: 'Finished' })
 
   // if the owner forbids exports, every command for copying and exporting says so

@@ -8,9 +8,9 @@ export const UPRIGHT = new URL('../engine/text/faces/InterVariable.ttf', import.
 export function renameFontFamily(
   from: string,
   to: string,
-  face: Uint8Array = readFileSync(UPRIGHT),
+  fontBytes: Uint8Array = readFileSync(UPRIGHT),
 ): Uint8Array {
-  const bytes = Buffer.from(face)
+  const bytes = Buffer.from(fontBytes)
   const wide = (text: string) => Buffer.from([...text].flatMap((letter) => [0, letter.charCodeAt(0)]))
   for (let at = bytes.indexOf(wide(from)); at >= 0; at = bytes.indexOf(wide(from), at + 1))
     wide(to).copy(bytes, at)

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -58,7 +58,7 @@ test('a new user’s first minute with the keyboard on a small screen, and the s
   await app.command('file.new')
   await waitUntil('the file', async () => (await app.state()).windows[0].state.tabs.length === 1)
   await app.command('file.open-file-browser')
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   await search.click()
   await window.keyboard.type('Unti')
   // the browser decides how many characters one undo step removes, so the key is repeated

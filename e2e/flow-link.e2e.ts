@@ -4,20 +4,20 @@ import { expect, test } from 'vitest'
 import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import { startApplication } from './application.ts'
-import { CloudProcess, createUserBrowser, shareByLink } from './cloud-users.ts'
+import { CloudProcess, createFakeBrowser, signUpAndShareByLink } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
-import { currentScreenName, drawTwoScreens } from './prototype-player.ts'
+import { createLinkedScreens, currentScreenName } from './prototype-player.ts'
 
 test('a flow’s link from the application plays its screen in a client’s browser', async () => {
   const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
   await cloud.start()
-  const browsers = createUserBrowser()
+  const browsers = createFakeBrowser()
   const app = await startApplication({ env: { ...browsers.env, MIRELO_HEADLESS: '1280x800' } })
   const client = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   try {
     const editor = await openEditor(app, 'Plan')
     const { page } = editor
-    await drawTwoScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+    await createLinkedScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
     await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:3']))
     await page.getByRole('tab', { name: 'Prototype', exact: true }).click()
     await page.getByRole('button', { name: 'Add starting point' }).click()
@@ -25,7 +25,7 @@ test('a flow’s link from the application plays its screen in a client’s brow
     await copy.click()
     // the file isn't shared yet, so nobody else could open the link
     await page.getByText(/Share this file from the editor first/).waitFor()
-    await shareByLink(app, editor, browsers, cloud.origin, 'can view')
+    await signUpAndShareByLink(app, editor, browsers, cloud.origin, 'can view')
     await app.browser.contexts()[0]!.grantPermissions(['clipboard-read', 'clipboard-write'])
     await copy.click()
     await page.getByText('Link copied to clipboard').waitFor()

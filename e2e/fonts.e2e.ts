@@ -7,7 +7,7 @@ import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { installRareFont, RARE_FAMILY, renameFontFamily } from './faces.ts'
-import { captureCanvas, greatestDifference } from './image-difference.ts'
+import { captureCanvasArea, greatestDifference } from './image-difference.ts'
 
 let app: Application
 let home: string
@@ -82,7 +82,7 @@ test('a missing font is reported, and used as soon as it is installed; Google fo
   await waitUntil('the uploaded font', () => known('Unter Variable'))
 })
 
-const picture = ({ page }: EditorControls) => captureCanvas(page, { x: 0, y: 0, width: 400, height: 200 })
+const picture = ({ page }: EditorControls) => captureCanvasArea(page, { x: 0, y: 0, width: 400, height: 200 })
 
 test('texts keep their appearance when their font is missing', async () => {
   home = mkdtempSync(join(tmpdir(), 'home-'))

@@ -25,13 +25,13 @@ import {
 import { sha1Hex } from '../src/store/interchange.ts'
 import { waitUntil } from './application.ts'
 import { blockDifferences, type Picture } from './image-difference.ts'
-import { captureLayer, captureSvg, pictureOf } from './shots.ts'
-import { webBuild } from './web.ts'
+import { captureLayer, captureSvg, saveAndDecodePng } from './shots.ts'
+import { setUpWebBuild } from './web.ts'
 
 // A design must look the same on the canvas at 100 % and in every exported format. Importing its SVG export must give
 // equivalent layers.
 
-const web = webBuild()
+const web = setUpWebBuild()
 const sheet = createExampleSheet()
 let kit: CanvasKit
 let picture: Uint8Array
@@ -202,7 +202,7 @@ describe.each([
   let headless: Picture
   beforeAll(() => {
     png = exportDesign(design, 'PNG')
-    headless = pictureOf(`${name} png`, png)
+    headless = saveAndDecodePng(`${name} png`, png)
   })
 
   it('exports identical PNG files twice', () => {
@@ -214,7 +214,7 @@ describe.each([
     const shot = await captureLayer(page, design.frame)
     await page.close()
     expect(
-      differingCells(headless, pictureOf(`${name} canvas`, shot), SMOOTHING, onSheet(allowAnimation)),
+      differingCells(headless, saveAndDecodePng(`${name} canvas`, shot), SMOOTHING, onSheet(allowAnimation)),
     ).toEqual({})
   })
 
@@ -233,7 +233,7 @@ describe.each([
     const message = decodeMessage(read.message)
     const isTop = ({ parentIndex, type }: NodeChange) => type === 'FRAME' && parentIndex?.guid.sessionID === 0
     const { guid } = message.nodeChanges!.find(isTop)!
-    const shot = pictureOf(`${name} fig`, exportDesign({ message, frame: guidKey(guid!) }, 'PNG'))
+    const shot = saveAndDecodePng(`${name} fig`, exportDesign({ message, frame: guidKey(guid!) }, 'PNG'))
     expect(differingCells(headless, shot, 0, onSheet(allowBrushes))).toEqual({})
   })
 
@@ -243,7 +243,7 @@ describe.each([
   ])('looks the same as %s in a browser', async (kind, settings) => {
     const { width, height } = headless
     const shot = await captureSvg(web.browser, svgOf(design, settings), { width, height })
-    const seen = pictureOf(`${name} ${kind}`, shot)
+    const seen = saveAndDecodePng(`${name} ${kind}`, shot)
     expect(differingCells(headless, seen, BROWSER_DASHES, onSheet(allowRasterized))).toEqual({})
   })
 
@@ -253,7 +253,12 @@ describe.each([
   ])('looks the same as PDF by %s', (tool, out, allowed) => {
     const shot = runPdfTool(tool, exportDesign(design, 'PDF'), ...AT_72, ...out)
     expect(
-      differingCells(headless, pictureOf(`${name} ${tool}`, shot), POPPLER_SMOOTHING, onSheet(allowed)),
+      differingCells(
+        headless,
+        saveAndDecodePng(`${name} ${tool}`, shot),
+        POPPLER_SMOOTHING,
+        onSheet(allowed),
+      ),
     ).toEqual({})
   })
 })
@@ -296,7 +301,7 @@ it('makes the words of a PDF searchable and copies them correctly', () => {
 
 it('exports the same files in a page, which provides the images and encodes the pixels', async () => {
   const design = createSheet(sheet.layers.filter(({ fillPaints }) => fillPaints?.[0]?.type === 'IMAGE'))
-  const headless = pictureOf('pictures png', exportDesign(design, 'PNG'))
+  const headless = saveAndDecodePng('pictures png', exportDesign(design, 'PNG'))
   const page = await editorWith(design)
   const entryPoints = ['src/shared/export/render-export.ts']
   const { outputFiles } = await build({
@@ -328,7 +333,7 @@ it('exports the same files in a page, which provides the images and encodes the 
   await page.close()
   for (const [kind, shot] of Object.entries(shots))
     expect(
-      differingCells(headless, pictureOf(`pictures from a page ${kind}`, shot), POPPLER_SMOOTHING),
+      differingCells(headless, saveAndDecodePng(`pictures from a page ${kind}`, shot), POPPLER_SMOOTHING),
       kind,
     ).toEqual({})
 })
@@ -391,11 +396,11 @@ describe('the sheet’s SVG, pasted back', () => {
   const paintedBy = (type: string) => (layer: Drawn) => layer.fillPaints?.[0]?.type === type
 
   it('looks the same, except for unsupported features', async () => {
-    const expected = pictureOf(
+    const expected = saveAndDecodePng(
       'pasted expected',
       exportDesign(createSheet(sheet.layers.flatMap(withoutUnsupported)), 'PNG'),
     )
-    expect(differingCells(expected, pictureOf('pasted', await captureLayer(page, top)))).toEqual({})
+    expect(differingCells(expected, saveAndDecodePng('pasted', await captureLayer(page, top)))).toEqual({})
   })
 
   it('contains rectangles and ellipses as such, each with its stroke in one layer', () => {

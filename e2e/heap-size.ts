@@ -19,8 +19,8 @@ export async function measureHeaps(app: Application): Promise<{ main: number; st
   return { main: await measureHeapAt(main), store: await measureHeapAt(store!) }
 }
 
-async function measureHeapAt(address: string): Promise<number> {
-  const socket = new WebSocket(address)
+async function measureHeapAt(inspectorUrl: string): Promise<number> {
+  const socket = new WebSocket(inspectorUrl)
   await once(socket, 'open')
   socket.send(JSON.stringify({ id: 1, method: 'HeapProfiler.takeHeapSnapshot' }))
   let text = ''

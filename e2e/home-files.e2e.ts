@@ -1,6 +1,6 @@
 import type { Frame, Locator } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -26,7 +26,7 @@ async function returnToHome(openTabs: number) {
   await waitUntil('the new file’s tab', async () => (await tabs()).length === openTabs)
   await app.command('file.open-file-browser')
   await waitUntil('Home', async () => (await app.state()).windows[0].shown === 'home')
-  await waitForMouseIn(app, await app.frame('files'))
+  await waitUntilMouseReaches(app, await app.frame('files'))
 }
 
 test('files are managed with the mouse, also after a crash of the store', async () => {
@@ -88,7 +88,7 @@ test('files are managed with the mouse, also after a crash of the store', async 
   await waitUntil('the file in front', async () => (await app.state()).windows[0].shown !== 'home')
   expect(await tabs()).toMatchObject([{ title: 'Poster' }])
   await app.command('file.open-file-browser')
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
 
   // If the store process hangs, Home says so. It recovers when the process has been killed
   const { pid } = (await app.state()).store

@@ -46,7 +46,11 @@ const channelOnWhite = ({ pixels }: Picture, at: number, channel: number) =>
  * Returns a part of the page as the canvas shows it at 100 % with nothing selected. The canvas is scrolled so that the
  * part is at the position `at`.
  */
-export const captureCanvas = (page: Frame | Page, box: Box, at = { x: 320, y: 60 }): Promise<Picture> =>
+export const captureCanvasArea = (
+  page: Frame | Page,
+  box: Box,
+  canvasPosition = { x: 320, y: 60 },
+): Promise<Picture> =>
   page
     .evaluate(
       ([{ x, y, width, height }, at]) => {
@@ -59,7 +63,7 @@ export const captureCanvas = (page: Frame | Page, box: Box, at = { x: 320, y: 60
         copy.getContext('2d')!.drawImage(document.querySelector('canvas')!, -at.x, -at.y)
         return copy.convertToBlob().then(async (png) => [...new Uint8Array(await png.arrayBuffer())])
       },
-      [box, at] as const,
+      [box, canvasPosition] as const,
     )
     .then((png) => decodePng(Uint8Array.from(png)))
 

@@ -42,7 +42,7 @@ export interface AskedImage {
   body: string
 }
 
-export interface ImageService {
+export interface FakeImageService {
   readonly geminiUrl: string
   readonly openaiUrl: string
   readonly asked: AskedImage[]
@@ -53,7 +53,7 @@ export interface ImageService {
   close(): Promise<void>
 }
 
-export async function startImageService(): Promise<ImageService> {
+export async function startFakeImageService(): Promise<FakeImageService> {
   const server = createServer(async (request, response) => {
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)
@@ -82,7 +82,7 @@ export async function startImageService(): Promise<ImageService> {
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const service: ImageService = {
+  const service: FakeImageService = {
     geminiUrl: `${address}/gemini/v1beta/`,
     openaiUrl: `${address}/openai/v1`,
     asked: [],

@@ -2,15 +2,20 @@ import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { holeFillingModel } from '../scripts/models/graphs.ts'
-import { downloadIsnet } from '../scripts/models/isnet.ts'
-import { type Repository, startModelServer } from '../scripts/models/repository.ts'
-import { leaveOutWithout } from '../scripts/needs.ts'
+import { createInpaintingModel } from '../scripts/models/graphs.ts'
+import { loadOrDownloadIsnet } from '../scripts/models/isnet.ts'
+import { type ModelServer, startModelServer } from '../scripts/models/repository.ts'
+import { skipTestWithout } from '../scripts/needs.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
-import { colorOfResponse, type ImageService, singleColorPng, startImageService } from './image-service.ts'
-import { colorsAt, createLayers, readLayer, translation, undoStep } from './paints.ts'
+import { type EditorControls, openEditor, simulateColleagueChange } from './editor.ts'
+import {
+  colorOfResponse,
+  type FakeImageService,
+  singleColorPng,
+  startFakeImageService,
+} from './image-service.ts'
+import { createAndSelectLayers, readColorsAt, readLayer, translation, undoStep } from './paints.ts'
 
 const userData = mkdtempSync(join(tmpdir(), 'mirelo-image-tools-'))
 /** A home folder with stand-ins for image agents. */
@@ -25,17 +30,17 @@ for (const name of ['gemini', 'agy']) {
 const extension = join(agents, '.gemini/extensions/nanobanana')
 mkdirSync(extension, { recursive: true })
 writeFileSync(join(extension, 'gemini-extension.json'), '{}')
-const isnet = await downloadIsnet()
+const isnet = await loadOrDownloadIsnet()
 let app: Application
-let repository: Repository
-let service: ImageService
+let repository: ModelServer
+let service: FakeImageService
 let editor: EditorControls
 beforeAll(async () => {
   repository = await startModelServer({
-    lama: { 'inpainting_lama_2025jan.onnx': holeFillingModel() },
+    lama: { 'inpainting_lama_2025jan.onnx': createInpaintingModel() },
     ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
   })
-  service = await startImageService()
+  service = await startFakeImageService()
   const env = {
     MIRELO_MODELS: repository.catalogue,
     MIRELO_GEMINI: service.geminiUrl,
@@ -147,7 +152,7 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
   const crop = { m00: 0.5, m01: 0, m02: 0.3, m10: 0, m11: 0.5, m12: 0.2 }
   const layer = (transform: object, own: object = {}, more: object = {}) =>
     ({ type: 'ROUNDED_RECTANGLE', size, transform, fillPaints: [{ ...paint, ...own }], ...more }) as never
-  const [turned, mirrored, , inside] = await createLayers(editor, [
+  const [turned, mirrored, , inside] = await createAndSelectLayers(editor, [
     layer(turn(Math.PI / 6, 100, 0)),
     layer(turn(0, 480, 20, -1), { imageScaleMode: 'STRETCH', transform: crop }),
     { type: 'FRAME', size: { x: 260, y: 200 }, transform: turn(-0.3, 100, 330), fillPaints: [] },
@@ -194,8 +199,8 @@ test('an edit with a lasso changes only what it surrounds, however the layer is 
 test(
   'removing a photo’s background asks once, downloads once and is one undo step',
   async () => {
-    if (!isnet) leaveOutWithout('ISNet')
-    const [id] = await createLayers(editor, [
+    if (!isnet) skipTestWithout('ISNet')
+    const [id] = await createAndSelectLayers(editor, [
       {
         type: 'ROUNDED_RECTANGLE',
         size: { x: 360, y: 240 },
@@ -220,7 +225,7 @@ test(
     expect((await fills(id!)).map(({ visible }) => visible)).toEqual([false, true])
     // until the result is loaded the layer shows a blurred placeholder
     await waitUntil('the sun alone', async () => {
-      const [corner, middle] = await colorsAt(page, [5, 5], [180, 120])
+      const [corner, middle] = await readColorsAt(page, [5, 5], [180, 120])
       return middle![0]! > 200 && corner![1]! - corner![0]! < 20
     })
     await undoStep(page)
@@ -241,7 +246,7 @@ test('a provider generates an image for the selected frame and extends a rotated
     await ai.setSettings({ patch: { image: { providerId: 'openai-images' } } })
   })
   const quarter = { m00: 0, m01: -1, m02: 400, m10: 1, m11: 0, m12: 0 }
-  const [photoLayer, frame] = await createLayers(editor, [
+  const [photoLayer, frame] = await createAndSelectLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 240, y: 160 },
@@ -276,7 +281,7 @@ test('a provider generates an image for the selected frame and extends a rotated
   ])
   const own = colorOfResponse(service.asked.length)
   await waitUntil('the photo with its new side', async () => {
-    const [kept, made] = await colorsAt(page, [320, 120], [320, 290])
+    const [kept, made] = await readColorsAt(page, [320, 120], [320, 290])
     return kept![0]! > 200 && made!.every((value, i) => Math.abs(value - own[i]!) < 12)
   })
 
@@ -291,7 +296,7 @@ test('a provider generates an image for the selected frame and extends a rotated
 
 test('a photo is edited by each of the other providers', async () => {
   const { page } = editor
-  const [id] = await createLayers(editor, [
+  const [id] = await createAndSelectLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       size: { x: 360, y: 240 },
@@ -323,7 +328,7 @@ test('a photo is edited by each of the other providers', async () => {
     expect((await fills(id!)).length).toBe(before + 1)
     const own = plan?.color ?? colorOfResponse(service.asked.length)
     await waitUntil(`the picture of ${providerId}`, async () =>
-      (await colorsAt(page, [30, 30], [330, 210])).every((seen) =>
+      (await readColorsAt(page, [30, 30], [330, 210])).every((seen) =>
         seen.every((value, i) => Math.abs(value - own[i]!) < 12),
       ),
     )
@@ -345,7 +350,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
     }, patch)
   const paint = await storeTestPhoto(editor)
   const layer = { type: 'ROUNDED_RECTANGLE' as const, size: { x: 180, y: 120 }, fillPaints: [paint] }
-  const [id] = await createLayers(editor, [{ ...layer, transform: translation(0, 0) }])
+  const [id] = await createAndSelectLayers(editor, [{ ...layer, transform: translation(0, 0) }])
   const send = async () => {
     await page.fill('.image-prompt textarea', 'At dusk')
     await page.click('.image-prompt [data-variant="primary"]')
@@ -384,7 +389,7 @@ test('without credits or with AI off no request is sent, and a layer deleted mea
   await page.evaluate((ref) => window.__quorixEditor!.engine.setCurrentPage(ref), home)
   await veil.waitFor()
   await editor.waitUntilSaved()
-  changeAsColleague(app, editor.fileKey, { guid: parseGuid(id!), phase: 'REMOVED' })
+  simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(id!), phase: 'REMOVED' })
   await waitUntil('the layer to go', async () => (await readLayer(page, id!)) === null)
   go()
   await page.waitForSelector("text=This layer isn't there any more.")
@@ -405,7 +410,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
     const hash = image!.hash.match(/../g)!.map((pair) => Number.parseInt(pair, 16))
     return { type: 'IMAGE', image: { hash }, originalImageWidth: 200, originalImageHeight: 200 }
   })
-  const [id] = await createLayers(editor, [
+  const [id] = await createAndSelectLayers(editor, [
     {
       type: 'ROUNDED_RECTANGLE',
       name: 'Logo',
@@ -432,7 +437,7 @@ test('vectorising a logo gives one shape per colour: Escape cancels it, Enter ma
 test('extending a photo frame keeps its children in place, also in auto layout', async () => {
   const { page } = editor
   const fillPaints = [await storeTestPhoto(editor)]
-  const [photoFrame, headline] = await createLayers(editor, [
+  const [photoFrame, headline] = await createAndSelectLayers(editor, [
     {
       type: 'FRAME',
       transform: translation(0, 0),

@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
-let hands: ReturnType<typeof panelOf>
+let hands: ReturnType<typeof createPanelControls>
 
 const HOME = '9:1'
 const NEXT = '9:2'
@@ -15,13 +15,13 @@ const OTHER = '9:4'
 const FRAME = { type: 'FRAME', size: { x: 240, y: 400 } }
 
 beforeEach(async () => {
-  page = await openSample(web, 'empty')
-  hands = panelOf(page, page)
+  page = await openSampleInEditor(web, 'empty')
+  hands = createPanelControls(page, page)
   await hands.make(
     [
-      layer(HOME, 'a', 320, 160, { ...FRAME, name: 'Home' }),
-      layer(NEXT, 'b', 640, 160, { ...FRAME, name: 'Thanks' }),
-      layer(BUTTON, 'a', 70, 300, { name: 'Buy', parentIndex: { guid: HOME, position: 'a' } }),
+      createLayerRecord(HOME, 'a', 320, 160, { ...FRAME, name: 'Home' }),
+      createLayerRecord(NEXT, 'b', 640, 160, { ...FRAME, name: 'Thanks' }),
+      createLayerRecord(BUTTON, 'a', 70, 300, { name: 'Buy', parentIndex: { guid: HOME, position: 'a' } }),
     ],
     [BUTTON],
   )
@@ -117,7 +117,7 @@ test('prototype links are created, redirected, dropped and deleted on the canvas
   const leads = async () => (await interactions(BUTTON)).map(({ actions }) => actions?.[0]?.transitionNodeID)
   const details = page.getByRole('dialog', { name: 'Interaction', exact: true })
   await hands.make(
-    [layer(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry', size: { x: 240, y: 100 } })],
+    [createLayerRecord(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry', size: { x: 240, y: 100 } })],
     [BUTTON],
   )
 
@@ -155,7 +155,7 @@ test('a condition is typed with a variable from the list, and its else branch le
       engine.runCommand('CREATE_VARIABLE', { collection, type, name, value }).created[0]!
     return [make('FLOAT', 'count', 4), make('BOOLEAN', 'flag', true)]
   })
-  await hands.make([layer(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry' })], [BUTTON])
+  await hands.make([createLayerRecord(OTHER, 'c', 640, 580, { ...FRAME, name: 'Sorry' })], [BUTTON])
   await hands.button('Add interaction').click()
   await choose('Action', 'Conditional')
   await page.getByRole('button', { name: 'Condition', exact: true }).click()

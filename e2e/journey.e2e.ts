@@ -3,14 +3,14 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { type Application, pressKeysThatClose, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, waitForEditorOf } from './editor.ts'
-import { colorsAt, switchToDarkMode } from './paints.ts'
+import { addAndApplyDarkMode, readColorsAt } from './paints.ts'
 
 let app: Application
 afterEach(() => app?.stop())
 
 /** Returns the colours that the page shows at points of the document, as "red,green,blue". */
 const colorsAtPoints = async ({ page }: EditorControls, ...points: [x: number, y: number][]) =>
-  (await colorsAt(page, ...points)).map((color) => color.join())
+  (await readColorsAt(page, ...points)).map((color) => color.join())
 
 const selected = ({ page }: EditorControls) =>
   page.evaluate(() => window.__quorixEditor!.selectedNodes().map(({ guid, name }) => ({ guid, name })))
@@ -133,7 +133,7 @@ test('a landing page is designed from the first start on, and its file reopens u
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.click('[aria-label="Create color variable"]')
   await page.locator('[data-ds="Popover"] [aria-label="Close"]').click()
-  await switchToDarkMode(page, { r: 0, g: 1, b: 0, a: 1 })
+  await addAndApplyDarkMode(page, { r: 0, g: 1, b: 0, a: 1 })
   const { transform, size } = (await node(instance))!
   const inside: [number, number] = [(transform?.m02 ?? 0) + 5, (transform?.m12 ?? 0) + (size?.y ?? 0) / 2]
   await expect.poll(() => colorsAtPoints(editor, inside)).toEqual(['0,255,0'])

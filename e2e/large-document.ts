@@ -23,7 +23,7 @@ export const LIST_TEXTS = 1000
  * Returns a document for performance tests. One page has 50,000 layers in auto layout, among them 20,000 texts that fit
  * their content. Another one has a list of 1,000 texts and a text of 260,000 characters.
  */
-export function createLargeDocument(family = 'Inter'): Uint8Array {
+export function createLargeDocument(fontFamily = 'Inter'): Uint8Array {
   const next = random(1)
   const words = (count: number) =>
     Array.from({ length: count }, () => WORDS[Math.floor(next() * WORDS.length)]).join(' ')
@@ -58,7 +58,7 @@ export function createLargeDocument(family = 'Inter'): Uint8Array {
     name: 'Text',
     ...box(300, 15),
     ...paint(0.1),
-    fontName: { family, style: 'Regular', postscript: '' },
+    fontName: { family: fontFamily, style: 'Regular', postscript: '' },
     textData: { characters },
     textAutoResize: wraps ? 'HEIGHT' : 'WIDTH_AND_HEIGHT',
     ...(wraps && { stackChildAlignSelf: 'STRETCH' }),

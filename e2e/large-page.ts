@@ -4,7 +4,7 @@ import type { Engine } from '../engine/index.ts'
  * Performs typical actions on a large page and measures each: counters that are the same on every machine, and times in
  * milliseconds for the benchmark. It runs in the browser, so it can't use anything outside this function.
  */
-export async function measureLargePage(engine: Engine, bytes: Uint8Array) {
+export async function measureLargePage(engine: Engine, documentBytes: Uint8Array) {
   const canvas = engine.canvas!
   const [width, height] = [canvas.width, canvas.height]
   const pause = (ms = 0) => new Promise((done) => setTimeout(done, ms))
@@ -54,7 +54,7 @@ export async function measureLargePage(engine: Engine, bytes: Uint8Array) {
   }
 
   // Requests for images get no response here, so a frame that waited for an image would never be finished.
-  engine.loadKiwi(bytes)
+  engine.loadKiwi(documentBytes)
   engine.command('ZOOM_TO_FIT')
   const fitted = engine.getCamera()
   const shown = (picture: Uint32Array) => picture.filter((pixel) => pixel !== picture[0]).length
@@ -244,7 +244,7 @@ export type LargePageCosts = Awaited<ReturnType<typeof measureLargePage>>
  * Shows ten pages at several zoom levels, twice. Returns the engine's memory use on the first page before and after
  * each round.
  */
-export async function measureTenPages(engine: Engine, bytes: Uint8Array) {
+export async function measureMemoryOfTenPages(engine: Engine, documentBytes: Uint8Array) {
   const complete = async () => {
     do {
       engine.frameNow()
@@ -267,7 +267,7 @@ export async function measureTenPages(engine: Engine, bytes: Uint8Array) {
     const { pictures, tiles, objects } = engine.stats()
     return { pictures, tiles, objects }
   }
-  engine.loadKiwi(bytes)
+  engine.loadKiwi(documentBytes)
   engine.deriveNext(Number.POSITIVE_INFINITY)
   const [first, ...others] = engine.pages().map(({ guid }) => guid)
   await show(others[0]!, [0.2])

@@ -1,12 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openSample, webBuild } from './web.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
 
 async function openSampleDocument(doc: string) {
-  page = await openSample(web, doc)
+  page = await openSampleInEditor(web, doc)
   await page.waitForSelector('.ds-layer')
 }
 

@@ -1,13 +1,13 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
 
 async function openSampleDocument(doc: string) {
-  page = await openSample(web, doc)
+  page = await openSampleInEditor(web, doc)
   await page.waitForSelector('.ds-layer')
 }
 
@@ -221,9 +221,9 @@ test('the icon of a shape’s row shows its current proportions', async () => {
 test('the list expands to show a layer that is dropped into a slot', async () => {
   await openSampleDocument('sample')
   const inside = (guid: string, parent: string, name: string) =>
-    layer(guid, '!', 0, 0, { type: 'FRAME', name, parentIndex: { guid: parent, position: '!' } })
-  const { make, select, selection } = panelOf(page, page)
-  const card = layer('9:1', '~', 0, 2000, { type: 'SYMBOL', name: 'Card' })
+    createLayerRecord(guid, '!', 0, 0, { type: 'FRAME', name, parentIndex: { guid: parent, position: '!' } })
+  const { make, select, selection } = createPanelControls(page, page)
+  const card = createLayerRecord('9:1', '~', 0, 2000, { type: 'SYMBOL', name: 'Card' })
   await make([card, inside('9:2', '9:1', 'Middle'), inside('9:3', '9:2', 'Body')], [])
   await page.evaluate(() => {
     const ed = window.__quorixEditor!
@@ -254,8 +254,8 @@ test('the list expands to show a layer that is dropped into a slot', async () =>
 
 test('input that arrives before the design panel is updated still changes the selected layer', async () => {
   await openSampleDocument('sample')
-  const hands = panelOf(page, page)
-  await hands.make([layer('9:1', '~1', 0, 0), layer('9:2', '~2', 300, 0)], ['9:1'])
+  const hands = createPanelControls(page, page)
+  await hands.make([createLayerRecord('9:1', '~1', 0, 0), createLayerRecord('9:2', '~2', 300, 0)], ['9:1'])
   await expect.poll(() => hands.field('Width').inputValue()).toBe('100')
   await hands.field('Width').evaluate(async (field: HTMLInputElement) => {
     window.__quorixEditor!.engine.setSelection(['9:2'])

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { measureEdits } from './edit-costs.ts'
 import { LIST_TEXTS, SCREEN, SCREENS } from './large-document.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 // this test compares counts instead of times, because they are the same on every machine
 test('among 50,000 layers and 20,000 texts, an edit recomputes only the layout and text that it affects', async () => {

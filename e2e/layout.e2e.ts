@@ -10,14 +10,14 @@ import type { EngineNodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { installRareFont, RARE_FAMILY, UPRIGHT } from './faces.ts'
-import { captureCanvas, decodePng, greatestDifference } from './image-difference.ts'
-import { type Design, generateDesign, markupOf } from './random-designs.ts'
-import { openSample, webBuild } from './web.ts'
+import { captureCanvasArea, decodePng, greatestDifference } from './image-difference.ts'
+import { type Design, designToHtml, generateDesign } from './random-designs.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
 // Compares random designs as layers and as HTML, with the same fonts. Every box and line must have the same position as
 // in the browser, or the CSS that developers copy would be wrong.
 
-const web = webBuild()
+const web = setUpWebBuild()
 const home = mkdtempSync(join(tmpdir(), 'home-'))
 let app: Application
 beforeAll(async () => {
@@ -152,14 +152,16 @@ it('boxes and lines have the same positions as in a browser', async () => {
     return layersOf(design, () => `${i + 10}:${++next}`, '0:1', `!${i + 10}`)
   })
   const editor = await createFileWith('Twins', layers)
-  const markup = designs.map((design) => `<section style="position:absolute">${markupOf(design)}</section>`)
+  const markup = designs.map(
+    (design) => `<section style="position:absolute">${designToHtml(design)}</section>`,
+  )
   const refs = layers.map(({ guid }) => guid as string)
   expect(await differences(editor, refs, markup.join(''))).toEqual([])
 })
 
 it('the sample "Layer types" is drawn with the boxes that layout computes', async () => {
-  const page = await openSample(web, 'types')
-  const { pixels, width } = await captureCanvas(page, { x: 0, y: 0, width: 620, height: 300 })
+  const page = await openSampleInEditor(web, 'types')
+  const { pixels, width } = await captureCanvasArea(page, { x: 0, y: 0, width: 620, height: 300 })
   /** Returns the colours in a row of pixels, each with the position where it begins. */
   const along = (y: number) => {
     const color = (x: number) =>
@@ -195,7 +197,7 @@ it('the sample "Text" has the same positions and appearance as in the browser', 
   const twin = (fields: EngineNodeChange) => {
     const width = fields.textAutoResize === 'HEIGHT' ? `${fields.size?.x}px` : 'max-content'
     const css = `position:absolute;left:${fields.transform?.m02}px;top:${fields.transform?.m12}px;width:${width};`
-    return markupOf({ fields, css, children: [] })
+    return designToHtml({ fields, css, children: [] })
   }
   const texts = SPECIMEN_LAYERS.filter(({ type }) => type === 'TEXT')
   const refs = texts.map(({ guid }) => guid as string)
@@ -207,13 +209,13 @@ it('the sample "Text" has the same positions and appearance as in the browser', 
   const theirs = await screenshotOf(
     texts.map((text, i) => (own.includes(refs[i]) ? '' : twin(text))).join(''),
   )
-  const ours = await captureCanvas(editor.page, SPECIMEN)
+  const ours = await captureCanvasArea(editor.page, SPECIMEN)
   expect(greatestDifference(ours, theirs)).toBeLessThan(0.2)
 })
 
 it('the sample "Text" looks the same as outlines, in SVG and from a snapshot without its fonts', async () => {
   const editor = await createFileWith('Outlines', SPECIMEN_LAYERS)
-  const bare = await openSample(web, 'empty')
+  const bare = await openSampleInEditor(web, 'empty')
   for (const family of ['Inter', RARE_FAMILY]) {
     await editor.page.evaluate((family) => {
       const slanted = { Regular: 'Italic', Bold: 'Bold Italic' }
@@ -224,7 +226,7 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
       window.__quorixEditor!.engine.command('REPLACE_FONTS', { fonts })
     }, family)
     await waitForFonts(editor)
-    const shown = await captureCanvas(editor.page, SPECIMEN)
+    const shown = await captureCanvasArea(editor.page, SPECIMEN)
     const { svg, snapshot } = await editor.page.evaluate(() => {
       const { engine } = window.__quorixEditor!
       const answer = engine.exportNodes(['4:1'], { imageType: 'SVG', svgOutlineText: true })
@@ -234,7 +236,7 @@ it('the sample "Text" looks the same as outlines, in SVG and from a snapshot wit
     expect(svg).not.toContain('<text')
     const again = await screenshotOf(svg)
     await bare.evaluate((bytes) => window.__quorixEditor!.engine.loadKiwi(Uint8Array.from(bytes)), snapshot)
-    const far = await captureCanvas(bare, SPECIMEN)
+    const far = await captureCanvasArea(bare, SPECIMEN)
     expect(greatestDifference(again, shown), `${family} as SVG`).toBeLessThan(0.2)
     expect(greatestDifference(far, shown), `${family} without fonts`).toBeLessThan(0.2)
   }

@@ -2,8 +2,8 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
-import { type Application, waitForMouseIn, waitUntil } from './application.ts'
-import { CloudProcess, createStudio, requestsAs, startSignedUp } from './cloud-users.ts'
+import { type Application, waitUntil, waitUntilMouseReaches } from './application.ts'
+import { CloudProcess, createApiCaller, createTestOrg, startApplicationAsUser } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -49,7 +49,7 @@ async function shownFile(app: Application): Promise<EditorControls> {
   const tab = await waitUntil('the file', async () => (await app.state()).windows[0].state.tabs.at(-1))
   const editor = await waitForEditorOf(app, tab.fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
-  await waitForMouseIn(app, editor.page)
+  await waitUntilMouseReaches(app, editor.page)
   return editor
 }
 
@@ -91,9 +91,12 @@ async function dragComponentToCanvas(app: Application, { page }: EditorControls,
 }
 
 test('one team uses another team’s library, also offline; of two simultaneous publishers one must review again', async () => {
-  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
-  const [asAda, asBen] = ['ada', 'ben'].map((name) => requestsAs(cloud.origin, `${name}@example.com`))
-  const org = await createStudio(cloud.origin)
+  ;[ada, ben] = await Promise.all([
+    startApplicationAsUser('Ada', cloud.origin),
+    startApplicationAsUser('Ben', cloud.origin),
+  ])
+  const [asAda, asBen] = ['ada', 'ben'].map((name) => createApiCaller(cloud.origin, `${name}@example.com`))
+  const org = await createTestOrg(cloud.origin)
   const makeTeam = async (as: typeof asAda, name: string, folder: string) => {
     const { team } = await as('POST', `/orgs/${org}/teams`, { name })
     await as('POST', `/teams/${team.id}/projects`, { name: folder })
@@ -138,7 +141,7 @@ test('one team uses another team’s library, also offline; of two simultaneous 
   ben = await ben.restart()
   const again = await openEditor(ben, 'Screens', screens.fileKey)
   await again.page.waitForSelector('[role=toolbar]')
-  await waitForMouseIn(ben, again.page)
+  await waitUntilMouseReaches(ben, again.page)
   await ben.window.keyboard.press('Alt+2')
   await again.page.locator('.library-card', { hasText: 'Kit' }).click()
   await dragComponentToCanvas(ben, again, 500)
@@ -163,7 +166,7 @@ test('one team uses another team’s library, also offline; of two simultaneous 
     void nav.goHome()
     return window.__quorixEditor!.source.libraries!.libraryKey
   })
-  await waitForMouseIn(ada, home)
+  await waitUntilMouseReaches(ada, home)
   await home.getByRole('button', { name: 'New design file' }).first().click()
   await waitUntil('another tab', async () => (await ada.state()).windows[0].state.tabs.length === 2)
   const poster = await shownFile(ada)

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 let app: Application
@@ -20,7 +20,7 @@ async function saveScreenshot(name: string) {
 async function open(name: string, fileKey?: string): Promise<EditorControls> {
   const editor = await openEditor(app, name, fileKey)
   await editor.page.waitForSelector('[role=toolbar]')
-  await waitForMouseIn(app, editor.page)
+  await waitUntilMouseReaches(app, editor.page)
   return editor
 }
 
@@ -289,7 +289,7 @@ test('components that are moved, deleted or lose their library still work, and c
   await screens.waitUntilSaved()
   const home = await app.frame('files')
   await app.command('file.open-file-browser')
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   const item = home.locator('.home-collection [data-collection-item]').filter({ hasText: 'Icons' })
   await item.first().click()
   await keyboard.press('Delete')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { type Application, waitUntil } from './application.ts'
-import { CloudProcess, startSignedUp } from './cloud-users.ts'
+import { CloudProcess, startApplicationAsUser } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -67,7 +67,7 @@ const insertCards = ({ page }: EditorControls, library: string) =>
   }, library)
 
 test('the library’s analytics count five inserted cards and one detachment that was undone', async () => {
-  app = await startSignedUp('Ada', cloud.origin)
+  app = await startApplicationAsUser('Ada', cloud.origin)
   const [kitKey, screensKey] = await makeFiles(await openEditor(app, 'Notes'))
   const library = await publishCard(await openEditor(app, 'Kit', kitKey))
   const screens = await openEditor(app, 'Screens', screensKey)

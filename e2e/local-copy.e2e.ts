@@ -12,7 +12,7 @@ import { encodeMessage, type NodeChange } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference, type Picture } from './image-difference.ts'
-import { captureLayer, pictureOf } from './shots.ts'
+import { captureLayer, saveAndDecodePng } from './shots.ts'
 
 // Features that other programs don't support must still look the same in the copies that are saved for them.
 
@@ -56,7 +56,7 @@ async function posterOf(name: string, { page }: EditorControls): Promise<Picture
       return nodes.find((node) => node.name === 'Poster')?.guid
     }),
   )
-  return pictureOf(name, await captureLayer(page, id))
+  return saveAndDecodePng(name, await captureLayer(page, id))
 }
 
 test.each([

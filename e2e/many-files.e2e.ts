@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { processesUsing, startApplication, waitUntil } from './application.ts'
+import { findCommandLinesUsing, startApplication, waitUntil } from './application.ts'
 import { openEditor } from './editor.ts'
 import { generateFiles } from './generated-files.ts'
 import { INSPECTOR_ENV, measureHeaps } from './heap-size.ts'
@@ -28,7 +28,7 @@ test('opening and closing fifty files leaves no processes behind and frees their
   const spareEditor = () => app.frame('editor')
   await spareEditor()
   // after the spare editor page, the application also starts a process for the next one
-  const processes = await waitForStableCount(() => processesUsing(userData).length)
+  const processes = await waitForStableCount(() => findCommandLinesUsing(userData).length)
   const before = await measureHeaps(app)
 
   for (const fileKey of files) {
@@ -38,7 +38,7 @@ test('opening and closing fifty files leaves no processes behind and frees their
   }
 
   await spareEditor()
-  await waitUntil('as many processes as before', () => processesUsing(userData).length <= processes)
+  await waitUntil('as many processes as before', () => findCommandLinesUsing(userData).length <= processes)
   const after = await measureHeaps(app)
   expect(after.main / before.main).toBeLessThan(1.1)
   expect(after.store / before.store).toBeLessThan(1.1)

@@ -26,7 +26,7 @@ export interface Reply {
 export const portOfTestRun = (): number => 20_000 + (process.pid % 12_000)
 
 /** A local stand-in for a language model server. It records every request. */
-export class ModelServerStandIn {
+export class FakeModelServer {
   readonly requests: { path: string; key?: string; body?: any }[] = []
   /**
    * The responses to the next requests, in order. The last one is repeated. A function computes the response from the

@@ -6,10 +6,10 @@ import { chromium } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser } from '../scripts/setup.mjs'
-import { createAnimatedScene, createToneFile, SCENE } from './animated-scene.ts'
+import { createAnimatedScene, createToneWav, SCENE } from './animated-scene.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { panelOf } from './panel.ts'
+import { createPanelControls } from './panel.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -69,7 +69,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
   app = await startApplication()
   const { page } = await openEditor(app, 'Moving')
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, app.window)
+  const hands = createPanelControls(page, app.window)
   await createAnimatedScene(hands, page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   await page.waitForSelector('.timeline')
@@ -83,7 +83,7 @@ test('a timeline is exported in every format with its sound, and looks the same 
     const { left, top, width, height } = canvas!.getBoundingClientRect()
     const at = { clientX: left + width / 2, clientY: top + height / 3 }
     canvas!.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true, ...at }))
-  }, createToneFile(3).toString('base64'))
+  }, createToneWav(3).toString('base64'))
   await page.getByText('Tone', { exact: true }).first().waitFor()
 
   const format = page.getByRole('combobox', { name: 'Animation format', exact: true })
@@ -154,7 +154,7 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
   const editor = await openEditor(app, 'Moving')
   const { page } = editor
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, app.window)
+  const hands = createPanelControls(page, app.window)
   await createAnimatedScene(hands, page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   const go = page.getByRole('button', { name: 'Export Scene', exact: true }).first()
@@ -191,7 +191,7 @@ test('an export can be cancelled, ignores later edits, prevents a second export,
       const image = { hash: Array.from({ length: 20 }, () => 9), name: 'photo.png' }
       engine.setProps(['9:3'], { fillPaints: [{ type: 'IMAGE', image, imageScaleMode: 'FILL' }] } as never)
     },
-    [SCENE, createToneFile(1).toString('base64')] as const,
+    [SCENE, createToneWav(1).toString('base64')] as const,
   )
   await go.click()
   await started.waitFor()

@@ -1,18 +1,18 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
-import { layer, panelOf } from './panel.ts'
+import { launchWebBuild, type WebBuild } from './browser.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
 
 let web: WebBuild
 beforeAll(async () => {
-  web = await startWebBuild()
+  web = await launchWebBuild()
 })
 afterAll(() => web?.stop())
 
 async function openMotion() {
   const page = await web.open('editor&doc=motion')
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, page)
+  const hands = createPanelControls(page, page)
   const mode = async (name: string) => {
     await page.locator(`.ds-toolbar [aria-label="${name}"]`).click()
     await page.waitForFunction(() => !window.__quorixEditor!.engine.stats().unfinished)
@@ -96,8 +96,8 @@ test('Space plays the animated logo without changing the document', async () => 
 const [DESIGN, GROUP, CARD, OTHER] = ['9:1', '9:2', '9:3', '9:4']
 const turned = { m00: 0.866, m01: -0.5, m02: 260, m10: 0.5, m11: 0.866, m12: 120 }
 const CARDS = [
-  layer(DESIGN, 'x', 3000, 0, { type: 'FRAME', size: { x: 600, y: 400 }, name: 'Cards' }),
-  layer(GROUP, 'a', 0, 0, {
+  createLayerRecord(DESIGN, 'x', 3000, 0, { type: 'FRAME', size: { x: 600, y: 400 }, name: 'Cards' }),
+  createLayerRecord(GROUP, 'a', 0, 0, {
     type: 'FRAME',
     resizeToFit: true,
     name: 'Turned',
@@ -106,8 +106,8 @@ const CARDS = [
     size: { x: 220, y: 60 },
     transform: turned,
   }),
-  layer(CARD, 'a', 0, 0, { parentIndex: { guid: GROUP, position: 'a' }, name: 'Card' }),
-  layer(OTHER, 'b', 120, 10, { parentIndex: { guid: GROUP, position: 'b' }, name: 'Other' }),
+  createLayerRecord(CARD, 'a', 0, 0, { parentIndex: { guid: GROUP, position: 'a' }, name: 'Card' }),
+  createLayerRecord(OTHER, 'b', 120, 10, { parentIndex: { guid: GROUP, position: 'b' }, name: 'Other' }),
 ]
 
 test('edits at a time of the timeline create keyframes there, each in one undo step', async () => {
@@ -176,13 +176,13 @@ test('a text enters word by word, exits and enters again', async () => {
     fontSize: 32,
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
   }
-  const frame = layer(TITLES, 'x', 3000, 0, {
+  const frame = createLayerRecord(TITLES, 'x', 3000, 0, {
     type: 'FRAME',
     size: { x: 400, y: 200 },
     name: 'Titles',
     fillPaints: [],
   })
-  await hands.make([frame, layer(TEXT, 'a', 20, 60, text)], [TEXT])
+  await hands.make([frame, createLayerRecord(TEXT, 'a', 20, 60, text)], [TEXT])
   await mode('Motion')
   await hands.select([TEXT])
   for (const [time, style] of [
@@ -238,7 +238,7 @@ test('instances of an animated component play in their design, each with its own
     stackCounterSizing: 'FIXED',
   }
   const badge = (guid: string, parent: string) =>
-    layer(guid, guid, 3000, 300, {
+    createLayerRecord(guid, guid, 3000, 300, {
       type: 'INSTANCE',
       symbolData: { symbolID: MAIN },
       size: { x: 60, y: 40 },
@@ -247,9 +247,17 @@ test('instances of an animated component play in their design, each with its own
     })
   await hands.make(
     [
-      layer(ROW, 'x', 3000, 0, row),
-      layer(MAIN, 'y', 3000, 500, { type: 'SYMBOL', size: { x: 60, y: 40 }, name: 'Badge', fillPaints: [] }),
-      layer(DOT, 'a', 0, 10, { parentIndex: { guid: MAIN, position: 'a' }, size: { x: 20, y: 20 } }),
+      createLayerRecord(ROW, 'x', 3000, 0, row),
+      createLayerRecord(MAIN, 'y', 3000, 500, {
+        type: 'SYMBOL',
+        size: { x: 60, y: 40 },
+        name: 'Badge',
+        fillPaints: [],
+      }),
+      createLayerRecord(DOT, 'a', 0, 10, {
+        parentIndex: { guid: MAIN, position: 'a' },
+        size: { x: 20, y: 20 },
+      }),
       ...BADGES.map((guid, i) => badge(guid, i < 3 ? ROW : '0:1')),
     ],
     [ROW],

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
-import { layer, panelOf } from './panel.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -22,8 +22,8 @@ const instance = (position: string) => ({
   fillPaints: undefined,
 })
 const LAYERS = [
-  layer(FRAME, 'a', 0, 0, { type: 'FRAME', size: { x: 400, y: 240 }, name: 'Scene' }),
-  layer(TITLE, 'a', 30, 30, {
+  createLayerRecord(FRAME, 'a', 0, 0, { type: 'FRAME', size: { x: 400, y: 240 }, name: 'Scene' }),
+  createLayerRecord(TITLE, 'a', 30, 30, {
     ...inFrame('a'),
     type: 'TEXT',
     name: 'Title',
@@ -32,11 +32,19 @@ const LAYERS = [
     textData: { characters: 'Office affairs' },
     fontName: { family: 'Inter', style: 'Bold', postscript: '' },
   }),
-  layer(CARD, 'b', 40, 110, { ...inFrame('b'), name: 'Card' }),
-  layer(INSTANCES[0]!, 'c', 180, 110, instance('c')),
-  layer(INSTANCES[1]!, 'd', 280, 110, instance('d')),
-  layer(BADGE, 'b', 0, 400, { type: 'SYMBOL', size: { x: 60, y: 40 }, name: 'Badge', fillPaints: [] }),
-  layer('8:2', 'a', 0, 10, { parentIndex: { guid: BADGE, position: 'a' }, size: { x: 20, y: 20 } }),
+  createLayerRecord(CARD, 'b', 40, 110, { ...inFrame('b'), name: 'Card' }),
+  createLayerRecord(INSTANCES[0]!, 'c', 180, 110, instance('c')),
+  createLayerRecord(INSTANCES[1]!, 'd', 280, 110, instance('d')),
+  createLayerRecord(BADGE, 'b', 0, 400, {
+    type: 'SYMBOL',
+    size: { x: 60, y: 40 },
+    name: 'Badge',
+    fillPaints: [],
+  }),
+  createLayerRecord('8:2', 'a', 0, 10, {
+    parentIndex: { guid: BADGE, position: 'a' },
+    size: { x: 20, y: 20 },
+  }),
 ]
 
 /** Returns the canvas's pixels around the frame at a time of its timeline, as a string. */
@@ -65,7 +73,7 @@ test('a design is animated and plays the same after reopening, and each undo rev
   let editor = await openEditor(app, 'Moving')
   const { page } = editor
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, app.window)
+  const hands = createPanelControls(page, app.window)
   const { keyboard, mouse } = app.window
   await hands.make(LAYERS, [TITLE])
   const undoLabel = () => page.evaluate(() => window.__quorixEditor!.engine.undoState().undoLabel)

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, waitUntil } from './application.ts'
-import { CloudProcess, startSignedUp } from './cloud-users.ts'
+import { CloudProcess, startApplicationAsUser } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -23,7 +23,10 @@ const waitForItem = async (app: Application, name: string) =>
   (await homeOf(app)).getByRole('option', { name }).waitFor()
 
 test('members of an organisation share its folders and files, also while the service is unavailable', async () => {
-  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
+  ;[ada, ben] = await Promise.all([
+    startApplicationAsUser('Ada', cloud.origin),
+    startApplicationAsUser('Ben', cloud.origin),
+  ])
   let home = await homeOf(ada)
   await ada.command('file.new')
   await waitUntil('her file', async () => (await ada.state()).windows[0].state.tabs[0])

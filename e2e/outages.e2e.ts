@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { CloudProcess, createUserBrowser, shareByLink, signUpAndOpenLink } from './cloud-users.ts'
+import { CloudProcess, createFakeBrowser, signUpAndOpenLink, signUpAndShareByLink } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 // Two users edit one file while connections and processes fail. Each test continues where the previous one ended, and
@@ -48,7 +48,7 @@ const cloud = new CloudProcess()
 const line = new ConnectionProxy()
 let ada: Application
 let ben: Application
-const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
+const [adasBrowser, bensBrowser] = [createFakeBrowser(), createFakeBrowser()]
 const bensFolder = mkdtempSync(join(tmpdir(), 'mirelo-ben-'))
 let bensWorld: Record<string, string>
 let first: EditorControls
@@ -76,7 +76,7 @@ globalThis.Date = class Date extends Real {
   )
   ada = await startApplication({ env: adasBrowser.env })
   first = await openEditor(ada, 'Plan')
-  const link = await shareByLink(ada, first, adasBrowser, cloud.origin)
+  const link = await signUpAndShareByLink(ada, first, adasBrowser, cloud.origin)
   bensWorld = { ...bensBrowser.env, MIRELO_SERVER: line.origin, NODE_OPTIONS: `--require ${clock}` }
   ben = await startApplication({ userData: bensFolder, env: bensWorld })
   second = await signUpAndOpenLink(ben, bensBrowser, 'Ben', link.replace(cloud.origin, line.origin))

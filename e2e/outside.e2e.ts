@@ -6,14 +6,14 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { CloudProcess, createUserBrowser, shareByLink } from './cloud-users.ts'
+import { CloudProcess, createFakeBrowser, signUpAndShareByLink } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 // Other programs request data of a shared file from the service. An open editor responds, or one that the owner's
 // application opens invisibly.
 
 const cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
-const browser = createUserBrowser()
+const browser = createFakeBrowser()
 let ada: Application
 let editor: EditorControls
 let link: string
@@ -22,7 +22,7 @@ beforeAll(async () => {
   ada = await startApplication({ env: browser.env })
   // sharing the file by link also logs Ada in
   editor = await openEditor(ada, 'Plan')
-  link = await shareByLink(ada, editor, browser, cloud.origin)
+  link = await signUpAndShareByLink(ada, editor, browser, cloud.origin)
 })
 afterAll(async () => {
   await ada?.stop()

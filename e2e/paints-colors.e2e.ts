@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
+import { createAndSelectLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -14,7 +14,7 @@ const swatch = '[data-paints="fillPaints"] .ds-color-swatch'
 test('changes to a gradient on the canvas appear in the picker, and the other way round', async () => {
   const editor = await openEditor(app, 'Gradient')
   const { page } = editor
-  const [star] = await createLayers(editor, [
+  const [star] = await createAndSelectLayers(editor, [
     {
       type: 'STAR',
       size: { x: 200, y: 200 },
@@ -80,7 +80,7 @@ test('the colour of 200 icons changes live, and is restored in one undo step', a
     transform: translation((i % 20) * 20, Math.floor(i / 20) * 20),
     fillPaints: [solidPaint('#1e1e1e'), ...(i % 4 ? [] : [solidPaint('#00aa55', 0.5)])],
   }))
-  const refs = await createLayers(editor, icons)
+  const refs = await createAndSelectLayers(editor, icons)
   const colors = () =>
     page.evaluate((ids) => {
       const nodes = window.__quorixEditor!.engine.readNodes(ids, { fields: ['fillPaints'] })

@@ -4,7 +4,14 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { colorsAt, createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
+import {
+  createAndSelectLayers,
+  readColorsAt,
+  readLayer,
+  solidPaint,
+  translation,
+  undoStep,
+} from './paints.ts'
 
 let app: Application
 const folder = mkdtempSync(join(tmpdir(), 'mirelo-pictures-'))
@@ -43,7 +50,7 @@ async function writeTestImage(
 test('images fill the selected shapes, the next one is placed by dragging, then cropped and adjusted', async () => {
   const editor = await openEditor(app, 'Pictures')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#cccccc')] },
   ])
   const files = [
@@ -126,7 +133,7 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
   const [second] = placed as [string]
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), second)
   const { m02: x, m12: y } = (await readLayer(page, second))!.transform!
-  const middle = () => colorsAt(page, [x + 46, y + 25], [x + 54, y + 25])
+  const middle = () => readColorsAt(page, [x + 46, y + 25], [x + 54, y + 25])
   const [red, blue] = [
     [255, 0, 0],
     [0, 0, 255],
@@ -151,7 +158,7 @@ test('images fill the selected shapes, the next one is placed by dragging, then 
 
   // when layers of different proportions are cropped together, no image gets distorted
   const { fillPaints } = (await readLayer(page, second))!
-  const [narrow] = await createLayers(editor, [
+  const [narrow] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(300, 0), size: { x: 25, y: 50 }, fillPaints },
   ])
   await page.evaluate((refs) => window.__quorixEditor!.engine.setSelection(refs), [narrow!, second])
@@ -171,7 +178,7 @@ test('an image that takes long to load goes into the fill that it was chosen for
   const editor = await openEditor(app, 'Late')
   const { page } = editor
   const [red, gray, blue] = ['#ff0000', '#cccccc', '#0000ff'].map(solidPaint)
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [red, gray, blue] },
   ])
   const fills = (...fillPaints: object[]) =>
@@ -208,7 +215,7 @@ test('an image that takes long to load goes into the fill that it was chosen for
 test('a HEIC photo named as a JPEG is stored in a format that every browser can read', async () => {
   const editor = await openEditor(app, 'Phone')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#cccccc')] },
   ])
   const small = readFileSync(new URL('../src/renderer/editor/images/half.heic', import.meta.url))
@@ -237,7 +244,7 @@ test('a HEIC photo named as a JPEG is stored in a format that every browser can 
 test('replacing a photo in a style changes all layers that use it', async () => {
   const editor = await openEditor(app, 'Photo style')
   const { page } = editor
-  const boxes = await createLayers(
+  const boxes = await createAndSelectLayers(
     editor,
     [0, 200].map((x) => ({
       type: 'ROUNDED_RECTANGLE' as const,

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
+import { createAndSelectLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -12,7 +12,9 @@ afterAll(() => app?.stop())
 test('a stroke gets a single side, a scatter brush, and is a plain line again', async () => {
   const editor = await openEditor(app, 'Strokes')
   const { page } = editor
-  const [box] = await createLayers(editor, [{ type: 'ROUNDED_RECTANGLE', transform: translation(0, 0) }])
+  const [box] = await createAndSelectLayers(editor, [
+    { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0) },
+  ])
   const node = () => readLayer(page, box!)
   await page.click('[aria-label="Add stroke"]')
   expect(await node()).toMatchObject({ strokePaints: [{ type: 'SOLID', opacity: 1 }] })
@@ -45,7 +47,7 @@ test('a stroke gets a single side, a scatter brush, and is a plain line again', 
 test('a shape is repeated eight times in a circle, and the copies become layers', async () => {
   const editor = await openEditor(app, 'Repeats')
   const { page } = editor
-  const [petal] = await createLayers(editor, [
+  const [petal] = await createAndSelectLayers(editor, [
     {
       type: 'ELLIPSE',
       transform: translation(100, 100),
@@ -80,7 +82,7 @@ test('a shape is repeated eight times in a circle, and the copies become layers'
 test('a pattern uses a layer of the canvas as its tile, but never one of its own parents', async () => {
   const editor = await openEditor(app, 'Patterns')
   const { page } = editor
-  const [star, frame, inside] = await createLayers(editor, [
+  const [star, frame, inside] = await createAndSelectLayers(editor, [
     {
       type: 'STAR',
       transform: translation(0, 0),

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { createLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
-import { panelOf } from './panel.ts'
+import { createAndSelectLayers, readLayer, solidPaint, translation, undoStep } from './paints.ts'
+import { createPanelControls } from './panel.ts'
 
 let app: Application
 beforeAll(async () => {
@@ -13,7 +13,7 @@ afterAll(() => app?.stop())
 test('fonts are previewed in the list, and a custom font weight is kept when the file is reopened', async () => {
   const editor = await openEditor(app, 'Type')
   let { page } = editor
-  const [text] = await createLayers(editor, [
+  const [text] = await createAndSelectLayers(editor, [
     {
       type: 'TEXT',
       transform: translation(0, 0),
@@ -65,7 +65,7 @@ test('fonts are previewed in the list, and a custom font weight is kept when the
 test('only the selected words change', async () => {
   const editor = await openEditor(app, 'Words')
   const { page } = editor
-  const [text] = await createLayers(editor, [
+  const [text] = await createAndSelectLayers(editor, [
     {
       type: 'TEXT',
       transform: translation(0, 0),
@@ -108,7 +108,7 @@ test('with no text selected, the fields show and change the style of the next ty
   const editor = await openEditor(app, 'Caret')
   const { page } = editor
   const { keyboard } = app.window
-  const [text] = await createLayers(editor, [
+  const [text] = await createAndSelectLayers(editor, [
     {
       type: 'TEXT',
       transform: translation(0, 0),
@@ -128,7 +128,7 @@ test('with no text selected, the fields show and change the style of the next ty
   await size.press('Enter')
 
   // cancelling the drag restores the letter spacing for the next typed character
-  await panelOf(page, app.window).scrub('Letter spacing', 30)
+  await createPanelControls(page, app.window).scrub('Letter spacing', 30)
   const spacing = page.locator('input[aria-label="Letter spacing"]')
   expect(await spacing.inputValue()).not.toBe('0%')
   await keyboard.press('Escape')
@@ -236,7 +236,7 @@ test('increasing the font size of several texts changes each relative to its own
     fontSize,
     textData: { characters: String(fontSize) },
   })
-  const refs = await createLayers(editor, [text(12, 0), text(20, 50)])
+  const refs = await createAndSelectLayers(editor, [text(12, 0), text(20, 50)])
   const sizes = () => Promise.all(refs.map(async (ref) => (await readLayer(page, ref))?.fontSize))
   const size = page.locator('input[aria-label="Font size"]')
   await size.press('ArrowUp')
@@ -296,7 +296,7 @@ test('increasing the font size of several texts changes each relative to its own
 test('effects are previewed in the menu, and a drag in their settings is one undo step', async () => {
   const editor = await openEditor(app, 'Effects')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#8080ff')] },
   ])
   const effects = async () => (await readLayer(page, box!))?.effects ?? []

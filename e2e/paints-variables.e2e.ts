@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
-import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
+import { type EditorControls, openEditor, publishAndEnableLibrary } from './editor.ts'
 import {
-  colorsAt,
-  createLayers,
+  addAndApplyDarkMode,
+  createAndSelectLayers,
+  readColorsAt,
   readLayer,
   solidPaint,
-  switchToDarkMode,
   translation,
   undoStep,
 } from './paints.ts'
@@ -17,12 +17,12 @@ beforeAll(async () => {
 })
 afterAll(() => app?.stop())
 
-const pixel = async ({ page }: EditorControls, x: number, y: number) => (await colorsAt(page, [x, y]))[0]
+const pixel = async ({ page }: EditorControls, x: number, y: number) => (await readColorsAt(page, [x, y]))[0]
 
 test('a colour becomes a variable, is used by another layer, and follows the mode of the page', async () => {
   const editor = await openEditor(app, 'Modes')
   const { page } = editor
-  const [first, second] = await createLayers(editor, [
+  const [first, second] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000')] },
     { type: 'ROUNDED_RECTANGLE', transform: translation(200, 0), fillPaints: [solidPaint('#00ff00')] },
   ])
@@ -44,7 +44,7 @@ test('a colour becomes a variable, is used by another layer, and follows the mod
   expect(await pill.getAttribute('data-bound-variable')).toBe('Color')
   expect(await pixel(editor, 250, 50)).toEqual([255, 0, 0])
 
-  await switchToDarkMode(page, { r: 0, g: 0, b: 1, a: 1 })
+  await addAndApplyDarkMode(page, { r: 0, g: 0, b: 1, a: 1 })
   expect(await pixel(editor, 250, 50)).toEqual([0, 0, 255])
   expect(await page.locator('[data-mode-row]').count()).toBe(1)
   await select(second!)
@@ -68,7 +68,7 @@ test('a colour becomes a variable, is used by another layer, and follows the mod
 test('a colour with 50 % opacity keeps it as a variable, with a blend mode, detached and in a shader', async () => {
   const editor = await openEditor(app, 'Half')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000', 0.5)] },
   ])
   const fills = page.locator('[data-paints="fillPaints"]')
@@ -100,7 +100,7 @@ test('a colour with 50 % opacity keeps it as a variable, with a blend mode, deta
 test('binding one corner to another variable keeps the other corners’ variable, in one undo step', async () => {
   const editor = await openEditor(app, 'Radius')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#888888')] },
   ])
   const [large, small] = await page.evaluate(() => {
@@ -147,7 +147,7 @@ test('changing a style made from a gradient updates all layers that use it live'
     { position: 1, color: { r: 0, g: 0, b: 1, a: 1 } },
   ]
   const gradient = { ...solidPaint('#000000'), type: 'GRADIENT_LINEAR' as const, color: undefined, stops }
-  const refs = await createLayers(
+  const refs = await createAndSelectLayers(
     editor,
     Array.from({ length: 50 }, (_, i) => ({
       type: 'ROUNDED_RECTANGLE' as const,
@@ -186,7 +186,7 @@ test('changing a style made from a gradient updates all layers that use it live'
 test('the editor of a colour style shows, changes and detaches its variable', async () => {
   const editor = await openEditor(app, 'Style of a variable')
   const { page } = editor
-  const [box] = await createLayers(editor, [
+  const [box] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#888888')] },
   ])
   await page.evaluate((ref) => {
@@ -238,7 +238,7 @@ test('the editor of a colour style shows, changes and detaches its variable', as
 test('a variable sets the number of columns of a layout grid', async () => {
   const editor = await openEditor(app, 'Columns')
   const { page } = editor
-  const [frame] = await createLayers(editor, [
+  const [frame] = await createAndSelectLayers(editor, [
     {
       type: 'FRAME',
       transform: translation(0, 0),
@@ -277,7 +277,7 @@ test('colours of shadows and of the selection can be bound to variables, and pic
   const effects = [
     { type: 'DROP_SHADOW' as const, color: { r: 0, g: 0, b: 0, a: 1 }, radius: 4, visible: true },
   ]
-  const [first] = await createLayers(
+  const [first] = await createAndSelectLayers(
     editor,
     ['#ff0000', '#ff0000', '#00ff00'].map((color, n) => ({
       type: 'ROUNDED_RECTANGLE',
@@ -342,11 +342,11 @@ test('a variable and a style of a library can be chosen before the file has copi
   })
   const editor = await openEditor(app, 'Uses the kit')
   const { page } = editor
-  const [first, second] = await createLayers(editor, [
+  const [first, second] = await createAndSelectLayers(editor, [
     { type: 'ROUNDED_RECTANGLE', transform: translation(0, 0), fillPaints: [solidPaint('#ff0000')] },
     { type: 'ROUNDED_RECTANGLE', transform: translation(200, 0), fillPaints: [solidPaint('#ff0000')] },
   ])
-  await publishLibraryFor(library, editor)
+  await publishAndEnableLibrary(library, editor)
   const select = (...refs: string[]) =>
     page.evaluate((list) => window.__quorixEditor!.engine.setSelection(list), refs)
 

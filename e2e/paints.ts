@@ -6,7 +6,7 @@ import type { EditorControls } from './editor.ts'
 type Fields = Partial<EngineNodeChange>
 
 /** Adds layers to the page, scrolls to them and selects them. Returns their ids. */
-export const createLayers = (
+export const createAndSelectLayers = (
   { page }: EditorControls,
   layers: readonly Fields[],
   zoom = 1,
@@ -40,8 +40,8 @@ const list = <T>(items: readonly T[]): T[] => [...items]
 
 export const translation = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
-export const solidPaint = (text: string, opacity = 1) => {
-  const [r, g, b] = [1, 3, 5].map((from) => Number.parseInt(text.slice(from, from + 2), 16) / 255)
+export const solidPaint = (hexColor: string, opacity = 1) => {
+  const [r, g, b] = [1, 3, 5].map((from) => Number.parseInt(hexColor.slice(from, from + 2), 16) / 255)
   return { type: 'SOLID' as const, color: { r, g, b, a: 1 }, opacity, visible: true } as NonNullable<
     Fields['fillPaints']
   >[number]
@@ -54,7 +54,7 @@ export const readLayer = (page: Frame, ref: string) =>
 export const undoStep = (page: Frame) => page.evaluate(() => window.__quorixEditor!.engine.undo())
 
 /** Returns the red, green and blue values that the page shows at points of the document. */
-export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Promise<number[][]> =>
+export const readColorsAt = (page: Frame, ...points: [x: number, y: number][]): Promise<number[][]> =>
   page.evaluate((list) => {
     const { engine } = window.__quorixEditor!
     return list.map(([x, y]) => {
@@ -64,7 +64,10 @@ export const colorsAt = (page: Frame, ...points: [x: number, y: number][]): Prom
   }, points)
 
 /** Adds a mode "Dark" in which the first variable has another colour, and switches the page to it. */
-export async function switchToDarkMode(page: Frame, color: { r: number; g: number; b: number; a: number }) {
+export async function addAndApplyDarkMode(
+  page: Frame,
+  color: { r: number; g: number; b: number; a: number },
+) {
   await page.evaluate((value) => {
     const { engine } = window.__quorixEditor!
     const [collection] = engine.variableCollections()

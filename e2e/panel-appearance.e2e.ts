@@ -3,7 +3,7 @@ import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
 import { solidPaint } from './paints.ts'
-import { layer, panelOf } from './panel.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -67,9 +67,9 @@ test.each([
     app = await startApplication({ settings: { locale, theme } })
     await app.window.setViewportSize(size)
     const { page } = await openEditor(app, 'Looks')
-    const { make, select, panel } = panelOf(page, app.window)
+    const { make, select, panel } = createPanelControls(page, app.window)
     await make(
-      KINDS.map((fields, at) => layer(`9:${at + 1}`, 'abcde'.charAt(at), 120 * at, 0, fields)),
+      KINDS.map((fields, at) => createLayerRecord(`9:${at + 1}`, 'abcde'.charAt(at), 120 * at, 0, fields)),
       [],
     )
     await page.evaluate(() => {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { layer, panelOf } from './panel.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
 
 let app: Application
 afterEach(() => app?.stop())
@@ -17,14 +17,14 @@ test('a card is built with the design panel, which always shows the engine’s v
   const editor = await openEditor(app, 'Card')
   const { page } = editor
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, app.window)
+  const hands = createPanelControls(page, app.window)
   const { panel, field, node, type, select } = hands
   const inFrame = (position: string) => ({ parentIndex: { guid: FRAME, position } })
   await hands.make(
     [
-      layer(FRAME, 'a', 400, 150, { type: 'FRAME', size: { x: 300, y: 200 }, name: 'Card' }),
-      layer(CHILD, 'a', 20, 20, inFrame('a')),
-      layer(OTHER, 'a', 150, 30, inFrame('b')),
+      createLayerRecord(FRAME, 'a', 400, 150, { type: 'FRAME', size: { x: 300, y: 200 }, name: 'Card' }),
+      createLayerRecord(CHILD, 'a', 20, 20, inFrame('a')),
+      createLayerRecord(OTHER, 'a', 150, 30, inFrame('b')),
     ],
     [FRAME],
   )

@@ -2,10 +2,10 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { createDefaultEffect } from '../src/shared/look/effects.ts'
 import { createDefaultLayoutGuide } from '../src/shared/look/layout-guides.ts'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 const both = ['9:1', '9:2']
 const black = [{ type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 0.5, visible: true }]
 
@@ -96,7 +96,7 @@ interface Between {
  */
 async function changeEachNumber(page: Page, root: string, { reopen, afterScrub }: Between) {
   const { keyboard, mouse } = page
-  const { undo } = panelOf(page, page)
+  const { undo } = createPanelControls(page, page)
   const inputs = page.locator(`${root} ${NUMBER}`)
   await inputs.first().waitFor()
   // the canvas doesn't matter here, and drawing it is slow without a graphics card
@@ -160,11 +160,11 @@ async function changeEachNumber(page: Page, root: string, { reopen, afterScrub }
 test.each(Object.keys(KINDS))(
   'typing, stepping and dragging any number field for two %s is one undo step',
   async (kind) => {
-    const page = await openSample(web, 'empty')
-    const { make, select } = panelOf(page, page)
+    const page = await openSampleInEditor(web, 'empty')
+    const { make, select } = createPanelControls(page, page)
     await make(
       both.map((ref, at) =>
-        layer(ref, 'ab'.charAt(at), 400 + 200 * at, 200 + 100 * at, KINDS[kind]!(at + 1)),
+        createLayerRecord(ref, 'ab'.charAt(at), 400 + 200 * at, 200 + 100 * at, KINDS[kind]!(at + 1)),
       ),
       both,
     )
@@ -182,10 +182,10 @@ test.each(Object.keys(KINDS))(
 )
 
 test.each(POPOVERS)('each change of a number for %s is one undo step', async (_, opener, fields) => {
-  const page = await openSample(web, 'empty')
-  const { make, button } = panelOf(page, page)
+  const page = await openSampleInEditor(web, 'empty')
+  const { make, button } = createPanelControls(page, page)
   await page.evaluate(() => localStorage.setItem('mirelo-color-format', 'rgb'))
-  await make([layer('9:1', 'a', 400, 200, fields)], ['9:1'])
+  await make([createLayerRecord('9:1', 'a', 400, 200, fields)], ['9:1'])
   const reopen = async () => {
     if ((await page.locator('.ds-popover').count()) === 0) await button(opener).click()
   }

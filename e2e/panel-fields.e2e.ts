@@ -1,14 +1,14 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
-let hands: ReturnType<typeof panelOf>
+let hands: ReturnType<typeof createPanelControls>
 beforeEach(async () => {
-  page = await openSample(web, 'empty')
-  hands = panelOf(page, page)
+  page = await openSampleInEditor(web, 'empty')
+  hands = createPanelControls(page, page)
 })
 
 const A = '9:1'
@@ -18,7 +18,10 @@ const both = [A, B]
 test('changing a field for different layers changes each from its own value', async () => {
   const { field, values, type, scrub, undo } = hands
   await hands.make(
-    [layer(A, 'a', 500, 200, { cornerRadius: 10 }), layer(B, 'b', 700, 200, { cornerRadius: 20 })],
+    [
+      createLayerRecord(A, 'a', 500, 200, { cornerRadius: 10 }),
+      createLayerRecord(B, 'b', 700, 200, { cornerRadius: 20 }),
+    ],
     both,
   )
   const radii = () => values(both, 'cornerRadius')
@@ -93,10 +96,15 @@ test('changing a number starts from the value shown, also in a group and for aut
   const { field, values, scrub } = hands
   const G = '9:3'
   const inside = (ref: string, position: string, x: number) =>
-    layer(ref, position, x, 0, { parentIndex: { guid: G, position } })
+    createLayerRecord(ref, position, x, 0, { parentIndex: { guid: G, position } })
   await hands.make(
     [
-      layer(G, 'a', 500, 200, { type: 'FRAME', resizeToFit: true, size: { x: 300, y: 50 }, fillPaints: [] }),
+      createLayerRecord(G, 'a', 500, 200, {
+        type: 'FRAME',
+        resizeToFit: true,
+        size: { x: 300, y: 50 },
+        fillPaints: [],
+      }),
       inside(A, 'a', 0),
       inside(B, 'b', 200),
     ],
@@ -111,7 +119,13 @@ test('changing a number starts from the value shown, also in a group and for aut
   expect((await values(both, 'transform')).map((place) => place!.m02)).toEqual([0, 200])
 
   await hands.make(
-    [layer('9:5', 'c', 500, 500, { type: 'TEXT', textData: { characters: 'Soup' }, fontSize: 20 })],
+    [
+      createLayerRecord('9:5', 'c', 500, 500, {
+        type: 'TEXT',
+        textData: { characters: 'Soup' },
+        fontSize: 20,
+      }),
+    ],
     ['9:5'],
   )
   expect(await field('Line height').inputValue()).toBe('')
@@ -122,7 +136,13 @@ test('changing a number starts from the value shown, also in a group and for aut
 
 test('the fields for position, rotation and size show and change the engine’s values', async () => {
   const { field, node, type } = hands
-  await hands.make([layer(A, 'a', 500, 200), layer(B, 'b', 700, 300, { proportionsConstrained: true })], [A])
+  await hands.make(
+    [
+      createLayerRecord(A, 'a', 500, 200),
+      createLayerRecord(B, 'b', 700, 300, { proportionsConstrained: true }),
+    ],
+    [A],
+  )
   expect(await field('X-position').inputValue()).toBe('500')
   await type('X-position', '520.5')
   await type('Rotation', '90')
@@ -149,10 +169,10 @@ test('the fields for position, rotation and size show and change the engine’s 
   // a group gets exactly the typed width, although a rotated layer in it keeps its size
   const turn = { m00: 0.8, m01: -0.6, m02: 60, m10: 0.6, m11: 0.8, m12: 0 }
   const inside = (guid: string, position: string, more = {}) =>
-    layer(guid, position, 0, 0, { parentIndex: { guid: '7:1', position }, ...more })
+    createLayerRecord(guid, position, 0, 0, { parentIndex: { guid: '7:1', position }, ...more })
   await hands.make(
     [
-      layer('7:1', 'c', 500, 500, { type: 'FRAME', resizeToFit: true, fillPaints: [] }),
+      createLayerRecord('7:1', 'c', 500, 500, { type: 'FRAME', resizeToFit: true, fillPaints: [] }),
       inside('7:2', 'a'),
       inside('7:3', 'b', { transform: turn }),
     ],
@@ -212,7 +232,14 @@ test('the fields for position, rotation and size show and change the engine’s 
 test('layers without auto layout can be spaced evenly, and resizing a group scales its layers', async () => {
   const { field, node, type } = hands
   const C = '9:3'
-  await hands.make([layer(A, 'a', 400, 200), layer(B, 'b', 512, 200), layer(C, 'c', 620, 200)], [A, B, C])
+  await hands.make(
+    [
+      createLayerRecord(A, 'a', 400, 200),
+      createLayerRecord(B, 'b', 512, 200),
+      createLayerRecord(C, 'c', 620, 200),
+    ],
+    [A, B, C],
+  )
   expect(await field('Horizontal spacing').getAttribute('placeholder')).toBe('Mixed')
   const places = async () => Promise.all([A, B, C].map(async (ref) => (await node(ref)).transform!.m02))
   // A percentage changes each gap relative to its own value. Dragging the gaps below zero and back keeps their
@@ -249,7 +276,10 @@ test('layers without auto layout can be spaced evenly, and resizing a group scal
     { type: 'BOOLEAN_OPERATION', booleanOperation: 'UNION' },
     { type: 'TRANSFORM', transformModifiers: [{ type: 'REPEAT', count: 2 }] },
   ]) {
-    await hands.make([layer('9:5', 'd', 500, 500, fields), layer('9:6', 'a', 0, 0, first)], ['9:5'])
+    await hands.make(
+      [createLayerRecord('9:5', 'd', 500, 500, fields), createLayerRecord('9:6', 'a', 0, 0, first)],
+      ['9:5'],
+    )
     await type('Width', '300')
     expect((await hands.values(['9:5', '9:6'], 'size')).map((size) => size!.x)).toEqual([300, 300])
     await page.evaluate(() => window.__quorixEditor!.engine.command('DELETE'))
@@ -258,8 +288,11 @@ test('layers without auto layout can be spaced evenly, and resizing a group scal
 
 test('constraints are set in a diagram of the frame, and a frame becomes a section and back', async () => {
   const { button, node, panel } = hands
-  const frame = layer(A, 'a', 400, 200, { type: 'FRAME', size: { x: 200, y: 200 }, name: 'Box' })
-  await hands.make([frame, layer(B, 'a', 20, 20, { parentIndex: { guid: A, position: 'a' } })], [B])
+  const frame = createLayerRecord(A, 'a', 400, 200, { type: 'FRAME', size: { x: 200, y: 200 }, name: 'Box' })
+  await hands.make(
+    [frame, createLayerRecord(B, 'a', 20, 20, { parentIndex: { guid: A, position: 'a' } })],
+    [B],
+  )
   await button('Constraints').click()
   const constraint = async () => (await node(B)).horizontalConstraint
   const widget = panel.getByRole('group', { name: 'Constraint widget' })
@@ -325,7 +358,7 @@ test('a page with the default colour looks dark in the dark theme, but is stored
 
 test('in a small window the panel scrolls to its last section', async () => {
   await page.setViewportSize({ width: 720, height: 450 })
-  await hands.make([layer(A, 'a', 100, 100)], [A])
+  await hands.make([createLayerRecord(A, 'a', 100, 100)], [A])
   await page.getByRole('heading', { name: 'Position' }).hover()
   await page.mouse.wheel(0, 2000)
   const last = page.getByRole('heading', { name: 'Export' })
@@ -343,7 +376,7 @@ test('font features are switched on and off for the selected words', async () =>
     fontSize: 20,
     fontName: { family: 'Inter', style: 'Regular', postscript: '' },
   }
-  await hands.make([layer('9:5', 'c', 500, 500, text)], ['9:5'])
+  await hands.make([createLayerRecord('9:5', 'c', 500, 500, text)], ['9:5'])
   const openDetails = async () => {
     await hands.button('Type settings').click()
     await page.getByRole('tab', { name: 'Details' }).click()
@@ -390,7 +423,7 @@ test('a colour picked from the screen looks the same in a document of Display P3
     Object.assign(window, { EyeDropper })
   })
   const fill = { type: 'SOLID', color: { r: 0, g: 0, b: 0, a: 1 }, opacity: 1, visible: true }
-  await hands.make([layer(A, 'a', 500, 200, { fillPaints: [fill] })], [A])
+  await hands.make([createLayerRecord(A, 'a', 500, 200, { fillPaints: [fill] })], [A])
   await page.click('[data-paints="fillPaints"] .ds-color-swatch')
   await page.getByRole('button', { name: 'Sample color' }).click()
   const color = async () => (await hands.node(A)).fillPaints![0]!.color!

@@ -1,15 +1,15 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { createDefaultEffect } from '../src/shared/look/effects.ts'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
-let hands: ReturnType<typeof panelOf>
+let hands: ReturnType<typeof createPanelControls>
 beforeEach(async () => {
-  page = await openSample(web, 'empty')
-  hands = panelOf(page, page)
+  page = await openSampleInEditor(web, 'empty')
+  hands = createPanelControls(page, page)
 })
 
 const A = '9:1'
@@ -18,7 +18,10 @@ const B = '9:2'
 test('values of stars, ellipses and corners stay within their limits', async () => {
   const { type, node, button } = hands
   await hands.make(
-    [layer(A, 'a', 500, 200, { type: 'STAR' }), layer(B, 'b', 700, 200, { type: 'ELLIPSE' })],
+    [
+      createLayerRecord(A, 'a', 500, 200, { type: 'STAR' }),
+      createLayerRecord(B, 'b', 700, 200, { type: 'ELLIPSE' }),
+    ],
     [A],
   )
   await type('Count', '61')
@@ -34,7 +37,7 @@ test('values of stars, ellipses and corners stay within their limits', async () 
     innerRadius: expect.closeTo(0.4),
   })
 
-  await hands.make([layer('9:3', 'c', 500, 400, { cornerRadius: 10 })], ['9:3'])
+  await hands.make([createLayerRecord('9:3', 'c', 500, 400, { cornerRadius: 10 })], ['9:3'])
   const smoothing = async () => (await node('9:3')).cornerSmoothing ?? 0
   await button('Individual corners').click()
   await hands.scrub('Top left corner radius', -60)
@@ -59,7 +62,10 @@ test('values of stars, ellipses and corners stay within their limits', async () 
 
 test('mask types and blend modes are previewed in their menus, and choosing one is one undo step', async () => {
   const { panel, node, button } = hands
-  await hands.make([layer(A, 'a', 500, 200, { mask: true }), layer(B, 'b', 500, 200)], [A])
+  await hands.make(
+    [createLayerRecord(A, 'a', 500, 200, { mask: true }), createLayerRecord(B, 'b', 500, 200)],
+    [A],
+  )
   const undoLabel = () => page.evaluate(() => window.__quorixEditor!.store.undo.undoLabel)
   const before = await undoLabel()
   const select = panel.getByRole('combobox', { name: 'Mask' })
@@ -86,7 +92,10 @@ test('mask types and blend modes are previewed in their menus, and choosing one 
   // choosing an effect for layers with different effects replaces them, and the preview shows it on all layers
   const shadow = (radius: number) => ({ effects: [{ ...createDefaultEffect('DROP_SHADOW'), radius }] })
   const pair = ['9:3', '9:4']
-  await hands.make([layer('9:3', 'c', 500, 400, shadow(2)), layer('9:4', 'd', 700, 400, shadow(8))], pair)
+  await hands.make(
+    [createLayerRecord('9:3', 'c', 500, 400, shadow(2)), createLayerRecord('9:4', 'd', 700, 400, shadow(8))],
+    pair,
+  )
   const effects = async () =>
     (await hands.values(pair, 'effects')).map((list) => list!.map(({ type }) => type))
   await button('Add effect').click()
@@ -103,7 +112,10 @@ test('links of a button are kept next to other data, and `javascript:` URLs are 
   const { panel, button, node } = hands
   const other = { pluginID: 'another', key: 'k', value: 'v' }
   const own = { pluginID: 'mirelo', key: 'button', value: '{broken' }
-  await hands.make([layer(A, 'a', 500, 200, { pluginData: [own, other] }), layer(B, 'b', 700, 200)], [A])
+  await hands.make(
+    [createLayerRecord(A, 'a', 500, 200, { pluginData: [own, other] }), createLayerRecord(B, 'b', 700, 200)],
+    [A],
+  )
   const add = async (text: string) => {
     await button('Add link').click()
     await page.keyboard.type(text)
@@ -123,8 +135,8 @@ test('links of a button are kept next to other data, and `javascript:` URLs are 
 
 test('rows and columns of a grid are resized in the panel and on the canvas', async () => {
   const { panel, button, node } = hands
-  const frame = layer(A, 'a', 500, 200, { type: 'FRAME', size: { x: 300, y: 200 } })
-  await hands.make([frame, layer(B, 'a', 0, 0, { parentIndex: { guid: A, position: 'a' } })], [A])
+  const frame = createLayerRecord(A, 'a', 500, 200, { type: 'FRAME', size: { x: 300, y: 200 } })
+  await hands.make([frame, createLayerRecord(B, 'a', 0, 0, { parentIndex: { guid: A, position: 'a' } })], [A])
   await panel.getByRole('radio', { name: 'Grid', exact: true }).click()
   const [, second] = (await node(A)).gridColumns!.entries!
   await hands.make([{ guid: B, gridColumnAnchor: second!.id }], [A])
@@ -176,7 +188,10 @@ test('rows and columns of a grid are resized in the panel and on the canvas', as
 
   // more columns need fewer automatic rows, and the empty ones are removed
   const cards = ['b', 'c', 'd', 'e', 'f'].map((at, i) =>
-    layer(`9:2${i}`, at, 0, 0, { size: { x: 40, y: 40 }, parentIndex: { guid: A, position: at } }),
+    createLayerRecord(`9:2${i}`, at, 0, 0, {
+      size: { x: 40, y: 40 },
+      parentIndex: { guid: A, position: at },
+    }),
   )
   await hands.make(cards, [A])
   expect((await node(A)).gridRows!.entries).toHaveLength(3)
@@ -191,13 +206,18 @@ test('multi-edit of variants selects the corresponding layer in each, found by n
   const inside = (parent: string, position: string) => ({ parentIndex: { guid: parent, position } })
   const small = { size: { x: 20, y: 20 }, name: 'Dot' }
   const variant = (guid: string, at: string, x: number) => [
-    layer(guid, at, x, 10, { type: 'SYMBOL', name: `Size=${at}`, size: { x: 90, y: 60 }, ...inside(A, at) }),
-    layer(`${guid}1`, 'a', 5, 5, { ...small, ...inside(guid, 'a') }),
-    layer(`${guid}2`, 'b', 40, 5, { ...small, ...inside(guid, 'b') }),
+    createLayerRecord(guid, at, x, 10, {
+      type: 'SYMBOL',
+      name: `Size=${at}`,
+      size: { x: 90, y: 60 },
+      ...inside(A, at),
+    }),
+    createLayerRecord(`${guid}1`, 'a', 5, 5, { ...small, ...inside(guid, 'a') }),
+    createLayerRecord(`${guid}2`, 'b', 40, 5, { ...small, ...inside(guid, 'b') }),
   ]
   const set = { type: 'FRAME', isStateGroup: true, name: 'Badge', size: { x: 300, y: 100 } }
   await hands.make(
-    [layer(A, 'a', 400, 200, set), ...variant('9:20', 'a', 10), ...variant('9:30', 'b', 120)],
+    [createLayerRecord(A, 'a', 400, 200, set), ...variant('9:20', 'a', 10), ...variant('9:30', 'b', 120)],
     [],
   )
   await select(['9:202'])
@@ -215,7 +235,7 @@ test('multi-edit of variants selects the corresponding layer in each, found by n
 
   // the component determines the position and size of a layer in an instance, so these fields are disabled
   const copy = { type: 'INSTANCE', symbolData: { symbolID: '9:20' } }
-  await hands.make([layer('9:4', 'b', 400, 400, copy)], ['I9:4;9:201'])
+  await hands.make([createLayerRecord('9:4', 'b', 400, 400, copy)], ['I9:4;9:201'])
   for (const label of ['X-position', 'Rotation', 'Width'])
     expect(await hands.field(label).isDisabled(), label).toBe(true)
   await hands.type('Opacity', '50')

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { layer, panelOf } from './panel.ts'
-import { openSample, webBuild } from './web.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 
 const ROW = { type: 'FRAME', stackMode: 'HORIZONTAL', stackSpacing: 4 }
 const GROUP = { type: 'FRAME', resizeToFit: true }
@@ -17,19 +17,19 @@ function createLayerSets() {
     selections.push(refs)
     const [key, holder] = [`b${set}`, `9:${set + 1}`]
     const made = refs.map((ref, at) =>
-      layer(ref, `${key}${at}`, at * 120, set * 80, {
+      createLayerRecord(ref, `${key}${at}`, at * 120, set * 80, {
         ...(inside ? { parentIndex: { guid: holder, position: `a${at}` } } : {}),
         ...fields,
       }),
     )
-    return inside ? [layer(holder, key, 0, set * 80, inside as typeof ROW), ...made] : made
+    return inside ? [createLayerRecord(holder, key, 0, set * 80, inside as typeof ROW), ...made] : made
   })
   return { selections, layers }
 }
 
 test('after random changes, the panel shows the same as after a full refresh', async () => {
-  const page = await openSample(web, 'empty')
-  const hands = panelOf(page, page)
+  const page = await openSampleInEditor(web, 'empty')
+  const hands = createPanelControls(page, page)
   const { selections, layers } = createLayerSets()
   await hands.make(layers, [])
   const faults = await page.evaluate(async (all) => {

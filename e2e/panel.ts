@@ -9,12 +9,18 @@ const paint = (r: number, g: number, b: number) => [
 ]
 
 /** Returns a change that creates a layer: a rectangle on the page, unless `fields` say otherwise. */
-export const layer = (guid: string, position: string, x: number, y: number, fields: Fields = {}): Fields => ({
+export const createLayerRecord = (
+  guid: string,
+  orderKey: string,
+  x: number,
+  y: number,
+  fields: Fields = {},
+): Fields => ({
   guid,
   phase: 'CREATED',
   type: 'ROUNDED_RECTANGLE',
   name: `Layer ${guid}`,
-  parentIndex: { guid: '0:1', position },
+  parentIndex: { guid: '0:1', position: orderKey },
   size: { x: 100, y: 50 },
   transform: at(x, y),
   fillPaints: paint(0.2, 0.5, 0.9),
@@ -25,7 +31,7 @@ export const layer = (guid: string, position: string, x: number, y: number, fiel
  * Returns functions that use the design panel by the accessible names of its fields, and read the engine's values to
  * compare with.
  */
-export function panelOf(page: Page | Frame, { keyboard, mouse }: Page) {
+export function createPanelControls(page: Page | Frame, { keyboard, mouse }: Page) {
   const panel = page.locator('.design-panel')
   const field = (label: string | RegExp) => panel.getByRole('textbox', { name: label, exact: true })
   const hands = {

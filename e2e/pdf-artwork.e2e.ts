@@ -11,7 +11,7 @@ import { convertPdfOrThrow, createTestPagePdf, streamOf } from '../src/main/clip
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
-import { captureSvg, pictureOf } from './shots.ts'
+import { captureSvg, saveAndDecodePng } from './shots.ts'
 import { SVG_SAMPLES } from './svg-samples.ts'
 
 const SIZE = { width: 200, height: 200 }
@@ -41,8 +41,8 @@ describe('a PDF page looks the same as in another program', () => {
 
   async function compare(name: string, pdf: Uint8Array) {
     const args = ['-png', '-singlefile', '-scale-to-x', '200', '-scale-to-y', '200', '-']
-    const theirs = pictureOf(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
-    const ours = pictureOf(`${name} ours`, await captureSvg(browser, convertPdfOrThrow(pdf).svg, SIZE))
+    const theirs = saveAndDecodePng(`${name} theirs`, execFileSync('pdftoppm', args, { input: pdf }))
+    const ours = saveAndDecodePng(`${name} ours`, await captureSvg(browser, convertPdfOrThrow(pdf).svg, SIZE))
     // the other program draws the edges of gradients without antialiasing
     expect(greatestDifference(ours, theirs)).toBeLessThan(0.3)
   }

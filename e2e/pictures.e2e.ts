@@ -6,9 +6,9 @@ import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 import { createSlowPhotos, PHOTO } from './slow-photos.ts'
-import { openSample, webBuild } from './web.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let app: Application
 afterEach(() => app?.stop())
 
@@ -111,7 +111,7 @@ test('a logo has clean edges and a wide-gamut photo keeps its colours, on the ca
 })
 
 test('a wide-gamut photo that is scaled down keeps its colours', async () => {
-  const page = await openSample(web, 'empty')
+  const page = await openSampleInEditor(web, 'empty')
   const [width, red] = await page.evaluate(async () => {
     const wide = { colorSpace: 'display-p3' } as const
     const canvas = new OffscreenCanvas(9000, 60)
@@ -172,7 +172,7 @@ test('a zoomed-out image loads only its small copy, and the full image when zoom
  */
 const EDITORS: [string, () => Promise<Page | Frame>][] = [
   ['in the application', async () => (await openEditor((app = await startApplication()), 'Photos')).page],
-  ['on the graphics card', () => openSample(web, 'empty&gfx=webgl2')],
+  ['on the graphics card', () => openSampleInEditor(web, 'empty&gfx=webgl2')],
 ]
 
 const contrast = (row: number[][]) =>
@@ -269,7 +269,7 @@ test.each(EDITORS)(
 test.each(['auto', 'webgl2'])(
   'a playing video shows its frames in one layer, then its poster again (%s)',
   async (gfx) => {
-    const page = await openSample(web, `empty&gfx=${gfx}`)
+    const page = await openSampleInEditor(web, `empty&gfx=${gfx}`)
     const { photos, message } = await createSlowPhotos(page, 2)
     for (const node of message.nodeChanges)
       node.fillPaints = [{ ...message.nodeChanges[0]!.fillPaints![0]!, type: 'VIDEO' }]

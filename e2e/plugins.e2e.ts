@@ -10,7 +10,7 @@ import type { EditorBridge } from '../src/shared/bridge.ts'
 import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { changeAsColleague, type EditorControls, openEditor, waitForEditorOf } from './editor.ts'
+import { type EditorControls, openEditor, simulateColleagueChange, waitForEditorOf } from './editor.ts'
 import { createTestPlugins } from './test-plugins.ts'
 
 let app: Application
@@ -144,7 +144,7 @@ test('plugins draw while the user works, exchange messages with their windows, a
   for (let i = 0; i < 20; i++) {
     await window.mouse.move(700 + i * 5, 300 + i * 3)
     if (i === 10)
-      changeAsColleague(app, hands.fileKey, {
+      simulateColleagueChange(app, hands.fileKey, {
         guid: theirs,
         phase: 'CREATED',
         type: 'FRAME',
@@ -160,7 +160,7 @@ test('plugins draw while the user works, exchange messages with their windows, a
   await window.keyboard.press('Escape')
   await window.keyboard.press('Control+z')
   await count(1)
-  changeAsColleague(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
+  simulateColleagueChange(app, hands.fileKey, { guid: theirs, phase: 'REMOVED' })
   await waitUntil('its end', async () => !('77:1' in (await hands.readDocument())))
 
   await runPlugin('Talk')

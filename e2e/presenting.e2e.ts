@@ -6,8 +6,8 @@ import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 import { decodePng } from './image-difference.ts'
 import {
+  createLinkedScreens,
   currentScreenName,
-  drawTwoScreens,
   percentDifferentFromExport,
   slowDownFrames,
 } from './prototype-player.ts'
@@ -369,7 +369,7 @@ test('buttons with interactions from the panel start and mute a video', async ()
 test('after a transition each screen equals its design, in the preview and in a tab, even with slow frames', async () => {
   const { page } = editor
   await switchToTab(app, 'Played', editor)
-  await drawTwoScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
+  await createLinkedScreens(page, await page.evaluate(() => window.__quorixEditor!.store.page))
   await page.evaluate(() => window.__quorixEditor!.engine.setSelection(['77:2']))
   const visit = async (where: Frame) => {
     await waitUntil('Here', async () => (await currentScreenName(where)) === 'Here')

@@ -3,11 +3,11 @@ import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { createDevDesign, DESIGN } from './dev-design.ts'
+import { createDevModeDesign, DESIGN } from './dev-design.ts'
 import { openEditor } from './editor.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let app: Application
 beforeAll(async () => {
   app = await startApplication()
@@ -31,7 +31,7 @@ test('a preview in one file shows what developers see in the editor', async () =
       const options = { pageIds: 'all' as const, inspect: true, export: true }
       await (window.quorix as EditorBridge).files.exportPreview({ fileKey: key, snapshot, options })
     },
-    [createDevDesign(current), DESIGN.button, fileKey] as const,
+    [createDevModeDesign(current), DESIGN.button, fileKey] as const,
   )
 
   const viewer = await web.browser.newPage({ viewport: { width: 1280, height: 900 } })

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
 import { createDevelopmentPluginId } from '../src/shared/plugins/plugin-manifest.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, waitForMouseIn } from './application.ts'
-import { CloudProcess, requestsAs, startSignedUp } from './cloud-users.ts'
+import { type Application, waitUntilMouseReaches } from './application.ts'
+import { CloudProcess, createApiCaller, startApplicationAsUser } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab } from './editor.ts'
 
 const cloud = new CloudProcess()
@@ -77,7 +77,7 @@ const waitForToast = ({ page }: EditorControls, text: string) =>
   page.locator('[data-ds="Toast"]', { hasText: text }).waitFor()
 
 test('a plugin of one organisation only runs where another organisation has approved it', async () => {
-  app = await startSignedUp('Ada', cloud.origin, { userData })
+  app = await startApplicationAsUser('Ada', cloud.origin, { userData })
   const { tools, brand, web } = await createOrganisations(await openEditor(app, 'Mine'))
 
   const lab = await openEditor(app, 'Tools', tools)
@@ -111,7 +111,7 @@ test('a plugin of one organisation only runs where another organisation has appr
   await waitForToast(inWeb, 'Asked your admins to approve Greeter')
   await app.command('file.open-file-browser')
   const home = await app.frame('files')
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   await home.locator('.home-space').click()
   await home.getByRole('menuitemradio', { name: 'Studio' }).click()
   await home.getByRole('button', { name: 'Admin', exact: true }).click()
@@ -138,7 +138,7 @@ test('a plugin of one organisation only runs where another organisation has appr
 
   // a plugin that an admin has removed is still listed as recently used, but doesn't start any more
   await switchToTab(app, 'Tools', lab)
-  const call = requestsAs(cloud.origin, 'ada@example.com')
+  const call = createApiCaller(cloud.origin, 'ada@example.com')
   const labId = await lab.page.evaluate(() => window.__quorixEditor!.source.fileSpace!()!.orgId)
   const { plugins } = await call('GET', `/orgs/${labId}/plugins`)
   await call('DELETE', `/plugins/${plugins.find(({ name }: { name: string }) => name === 'Impostor').id}`)

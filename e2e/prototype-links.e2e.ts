@@ -8,8 +8,8 @@ import { WAIT_TIMEOUT_MS } from './application.ts'
 import { CloudProcess } from './cloud-users.ts'
 import { decodePng } from './image-difference.ts'
 import {
+  createLinkedScreens,
   currentScreenName,
-  drawTwoScreens,
   percentDifferentFromExport,
   slowDownFrames,
 } from './prototype-player.ts'
@@ -77,7 +77,7 @@ beforeAll(async () => {
     engine.runCommand('CREATE_PAGE')
     return engine.pages().at(-1)!.guid
   })
-  await drawTwoScreens(ada, second)
+  await createLinkedScreens(ada, second)
   await ada.evaluate((second) => {
     const { engine } = window.__quorixEditor!
     engine.setCurrentPage(second)

@@ -51,7 +51,7 @@ export const slowDownFrames = (page: Page | Frame) =>
  * Draws two screens on a page of the open editor. A click on the first one leads to the second, in which a card is 330
  * px further.
  */
-export const drawTwoScreens = (page: Page | Frame, on: string) =>
+export const createLinkedScreens = (page: Page | Frame, pageId: string) =>
   page.evaluate((on) => {
     const solid = (r: number, g: number, b: number) => [{ type: 'SOLID', color: { r, g, b, a: 1 } }]
     const draw = (id: number, parent: string, [x, y, w, h]: number[], fields: object) => ({
@@ -96,4 +96,4 @@ export const drawTwoScreens = (page: Page | Frame, on: string) =>
       { type: 'NODE_CHANGES', sessionID: 0, nodeChanges: nodeChanges as never },
       'user',
     )
-  }, on)
+  }, pageId)

@@ -2,9 +2,9 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { PROTOTYPE_DOCUMENT } from '../src/renderer/editor/samples/prototype.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const web = webBuild()
+const web = setUpWebBuild()
 let page: Page
 
 /**

@@ -208,8 +208,8 @@ export function generateDesign(random: () => number): Design {
   return frame(0, {}, '', false, false)
 }
 
-export function markupOf({ fields, css, children }: Design): string {
-  if (fields.type !== 'TEXT') return `<div style="${css}">${children.map(markupOf).join('')}</div>`
+export function designToHtml({ fields, css, children }: Design): string {
+  if (fields.type !== 'TEXT') return `<div style="${css}">${children.map(designToHtml).join('')}</div>`
   const { characters = '', characterStyleIDs: ids, styleOverrideTable: table, lines } = fields.textData ?? {}
   let start = 0
   const paragraphs = characters.split('\n').map((paragraph, i) => {
@@ -222,16 +222,16 @@ export function markupOf({ fields, css, children }: Design): string {
     start++
     const spans = runs.map(({ id, text }) => {
       const entry = table?.find(({ styleID }) => styleID === id)
-      return `<span style="${typeCss({ ...fields, ...entry })}">${text}</span>`
+      return `<span style="${textStyleCss({ ...fields, ...entry })}">${text}</span>`
     })
     const level = lines?.[i]?.indentationLevel ?? 0
     const spacing = i > 0 ? (fields.listSpacing ?? 0) : 0
-    return `<p style="margin:${spacing}px 0 0 ${level * 1.5}em;${blockCss(fields)}">${spans.join('')}</p>`
+    return `<p style="margin:${spacing}px 0 0 ${level * 1.5}em;${paragraphCss(fields)}">${spans.join('')}</p>`
   })
-  return `<div data-text="${fields.textAutoResize}" style="${css}${typeCss(fields)}">${paragraphs.join('')}</div>`
+  return `<div data-text="${fields.textAutoResize}" style="${css}${textStyleCss(fields)}">${paragraphs.join('')}</div>`
 }
 
-function typeCss(run: Fields): string {
+function textStyleCss(run: Fields): string {
   const weight = run.fontVariations?.[0]?.value ?? (run.fontName?.style === 'Bold' ? 700 : 400)
   const color = run.fillPaints?.[0]?.color
   const features = [
@@ -250,7 +250,7 @@ function typeCss(run: Fields): string {
     .join(';')
 }
 
-function blockCss({ textTruncation, textWrapStyle, leadingTrim }: Fields): string {
+function paragraphCss({ textTruncation, textWrapStyle, leadingTrim }: Fields): string {
   if (textTruncation === 'ENDING') return 'white-space:pre;overflow:hidden;text-overflow:ellipsis'
   const balance = textWrapStyle === 'BALANCE' ? 'text-wrap-style:balance;' : ''
   const trim = leadingTrim === 'CAP_HEIGHT' ? 'text-box:trim-both cap alphabetic;' : ''

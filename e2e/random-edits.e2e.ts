@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { parseGuid } from '../src/shared/schema/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { changeAsColleague, type EditorControls, openEditor } from './editor.ts'
+import { type EditorControls, openEditor, simulateColleagueChange } from './editor.ts'
 
 /** The seed of the random sequence of steps. Another number gives another sequence. */
 const SEED = Number(process.env.SOAK_SEED ?? 23)
@@ -65,10 +65,11 @@ async function playRandomStep(editor: EditorControls) {
   else if (kind < 13) await command(editor, 'REDO')
   else if (kind < 14) await command(editor, 'GROUP', [layer, of(layers)])
   else if (kind < 16)
-    changeAsColleague(app, editor.fileKey, { guid: parseGuid(layer), name: `Theirs ${below(99)}` })
-  else if (kind < 18) changeAsColleague(app, editor.fileKey, { guid: parseGuid(layer), phase: 'REMOVED' })
+    simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(layer), name: `Theirs ${below(99)}` })
+  else if (kind < 18)
+    simulateColleagueChange(app, editor.fileKey, { guid: parseGuid(layer), phase: 'REMOVED' })
   else
-    changeAsColleague(app, editor.fileKey, {
+    simulateColleagueChange(app, editor.fileKey, {
       guid: { sessionID: 77, localID: ++theirs },
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',
@@ -90,7 +91,7 @@ test('after any mix of own, undone and a colleague’s steps, and a dying store,
     await editor.waitUntilSaved()
     // The last changes of the colleague may still be arriving. This layer is sent after them, so wait for it
     const end = { sessionID: 78, localID: round + 1 }
-    changeAsColleague(app, editor.fileKey, {
+    simulateColleagueChange(app, editor.fileKey, {
       guid: end,
       phase: 'CREATED',
       type: 'ROUNDED_RECTANGLE',

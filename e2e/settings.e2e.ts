@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { generateRoomKey } from '../src/shared/cloud/keys.ts'
-import { type Application, waitForMouseIn } from './application.ts'
-import { oneTimeCode, readQrCode } from './authenticator.ts'
-import { CloudProcess, startSignedUp } from './cloud-users.ts'
+import { type Application, waitUntilMouseReaches } from './application.ts'
+import { generateTotpCode, readQrCode } from './authenticator.ts'
+import { CloudProcess, startApplicationAsUser } from './cloud-users.ts'
 import { openEditor } from './editor.ts'
 import { renameFontFamily } from './faces.ts'
 
@@ -16,7 +16,7 @@ let app: Application
 let home: Frame
 beforeAll(async () => {
   await cloud.start()
-  app = await startSignedUp('Ada', cloud.origin, {
+  app = await startApplicationAsUser('Ada', cloud.origin, {
     env: { MIRELO_HEADLESS: '1280x800' },
     setupCode: await cloud.waitForSetupCode(),
   })
@@ -177,7 +177,7 @@ test('two-factor authentication is turned on with an authenticator app, and off 
   await code.fill('000000')
   await button('Verify').click()
   await home.getByText("That code didn't work. Try again.").waitFor()
-  await code.fill(oneTimeCode(secret))
+  await code.fill(generateTotpCode(secret))
   await button('Verify').click()
 
   // recovery codes are shown only once, so only the dialog's own button closes it
@@ -272,7 +272,7 @@ test('a library that is enabled for drafts is also available in existing drafts'
 
 test('a file’s details show its folder, size, members and history', async () => {
   await app.command('file.open-file-browser')
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   const dialog = home.getByRole('dialog', { name: 'File settings' })
   await home.getByText('Plan').first().click({ button: 'right' })
   await home.getByRole('menuitem', { name: 'File settings…' }).click()

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, waitUntil } from './application.ts'
-import { CloudProcess, createStudio, requestsAs, startSignedUp } from './cloud-users.ts'
+import { CloudProcess, createApiCaller, createTestOrg, startApplicationAsUser } from './cloud-users.ts'
 import { openEditor, waitForEditorOf } from './editor.ts'
 import { renameFontFamily } from './faces.ts'
 
@@ -20,8 +20,8 @@ afterAll(async () => {
 
 /** Creates a team with a folder that Ada and Ben share. */
 async function createSharedFolder() {
-  const call = requestsAs(cloud.origin, 'ada@example.com')
-  const { team } = await call('POST', `/orgs/${await createStudio(cloud.origin)}/teams`, { name: 'Brand' })
+  const call = createApiCaller(cloud.origin, 'ada@example.com')
+  const { team } = await call('POST', `/orgs/${await createTestOrg(cloud.origin)}/teams`, { name: 'Brand' })
   await call('PUT', `/teams/${team.id}/members`, { email: 'ben@example.com', role: 'editor' })
   await call('POST', `/teams/${team.id}/projects`, { name: 'Spring' })
 }
@@ -42,7 +42,10 @@ async function teamOf(app: Application) {
 }
 
 test('a shared font can be used by the whole team, also while the service is unavailable', async () => {
-  ;[ada, ben] = await Promise.all([startSignedUp('Ada', cloud.origin), startSignedUp('Ben', cloud.origin)])
+  ;[ada, ben] = await Promise.all([
+    startApplicationAsUser('Ada', cloud.origin),
+    startApplicationAsUser('Ben', cloud.origin),
+  ])
   await createSharedFolder()
 
   // Ben has a file open while Ada uploads the font

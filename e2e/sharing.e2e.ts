@@ -4,15 +4,15 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import {
   CloudProcess,
-  createUserBrowser,
-  shareByLink,
+  createFakeBrowser,
   signUpAndOpenLink,
+  signUpAndShareByLink,
   waitForFileWindow,
 } from './cloud-users.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 
 const cloud = new CloudProcess()
-const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
+const [adasBrowser, bensBrowser] = [createFakeBrowser(), createFakeBrowser()]
 let ada: Application
 let ben: Application
 beforeAll(() => cloud.start())
@@ -161,7 +161,7 @@ test('two users draw in one file, also offline, and a crash loses nothing', asyn
   await waitForLayers(first, 'Card')
 
   // sharing uploads Ada's file to the service
-  const link = await shareByLink(ada, first, adasBrowser, server)
+  const link = await signUpAndShareByLink(ada, first, adasBrowser, server)
   expect(link).toMatch(new RegExp(`^${server}/f/[\\w-]+\\?node-id=`))
 
   // Ben's application is preset to this service, so he first has to log in

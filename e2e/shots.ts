@@ -9,7 +9,7 @@ import type { Picture } from './image-difference.ts'
  * Decodes a PNG file. The drawing module must be loaded. If `MIRELO_SHOTS` names a folder, the file is also saved
  * there.
  */
-export function pictureOf(name: string, png: Uint8Array): Picture {
+export function saveAndDecodePng(name: string, png: Uint8Array): Picture {
   const folder = process.env.MIRELO_SHOTS
   if (folder) {
     mkdirSync(folder, { recursive: true })
@@ -26,7 +26,7 @@ export function pictureOf(name: string, png: Uint8Array): Picture {
 }
 
 /** Returns a PNG image of a layer's box, as the canvas shows it at 100 %. */
-export async function captureLayer(page: Page | Frame, ref: string): Promise<Uint8Array> {
+export async function captureLayer(page: Page | Frame, layerId: string): Promise<Uint8Array> {
   const address = await page.evaluate(async (layer) => {
     const { engine, canvas } = window.__quorixEditor!
     const box = engine.pageBox([layer])!
@@ -46,7 +46,7 @@ export async function captureLayer(page: Page | Frame, ref: string): Promise<Uin
     } while (engine.stats().unfinished)
     copy.getContext('2d')!.drawImage(canvas!, -margin, -margin)
     return copy.toDataURL()
-  }, ref)
+  }, layerId)
   return Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
 }
 

@@ -8,8 +8,8 @@ import { findBrowser, missingTools, root } from '../scripts/setup.mjs'
 import { type Application, startApplication } from './application.ts'
 import {
   CloudProcess,
-  createUserBrowser,
-  requestsAs,
+  createApiCaller,
+  createFakeBrowser,
   signUpInWelcome,
   waitForFileWindow,
 } from './cloud-users.ts'
@@ -46,7 +46,7 @@ afterAll(async () => {
 })
 
 const call = (method: string, path: string, body?: object) =>
-  requestsAs(cloud.origin, 'ada@example.com')(method, path, body)
+  createApiCaller(cloud.origin, 'ada@example.com')(method, path, body)
 
 /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
 async function saveScreenshot(page: Page, name: string) {
@@ -72,7 +72,7 @@ test('an admin sets up an identity provider, and colleagues log in through it', 
   timeout: 300_000,
 }, async () => {
   needs('SimpleSAMLphp')
-  const own = createUserBrowser()
+  const own = createFakeBrowser()
   const start = async () => {
     const app = await startApplication({ env: { ...own.env, MIRELO_SERVER: cloud.origin } })
     apps.push(app)

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { connectOutsideAgent, type OutsideAgent } from './agent-client.ts'
-import { AgentPrograms } from './agent-programs.ts'
+import { connectExternalAgent, type ExternalAgent } from './agent-client.ts'
+import { FakeAgentPrograms } from './agent-programs.ts'
 import { type Application, startApplication } from './application.ts'
 import { type EditorControls, waitForEditorOf } from './editor.ts'
 
@@ -12,9 +12,9 @@ import { type EditorControls, waitForEditorOf } from './editor.ts'
 // where the previous one ended.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-posts-'))
-const programs = new AgentPrograms(join(home, 'standins'))
+const programs = new FakeAgentPrograms(join(home, 'standins'))
 let app: Application
-let agent: OutsideAgent
+let agent: ExternalAgent
 let board: EditorControls
 beforeAll(async () => {
   programs.install('claude')
@@ -23,7 +23,7 @@ beforeAll(async () => {
   app = await startApplication({
     env: { ...env, MIRELO_HEADLESS: '1440x900', QUORIX_TEST_KEY: '42'.repeat(32) },
   })
-  agent = await connectOutsideAgent(app, 'codex')
+  agent = await connectExternalAgent(app, 'codex')
 })
 afterAll(async () => {
   await agent?.close()

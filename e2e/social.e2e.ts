@@ -7,8 +7,14 @@ import { needs } from '../scripts/needs.ts'
 import type { EditorBridge } from '../src/shared/bridge.ts'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
-import { type EditorControls, openEditor, openSocialFile, switchToTab, waitForEditorOf } from './editor.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
+import {
+  createAndOpenSocialFile,
+  type EditorControls,
+  openEditor,
+  switchToTab,
+  waitForEditorOf,
+} from './editor.ts'
 
 // Social media posts on a page. Each test continues where the previous one ended.
 
@@ -16,7 +22,7 @@ let app: Application
 let board: EditorControls
 beforeAll(async () => {
   app = await startApplication({ env: { MIRELO_HEADLESS: '1440x900' } })
-  board = await openSocialFile(app)
+  board = await createAndOpenSocialFile(app)
 })
 afterAll(() => app?.stop())
 
@@ -338,7 +344,7 @@ test('brands are shared by all windows, which update at once, and their forms lo
   const press = (name: string) => home.getByRole('button', { name, exact: true }).last().click()
   const field = (name: string) => home.getByRole('textbox', { name, exact: true })
   await board.page.evaluate(() => (window.quorix as EditorBridge).nav.goHome())
-  await waitForMouseIn(app, home)
+  await waitUntilMouseReaches(app, home)
   await press('Brands')
   await press('New brand')
   await field('Name').fill('Ada')

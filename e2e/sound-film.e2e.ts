@@ -5,7 +5,7 @@ import { afterEach, expect, test } from 'vitest'
 import { needs } from '../scripts/needs.ts'
 import { type Application, startApplication } from './application.ts'
 import { openEditor } from './editor.ts'
-import { layer, panelOf } from './panel.ts'
+import { createLayerRecord, createPanelControls } from './panel.ts'
 import { bundleScript } from './sound.ts'
 import type { SoundEditor } from './sound-editor-page.ts'
 
@@ -20,9 +20,9 @@ const RATE = 48_000
 const FRAME = 1 / 30
 
 const inside = (guid: string, position: string, name: string, fields: Record<string, unknown> = {}) =>
-  layer(guid, position, 20, 60, { parentIndex: { guid: SCENE, position }, name, ...fields })
+  createLayerRecord(guid, position, 20, 60, { parentIndex: { guid: SCENE, position }, name, ...fields })
 const LAYERS = [
-  layer(SCENE, 'a', 0, 0, { type: 'FRAME', name: 'Scene', size: { x: 480, y: 270 } }),
+  createLayerRecord(SCENE, 'a', 0, 0, { type: 'FRAME', name: 'Scene', size: { x: 480, y: 270 } }),
   inside('9:2', 'a', 'Card'),
   inside('9:3', 'b', 'Badge'),
   inside('9:4', 'c', 'Draft', { visible: false }),
@@ -68,7 +68,7 @@ test('sounds for animations are at the right times in the video, and a loop has 
   app = await startApplication()
   const { page } = await openEditor(app, 'Sounding')
   await page.waitForSelector('.design-panel')
-  const hands = panelOf(page, app.window)
+  const hands = createPanelControls(page, app.window)
   await hands.make(LAYERS, [SCENE])
   await page.evaluate(
     ([all, design, durationUs]) => {

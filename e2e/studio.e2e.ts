@@ -4,30 +4,30 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { PostData } from '../src/shared/social/index.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { AgentPrograms, type Step } from './agent-programs.ts'
+import { FakeAgentPrograms, type Step } from './agent-programs.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import {
+  createAndOpenSocialFile,
   type EditorControls,
   openEditor,
-  openSocialFile,
-  publishLibraryFor,
+  publishAndEnableLibrary,
   switchToTab,
   waitForEditorOf,
 } from './editor.ts'
-import { type ImageService, singleColorPng, startImageService } from './image-service.ts'
+import { type FakeImageService, singleColorPng, startFakeImageService } from './image-service.ts'
 
 // A manager agent has posts created. Its worker agents and the image model are stand-ins. Each test continues where the
 // previous one ended.
 
 const home = mkdtempSync(join(tmpdir(), 'mirelo-studio-'))
-const programs = new AgentPrograms(join(home, 'standins'))
-let service: ImageService
+const programs = new FakeAgentPrograms(join(home, 'standins'))
+let service: FakeImageService
 let app: Application
 /** The editor of the file in which the posts are created. */
 let file: EditorControls
 
 beforeAll(async () => {
-  service = await startImageService()
+  service = await startFakeImageService()
   programs.install('claude')
   programs.signIn('claude')
   app = await startApplication({
@@ -40,7 +40,7 @@ beforeAll(async () => {
       MIRELO_HEADLESS: '1440x900',
     },
   })
-  file = await openSocialFile(app)
+  file = await createAndOpenSocialFile(app)
   await file.page.evaluate(() =>
     (window.quorix as unknown as { ai: { setImageKey(given: object): Promise<unknown> } }).ai.setImageKey({
       provider: 'gemini',
@@ -510,7 +510,7 @@ test('the manager creates a separate brands library, whatever variables the open
   await library.page.getByRole('dialog', { name: 'Missing fonts' }).press('Escape')
 
   // add a logo after the library has been published
-  await publishLibraryFor(library, designs)
+  await publishAndEnableLibrary(library, designs)
   await designs.page.evaluate(
     async (data) => {
       const { source } = window.__quorixEditor!

@@ -8,9 +8,9 @@ import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
 import { greatestDifference } from './image-difference.ts'
 import { solidPaint } from './paints.ts'
-import { captureLayer, captureSvg, pictureOf } from './shots.ts'
+import { captureLayer, captureSvg, saveAndDecodePng } from './shots.ts'
 import { SVG_SAMPLES } from './svg-samples.ts'
-import { openSample, webBuild } from './web.ts'
+import { openSampleInEditor, setUpWebBuild } from './web.ts'
 
 /** Adds a shape with a blend mode, which the import can't convert, to the SVG. */
 const withUnsupportedBlendMode = (svg: string, more = '') =>
@@ -18,11 +18,11 @@ const withUnsupportedBlendMode = (svg: string, more = '') =>
 const PLAINER = 'Some looks of the artwork were left out or made plainer'
 
 describe('a dropped SVG file looks the same on the canvas as in the browser', () => {
-  const web = webBuild()
+  const web = setUpWebBuild()
   let page: Page
   beforeAll(async () => {
     await startPaintingInNode()
-    page = await openSample(web, 'empty')
+    page = await openSampleInEditor(web, 'empty')
   })
 
   it.each(Object.entries(SVG_SAMPLES))('%s', async (name, svg) => {
@@ -43,9 +43,9 @@ describe('a dropped SVG file looks the same on the canvas as in the browser', ()
       },
       [frame, solidPaint('#ffffff')] as const,
     )
-    const ours = pictureOf(`${name} canvas`, await captureLayer(page, frame))
+    const ours = saveAndDecodePng(`${name} canvas`, await captureLayer(page, frame))
     await page.evaluate(() => window.__quorixEditor!.engine.undo())
-    const theirs = pictureOf(
+    const theirs = saveAndDecodePng(
       `${name} browser`,
       await captureSvg(web.browser, svg, { width: 200, height: 200 }),
     )

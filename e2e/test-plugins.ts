@@ -194,7 +194,11 @@ const MARK: Files = {
   vuzir.on('run', ({ command }) => vuzir.closePlugin('Marked ' + (command || 'first')))`,
 }
 
-export const createTestPlugins = (named: string, other: string, peer: number): Record<string, Files> => ({
+export const createTestPlugins = (
+  allowedOrigin: string,
+  forbiddenOrigin: string,
+  stunPort: number,
+): Record<string, Files> => ({
   Count: { code: "vuzir.closePlugin('There are ' + vuzir.currentPage.children.length)" },
   Many: { code: MANY },
   Talk: TALK,
@@ -211,7 +215,7 @@ vuzir.on('run', async () => {
   null.fails
 })`,
   },
-  Spy: spy(named, other, peer),
+  Spy: spy(allowedOrigin, forbiddenOrigin, stunPort),
   System: { code: SYSTEM, manifest: { id: 'test-system' } },
   Picture: { code: PICTURE, manifest: { id: 'test-system' } },
   Mark: MARK,

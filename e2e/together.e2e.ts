@@ -3,15 +3,15 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { HomeBridge } from '../src/shared/bridge.ts'
 import type { StoreClient } from '../src/shared/store/index.ts'
-import { connectOutsideAgent } from './agent-client.ts'
-import { type Application, startApplication, waitForMouseIn, waitUntil } from './application.ts'
+import { connectExternalAgent } from './agent-client.ts'
+import { type Application, startApplication, waitUntil, waitUntilMouseReaches } from './application.ts'
 import {
   CloudProcess,
-  createUserBrowser,
+  createFakeBrowser,
   followLink,
-  shareByLink,
-  shareWithAnyone,
+  shareLinkWithAnyone,
   signUpAndOpenLink,
+  signUpAndShareByLink,
 } from './cloud-users.ts'
 import { type EditorControls, openEditor, switchToTab, waitForEditorOf } from './editor.ts'
 import { singleColorPng } from './image-service.ts'
@@ -25,13 +25,13 @@ let first: EditorControls
 let second: EditorControls
 beforeAll(async () => {
   await cloud.start()
-  const [adasBrowser, bensBrowser] = [createUserBrowser(), createUserBrowser()]
+  const [adasBrowser, bensBrowser] = [createFakeBrowser(), createFakeBrowser()]
   const screen = { MIRELO_HEADLESS: '1280x800' }
   ada = await startApplication({ env: { ...adasBrowser.env, ...screen } })
   first = await openEditor(ada, 'Plan')
   await ada.window.keyboard.press('f')
   await first.drag([400, 200], [700, 500])
-  const link = await shareByLink(ada, first, adasBrowser, cloud.origin, 'can view')
+  const link = await signUpAndShareByLink(ada, first, adasBrowser, cloud.origin, 'can view')
   ben = await startApplication({
     env: { ...bensBrowser.env, ...screen, MIRELO_SERVER: cloud.origin },
     settings: { theme: 'dark' },
@@ -77,7 +77,7 @@ test('a user who opened the file by its link is asked for the new password, and 
 })
 
 test('a viewer requests edit access, again after a refusal, and can then edit without reopening the file', async () => {
-  const agent = await connectOutsideAgent(ben)
+  const agent = await connectExternalAgent(ben)
   expect(await agent.call('create_nodes', { nodes: [{ type: 'FRAME' }] })).toMatchObject({ isError: true })
   await agent.close()
   await button(second, 'Ask to edit').click()
@@ -441,7 +441,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   // Ben gets a notification in Home
   await (await ben.frame('tabbar')).locator('.ds-strip-home').click()
   const files = await ben.frame('files')
-  await waitForMouseIn(ben, files)
+  await waitUntilMouseReaches(ben, files)
   await files.getByRole('button', { name: /Notifications, \d unread/ }).click()
   await saveScreenshots('bell')
   await files.getByRole('button', { name: /Ada mentioned you/ }).click()
@@ -463,7 +463,7 @@ test('a mention creates a notification that opens its thread, and offline no com
   await saveScreenshots('answered')
 
   // Ada's agent edits the comment: Ben sees the new text, and is still mentioned
-  const agent = await connectOutsideAgent(ada)
+  const agent = await connectExternalAgent(ada)
   const asked = async () => (await agent.json('get_comments')).threads[0].comments[0]
   const { id: commentId, mentions } = await asked()
   expect(mentions).toHaveLength(1)
@@ -510,7 +510,7 @@ test('a colleague with other brands changes neither the shared brands library no
     )
   const share = async (hands: EditorControls) => {
     await button(hands, 'Share').click()
-    return shareWithAnyone(ada, hands)
+    return shareLinkWithAnyone(ada, hands)
   }
   /** Returns the brands in the library, and the type of fill that each logo has. */
   const library = ({ page }: EditorControls) =>
@@ -529,7 +529,7 @@ test('a colleague with other brands changes neither the shared brands library no
 
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
-  await waitForMouseIn(ada, home)
+  await waitUntilMouseReaches(ada, home)
   const place = home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Brands' })
   await place.click()
   // clicking the section in the sidebar again returns to its list
@@ -606,7 +606,7 @@ test('all users see that a file was renamed, also offline, or moved to Trash', a
   // deleting the file closes Ada's tab, while Ben's stays open
   await (await ada.frame('tabbar')).locator('.ds-strip-home').click()
   const home = await ada.frame('files')
-  await waitForMouseIn(ada, home)
+  await waitUntilMouseReaches(ada, home)
   await home.getByRole('navigation', { name: 'Places' }).getByRole('button', { name: 'Drafts' }).click()
   await home.getByRole('option', { name: 'Site plan' }).click()
   await ada.window.keyboard.press('Delete')

@@ -1,9 +1,9 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
 /** Touch and pen input in the editor. */
-const web = webBuild()
+const web = setUpWebBuild()
 type Point = readonly [x: number, y: number]
 
 async function open(doc: string): Promise<{ page: Page; hand: CDPSession }> {

@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, it } from 'vitest'
 import type { EngineNodeChange } from '../src/shared/schema/index.ts'
-import { webBuild } from './web.ts'
+import { setUpWebBuild } from './web.ts'
 
-const build = webBuild()
+const build = setUpWebBuild()
 let page: Page
 beforeAll(async () => {
   page = await build.open('editor&doc=empty', { permissions: ['clipboard-read', 'clipboard-write'] })

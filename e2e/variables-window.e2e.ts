@@ -4,7 +4,7 @@ import type { Frame } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { colorsAt, createLayers, solidPaint, translation } from './paints.ts'
+import { createAndSelectLayers, readColorsAt, solidPaint, translation } from './paints.ts'
 
 let app: Application
 let editor: EditorControls
@@ -74,7 +74,7 @@ const readCollection = (of: Frame, collection: string) =>
   }, collection)
 
 test('two collections with modes, aliases and an extension are created and switch the colours of a screen', async () => {
-  const [frame] = await createLayers(editor, [
+  const [frame] = await createAndSelectLayers(editor, [
     {
       type: 'FRAME',
       size: { x: 200, y: 200 },
@@ -126,7 +126,7 @@ test('two collections with modes, aliases and an extension are created and switc
   await page.evaluate((ref) => window.__quorixEditor!.engine.setSelection([ref]), frame!)
   await page.click('[data-styles-button="fill"]')
   await page.click('[data-variable="surface"]')
-  const color = async () => (await colorsAt(page, [100, 100]))[0]
+  const color = async () => (await readColorsAt(page, [100, 100]))[0]
   const mode = async (name: string) => {
     await page.click('[aria-label="Apply variable mode"]')
     await page.locator('[role=menuitem]:has-text("Theme")').hover()

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Engine } from '../engine/index.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
 import { type EditorControls, openEditor } from './editor.ts'
-import { colorsAt } from './paints.ts'
+import { readColorsAt } from './paints.ts'
 
 let app: Application
 let editor: EditorControls
@@ -69,7 +69,7 @@ it('paths are drawn, bent, cut, filled, combined, flattened, outlined and simpli
   await editor.click(800, 150)
   const before = await stored()
   const [GREY, PAGE] = [217, 245]
-  const halves = async () => (await colorsAt(editor.page, [500, 250], [500, 350])).map(([red]) => red)
+  const halves = async () => (await readColorsAt(editor.page, [500, 250], [500, 350])).map(([red]) => red)
 
   await press('p')
   for (const corner of [

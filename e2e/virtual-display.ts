@@ -33,7 +33,7 @@ type Point = Pick<Area, 'x' | 'y'> & Partial<Area>
 const middle = ({ x, y, width = 0, height = 0 }: Point) => [x + (width >> 1), y + (height >> 1)] as const
 
 /** The image on the screen at one moment. */
-export class Shot {
+export class Screenshot {
   /** The blue, green and red value and an unused byte of each pixel. */
   readonly #pixels: Buffer
 
@@ -50,7 +50,7 @@ export class Shot {
    * Returns the smallest area that contains all horizontal runs of a colour with at least `stretch` pixels. Returns
    * null if there are too few pixels.
    */
-  findColor(color: string, { x, y, width, height }: Area = WHOLE, stretch = 1): Area | null {
+  findColor(color: string, { x, y, width, height }: Area = WHOLE, minRunLength = 1): Area | null {
     const wanted = Number.parseInt(color.slice(1), 16)
     let [count, left, top, right, bottom] = [0, WIDTH, HEIGHT, -1, -1]
     for (let row = y; row < Math.min(y + height, HEIGHT); row++) {
@@ -58,7 +58,7 @@ export class Shot {
       for (let column = x; column < Math.min(x + width, WIDTH); column++) {
         const same = (this.#pixels.readUInt32LE((row * WIDTH + column) * 4) & 0xffffff) === wanted
         long = same ? long + 1 : 0
-        if (long < stretch) continue
+        if (long < minRunLength) continue
         count++
         left = Math.min(left, column - long + 1)
         right = Math.max(right, column)
@@ -69,7 +69,7 @@ export class Shot {
     return count < 24 ? null : { x: left, y: top, width: right - left + 1, height: bottom - top + 1 }
   }
 
-  png(): Buffer {
+  toPng(): Buffer {
     const rows = Buffer.alloc(HEIGHT * (1 + WIDTH * 3))
     for (let y = 0; y < HEIGHT; y++)
       for (let x = 0; x < WIDTH; x++) {
@@ -82,14 +82,14 @@ export class Shot {
 }
 const WHOLE: Area = { x: 0, y: 0, width: WIDTH, height: HEIGHT }
 
-export interface Screen {
+export interface VirtualDisplay {
   /** Environment variables for programs that should use this display. */
   readonly env: Record<string, string>
-  look(): Shot
+  look(): Screenshot
   /** Saves a screenshot in the folder that `MIRELO_SHOTS` names, if it is set. */
   saveScreenshot(name: string): void
   /** Waits until `findColor` returns the same result for two images in a row, and returns it. */
-  waitToSee<T>(what: string, find: (shot: Shot) => T): Promise<NonNullable<T>>
+  waitToSee<T>(what: string, find: (shot: Screenshot) => T): Promise<NonNullable<T>>
   /** Waits until the window with this title has the keyboard focus. */
   waitForWindow(title: string): Promise<void>
   click(at: Point, times?: number): Promise<void>
@@ -107,7 +107,7 @@ export interface Screen {
 /** The programs that must be installed to use a screen. */
 export const REQUIRED_PROGRAMS = ['Xvfb', 'openbox', 'xdotool', 'xclip']
 
-export async function startScreen(): Promise<Screen> {
+export async function startVirtualDisplay(): Promise<VirtualDisplay> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-screen-'))
   const started: ChildProcess[] = []
   const start = (program: string, args: string[], env = process.env) => {
@@ -139,13 +139,13 @@ export async function startScreen(): Promise<Screen> {
     // The image data follows a header and a colour table. The header contains its own length and the number of colours,
     // of 12 bytes each
     const begin = file.readUInt32BE(0) + file.readUInt32BE(19 * 4) * 12
-    return new Shot(file.subarray(begin))
+    return new Screenshot(file.subarray(begin))
   }
   const keep = (name: string) => {
     const shots = process.env.MIRELO_SHOTS
     if (!shots) return
     mkdirSync(shots, { recursive: true })
-    writeFileSync(join(shots, `${name.replace(/\W+/g, '-')}.png`), look().png())
+    writeFileSync(join(shots, `${name.replace(/\W+/g, '-')}.png`), look().toPng())
   }
   return {
     env,

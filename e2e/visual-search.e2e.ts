@@ -1,16 +1,16 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { EnginePixels } from '../engine/index.ts'
-import { type Repository, startModelServer } from '../scripts/models/repository.ts'
-import { searchModelFiles } from '../scripts/models/search.ts'
+import { type ModelServer, startModelServer } from '../scripts/models/repository.ts'
+import { createSearchModelFiles } from '../scripts/models/search.ts'
 import { type Application, startApplication, waitUntil } from './application.ts'
-import { type EditorControls, openEditor, publishLibraryFor } from './editor.ts'
+import { type EditorControls, openEditor, publishAndEnableLibrary } from './editor.ts'
 
 let app: Application
-let repository: Repository
+let repository: ModelServer
 beforeAll(async () => {
   const words = ['login', 'form', 'welcome', 'checkout', 'cart']
-  repository = await startModelServer(searchModelFiles(words))
+  repository = await startModelServer(createSearchModelFiles(words))
   app = await startApplication({ env: { MIRELO_MODELS: repository.catalogue } })
 })
 afterAll(async () => {
@@ -151,6 +151,6 @@ test('a design is found by its appearance, text and name, and inserted into anot
     )
   }
   expect(await placed()).toBe('SYMBOL')
-  await publishLibraryFor(screens, work)
+  await publishAndEnableLibrary(screens, work)
   await waitUntil('an instance', async () => (await placed()) === 'INSTANCE')
 })

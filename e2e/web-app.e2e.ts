@@ -6,7 +6,7 @@ import { out } from '../scripts/build.mjs'
 import { findBrowser } from '../scripts/setup.mjs'
 import type { StoreClient } from '../src/shared/store/index.ts'
 import { WAIT_TIMEOUT_MS } from './application.ts'
-import { CloudProcess, requestsAs } from './cloud-users.ts'
+import { CloudProcess, createApiCaller } from './cloud-users.ts'
 
 // Mirelo in browsers, served by the cloud service. Each test continues where the previous one ended.
 
@@ -178,7 +178,7 @@ test('the title of the browser’s tab is the file’s name, also after a collea
 
 test('a reloaded tab is still in Dev Mode, with the user’s current permissions', async () => {
   const key = new URL(link).pathname.split('/').at(-1)
-  const call = requestsAs(cloud.origin, 'ada@example.com')
+  const call = createApiCaller(cloud.origin, 'ada@example.com')
   const give = (linkAccess: string) => call('PATCH', `/files/${key}/link`, { linkAccess })
   const marks = button(ben, 'Mark as ready for dev')
   const inspects = () => ben.getByRole('region', { name: 'Inspect panel' }).waitFor()
@@ -361,7 +361,7 @@ test('a user whose session ends during a drag is told, and keeps the drawing aft
   await ben.mouse.move(800, 600)
   await ben.mouse.down()
   await ben.mouse.move(820, 620, { steps: 3 })
-  const call = requestsAs(cloud.origin, 'ben@example.com')
+  const call = createApiCaller(cloud.origin, 'ben@example.com')
   const { sessions } = await call('GET', '/me/sessions')
   for (const { id, current } of sessions) if (!current) await call('DELETE', `/me/sessions/${id}`)
   // wait until the page has noticed that its session has ended

@@ -36,7 +36,7 @@ const skillFile = (name: string, words = 'Draw calmly.') =>
 /**
  * Stands in for the whole web during a test, including GitHub: requests to every public address arrive at this server.
  */
-export class WebSite {
+export class FakeWebServer {
   readonly told = new Map<string, MeasuredBox[]>()
   /** The URL and access token of each request to GitHub. */
   readonly asked: string[] = []

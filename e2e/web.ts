@@ -1,16 +1,16 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest'
-import { startWebBuild, type WebBuild } from './browser.ts'
+import { launchWebBuild, type WebBuild } from './browser.ts'
 
 /**
  * Starts the web build once for all tests of a file. It can be used in hooks and tests, but not before. Pages that a
  * test opens are closed after it, because editors in the background would slow down the next test.
  */
-export function webBuild(): WebBuild {
+export function setUpWebBuild(): WebBuild {
   const web = {} as WebBuild
   let opened: Page[] = []
   beforeAll(async () => {
-    const build = await startWebBuild()
+    const build = await launchWebBuild()
     const open: WebBuild['open'] = async (...options) => {
       const page = await build.open(...options)
       opened.push(page)
@@ -28,8 +28,8 @@ export function webBuild(): WebBuild {
 }
 
 /** Opens the editor with one of its sample documents. */
-export async function openSample(web: WebBuild, name: string): Promise<Page> {
-  const page = await web.open(`editor&doc=${name}`)
+export async function openSampleInEditor(web: WebBuild, sampleName: string): Promise<Page> {
+  const page = await web.open(`editor&doc=${sampleName}`)
   await page.waitForFunction(() => window.__quorixEditor)
   return page
 }

@@ -7,10 +7,15 @@ import { out } from '../scripts/build.mjs'
 import { needs } from '../scripts/needs.ts'
 import { findBrowser, root } from '../scripts/setup.mjs'
 import { readPngSize } from '../src/store/png-size.ts'
-import { processesUsing, waitUntil } from './application.ts'
-import { CloudProcess, createUserBrowser } from './cloud-users.ts'
+import { findCommandLinesUsing, waitUntil } from './application.ts'
+import { CloudProcess, createFakeBrowser } from './cloud-users.ts'
 import { encodeRgbPng } from './png.ts'
-import { REQUIRED_PROGRAMS, type Screen, type Shot, startScreen } from './virtual-display.ts'
+import {
+  REQUIRED_PROGRAMS,
+  type Screenshot,
+  startVirtualDisplay,
+  type VirtualDisplay,
+} from './virtual-display.ts'
 
 // Uses the application only through a display, a mouse and a keyboard. All other end-to-end tests use the browser's
 // debugging port, which can change the behaviour: files have opened in those tests that opened for no user.
@@ -66,14 +71,14 @@ const PLUGIN = {
 const running = new Set<ChildProcess>()
 let said = ''
 let home: string
-let screen: Screen
-let login: ReturnType<typeof createUserBrowser>
+let screen: VirtualDisplay
+let login: ReturnType<typeof createFakeBrowser>
 let cloud: CloudProcess
 beforeEach(async () => {
   needs(...REQUIRED_PROGRAMS)
   home = mkdtempSync(join(tmpdir(), 'mirelo-by-hand-'))
-  screen = await startScreen()
-  login = createUserBrowser()
+  screen = await startVirtualDisplay()
+  login = createFakeBrowser()
   cloud = new CloudProcess({ MIRELO_CLOUD_WEB: join(out, 'pages') })
 })
 afterEach(async ({ task }) => {
@@ -82,7 +87,10 @@ afterEach(async ({ task }) => {
   screen.saveScreenshot('the end')
   if (task.result?.state === 'fail') console.log(said)
   for (const child of running) process.kill(-child.pid!, 'SIGTERM')
-  await waitUntil('the end of all programs', () => running.size === 0 && processesUsing(home).length === 0)
+  await waitUntil(
+    'the end of all programs',
+    () => running.size === 0 && findCommandLinesUsing(home).length === 0,
+  )
   screen.stop()
   await cloud.stop()
   for (const folder of [home, login.folder])
@@ -114,7 +122,7 @@ const AGENTS_HEIGHT = 41
 const TOOLBAR = { x: 400, y: 840, width: 640, height: 50 }
 
 /** Finds the highlighted tool in the toolbar. It appears when a file is open and ready. */
-const findSelectedTool = (shot: Shot) => shot.findColor(BLUE, TOOLBAR)
+const findSelectedTool = (shot: Screenshot) => shot.findColor(BLUE, TOOLBAR)
 const waitForEditor = () => screen.waitToSee('the toolbar', findSelectedTool)
 
 /**
@@ -143,7 +151,7 @@ const waitForExportSectionEnd = (from: number, to: number) =>
   })
 
 /** Finds a menu or the background of a playing prototype. Only wide areas count, so dark text doesn't match. */
-const findDarkArea = (shot: Shot) => {
+const findDarkArea = (shot: Screenshot) => {
   const area = shot.findColor(DARK, LEFT, 60)
   return area && area.height > 100 ? area : null
 }

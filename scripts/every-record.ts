@@ -20,7 +20,7 @@ const VALUES: Record<string, unknown[]> = {
   uint64: [0n, 2n ** 64n - 1n, 2n ** 56n, 127n, 2n ** 53n + 1n],
 }
 
-export function generateEveryRecord(model: SchemaModel = MODEL): Message {
+export function generateMessageWithAllTypes(model: SchemaModel = MODEL): Message {
   const met = new Set<string>()
   let turn = 0
   const pick = <T>(list: readonly T[]): T => list[turn++ % list.length]

@@ -81,7 +81,7 @@ class DocumentGenerator {
   private readonly random: () => number
 
   constructor(seed: number) {
-    this.random = seededRandom(seed)
+    this.random = createSeededRandom(seed)
   }
 
   root() {
@@ -115,8 +115,8 @@ class DocumentGenerator {
   }
 
   /** Adds main components in a column to the left of the screens. */
-  addComponents(page: Parent, end: number) {
-    for (let i = 0; i < 12 && this.layers + 4 <= end; i++) {
+  addComponents(page: Parent, maxLayers: number) {
+    for (let i = 0; i < 12 && this.layers + 4 <= maxLayers; i++) {
       const size = { x: 96 + i * 16, y: i % 3 === 0 ? 32 : 44 }
       const main = this.addLayer(page, 'SYMBOL', `Button/${WORDS[i]}`, translation(-400, i * 80), size, {
         fillPaints: [solid(COLORS[2 + (i % 5)])],
@@ -143,7 +143,7 @@ class DocumentGenerator {
     }
   }
 
-  screen(page: Parent, index: number, end: number) {
+  screen(page: Parent, index: number, maxLayers: number) {
     const columns = 40
     const origin = translation(
       (index % columns) * (SCREEN.x + GAP),
@@ -159,8 +159,8 @@ class DocumentGenerator {
     for (let row = 0; row < 4; row++) steps.push(() => this.addCard(frame, 300 + row * 116))
     steps.push(() => this.addToolbar(frame))
     // a step adds up to 12 layers, so the last ones are added one by one to get the exact number
-    for (const step of steps) if (this.layers + 12 <= end) step()
-    while (this.layers < end && end - this.layers <= 12) this.addDot(frame)
+    for (const step of steps) if (this.layers + 12 <= maxLayers) step()
+    while (this.layers < maxLayers && maxLayers - this.layers <= 12) this.addDot(frame)
   }
 
   private header(frame: Parent) {
@@ -510,7 +510,7 @@ function parseColor(hex: string): Color {
 /**
  * Returns a generator of pseudo-random numbers between 0 and 1. The same seed gives the same numbers on every device.
  */
-function seededRandom(seed: number): () => number {
+function createSeededRandom(seed: number): () => number {
   let state = seed >>> 0
   return () => {
     state = (state + 0x6d2b79f5) >>> 0

@@ -23,17 +23,21 @@ const TEXT_ARGUMENTS: Record<string, readonly number[]> = {
  * Returns the strings among a call's arguments. `from` is the position of the call's opening parenthesis, and
  * `argumentIndexes` has the indexes of the arguments to read.
  */
-function stringArguments(source: string, from: number, argumentIndexes: readonly number[]): string[] {
+function findStringArguments(
+  source: string,
+  callStart: number,
+  argumentIndexes: readonly number[],
+): string[] {
   const found: string[] = []
   let depth = 0
   let argument = 0
-  for (let at = from; at < source.length; at++) {
+  for (let at = callStart; at < source.length; at++) {
     const character = source[at] as string
     if (character === "'" || character === '"' || character === '`') {
       let end = at + 1
       while (end < source.length && source[end] !== character) end += source[end] === '\\' ? 2 : 1
       const text = source.slice(at + 1, end)
-      const compared = /[=!]==\s*$/.test(source.slice(from, at))
+      const compared = /[=!]==\s*$/.test(source.slice(callStart, at))
       if (depth === 1 && !compared && argumentIndexes.includes(argument) && character !== '`')
         found.push(
           text
@@ -55,23 +59,23 @@ function noteIfMissing(text: string, folder: string): void {
     missing.set(folder, (missing.get(folder) ?? new Set()).add(text))
 }
 
-function checkFiles(path: string): void {
+function collectMissingTexts(path: string): void {
   if (statSync(join(root, path)).isDirectory()) {
     for (const name of readdirSync(join(root, path)))
-      if (name !== 'node_modules') checkFiles(`${path}/${name}`)
+      if (name !== 'node_modules') collectMissingTexts(`${path}/${name}`)
     return
   }
   if (!/\.tsx?$/.test(path) || /\.test\.tsx?$/.test(path) || path.includes('/i18n/')) return
   const source = readFileSync(join(root, path), 'utf8')
   for (const { 1: name = '', index } of source.matchAll(/(?<![\w.])(t|tp|tx|refuse|Refusal)\(/g))
-    for (const text of stringArguments(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
+    for (const text of findStringArguments(source, index + name.length, TEXT_ARGUMENTS[name] ?? []))
       noteIfMissing(text, path.split('/').slice(0, 4).join('/'))
 }
 
 /**
  * Checks the names of the editor's commands. Only the bundler can find the editor's features, so it has to load them.
  */
-async function checkCommandNames(): Promise<void> {
+async function collectMissingCommandNames(): Promise<void> {
   const bundler = await createServer({
     root,
     configFile: false,
@@ -90,7 +94,7 @@ async function checkCommandNames(): Promise<void> {
 }
 
 const paths = process.argv.slice(2)
-for (const path of paths.length > 0 ? paths : ['src']) checkFiles(path)
-if (paths.length === 0) await checkCommandNames()
+for (const path of paths.length > 0 ? paths : ['src']) collectMissingTexts(path)
+if (paths.length === 0) await collectMissingCommandNames()
 for (const [folder, texts] of missing)
   console.log([`\n${folder}`, ...[...texts].map((text) => `  ${JSON.stringify(text)}`)].join('\n'))

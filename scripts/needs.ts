@@ -4,12 +4,12 @@ import { missingTools } from './setup.mjs'
 /** Skips the current test where one of these tools isn't installed. */
 export function needs(...tools: string[]): void {
   const missing = missingTools(...tools)
-  if (missing.length > 0) leaveOutWithout(...missing)
+  if (missing.length > 0) skipTestWithout(...missing)
 }
 
 /** Skips the current test because of what this machine lacks. `npm test` lists such tests at its end. */
-export function leaveOutWithout(...missing: string[]): never {
+export function skipTestWithout(...missingTools: string[]): never {
   const { meta, context } = TestRunner.getCurrentTest()!
-  Object.assign(meta, { missing })
-  return context.skip(`without ${missing.join(', ')}`)
+  Object.assign(meta, { missing: missingTools })
+  return context.skip(`without ${missingTools.join(', ')}`)
 }

@@ -19,7 +19,7 @@ if (process.argv[2]?.endsWith('.json')) {
   const play = JSON.parse(readFileSync(process.argv[2], 'utf8'))
   const fault = findFaultInPlay(play, true) ?? findFaultInPlay(play)
   console.log(fault ? `${fault.step}: ${fault.what}` : 'nothing')
-  if (fault) writeReport(process.argv[2].replace('.json', ''), { fault, play })
+  if (fault) shrinkAndWriteReport(process.argv[2].replace('.json', ''), { fault, play })
 } else {
   const [first = 1, count = 20, steps = 60] = process.argv.slice(2).map(Number)
   let played = 0
@@ -32,22 +32,22 @@ if (process.argv[2]?.endsWith('.json')) {
     process.stdout.write(found ? '\n' : '.')
     if (!found) continue
     console.log(`${seed}: step ${found.fault.step}, ${found.fault.what}`)
-    writeReport(`${OUT}/${seed}`, found)
+    shrinkAndWriteReport(`${OUT}/${seed}`, found)
   }
   console.log(`\n${count} seeds, ${played} steps`)
 }
 
-function writeReport(file: string, found: Found) {
-  writeFileSync(`${file}.json`, JSON.stringify(found.play))
+function shrinkAndWriteReport(basePath: string, found: Found) {
+  writeFileSync(`${basePath}.json`, JSON.stringify(found.play))
   const { fault, play } = shrink(found, Date.now() + Number(process.env.REPAINT_SHRINK ?? 40) * 1000)
   const text = JSON.stringify(play)
   console.log(`  least: ${fault.what}\n  ${text.length > 2000 ? `${text.slice(0, 2000)}…` : text}`)
-  writeFileSync(`${file}.least.json`, text)
-  if (fault.pictures) writeFileSync(`${file}.png`, sideBySide(fault))
+  writeFileSync(`${basePath}.least.json`, text)
+  if (fault.pictures) writeFileSync(`${basePath}.png`, encodeComparisonImage(fault))
 }
 
 /** Returns an image with the engine's canvas, the expected one and their difference next to each other. */
-function sideBySide({ pictures }: Fault): Uint8Array {
+function encodeComparisonImage({ pictures }: Fault): Uint8Array {
   const [own, fresh] = pictures!
   const difference = own!.map((value, i) => (i % 4 === 3 ? 255 : 255 - Math.abs(value - fresh![i]!)))
   const all = new Uint8Array(own!.length * 3)

@@ -33,11 +33,11 @@ interface Element {
 }
 
 /** Returns the end of the braced expression or quoted string that begins at `at`. */
-function endOfExpression(source: string, at: number): number {
-  const open = source[at]
-  if (open !== '{') return source.indexOf(open as string, at + 1) + 1
+function findExpressionEnd(source: string, start: number): number {
+  const open = source[start]
+  if (open !== '{') return source.indexOf(open as string, start + 1) + 1
   let depth = 0
-  for (let index = at; index < source.length; index++) {
+  for (let index = start; index < source.length; index++) {
     const character = source[index] as string
     if (`'"\``.includes(character)) {
       for (index++; index < source.length && source[index] !== character; index++)
@@ -48,7 +48,7 @@ function endOfExpression(source: string, at: number): number {
   return source.length
 }
 
-function literalValue(text: string): string | number | true {
+function parseAttributeValue(text: string): string | number | true {
   if (text.startsWith('"')) return text.slice(1, -1)
   const inside = text.slice(1, -1).trim()
   const [, quoted] = /^(?:t\()?'((?:[^'\\]|\\.)*)'\)?$/.exec(inside) ?? []
@@ -65,15 +65,15 @@ function* elementsOf(source: string): Generator<Element> {
     let at = index + 1 + name.length
     for (;;) {
       while (/\s/.test(source[at] ?? '')) at++
-      if (source[at] === '{') at = endOfExpression(source, at)
+      if (source[at] === '{') at = findExpressionEnd(source, at)
       else {
         const [key] = /^[\w-]+/.exec(source.slice(at, at + 60)) ?? []
         if (!key) break
         at += key.length
         if (source[at] !== '=') inputs.set(key, true)
         else {
-          const end = endOfExpression(source, at + 1)
-          inputs.set(key, literalValue(source.slice(at + 1, end)))
+          const end = findExpressionEnd(source, at + 1)
+          inputs.set(key, parseAttributeValue(source.slice(at + 1, end)))
           at = end
         }
       }
@@ -88,9 +88,9 @@ const isControl = ({ name, inputs }: Element) =>
   /^[a-z]/.test(name) && CONTROL_ROLES.test(String(inputs.get('role')))
 
 /** Returns the text that a reader sees between the tags, or undefined if it is computed. */
-function visibleText(inside: string): string | undefined {
-  const [, translated] = /\bt\(\s*'([^']+)'/.exec(inside) ?? []
-  const plain = inside.replace(/<[^>]*>/g, '').trim()
+function findVisibleText(childrenSource: string): string | undefined {
+  const [, translated] = /\bt\(\s*'([^']+)'/.exec(childrenSource) ?? []
+  const plain = childrenSource.replace(/<[^>]*>/g, '').trim()
   return translated ?? (/^[^{}"'`=]+$/.test(plain) ? plain : undefined)
 }
 
@@ -125,7 +125,7 @@ function suggestComponent(
  * Returns the styles that a style sheet gives to a class. `needsContext` says why a control with this class wouldn't
  * look right on its own.
  */
-function styleOf(css: string, className: string): Pick<CustomControl, 'box' | 'needsContext'> {
+function findClassStyles(css: string, className: string): Pick<CustomControl, 'box' | 'needsContext'> {
   const plain = css.replace(/\/\*[^]*?\*\//g, '')
   const found = new RegExp(`([^{};]*\\.${className})(?![\\w-])[^{};]*\\{`).exec(plain)
   if (!found) return { needsContext: 'no rule for this class' }
@@ -164,7 +164,7 @@ export function findDesignSystemUsage(root: string): UsageIndex {
     )
     for (const element of elementsOf(source)) {
       const at = { file, line: element.line }
-      const text = visibleText(element.inside)
+      const text = findVisibleText(element.inside)
       if (imported.includes(element.name)) addUse(element, at, text)
       else if (CONTROL_TAGS.test(element.name) || isControl(element)) addCustom(element, at, text, styles)
     }
@@ -215,7 +215,8 @@ export function findDesignSystemUsage(root: string): UsageIndex {
     const icon = /<Icon\b[^>]*name="([^"]+)"/.exec(element.inside)?.[1]
     const type = element.inputs.get('type')
     const role = element.inputs.get('role')
-    const style = cssFile && className ? styleOf(readFileSync(join(root, cssFile), 'utf8'), className) : {}
+    const style =
+      cssFile && className ? findClassStyles(readFileSync(join(root, cssFile), 'utf8'), className) : {}
     const key = [element.name, type, role, className ?? `${at.file}:${at.line}`].join(' ')
     let control = custom.get(key)
     if (!control) {

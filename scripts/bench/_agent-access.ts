@@ -16,7 +16,7 @@ import { median } from './_large-editor.ts'
 const CARD = `<section style="display:flex;gap:8px;padding:16px;border:1px solid #ccc"><img alt=""><div><h3>Name</h3>
 <p>Some <b>words</b> about it</p><a href="/">More</a></div></section>`
 
-export async function benchWebCapture(): Promise<void> {
+export async function measureWebCapture(): Promise<void> {
   // each card has seven elements
   const server = createServer((_, answer) =>
     answer.setHeader('content-type', 'text/html').end(`<!doctype html><main>${CARD.repeat(50)}</main>`),
@@ -50,7 +50,7 @@ export async function benchWebCapture(): Promise<void> {
   }
 }
 
-export async function benchFileSearch(): Promise<void> {
+export async function measureFileSearchBlocking(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-search-'))
   try {
     const text = 'Some words in a line of a file.\n'

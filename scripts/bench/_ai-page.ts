@@ -29,7 +29,7 @@ const document_ = {
   ],
 }
 
-async function openEditor() {
+async function openEditorWithFakeAi() {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = 'width:1200px;height:800px'
   document.body.append(canvas)
@@ -66,8 +66,8 @@ async function openEditor() {
   return { ed, ai }
 }
 
-async function measure() {
-  const { ed, ai } = await openEditor()
+async function measureAiActions() {
+  const { ed, ai } = await openEditorWithFakeAi()
   const rename: number[] = []
   for (let time = 0; time < TIMES; time++) {
     const start = performance.now()
@@ -92,4 +92,4 @@ async function measure() {
   return { rename, draft }
 }
 
-Object.assign(window, { measure })
+Object.assign(window, { measure: measureAiActions })

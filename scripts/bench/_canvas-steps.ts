@@ -11,7 +11,7 @@ interface View {
   zoom: number
 }
 
-export interface MeasuredCanvas {
+export interface CanvasBench {
   /** Loads the document from memory and draws the first complete image. */
   open(): Promise<void>
   /** Draws one frame with another part of the page. */
@@ -72,7 +72,9 @@ async function timeUntilVisible(run: () => unknown): Promise<number> {
  * Opens the page and measures how long that takes. The returned function `use` measures all other actions, so that the
  * caller can measure the memory first.
  */
-export async function measureCanvas(bench: MeasuredCanvas): Promise<{ open: number; use(): Promise<Times> }> {
+export async function measureCanvasOpening(
+  bench: CanvasBench,
+): Promise<{ open: number; use(): Promise<Times> }> {
   const open = await timeUntilVisible(() => bench.open())
   const use = async () => {
     const frames = async (run: (i: number) => void, count = 31) => {

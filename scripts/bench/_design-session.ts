@@ -5,7 +5,7 @@ import type { EditorBench } from './_large-editor.ts'
  * Designs a new screen next to the existing content of a page, copies it to another file and back, and then undoes and
  * redoes everything.
  */
-export async function designNewScreen({ app, editor, other, step }: EditorBench) {
+export async function runDesignSession({ app, editor, other, step }: EditorBench) {
   await editor.page.evaluate(() => {
     const { engine, store } = window.__quorixEditor!
     const children = engine.readNode(store.page, { fields: [], childIds: true })!.childIds!

@@ -1,10 +1,10 @@
 // Runs in the browser. Draws one page with the engine or with another canvas library, to compare their speed.
-import { measureLargePage, measureTenPages } from '../../e2e/large-page.ts'
+import { measureLargePage, measureMemoryOfTenPages } from '../../e2e/large-page.ts'
 import { createEngine, PointerType } from '../../engine/index.ts'
 import {
+  type CanvasBench,
   HEIGHT,
-  type MeasuredCanvas,
-  measureCanvas,
+  measureCanvasOpening,
   type Times,
   WIDTH,
   wholePageView,
@@ -13,7 +13,7 @@ import { INNER, MIDDLE, OUTER, shapeId } from './_mixed-page.ts'
 
 const pause = () => new Promise<void>((done) => setTimeout(done, 0))
 
-async function engineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
+async function createEngineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
@@ -26,8 +26,8 @@ async function engineOnCanvas(gfx: 'auto' | 'webgl2' = 'auto') {
   return { engine, canvas, close }
 }
 
-async function engineBench(bytes: Uint8Array): Promise<MeasuredCanvas> {
-  const { engine, close } = await engineOnCanvas()
+async function createEngineBench(documentBytes: Uint8Array): Promise<CanvasBench> {
+  const { engine, close } = await createEngineOnCanvas()
   const sharp = async () => {
     do {
       engine.frameNow()
@@ -37,7 +37,7 @@ async function engineBench(bytes: Uint8Array): Promise<MeasuredCanvas> {
   let at = { x: 0, y: 0 }
   return {
     async open() {
-      engine.loadKiwi(bytes)
+      engine.loadKiwi(documentBytes)
       engine.setCamera(wholePageView)
       await sharp()
     },
@@ -68,20 +68,20 @@ const bytesOf = async (name: string) => new Uint8Array(await (await fetch(name))
 let use: (() => Promise<Times>) | null = null
 Object.assign(window, {
   async targets() {
-    const { engine, close } = await engineOnCanvas()
+    const { engine, close } = await createEngineOnCanvas()
     const large = await measureLargePage(engine, await bytesOf('screens.bin'))
-    const pages = await measureTenPages(engine, await bytesOf('pages.bin'))
+    const pages = await measureMemoryOfTenPages(engine, await bytesOf('pages.bin'))
     close()
     return { large, pages }
   },
   async begin(name: 'engine' | 'konva' | 'pixi') {
-    let bench: MeasuredCanvas
-    if (name === 'engine') bench = await engineBench(await bytesOf('document.bin'))
+    let bench: CanvasBench
+    if (name === 'engine') bench = await createEngineBench(await bytesOf('document.bin'))
     else {
       const peers = await import('./_engine-peers.ts')
-      bench = await (name === 'konva' ? peers.konvaBench() : peers.pixiBench())
+      bench = await (name === 'konva' ? peers.createKonvaBench() : peers.createPixiBench())
     }
-    use = (await measureCanvas(bench)).use
+    use = (await measureCanvasOpening(bench)).use
   },
   use: () => use!(),
 })

@@ -2,7 +2,7 @@
 // images, groups outside the view are hidden, and a dragged shape is drawn separately.
 import Konva from 'konva'
 import { Application, BitmapText, Container, Graphics } from 'pixi.js'
-import { HEIGHT, type MeasuredCanvas, WIDTH, wholePageView } from './_canvas-steps.ts'
+import { type CanvasBench, HEIGHT, WIDTH, wholePageView } from './_canvas-steps.ts'
 import { FONT, GROUP, groups, INNER, MIDDLE, OUTER, type Shape, SIZE, TEXT } from './_mixed-page.ts'
 
 const hex = (color: number) => `#${color.toString(16).padStart(6, '0')}`
@@ -13,7 +13,7 @@ const isGroupVisible = ({ x, y }: { x: number; y: number }, view: { x: number; y
   return left < WIDTH && top < HEIGHT && left + GROUP.w * view.zoom > 0 && top + GROUP.h * view.zoom > 0
 }
 
-export function konvaBench(): MeasuredCanvas {
+export function createKonvaBench(): CanvasBench {
   const box = document.createElement('div')
   document.body.append(box)
   const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
@@ -98,7 +98,7 @@ export function konvaBench(): MeasuredCanvas {
   }
 }
 
-export async function pixiBench(): Promise<MeasuredCanvas> {
+export async function createPixiBench(): Promise<CanvasBench> {
   const app = new Application()
   await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
   document.body.append(app.canvas)

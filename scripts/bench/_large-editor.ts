@@ -42,18 +42,18 @@ export interface EditorBench {
 const FRAMES = 3
 
 /** Resolves when the canvas, the panels and the lists show the result of the last input. */
-export const whenShown = (page: Frame) =>
+export const waitUntilRendered = (page: Frame) =>
   page.evaluate(async (count) => {
     for (let i = 0; i < count; i++) await new Promise(requestAnimationFrame)
     await window.__quorixEditor!.frameQueue.whenDone()
   }, FRAMES)
 
-export async function openLargeDocument(layers: number): Promise<EditorBench> {
+export async function openLargeDocument(layerCount: number): Promise<EditorBench> {
   await buildAll()
   const userData = mkdtempSync(join(tmpdir(), 'mirelo-hands-'))
   const store = await LocalStore.open({ workspaceDir: join(userData, 'workspace'), userDataDir: userData })
   const { fileKey } = await store.api({}).workspace.createFile({ name: 'Large' })
-  await store.documents.files.create(fileKey, generateDocument({ layers }))
+  await store.documents.files.create(fileKey, generateDocument({ layers: layerCount }))
   await store.shutdown()
   const app = await startApplication({ userData })
   const other = await openEditor(app, 'Parts')
@@ -71,10 +71,10 @@ export async function openLargeDocument(layers: number): Promise<EditorBench> {
     editor,
     other,
     async step(name, input) {
-      await whenShown(page)
+      await waitUntilRendered(page)
       const from = await traceTime(cdp)
       await input()
-      await whenShown(page)
+      await waitUntilRendered(page)
       stretches.push({ name, from, to: await traceTime(cdp) })
     },
     async measure(work) {

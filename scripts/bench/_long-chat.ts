@@ -3,7 +3,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { AgentPrograms } from '../../e2e/agent-programs.ts'
+import { FakeAgentPrograms } from '../../e2e/agent-programs.ts'
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import type { AgentChat, ChatMessage } from '../../src/shared/agents/chats.ts'
@@ -33,9 +33,9 @@ const messages = Array.from({ length: ANSWERS }, (_, i): ChatMessage[] => [
 ]).flat()
 const chat: AgentChat = { id: 'long', title: 'Long', updatedAt: 1, providerId: 'claude-code', messages }
 
-export async function benchLongChat(): Promise<void> {
+export async function measureLongChat(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'mirelo-chat-'))
-  const programs = new AgentPrograms(join(home, 'standins'))
+  const programs = new FakeAgentPrograms(join(home, 'standins'))
   programs.install('claude')
   programs.signIn('claude')
   const words = Array.from({ length: WORDS }, (_, i) => [{ say: `word${i} ` }, { wait: 20 }]).flat()

@@ -45,7 +45,7 @@ export const shapeId = (group: number, shape: number) => `${SESSION}:${group * (
 const at = (m02: number, m12: number) => ({ m00: 1, m01: 0, m02, m10: 0, m11: 1, m12 })
 
 /** Returns the page as a document that can be stored. */
-export function mixedPageDocument(): Message {
+export function createMixedPageDocument(): Message {
   const page = { sessionID: 0, localID: 1 }
   const root = { sessionID: 0, localID: 0 }
   const nodeChanges: NodeChange[] = [

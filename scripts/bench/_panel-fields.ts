@@ -3,8 +3,8 @@
 import type { Frame, Page } from 'playwright-core'
 import { type Application, startApplication } from '../../e2e/application.ts'
 import { type EditorControls, openEditor } from '../../e2e/editor.ts'
-import { layer } from '../../e2e/panel.ts'
-import { whenShown } from './_large-editor.ts'
+import { createLayerRecord } from '../../e2e/panel.ts'
+import { waitUntilRendered } from './_large-editor.ts'
 import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const LAYERS = 1000
@@ -21,13 +21,13 @@ const REST_MS = 12_000
  */
 const STEP_MS = 60
 
-type Layer = ReturnType<typeof layer>
+type Layer = ReturnType<typeof createLayerRecord>
 const key = (at: number) => `a${String.fromCharCode(40 + Math.floor(at / 80), 40 + (at % 80))}`
 const solid = (r: number) => [
   { type: 'SOLID', color: { r, g: 0.4, b: 0.8, a: 1 }, opacity: 1, visible: true },
 ]
 const layerInGrid = (at: number, fields: Layer) =>
-  layer(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
+  createLayerRecord(`9:${at + 1}`, key(at), (at % 40) * 90, Math.floor(at / 40) * 90, fields)
 
 /** The kinds of layers to select. Each function returns one of the selected layers, followed by its children. */
 const DRAWINGS = {
@@ -41,7 +41,7 @@ const DRAWINGS = {
   ],
   /** Equal layers at equal distances, so that their fill, stroke and spacing can be edited together. */
   row: (at: number) => [
-    layer(`9:${at + 1}`, key(at), at * 110, 0, { strokePaints: solid(0), strokeWeight: 1 }),
+    createLayerRecord(`9:${at + 1}`, key(at), at * 110, 0, { strokePaints: solid(0), strokeWeight: 1 }),
   ],
   /** Auto-layout frames with two layers in a row. */
   chips: (at: number) => [
@@ -52,7 +52,7 @@ const DRAWINGS = {
       stackHorizontalPadding: at % 3,
     }),
     ...['a', 'b'].map((position, child) =>
-      layer(`${10 + child}:${at + 1}`, position, 0, 0, {
+      createLayerRecord(`${10 + child}:${at + 1}`, position, 0, 0, {
         parentIndex: { guid: `9:${at + 1}`, position },
         size: { x: 16, y: 16 },
       }),
@@ -98,7 +98,7 @@ const FIELDS: Record<string, Field> = {
  * Creates the layers, opens their file again and selects them. Users mostly select this many layers in a file that they
  * have opened, not right after creating them.
  */
-async function createAndSelect({ page, waitUntilSaved }: EditorControls, drawing: Field['drawing']) {
+async function createAndSelectLayers({ page, waitUntilSaved }: EditorControls, drawing: Field['drawing']) {
   const opened = () => page.waitForFunction(() => window.__quorixOpen?.firstFrame)
   await opened()
   const each = Array.from({ length: LAYERS }, (_, at) => DRAWINGS[drawing](at))
@@ -190,7 +190,7 @@ const countSteps = (changes: readonly number[]): number =>
 async function measureFields(
   app: Application,
   page: Frame,
-  names: string[],
+  fieldNames: string[],
 ): Promise<Map<string, StepTimes>> {
   const cdp = await app.window.context().newCDPSession(page)
   await cdp.send('Performance.enable')
@@ -199,7 +199,7 @@ async function measureFields(
   const pause = () => new Promise((done) => setTimeout(done, STEP_MS))
   const meterOf = (field: string): Meter => ({
     async begin() {
-      await whenShown(page)
+      await waitUntilRendered(page)
       await pause()
       from = await traceTime(cdp)
     },
@@ -217,7 +217,7 @@ async function measureFields(
       window.__quorixEditor!.engine.on('NODES_CHANGED', () => times.push(performance.now()))
       return times
     })
-    for (const name of names) {
+    for (const name of fieldNames) {
       const before = countSteps(await changed.jsonValue())
       edited = 0
       await operateField(page, app.window, meterOf(name), FIELDS[name]!)
@@ -226,7 +226,7 @@ async function measureFields(
     }
   })
   const steps = new Map<string, StepTimes>(
-    names.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
+    fieldNames.map((name) => [name, { scrub: [], step: [], type: [], enter: [] }]),
   )
   for (const { field, way, from, to } of times)
     steps.get(field)![way].push(framesOf(from, to).reduce((sum, { cpuMs }) => sum + cpuMs, 0))
@@ -237,15 +237,15 @@ async function measureFields(
  * Measures every step of the fields while the canvas is painting. Without a graphics card, this includes the time for
  * filling its pixels.
  */
-export async function measurePanelSteps(names = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
+export async function measurePanelSteps(fieldNames = Object.keys(FIELDS)): Promise<Map<string, StepTimes>> {
   const app = await startApplication()
   const steps = new Map<string, StepTimes>()
   try {
-    for (const drawing of new Set(names.map((name) => FIELDS[name]!.drawing))) {
+    for (const drawing of new Set(fieldNames.map((name) => FIELDS[name]!.drawing))) {
       const editor = await openEditor(app, drawing)
       const { page } = editor
-      await createAndSelect(editor, drawing)
-      const alike = names.filter((name) => FIELDS[name]!.drawing === drawing)
+      await createAndSelectLayers(editor, drawing)
+      const alike = fieldNames.filter((name) => FIELDS[name]!.drawing === drawing)
       for (const [name, ways] of await measureFields(app, page, alike)) steps.set(name, ways)
     }
     return steps

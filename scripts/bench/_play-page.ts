@@ -5,7 +5,7 @@ import { createEngine } from '../../engine/index.ts'
 import { HEIGHT, WIDTH } from './_canvas-steps.ts'
 
 /** Reads a pixel, because that waits until everything is drawn. */
-function waitForPixels(canvas: HTMLCanvasElement) {
+function waitForGpu(canvas: HTMLCanvasElement) {
   const gl = canvas.getContext('webgl2') ?? canvas.getContext('webgl')
   if (gl) return gl.readPixels(0, 0, 1, 1, gl.RGBA, gl.UNSIGNED_BYTE, new Uint8Array(4))
   canvas.getContext('2d')?.getImageData(0, 0, 1, 1)
@@ -21,7 +21,7 @@ const placeOf = (i: number) => ({ x: 20 + (i % 25) * 40, y: 20 + Math.floor(i / 
 /** Draws the animation at a point in time between 0 and 1, and waits until it is finished. */
 type ShowTime = (share: number) => void
 
-async function engineAnimation(): Promise<ShowTime> {
+async function createEngineAnimation(): Promise<ShowTime> {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
@@ -66,11 +66,11 @@ async function engineAnimation(): Promise<ShowTime> {
   return (share) => {
     own.setMotion({ on: true, root: '1:1', timeUs: share * 1_000_000, autoKeyframe: false })
     own.frameNow()
-    waitForPixels(canvas)
+    waitForGpu(canvas)
   }
 }
 
-async function konvaAnimation(): Promise<ShowTime> {
+async function createKonvaAnimation(): Promise<ShowTime> {
   const box = document.createElement('div')
   document.body.append(box)
   const stage = new Konva.Stage({ container: box, width: WIDTH, height: HEIGHT })
@@ -83,11 +83,11 @@ async function konvaAnimation(): Promise<ShowTime> {
   return (share) => {
     for (const [i, one] of all.entries()) one.x(placeOf(i).x + share * DISTANCE)
     layer.draw()
-    waitForPixels(layer.getNativeCanvasElement())
+    waitForGpu(layer.getNativeCanvasElement())
   }
 }
 
-async function pixiAnimation(): Promise<ShowTime> {
+async function createPixiAnimation(): Promise<ShowTime> {
   const app = new Application()
   await app.init({ width: WIDTH, height: HEIGHT, preference: 'webgl', autoStart: false, antialias: true })
   document.body.append(app.canvas)
@@ -100,13 +100,13 @@ async function pixiAnimation(): Promise<ShowTime> {
   return (share) => {
     for (const [i, one] of all.entries()) one.position.x = placeOf(i).x + share * DISTANCE
     app.render()
-    waitForPixels(app.canvas)
+    waitForGpu(app.canvas)
   }
 }
 
 /** Returns the median time for a frame of the animation, in ms. */
-async function medianFrameTime(make: () => Promise<ShowTime>): Promise<number> {
-  const show = await make()
+async function measureMedianFrameTime(createAnimation: () => Promise<ShowTime>): Promise<number> {
+  const show = await createAnimation()
   const times: number[] = []
   for (let i = 0; i < 2 * FRAMES; i++) {
     const start = performance.now()
@@ -120,8 +120,8 @@ async function medianFrameTime(make: () => Promise<ShowTime>): Promise<number> {
 
 Object.assign(window, {
   play: async () => ({
-    own: await medianFrameTime(engineAnimation),
-    konva: await medianFrameTime(konvaAnimation),
-    pixi: await medianFrameTime(pixiAnimation),
+    own: await measureMedianFrameTime(createEngineAnimation),
+    konva: await measureMedianFrameTime(createKonvaAnimation),
+    pixi: await measureMedianFrameTime(createPixiAnimation),
   }),
 })

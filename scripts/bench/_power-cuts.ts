@@ -36,7 +36,7 @@ class LayerWriter {
     readonly sessionID: number,
   ) {}
 
-  async draw(): Promise<void> {
+  async addLayer(): Promise<void> {
     const localID = ++this.#made
     const bytes = localID % 20 === 0 && crypto.getRandomValues(new Uint8Array(2000))
     const image = bytes ? (await this.api.blobs.put(bytes)).sha1 : null
@@ -55,19 +55,19 @@ class LayerWriter {
 }
 
 /** Returns what is missing or incomplete on the copied disk, although it should have been written by then. */
-async function findLost(
+async function findLostLayers(
   api: StoreRepositories,
   author: LayerWriter,
   confirmed: readonly Confirmed[],
-  cut: number,
+  cutTime: number,
 ) {
   const file = await api.files.open(author.fileKey)
   const table = NodeTable.fromMessage(decodeMessage(file.snapshot))
   for (const { message } of file.journal) table.apply(decodeMessage(message))
   const isThere = ({ localID }: Confirmed) => table.get(`${author.sessionID}:${localID}`) !== undefined
   const kept = confirmed.filter(isThere)
-  const late = confirmed.filter((each) => !isThere(each) && each.at < cut - GRACE_MS)
-  const problems = late.map(({ localID, at }) => `layer ${localID}, ${cut - at} ms old`)
+  const late = confirmed.filter((each) => !isThere(each) && each.at < cutTime - GRACE_MS)
+  const problems = late.map(({ localID, at }) => `layer ${localID}, ${cutTime - at} ms old`)
   if (kept.length > 0 && kept.at(-1) !== confirmed[kept.length - 1]) problems.push('a hole in the middle')
   const images = kept.flatMap(({ image }) => image ?? [])
   for (const [i, here] of (await api.blobs.has(images)).entries())
@@ -76,7 +76,7 @@ async function findLost(
 }
 
 /** Simulates power cuts. Returns null if the user doesn't have the rights to mount a disk. */
-export async function simulatePowerCuts(cuts: number): Promise<{ cuts: number; lost: number } | null> {
+export async function simulatePowerCuts(cutCount: number): Promise<{ cuts: number; lost: number } | null> {
   const folder = mkdtempSync(join(tmpdir(), 'mirelo-cut-'))
   const [disk, copy, live, after] = ['disk', 'copy', 'live', 'after'].map((name) => join(folder, name))
   for (const place of [live!, after!]) mkdirSync(place)
@@ -106,13 +106,13 @@ export async function simulatePowerCuts(cuts: number): Promise<{ cuts: number; l
     let working = true
     const work = authors.map(async (author) => {
       while (working) {
-        await author.draw()
+        await author.addLayer()
         if (Math.random() < 0.005) await api.files.createVersion(author.fileKey, {})
         await sleep(Math.random() * 6)
       }
     })
     let lost = 0
-    for (let cut = 1; cut <= cuts; cut++) {
+    for (let cut = 1; cut <= cutCount; cut++) {
       await sleep(300 + Math.random() * 1500)
       const at = Date.now()
       const confirmed = authors.map((author) => [...author.confirmed])
@@ -120,7 +120,7 @@ export async function simulatePowerCuts(cuts: number): Promise<{ cuts: number; l
       mount(copy!, after!)
       const found = await open(after!)
       for (const [i, author] of authors.entries()) {
-        const problems = await findLost(found.api({}), author, confirmed[i]!, at)
+        const problems = await findLostLayers(found.api({}), author, confirmed[i]!, at)
         for (const problem of problems.slice(0, 5))
           console.error(`after power cut ${cut}: ${problem} is missing`)
         lost += problems.length
@@ -131,7 +131,7 @@ export async function simulatePowerCuts(cuts: number): Promise<{ cuts: number; l
     working = false
     await Promise.all(work)
     await store.shutdown()
-    return { cuts, lost }
+    return { cuts: cutCount, lost }
   } finally {
     while (mounted.length > 0) unmount()
     rmSync(folder, { recursive: true, force: true })

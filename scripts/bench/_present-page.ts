@@ -4,7 +4,7 @@ import { BUTTONS, DETAILS, LIST } from './_prototype.ts'
 
 const [WIDTH, HEIGHT] = [1400, 900]
 
-async function engineOnCanvas() {
+async function createEngineOnCanvas() {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = `width:${WIDTH}px;height:${HEIGHT}px`
   document.body.append(canvas)
@@ -29,14 +29,18 @@ export interface FrameStats {
 }
 
 /** Draws frames and measures their time. `step` changes something before each frame, such as the view. */
-async function measureFrames(engine: Engine, count: number, step?: (i: number) => void): Promise<FrameStats> {
+async function measureFrames(
+  engine: Engine,
+  count: number,
+  beforeFrame?: (i: number) => void,
+): Promise<FrameStats> {
   const times: number[] = []
   const total = (name: string) => engine.stats()[name] as number
   let [painted, layouts] = [0, 0]
   for (let i = 0; i < count; i++) {
     times.push(
       timeOf(() => {
-        step?.(i)
+        beforeFrame?.(i)
         engine.frameNow()
       }),
     )
@@ -54,7 +58,7 @@ async function measureFrames(engine: Engine, count: number, step?: (i: number) =
 
 /** Returns the time that a prototype's arrows add to each frame while the page is moved, in ms. */
 async function measureLinkArrows(): Promise<number> {
-  const engine = await engineOnCanvas()
+  const engine = await createEngineOnCanvas()
   engine.loadKiwi(new Uint8Array(await (await fetch('links.bin')).arrayBuffer()))
   engine.setCamera({ x: 20, y: 20, zoom: 0.95 })
   const pan = async (prototypeLinks: boolean) => {
@@ -72,7 +76,7 @@ async function measureLinkArrows(): Promise<number> {
 Object.assign(window, {
   async measure() {
     const bytes = new Uint8Array(await (await fetch('prototype.bin')).arrayBuffer())
-    const editor = await engineOnCanvas()
+    const editor = await createEngineOnCanvas()
     editor.loadKiwi(bytes)
     // draw another screen first: users have already looked at the page when they start the presentation
     editor.presentStart({ node: DETAILS })
@@ -82,7 +86,7 @@ Object.assign(window, {
       editor.frameNow()
     })
     editor.presentStop()
-    const engine = await engineOnCanvas()
+    const engine = await createEngineOnCanvas()
     engine.setPartial({ subset: true, screens: true })
     const page = editor.pages()[0]!.guid
     const handed = timeOf(() => {

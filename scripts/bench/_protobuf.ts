@@ -17,9 +17,9 @@ export interface ProtobufType {
 }
 
 /** Generates the code for protobufjs, and returns its type for a whole document message. */
-export async function generateProtobufMessage(): Promise<ProtobufType> {
+export async function buildProtobufMessageType(): Promise<ProtobufType> {
   mkdirSync(folder, { recursive: true })
-  writeFileSync(`${folder}/document.proto`, protoFile())
+  writeFileSync(`${folder}/document.proto`, generateProtoSource())
   const pbjs = fileURLToPath(new URL('node_modules/protobufjs-cli/bin/pbjs', import.meta.url))
   const flags = ['--no-verify', '--no-delimited', '--no-comments', '--force-number']
   const out = ['-o', `${folder}/document.mjs`, `${folder}/document.proto`]
@@ -27,7 +27,7 @@ export async function generateProtobufMessage(): Promise<ProtobufType> {
   return (await import(pathToFileURL(`${folder}/document.mjs`).href)).document.Message
 }
 
-function protoFile(): string {
+function generateProtoSource(): string {
   const lines = ['syntax = "proto2";', 'package document;']
   for (const { name, kind, fields } of parseSchema(readFileSync(schema, 'utf8'))) {
     lines.push(`${kind === 'ENUM' ? 'enum' : 'message'} ${name} {`)
@@ -52,8 +52,8 @@ function protoFile(): string {
 const isRecord = (type: string) => MODEL.has(type) && MODEL.definition(type).kind !== 'ENUM'
 
 /** Converts a record to the form that protobufjs expects. It has other names for the values of enumerations. */
-export function toProtobufRecord(def: string, value: unknown): unknown {
-  const { byName } = MODEL.definition(def)
+export function toProtobufRecord(typeName: string, value: unknown): unknown {
+  const { byName } = MODEL.definition(typeName)
   const result: Record<string, unknown> = {}
   for (const [name, part] of Object.entries(value as object)) {
     const { type, isArray } = byName.get(name)!

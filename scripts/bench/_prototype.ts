@@ -24,8 +24,8 @@ const guid = (localID: number): GUID => ({ sessionID: SESSION, localID })
  * Returns a large page with a prototype: a long list with 1,600 layers, and a second screen that contains some of the
  * same rows.
  */
-export function prototypeDocument(layers: number): Message {
-  const message = generateDocument({ layers })
+export function createPrototypeDocument(layerCount: number): Message {
+  const message = generateDocument({ layers: layerCount })
   const page = message.nodeChanges!.find(({ type, internalOnly }) => type === 'CANVAS' && !internalOnly)!
     .guid!
   const nodes: NodeChange[] = []
@@ -110,10 +110,10 @@ export function prototypeDocument(layers: number): Message {
 }
 
 /** Returns a document with a map of an application: rows of screens, each with three buttons that lead to others. */
-export function linkedDocument(links: number): Message {
+export function createLinkedDocument(linkCount: number): Message {
   const nodes: NodeChange[] = []
   const each = 3
-  const screens = links / each
+  const screens = linkCount / each
   const place = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
   const page = { sessionID: 0, localID: 1 }
   let last = ' '

@@ -3,12 +3,12 @@ import { rmSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { WebSocket } from 'ws'
 import { startApplication } from '../../e2e/application.ts'
-import { CloudProcess, createUserBrowser, shareByLink } from '../../e2e/cloud-users.ts'
+import { CloudProcess, createFakeBrowser, signUpAndShareByLink } from '../../e2e/cloud-users.ts'
 import type { EditorControls } from '../../e2e/editor.ts'
 import { PROTOCOL_VERSION } from '../../src/shared/cloud/room.ts'
 
 /** Runs `work` with an application that uses this data folder, and deletes the folder afterwards. */
-export async function runWithColleagues(
+export async function runWithSimulatedUsers(
   userData: string,
   work: (
     app: Awaited<ReturnType<typeof startApplication>>,
@@ -18,13 +18,13 @@ export async function runWithColleagues(
 ): Promise<void> {
   const cloud = new CloudProcess()
   await cloud.start()
-  const browser = createUserBrowser()
+  const browser = createFakeBrowser()
   const app = await startApplication({ userData, env: { ...browser.env, MIRELO_HEADLESS: '1440x900' } })
   const sockets: WebSocket[] = []
   try {
     await work(app, async (editor, count) => {
-      const link = await shareByLink(app, editor, browser, cloud.origin)
-      sockets.push(...(await connectPeople(cloud.origin, link, count)))
+      const link = await signUpAndShareByLink(app, editor, browser, cloud.origin)
+      sockets.push(...(await connectSimulatedUsers(cloud.origin, link, count)))
       return sockets
     })
   } finally {
@@ -37,8 +37,8 @@ export async function runWithColleagues(
 }
 
 /** Lets simulated people open a shared file by its link. */
-async function connectPeople(origin: string, link: string, count: number): Promise<WebSocket[]> {
-  const key = new URL(link).pathname.split('/').at(-1)!
+async function connectSimulatedUsers(origin: string, shareLink: string, count: number): Promise<WebSocket[]> {
+  const key = new URL(shareLink).pathname.split('/').at(-1)!
   const sockets: WebSocket[] = []
   for (let i = 1; i <= count; i++) {
     const answer = await fetch(`${origin}/dev/token`, {

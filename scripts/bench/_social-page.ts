@@ -7,7 +7,7 @@ import { createPostData, withPostData } from '../../src/shared/social/index.ts'
 const TEXTS = 10
 const LOOKS = 20
 
-async function measureChecks(): Promise<number[]> {
+async function measurePostChecks(): Promise<number[]> {
   const canvas = document.createElement('canvas')
   canvas.style.cssText = 'width:1200px;height:800px'
   document.body.append(canvas)
@@ -59,4 +59,4 @@ async function measureChecks(): Promise<number[]> {
   })
 }
 
-Object.assign(window, { check: measureChecks })
+Object.assign(window, { check: measurePostChecks })

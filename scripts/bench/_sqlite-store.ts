@@ -10,7 +10,7 @@ import { fillMissingRepositories } from '../../src/store/unavailable.ts'
 import { newFileRecord } from '../../src/store/workspace/rules.ts'
 import { TABLES } from './_sqlite-tables.ts'
 
-function createStore(folder: string): ServedStore {
+function createSqliteStore(folder: string): ServedStore {
   const database = new Database(join(folder, 'store.sqlite'))
   database.pragma('journal_mode = WAL')
   database.pragma('synchronous = NORMAL')
@@ -79,7 +79,7 @@ const parent = openParentChannel()
 let server: StoreServer | null = null
 parent.listen({
   init(init, mainPort) {
-    server = new StoreServer(createStore(init.workspaceDir), {
+    server = new StoreServer(createSqliteStore(init.workspaceDir), {
       generation: init.generation,
       onShutdown: () => process.exit(0),
     })

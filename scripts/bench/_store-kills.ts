@@ -62,7 +62,7 @@ export class Writer {
 }
 
 /** Returns which acknowledged changes are missing, duplicated or in the wrong order in the file. */
-async function findLost(
+async function findLostChanges(
   client: StoreClient,
   fileKey: string,
   acknowledged: readonly Acknowledged[],
@@ -104,12 +104,12 @@ const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
  * disk. With round 0, it must free the disk again.
  */
 export async function killStoreRepeatedly(
-  makeHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,
-  kills: number,
-  disturb: (round: number) => void = () => {},
+  createHost: (onMessage: (message: Record<string, unknown>) => void) => StoreHost,
+  killCount: number,
+  onRoundStart: (round: number) => void = () => {},
 ): Promise<KillReport> {
   const fromRoom = new Map<string, Acknowledged[]>()
-  const host = makeHost((message) => {
+  const host = createHost((message) => {
     if (message.type !== 'room') return
     const { fileKey, ...entry } = message as unknown as Acknowledged & { fileKey: string }
     fromRoom.get(fileKey)?.push(entry)
@@ -125,9 +125,9 @@ export async function killStoreRepeatedly(
   }
 
   let lost = 0
-  for (let round = 1; round <= kills; round++) {
+  for (let round = 1; round <= killCount; round++) {
     const end = Date.now() + between(20, 350)
-    disturb(round)
+    onRoundStart(round)
     while (Date.now() < end) {
       for (const writer of writers) for (let i = 0; i < between(0, 6); i++) writer.write()
       // creating a version rewrites the file's journal, which must survive a kill too
@@ -139,24 +139,24 @@ export async function killStoreRepeatedly(
     await host.start()
     for (const writer of writers) {
       const confirmed = [...writer.acknowledged, ...fromRoom.get(writer.fileKey)!]
-      const problems = await findLost(writer.client, writer.fileKey, confirmed)
+      const problems = await findLostChanges(writer.client, writer.fileKey, confirmed)
       for (const problem of problems.slice(0, 5)) console.error(`after kill ${round}: ${problem}`)
       lost += problems.length
     }
     if (round % 6 === 0) {
       // a new session needs free disk space to store its number
-      disturb(0)
+      onRoundStart(0)
       for (const writer of writers) await writer.reopen()
     }
   }
-  disturb(0)
+  onRoundStart(0)
   for (const writer of writers) await writer.whenAcknowledged()
   const refused = writers.reduce((sum, writer) => sum + writer.failures, 0)
   if (refused > 0) console.error(`${refused} batches were refused for good`)
   const rooms = [...fromRoom.values()].reduce((sum, entries) => sum + entries.length, 0)
   await host.stop()
   return {
-    kills,
+    kills: killCount,
     acknowledged: rooms + writers.reduce((sum, writer) => sum + writer.acknowledged.length, 0),
     lost,
   }

@@ -19,13 +19,13 @@ const inflate = promisify(inflateRawWithCallback)
 const inflateRaw = (bytes: Uint8Array): Promise<Uint8Array> => inflate(bytes, { chunkSize: 1024 * 1024 })
 
 /** Bundles a program of the store, as the application's build does. */
-export async function bundleStore(source: string): Promise<string> {
+export async function bundleStore(entryFile: string): Promise<string> {
   const folder = join(root, 'scripts/bench/node_modules/.store')
   mkdirSync(folder, { recursive: true })
-  const outfile = join(folder, source.replace(/\W+/g, '-').replace(/-ts$/, '.js'))
+  const outfile = join(folder, entryFile.replace(/\W+/g, '-').replace(/-ts$/, '.js'))
   await build({
     absWorkingDir: root,
-    entryPoints: [source],
+    entryPoints: [entryFile],
     outfile,
     bundle: true,
     platform: 'node',

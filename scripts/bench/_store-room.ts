@@ -9,7 +9,7 @@ import type { LocalStore } from '../../src/store/root.ts'
 const ROOM_DEVICE = 2
 const PAUSE_MS = 4
 
-async function simulateRoom(store: LocalStore, fileKey: string) {
+async function simulateRemoteChanges(store: LocalStore, fileKey: string) {
   const sessionID = composeSessionId(ROOM_DEVICE, store.info().generation)
   for (let localID = 1; ; localID++) {
     const name = `room ${sessionID}:${localID}`
@@ -36,8 +36,8 @@ async function simulateRoom(store: LocalStore, fileKey: string) {
 if (isStoreWorkerThread()) runStoreWorkerThread()
 else
   runStoreProcess(openParentChannel(), (store) => {
-    for (const fileKey of store.ws.files.keys()) void simulateRoom(store, fileKey)
+    for (const fileKey of store.ws.files.keys()) void simulateRemoteChanges(store, fileKey)
     store.ws.events.on((event) => {
-      if (event.type === 'file.created') void simulateRoom(store, event.file.fileKey)
+      if (event.type === 'file.created') void simulateRemoteChanges(store, event.file.fileKey)
     })
   })

@@ -10,7 +10,7 @@ import { generateDocument } from '../generate-document.ts'
 import { TABLES } from './_sqlite-tables.ts'
 import { StoreHost } from './_store-process.ts'
 
-export interface Entries {
+export interface StoreEntryFiles {
   ours: string
   peer: string
 }
@@ -18,7 +18,7 @@ export interface Entries {
 const median = (values: number[]) => values.sort((a, b) => a - b)[values.length >> 1]!
 
 /** Returns the change that is saved sixty times a second during a drag: new positions of two layers. */
-function dragMessage(step: number): Uint8Array {
+function encodeDragMessage(step: number): Uint8Array {
   const moved = [1, 2].map(
     (localID): NodeChange => ({
       guid: { sessionID: 1048577, localID },
@@ -28,7 +28,7 @@ function dragMessage(step: number): Uint8Array {
   return encodeMessage({ type: 'NODE_CHANGES', sessionID: 1048577, ackID: 0, nodeChanges: moved })
 }
 
-type Side = keyof Entries
+type Side = keyof StoreEntryFiles
 const SIDES: readonly Side[] = ['ours', 'peer']
 type Pair = Record<Side, number>
 
@@ -37,7 +37,11 @@ interface StoreConnection {
   stop(): Promise<void>
 }
 
-async function connectStore(side: Side, entries: Entries, folder: string): Promise<StoreConnection> {
+async function startAndConnectStore(
+  side: Side,
+  entries: StoreEntryFiles,
+  folder: string,
+): Promise<StoreConnection> {
   const dir = join(folder, `append-${side}`)
   mkdirSync(dir)
   const host = new StoreHost(entries[side], dir)
@@ -53,7 +57,7 @@ async function connectStore(side: Side, entries: Entries, folder: string): Promi
         sessionID,
         batchSeq,
         kind: 'edit',
-        message: dragMessage(batchSeq),
+        message: encodeDragMessage(batchSeq),
       })
     },
     stop: () => host.stop(),
@@ -62,12 +66,12 @@ async function connectStore(side: Side, entries: Entries, folder: string): Promi
 
 /** Returns the time for saving a change, in µs. Both stores take turns, so that a busy machine slows down both. */
 export async function compareAppends(
-  entries: Entries,
+  entries: StoreEntryFiles,
   folder: string,
 ): Promise<{ burst: Pair; single: Pair }> {
   const lines = {
-    ours: await connectStore('ours', entries, folder),
-    peer: await connectStore('peer', entries, folder),
+    ours: await startAndConnectStore('ours', entries, folder),
+    peer: await startAndConnectStore('peer', entries, folder),
   }
   const time = async (run: () => Promise<unknown>) => {
     const start = performance.now()
@@ -97,7 +101,7 @@ const DOCUMENTS = 24
  * document before. There are several copies of it, which are opened one after another.
  */
 export async function compareOpening(
-  entries: Entries,
+  entries: StoreEntryFiles,
   folder: string,
 ): Promise<Pair & { documentBytes: number }> {
   const message = generateDocument({ layers: 50_000 })

@@ -3,15 +3,15 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { AgentPrograms } from '../../e2e/agent-programs.ts'
+import { FakeAgentPrograms } from '../../e2e/agent-programs.ts'
 import { startApplication, waitUntil } from '../../e2e/application.ts'
-import { openSocialFile, waitForEditorOf } from '../../e2e/editor.ts'
-import { startImageService } from '../../e2e/image-service.ts'
+import { createAndOpenSocialFile, waitForEditorOf } from '../../e2e/editor.ts'
+import { startFakeImageService } from '../../e2e/image-service.ts'
 import type { StoreClient } from '../../src/shared/store/index.ts'
 
-export async function benchStudio(): Promise<void> {
+export async function measureStudio(): Promise<void> {
   const home = mkdtempSync(join(tmpdir(), 'mirelo-studio-'))
-  const programs = new AgentPrograms(join(home, 'standins'))
+  const programs = new FakeAgentPrograms(join(home, 'standins'))
   programs.install('claude')
   programs.signIn('claude')
   const formats = ['post', 'story', 'square', 'instagram.reel']
@@ -19,7 +19,7 @@ export async function benchStudio(): Promise<void> {
   programs.setScenario({
     turns: { 'Finish one social post': [{ wait: 600_000 }], 'Twenty-four': [{ call: 'make_posts', args }] },
   })
-  const service = await startImageService()
+  const service = await startFakeImageService()
   const env = {
     ...programs.env,
     HOME: home,
@@ -29,7 +29,7 @@ export async function benchStudio(): Promise<void> {
   }
   const app = await startApplication({ userData: join(home, 'data'), env })
   try {
-    const { page, fileKey } = await openSocialFile(app)
+    const { page, fileKey } = await createAndOpenSocialFile(app)
     await page.evaluate(async () => {
       const { brands } = (window.__quorixEditor!.source as unknown as { store: StoreClient }).store
       const { id: brandId } = await brands.saveBrand({ name: 'Aqua' })

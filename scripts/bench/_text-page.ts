@@ -27,7 +27,7 @@ interface Sample {
   width: number | null
 }
 
-function samples(): Sample[] {
+function createTextSamples(): Sample[] {
   const list: Sample[] = []
   for (const size of SIZES) {
     const fields = { fontSize: size }
@@ -76,7 +76,7 @@ function compareLayouts() {
   let height = 0
   let lines = 0
   const off: string[] = []
-  const list = samples()
+  const list = createTextSamples()
   for (const { text, fields, css, width: room } of list) {
     const div = host.appendChild(document.createElement('div'))
     div.style.cssText = `position:absolute;font-family:Inter;white-space:pre-wrap;${css};width:${room ? `${room}px` : 'max-content'}`
@@ -112,9 +112,9 @@ function compareLayouts() {
 }
 
 /** Returns how long the engine and the browser take to lay out the same new texts, in ms. */
-function compareSpeed(count: number, length: number) {
-  const list = Array.from({ length: count }, () => words(length))
-  const room = length > 10 ? 400 : null
+function compareLayoutSpeed(textCount: number, wordCount: number) {
+  const list = Array.from({ length: textCount }, () => words(wordCount))
+  const room = wordCount > 10 ? 400 : null
   let start = performance.now()
   for (const text of list) layOutLabel(specForLabel(text, { fontSize: 16 }), room ?? Infinity)
   const ours = performance.now() - start
@@ -145,8 +145,8 @@ Object.assign(window, {
     await document.fonts.load('16px Inter')
     return {
       compared: compareLayouts(),
-      labels: compareSpeed(20_000, 3),
-      paragraphs: compareSpeed(1_000, 80),
+      labels: compareLayoutSpeed(20_000, 3),
+      paragraphs: compareLayoutSpeed(1_000, 80),
     }
   },
 })

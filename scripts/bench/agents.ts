@@ -6,10 +6,10 @@ import { join } from 'node:path'
 import { startApplication, waitUntil } from '../../e2e/application.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { benchFileSearch, benchWebCapture } from './_agent-access.ts'
+import { measureFileSearchBlocking, measureWebCapture } from './_agent-access.ts'
 import { median } from './_large-editor.ts'
-import { benchLongChat } from './_long-chat.ts'
-import { benchStudio } from './_studio.ts'
+import { measureLongChat } from './_long-chat.ts'
+import { measureStudio } from './_studio.ts'
 
 const TIMES = 200
 
@@ -80,7 +80,7 @@ try {
 } finally {
   await app.stop()
 }
-await benchLongChat()
-await benchStudio()
-await benchWebCapture()
-await benchFileSearch()
+await measureLongChat()
+await measureStudio()
+await measureWebCapture()
+await measureFileSearchBlocking()

@@ -1,8 +1,8 @@
 // Measures the Assets panel with a library of 2,000 components. Goals: 100 ms of script time for opening it, 16 ms for
 // each frame while it scrolls, and 50 ms for each key in its search field.
 import { startApplication } from '../../e2e/application.ts'
-import { openEditor, publishLibraryFor, switchToTab } from '../../e2e/editor.ts'
-import { median, whenShown } from './_large-editor.ts'
+import { openEditor, publishAndEnableLibrary, switchToTab } from '../../e2e/editor.ts'
+import { median, waitUntilRendered } from './_large-editor.ts'
 import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const COMPONENTS = 2000
@@ -32,7 +32,7 @@ try {
     if (engine.applyChanges({ nodeChanges } as never, 'user') !== 0) throw new Error('not made')
   }, COMPONENTS)
   const user = await openEditor(app, 'User')
-  await publishLibraryFor(library, user)
+  await publishAndEnableLibrary(library, user)
   await switchToTab(app, 'User', user)
   const { page } = user
   const { keyboard } = app.window
@@ -42,10 +42,10 @@ try {
   await cdp.send('Performance.enable')
   const stretches: [name: string, from: number, to: number][] = []
   const stretch = async (name: string, work: () => Promise<unknown>) => {
-    await whenShown(page)
+    await waitUntilRendered(page)
     const from = await traceTime(cdp)
     await work()
-    await whenShown(page)
+    await waitUntilRendered(page)
     stretches.push([name, from, await traceTime(cdp)])
   }
   const search = page.getByRole('searchbox', { name: 'Search assets' })

@@ -2,7 +2,7 @@
 import { FLOAT32_OPTIONS, Packr } from 'msgpackr'
 import { decodeMessage, encodeMessage, messageToEngineForm } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
-import { generateProtobufMessage, toProtobufRecord } from './_protobuf.ts'
+import { buildProtobufMessageType, toProtobufRecord } from './_protobuf.ts'
 
 const LAYERS = 50_000
 const ROUNDS = 15
@@ -16,7 +16,7 @@ interface Candidate {
 // encode and decode the document first, because all documents in the application were decoded from bytes
 const document = decodeMessage(encodeMessage(generateDocument({ layers: LAYERS })))
 const engineForm = messageToEngineForm(document)
-const protobuf = await generateProtobufMessage()
+const protobuf = await buildProtobufMessageType()
 const protobufDocument = protobuf.fromObject(toProtobufRecord('Message', document) as object)
 const packr = new Packr({ structures: [], useFloat32: FLOAT32_OPTIONS.ALWAYS })
 
@@ -45,8 +45,8 @@ const results = candidates.map(({ name, encode, decode }) => ({
 // take turns, so that a busy machine slows down all formats equally
 for (let round = 0; round < ROUNDS; round++) {
   for (const { encode, decode, bytes, times } of results) {
-    times.encode.push(timed(encode))
-    times.decode.push(timed(() => decode(bytes)))
+    times.encode.push(measureTime(encode))
+    times.decode.push(measureTime(() => decode(bytes)))
   }
 }
 
@@ -66,14 +66,14 @@ for (const figure of ['size', 'encode', 'decode'] as const) {
 }
 print('codec.encode.layer', (ours.encode / LAYERS) * 1e6, 'ns')
 print('codec.decode.layer', (ours.decode / LAYERS) * 1e6, 'ns')
-print('codec.encode.allocation', memoryOfResult(() => encodeMessage(document)) / LAYERS, 'bytes/layer')
+print('codec.encode.allocation', measureResultMemory(() => encodeMessage(document)) / LAYERS, 'bytes/layer')
 print(
   'codec.decode.allocation',
-  memoryOfResult(() => decodeMessage(results[0].bytes)) / LAYERS,
+  measureResultMemory(() => decodeMessage(results[0].bytes)) / LAYERS,
   'bytes/layer',
 )
 
-function timed(run: () => unknown): number {
+function measureTime(run: () => unknown): number {
   globalThis.gc?.()
   const start = performance.now()
   run()
@@ -85,7 +85,7 @@ function median(times: number[]): number {
 }
 
 /** Returns how much memory the result of a function uses, in bytes. */
-function memoryOfResult(run: () => unknown): number {
+function measureResultMemory(run: () => unknown): number {
   const used = () => {
     globalThis.gc?.()
     const { heapUsed, arrayBuffers } = process.memoryUsage()

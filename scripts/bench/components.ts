@@ -56,7 +56,7 @@ function paintFrame() {
 // measure opening the page, resolving its instances and indexing their references
 
 const bytes = createLargeDocument()
-function open() {
+function reloadAndPaint() {
   painter.dropAllRecordings()
   call('loadKiwi', bytes)
   paintFrame()
@@ -64,7 +64,7 @@ function open() {
 const finishPendingWork = () => {
   while (call('deriveNext', 1000));
 }
-const opening = medianOf(() => timed(open))
+const opening = medianOf(() => timed(reloadAndPaint))
 show('open', opening, 'ms from the bytes to the first picture')
 finishPendingWork()
 show('open_bodies', count('bodiesBuilt'), 'bodies for 2000 equal instances (1)')
@@ -79,10 +79,10 @@ const bodyTime = medianOf(() => {
 })
 show('bodies_share', bodyTime / opening, 'of opening, for all 2000 instances (under 0.05)')
 
-function measureIndex(name: string, file: Uint8Array, note: string) {
-  const decoding = medianOf(() => timed(() => decodeMessage(file)))
+function measureIndexing(name: string, documentBytes: Uint8Array, note: string) {
+  const decoding = medianOf(() => timed(() => decodeMessage(documentBytes)))
   const indexing = medianOf(() => {
-    call('loadKiwi', file)
+    call('loadKiwi', documentBytes)
     const atLoad = timed(() => hooks.onDocumentLoaded(it.doc))
     // decode all records first, because that isn't part of creating the index
     for (const node of it.doc.all()) node.rec
@@ -90,12 +90,16 @@ function measureIndex(name: string, file: Uint8Array, note: string) {
   })
   show(name, indexing / decoding, `of decoding ${note}, which takes ${decoding.toFixed(1)} ms (at most 0.2)`)
 }
-measureIndex('index_share', bytes, 'this file, where every record refers to something')
-measureIndex('index_share_mixed', encodeMessage(generateDocument({ layers: 50_000 })), '50,000 mixed layers')
+measureIndexing('index_share', bytes, 'this file, where every record refers to something')
+measureIndexing(
+  'index_share_mixed',
+  encodeMessage(generateDocument({ layers: 50_000 })),
+  '50,000 mixed layers',
+)
 
 // measure single changes, until they are painted
 
-open()
+reloadAndPaint()
 finishPendingWork()
 for (const [name, action] of Object.entries(LARGE_DOCUMENT_EDITS)) {
   const turns = 15
@@ -171,7 +175,7 @@ function measureCall(read: () => unknown) {
 }
 
 /** Compares a call in a document with 5 instances and in one with 2,000. */
-function compare(name: string, read: (engine: typeof small) => unknown) {
+function measureGrowth(name: string, read: (engine: typeof small) => unknown) {
   const [few, many] = [small, large].map((engine) => measureCall(() => read(engine)))
   show(name, many!.time, 'µs')
   show(
@@ -201,9 +205,9 @@ const [small, large] = [5, LARGE_DOCUMENT.instances].map((instances) => {
   return engine
 }) as [typeof library, typeof library]
 const sublayer = `I${LARGE_DOCUMENT.instance(3)};${LARGE_DOCUMENT.layer(3)}`
-compare('component_info', (engine) => engine.componentInfo(sublayer))
-compare('read_sublayer', (engine) => engine.readNode(sublayer))
-compare('library_usage', (engine) => engine.libraryUsage())
+measureGrowth('component_info', (engine) => engine.componentInfo(sublayer))
+measureGrowth('read_sublayer', (engine) => engine.readNode(sublayer))
+measureGrowth('library_usage', (engine) => engine.libraryUsage())
 
 // measure finding out which of 1,000 components have changed since they were published
 

@@ -1,6 +1,6 @@
 // Measures the admin console with a list of 10,000 people: the CPU time for each frame while the list scrolls, and how
 // long it takes until "Select all" and sorting are visible.
-import { startWebBuild } from '../../e2e/browser.ts'
+import { launchWebBuild } from '../../e2e/browser.ts'
 import { buildAll } from '../build.mjs'
 import { median } from './_large-editor.ts'
 
@@ -10,7 +10,7 @@ const STEP = 400
 const [FRAME_MS, PRESS_MS] = [16, 100]
 
 await buildAll()
-const web = await startWebBuild()
+const web = await launchWebBuild()
 try {
   const page = await web.open(`admin&area=people&people=${PEOPLE}`)
   await page.locator('[data-row="0"]').waitFor()

@@ -2,11 +2,11 @@
 // 50,000 layers, and prints the results together with the engine's goals.
 import { readFileSync } from 'node:fs'
 import { chromium } from 'playwright-core'
-import type { LargePageCosts, measureTenPages } from '../../e2e/large-page.ts'
+import type { LargePageCosts, measureMemoryOfTenPages } from '../../e2e/large-page.ts'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import { generateDocument } from '../generate-document.ts'
 import { STEPS, type Times } from './_canvas-steps.ts'
-import { mixedPageDocument } from './_mixed-page.ts'
+import { createMixedPageDocument } from './_mixed-page.ts'
 import { buildAndServePage } from './_served-page.ts'
 
 const COUNT = 50_000
@@ -18,7 +18,7 @@ const ROUNDS = 3
 const FRAME = 1000 / 60
 
 /** Measures one library in a new browser, so that the memory of the others isn't included. */
-async function measureCanvas(address: string, name: Name): Promise<Times & { memory: number }> {
+async function measureInBrowser(address: string, benchName: Name): Promise<Times & { memory: number }> {
   const own = await chromium.launch({
     executablePath: process.env.MIRELO_BROWSER,
     args: ['--disable-frame-rate-limit', '--disable-gpu-vsync'],
@@ -36,7 +36,7 @@ async function measureCanvas(address: string, name: Name): Promise<Times & { mem
     await page.goto(address)
     await page.waitForFunction('window.begin')
     const before = await weigh()
-    await page.evaluate(`window.begin('${name}')`)
+    await page.evaluate(`window.begin('${benchName}')`)
     const memory = (await weigh()) - before
     return { ...((await page.evaluate('window.use()')) as Times), memory }
   } finally {
@@ -51,7 +51,7 @@ function privateMemoryMB(id: number): number {
 }
 
 const server = await buildAndServePage('_engine-page.ts', {
-  'document.bin': encodeMessage(mixedPageDocument()),
+  'document.bin': encodeMessage(createMixedPageDocument()),
   'screens.bin': encodeMessage(generateDocument({ layers: COUNT })),
   'pages.bin': encodeMessage(generateDocument({ layers: 8800, pages: 11 })),
 })
@@ -65,7 +65,7 @@ try {
   await page.close()
   const rounds = new Map<Name, (Times & { memory: number })[]>(NAMES.map((name) => [name, []]))
   for (let round = 0; round < ROUNDS; round++)
-    for (const name of NAMES) rounds.get(name)!.push(await measureCanvas(server.address, name))
+    for (const name of NAMES) rounds.get(name)!.push(await measureInBrowser(server.address, name))
   const middle = (name: Name, step: keyof Times | 'memory') =>
     rounds
       .get(name)!
@@ -91,7 +91,7 @@ function printTargets({
   pages,
 }: {
   large: LargePageCosts
-  pages: Awaited<ReturnType<typeof measureTenPages>>
+  pages: Awaited<ReturnType<typeof measureMemoryOfTenPages>>
 }) {
   const { pan, zoom, drag, fit, chrome, colour, firstFrame, thumbnails, dragAll } = large
   const count = (name: string, value: number, unit: string, most: number) =>

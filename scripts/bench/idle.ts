@@ -7,7 +7,7 @@ import type { Frame } from 'playwright-core'
 import { openEditor, switchToTab } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { runWithColleagues, sendPointer } from './_simulated-people.ts'
+import { runWithSimulatedUsers, sendPointer } from './_simulated-people.ts'
 
 const MEASURED_MS = 20_000
 /** Time to wait until the page has finished earlier work, in ms. */
@@ -21,14 +21,14 @@ const SEND_MS = 50
  * Returns how often the threads of a process and of its child processes have woken up so far. The system counts how
  * often a thread stopped to wait, which is the same number.
  */
-function countWakeUps(root: number): number {
+function countWakeUps(rootPid: number): number {
   const parents = new Map<number, number>()
   for (const name of readdirSync('/proc')) {
     if (!/^\d+$/.test(name)) continue
     const stat = readIfPresent(`/proc/${name}/stat`)
     parents.set(Number(name), Number(stat.slice(stat.lastIndexOf(')') + 2).split(' ')[1]))
   }
-  const isOurs = (pid: number): boolean => pid === root || (pid > 1 && isOurs(parents.get(pid) ?? 0))
+  const isOurs = (pid: number): boolean => pid === rootPid || (pid > 1 && isOurs(parents.get(pid) ?? 0))
   let all = 0
   for (const pid of [...parents.keys()].filter(isOurs))
     for (const thread of threadIds(pid))
@@ -56,7 +56,7 @@ function threadIds(pid: number): string[] {
 }
 
 /** Starts to count the frames that the page requests. Returns a function that returns their number. */
-async function countFrames(page: Frame): Promise<() => Promise<number>> {
+async function startCountingFrames(page: Frame): Promise<() => Promise<number>> {
   await page.evaluate(() => {
     const ask = window.requestAnimationFrame
     const seen = { frames: 0 }
@@ -71,12 +71,12 @@ async function countFrames(page: Frame): Promise<() => Promise<number>> {
 
 await buildAll()
 const { userData, files } = await generateFiles(4, 200)
-await runWithColleagues(userData, async (app, invite) => {
+await runWithSimulatedUsers(userData, async (app, invite) => {
   for (const [i, file] of files.slice(1).entries()) await openEditor(app, `File ${i + 2}`, file)
   const editor = await openEditor(app, 'File 1', files[0])
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
-  const framesOf = await countFrames(page)
+  const framesOf = await startCountingFrames(page)
   const measure = async (name: string) => {
     const [frames, wakes] = [await framesOf(), countWakeUps(app.process.pid!)]
     await sleep(MEASURED_MS)

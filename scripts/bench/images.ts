@@ -3,18 +3,18 @@
 // be faster than that.
 import { type Application, startApplication, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { holeFillingModel } from '../models/graphs.ts'
-import { downloadIsnet } from '../models/isnet.ts'
+import { createInpaintingModel } from '../models/graphs.ts'
+import { loadOrDownloadIsnet } from '../models/isnet.ts'
 import { startModelServer } from '../models/repository.ts'
 import { startMeasuringPauses } from './_pauses.ts'
 
-const isnet = await downloadIsnet()
+const isnet = await loadOrDownloadIsnet()
 const repository = await startModelServer({
-  lama: { 'inpainting_lama_2025jan.onnx': holeFillingModel() },
+  lama: { 'inpainting_lama_2025jan.onnx': createInpaintingModel() },
   ...(isnet && { isnet: { 'onnx/model_fp16.onnx': isnet } }),
 })
 
-async function measure(app: Application) {
+async function measureImagePauses(app: Application) {
   const { page } = await openEditor(app, 'Photos')
   // download the models first, so that this isn't measured
   await page.evaluate(
@@ -146,7 +146,7 @@ async function measure(app: Application) {
 
 const app = await startApplication({ env: { MIRELO_MODELS: repository.catalogue } })
 try {
-  await measure(app)
+  await measureImagePauses(app)
 } finally {
   await app.stop()
   await repository.close()

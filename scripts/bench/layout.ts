@@ -1,6 +1,6 @@
 // Measures the layout of whole documents in Node.js, and of single edits of a large document in a browser.
-import { startWebBuild } from '../../e2e/browser.ts'
-import { createOutlinedDocument, measureEdits } from '../../e2e/edit-costs.ts'
+import { launchWebBuild } from '../../e2e/browser.ts'
+import { createDocumentWithTextOutlines, measureEdits } from '../../e2e/edit-costs.ts'
 import { createLargeDocument } from '../../e2e/large-document.ts'
 import { testEngine } from '../../engine/fixture.ts'
 import { startTextInNode } from '../../engine/text/fixture.ts'
@@ -24,7 +24,7 @@ const medianTime = (times: number, run: () => void): number =>
   Array.from({ length: times }, () => timed(run)).sort((a, b) => a - b)[times >> 1]!
 
 /** Measures the layout of a whole page. The first time is printed separately, because it also shapes the texts. */
-function measureWholePage(name: string, bytes: Uint8Array, what: string) {
+function measurePageLayout(name: string, bytes: Uint8Array, pageDescription: string) {
   const engine = testEngine()
   engine.loadKiwi(bytes)
   const { it } = engine
@@ -37,11 +37,11 @@ function measureWholePage(name: string, bytes: Uint8Array, what: string) {
   globalThis.gc?.()
   const median = medianTime(9, layOut)
   show(`${name}_first`, first, 'ms, reading and shaping included')
-  show(name, median, `ms for 50000 layers, ${what}`)
+  show(name, median, `ms for 50000 layers, ${pageDescription}`)
   show(`${name}_to_limit`, median / WHOLE_MS, 'ratio')
 }
-measureWholePage('document', createLargeDocument(), '20000 texts known')
-measureWholePage(
+measurePageLayout('document', createLargeDocument(), '20000 texts known')
+measurePageLayout(
   'mixed_document',
   encodeMessage(generateDocument({ layers: 50_000 })),
   'texts in fixed boxes',
@@ -49,7 +49,7 @@ measureWholePage(
 
 for (const [name, bytes] of Object.entries({
   built_in: createLargeDocument(),
-  own_font: await createOutlinedDocument(),
+  own_font: await createDocumentWithTextOutlines(),
 })) {
   let engine = testEngine()
   const load = () => {
@@ -66,7 +66,7 @@ for (const [name, bytes] of Object.entries({
 }
 
 await buildAll()
-const web = await startWebBuild()
+const web = await launchWebBuild()
 try {
   for (const [action, cost] of Object.entries(await measureEdits(web))) {
     const name = action.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)

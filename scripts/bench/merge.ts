@@ -24,13 +24,13 @@ type Edit = (table: NodeTable, session: number) => NodeTable
  * Returns a document and two changed versions of it, and the size of one of them in memory. Each is decoded from bytes,
  * as in the store, so that they share no records.
  */
-function documentWithVersions(layers: number, edit: Edit) {
-  const bytes = encodeMessage(generateDocument({ layers }))
+function createDocumentVersions(layerCount: number, edit: Edit) {
+  const bytes = encodeMessage(generateDocument({ layers: layerCount }))
   const read = (from: Uint8Array) => NodeTable.fromMessage(decodeMessage(from))
   const changed = (session: number) => read(encodeMessage(edit(read(bytes), session).toMessage()))
-  const before = usedMemory()
+  const before = usedMemoryAfterGc()
   const base = read(bytes)
-  const tableSize = usedMemory() - before
+  const tableSize = usedMemoryAfterGc() - before
   return { documents: { base, main: changed(2), branch: changed(3) }, tableSize }
 }
 
@@ -42,18 +42,18 @@ const makeLayersTransparent: Edit = (table, session) => {
   return table
 }
 
-function usedMemory(): number {
+function usedMemoryAfterGc(): number {
   // run it twice: the second run frees what only weak references referred to
   for (let round = 0; round < 2; round++) gc?.()
   const { heapUsed, arrayBuffers } = process.memoryUsage()
   return heapUsed + arrayBuffers
 }
 
-const { documents, tableSize } = documentWithVersions(50_000, makeLayersTransparent)
+const { documents, tableSize } = createDocumentVersions(50_000, makeLayersTransparent)
 const times: number[] = []
-const before = usedMemory()
+const before = usedMemoryAfterGc()
 let preview = mergeDocuments({ ...documents, direction: 'merge' })
-const grown = usedMemory() - before
+const grown = usedMemoryAfterGc() - before
 for (let round = 0; round < ROUNDS; round++) {
   const start = performance.now()
   preview = mergeDocuments({ ...documents, direction: 'merge' })
@@ -90,7 +90,7 @@ const pictureOf = (engine: EngineInstance, node: string) => {
  * Returns a hash of each design on the pages, by its id. It depends on everything that the design's image shows: its
  * layers, and the styles or components that they use.
  */
-function hashDesigns(table: NodeTable): Map<string, string> {
+function hashTopLevelLayers(table: NodeTable): Map<string, string> {
   const children = groupByParent(table.nodes)
   const made = new Map<GuidText, string>()
   const textOf = (key: GuidText): string => {
@@ -115,7 +115,7 @@ function hashDesigns(table: NodeTable): Map<string, string> {
 }
 
 {
-  const { documents } = documentWithVersions(20_000, (table, session) =>
+  const { documents } = createDocumentVersions(20_000, (table, session) =>
     cloneWithRandomEdits(table, session, createSeededRandom(session), 200),
   )
   for (const direction of ['merge', 'update'] satisfies MergeDirection[]) {
@@ -130,8 +130,10 @@ function hashDesigns(table: NodeTable): Map<string, string> {
     assert.deepEqual(mergeDocuments({ ...documents, direction }).result.conflicts, result.conflicts)
     const before = documents[direction === 'merge' ? 'main' : 'branch']
     const [old, now] = [openInEngine(before), openInEngine(head)]
-    const after = hashDesigns(head)
-    const same = [...hashDesigns(before)].flatMap(([key, text]) => (after.get(key) === text ? [key] : []))
+    const after = hashTopLevelLayers(head)
+    const same = [...hashTopLevelLayers(before)].flatMap(([key, text]) =>
+      after.get(key) === text ? [key] : [],
+    )
     for (const key of same)
       assert.deepEqual(pictureOf(now, key), pictureOf(old, key), `${key} was left alone and looks as before`)
     assert.ok(same.length > 50)

@@ -2,8 +2,8 @@
 // video in a browser.
 import { chromium } from 'playwright-core'
 import { createAnimatedScene, SCENE } from '../../e2e/animated-scene.ts'
-import { startWebBuild } from '../../e2e/browser.ts'
-import { panelOf } from '../../e2e/panel.ts'
+import { launchWebBuild } from '../../e2e/browser.ts'
+import { createPanelControls } from '../../e2e/panel.ts'
 import { documentOf, layer, testEngine } from '../../engine/fixture.ts'
 import { startPaintingInNode } from '../../engine/look/fixture.ts'
 import { buildAll } from '../build.mjs'
@@ -95,11 +95,11 @@ try {
 }
 
 await buildAll()
-const web = await startWebBuild()
+const web = await launchWebBuild()
 try {
   const page = await web.open('editor&doc=motion')
   await page.waitForSelector('.design-panel')
-  await createAnimatedScene(panelOf(page, page), page)
+  await createAnimatedScene(createPanelControls(page, page), page)
   await page.locator('.ds-toolbar [aria-label="Motion"]').click()
   const size = page.getByRole('textbox', { name: 'Animation size', exact: true })
   await size.fill('4x')

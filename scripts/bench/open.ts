@@ -64,14 +64,14 @@ declare global {
   }
 }
 
-async function open(fileKey: string, spare: boolean): Promise<Opening> {
+async function measureFileOpening(fileKey: string, hasSpareEditor: boolean): Promise<Opening> {
   // delete the last session, or its tabs would be opened and painted at the same time
   rmSync(join(userData, 'session.json'), { force: true })
-  const app = await startApplication({ userData, env: spare ? {} : COLD })
+  const app = await startApplication({ userData, env: hasSpareEditor ? {} : COLD })
   try {
     const home = await app.frame('files')
-    await sleep(spare ? SPARE_READY_MS : STARTED_MS)
-    if (spare) await editWhenReady(await app.frame('editor'))
+    await sleep(hasSpareEditor ? SPARE_READY_MS : STARTED_MS)
+    if (hasSpareEditor) await editWhenReady(await app.frame('editor'))
     await home.evaluate(
       ([key, wait]) => {
         setTimeout(() => {
@@ -90,7 +90,7 @@ async function open(fileKey: string, spare: boolean): Promise<Opening> {
     )
     const { page } = await waitForEditorOf(app, fileKey)
     const { edit = 0, sharp = 0 } = (await page.evaluate(() => window.afterReady)) ?? {}
-    if (spare) await sleep(RESTING_MS)
+    if (hasSpareEditor) await sleep(RESTING_MS)
     const marks = await page.evaluate(() => window.__quorixOpen!)
     const since = (mark = 0) => marks.timeOrigin + mark - clicked
     return {
@@ -154,7 +154,7 @@ const parseMultiple = (runs: Opening[], figure: Exclude<keyof Opening, 'parse'>)
   median(runs.map((run) => run[figure] / run.parse)).toFixed(2)
 
 /** Prints how long each step of opening a file took. */
-function printSplit(name: string, runs: Opening[]) {
+function printPhaseTimes(name: string, runs: Opening[]) {
   const marks = ['attached', 'sourceOpened', 'firstFrame', 'ready'] as const
   for (const [i, mark] of marks.entries()) {
     const spans = runs.map((run) => run[mark] - (i > 0 ? run[marks[i - 1]] : 0))
@@ -166,8 +166,8 @@ try {
   const adopted: Opening[] = []
   const cold: Opening[] = []
   for (let i = 0; i < RUNS; i++) {
-    adopted.push(await open(files[i * 2] as string, true))
-    cold.push(await open(files[i * 2 + 1] as string, false))
+    adopted.push(await measureFileOpening(files[i * 2] as string, true))
+    cold.push(await measureFileOpening(files[i * 2 + 1] as string, false))
   }
   if (process.env.VERBOSE) console.error({ adopted, cold })
   console.log(`open.first ${parseMultiple(adopted, 'firstFrame')} parses`)
@@ -176,8 +176,8 @@ try {
   console.log(`open.task ${parseMultiple(adopted, 'task')} parses`)
   console.log(`open.edit ${parseMultiple(adopted, 'edit')} parses`)
   console.log(`open.sharp ${parseMultiple(adopted, 'sharp')} parses`)
-  printSplit('open.spare', adopted)
-  printSplit('open.cold', cold)
+  printPhaseTimes('open.spare', adopted)
+  printPhaseTimes('open.cold', cold)
   console.log(`open.parse ${median(adopted.map((run) => run.parse)).toFixed(0)} ms`)
 } finally {
   // try several times, because the browser may still be writing its last files

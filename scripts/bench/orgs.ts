@@ -5,7 +5,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { CloudProcess, startSignedUp } from '../../e2e/cloud-users.ts'
+import { CloudProcess, startApplicationAsUser } from '../../e2e/cloud-users.ts'
 import { buildAll } from '../build.mjs'
 import { root } from '../setup.mjs'
 
@@ -13,9 +13,9 @@ const [PEOPLE, TEAMS, FILES, ROUNDS, LIMIT_MS] = [2000, 500, 5000, 5, 100]
 const FOLDERS_A_TEAM = 2
 
 /** Adds people, teams and files to the database. It has only one organisation, whose owner is Ada. */
-function fillOrganisation(data: string): void {
+function fillOrganisation(dataFolder: string): void {
   const Database = createRequire(join(root, 'cloud/package.json'))('better-sqlite3')
-  const db = new Database(join(data, 'cloud.db'))
+  const db = new Database(join(dataFolder, 'cloud.db'))
   const insert = (table: string, row: Record<string, unknown>) => {
     const names = Object.keys(row)
     const sql = `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})`
@@ -62,7 +62,7 @@ await buildAll()
 const data = mkdtempSync(join(tmpdir(), 'mirelo-orgs-'))
 const cloud = new CloudProcess({ MIRELO_CLOUD_DATA: data })
 await cloud.start()
-let app = await startSignedUp('Ada', cloud.origin)
+let app = await startApplicationAsUser('Ada', cloud.origin)
 try {
   let home = await app.frame('files')
   await home.locator('.home-space').click()

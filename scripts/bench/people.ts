@@ -8,8 +8,8 @@ import { pressKeysThatClose, waitUntil } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
 import { generateFiles } from '../../e2e/generated-files.ts'
 import { buildAll } from '../build.mjs'
-import { median, whenShown } from './_large-editor.ts'
-import { runWithColleagues, sendPointer } from './_simulated-people.ts'
+import { median, waitUntilRendered } from './_large-editor.ts'
+import { runWithSimulatedUsers, sendPointer } from './_simulated-people.ts'
 import { traceFrames, traceTime } from './_trace-frames.ts'
 
 const PEOPLE = 50
@@ -45,7 +45,7 @@ writeFileSync(
   JSON.stringify({ v: 1, comments, reads: {} }),
 )
 
-await runWithColleagues(userData, async (app, invite) => {
+await runWithSimulatedUsers(userData, async (app, invite) => {
   const editor = await openEditor(app, 'File 1', fileKey)
   const { page } = editor
   await page.waitForFunction(() => window.__quorixOpen?.firstFrame)
@@ -58,10 +58,10 @@ await runWithColleagues(userData, async (app, invite) => {
     return async (work: () => Promise<unknown>) => {
       let [from, to] = [0, 0]
       const times = await traceFrames(app.browser, page, async () => {
-        await whenShown(page)
+        await waitUntilRendered(page)
         from = await traceTime(cdp)
         await work()
-        await whenShown(page)
+        await waitUntilRendered(page)
         to = await traceTime(cdp)
       })
       // CPU time doesn't include waiting for a core on a busy machine

@@ -3,7 +3,7 @@
 import { chromium } from 'playwright-core'
 import { encodeMessage } from '../../src/shared/schema/index.ts'
 import type { FrameStats } from './_present-page.ts'
-import { linkedDocument, prototypeDocument } from './_prototype.ts'
+import { createLinkedDocument, createPrototypeDocument } from './_prototype.ts'
 import { buildAndServePage } from './_served-page.ts'
 
 interface Costs {
@@ -18,8 +18,8 @@ interface Costs {
 }
 
 const server = await buildAndServePage('_present-page.ts', {
-  'prototype.bin': encodeMessage(prototypeDocument(50_000)),
-  'links.bin': encodeMessage(linkedDocument(300)),
+  'prototype.bin': encodeMessage(createPrototypeDocument(50_000)),
+  'links.bin': encodeMessage(createLinkedDocument(300)),
 })
 const browser = await chromium.launch({ executablePath: process.env.MIRELO_BROWSER })
 try {

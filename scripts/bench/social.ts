@@ -8,7 +8,7 @@ import { waitForEditorOf } from '../../e2e/editor.ts'
 import type { HomeBridge } from '../../src/shared/bridge.ts'
 import { createGreyFill } from '../../src/shared/look/new-layer-defaults.ts'
 import { createPostData, withPostData } from '../../src/shared/social/index.ts'
-import { median, whenShown } from './_large-editor.ts'
+import { median, waitUntilRendered } from './_large-editor.ts'
 import { buildAndServePage } from './_served-page.ts'
 import { traceFrames, traceTime } from './_trace-frames.ts'
 
@@ -82,7 +82,7 @@ try {
     const stretches: [from: number, to: number][] = []
     const framesOf = await traceFrames(app.browser, page, async () => {
       for (let i = 0; i < MOVES; i++) {
-        await whenShown(page)
+        await waitUntilRendered(page)
         const from = await traceTime(cdp)
         // move the post past its neighbour and back
         await page.evaluate(
@@ -92,7 +92,7 @@ try {
           },
           i % 2 ? 64 : 1300,
         )
-        await whenShown(page)
+        await waitUntilRendered(page)
         stretches.push([from, await traceTime(cdp)])
       }
     })

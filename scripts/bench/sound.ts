@@ -2,7 +2,7 @@
 // for each frame of the editor, and how much longer the time between two frames is than without music.
 import { startApplication } from '../../e2e/application.ts'
 import { openEditor } from '../../e2e/editor.ts'
-import { layer, panelOf } from '../../e2e/panel.ts'
+import { createLayerRecord, createPanelControls } from '../../e2e/panel.ts'
 import { bundleScript } from '../../e2e/sound.ts'
 
 const FRAME = 1000 / 60
@@ -18,9 +18,14 @@ try {
   const { page } = await openEditor(app, 'Music')
   await page.waitForSelector('.design-panel')
   const layers = Array.from({ length: 200 }, (_, i) =>
-    layer(`9:${i + 1}`, `a${String(i).padStart(3, '0')}`, (i % 20) * 120, Math.floor(i / 20) * 70),
+    createLayerRecord(
+      `9:${i + 1}`,
+      `a${String(i).padStart(3, '0')}`,
+      (i % 20) * 120,
+      Math.floor(i / 20) * 70,
+    ),
   )
-  await panelOf(page, app.window).make(layers, [])
+  await createPanelControls(page, app.window).make(layers, [])
   /**
    * Moves the canvas in each frame while `worker` generates music, or for three seconds if it is null. Returns the
    * times of the frames.

@@ -47,11 +47,15 @@ async function describeOpenPages(driver: Browser): Promise<string> {
 }
 
 /** Starts a program, and returns the time until the page is visible whose URL contains `part`, in ms. */
-async function timeToFirstPaint(profile: string, part: string, start: () => ChildProcess): Promise<number> {
-  const portFile = join(profile, 'DevToolsActivePort')
+async function measureTimeUntilPainted(
+  profileFolder: string,
+  urlPart: string,
+  launch: () => ChildProcess,
+): Promise<number> {
+  const portFile = join(profileFolder, 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const begun = Date.now()
-  const child = start()
+  const child = launch()
   const gone = new Promise((done) => child.once('exit', done))
   const patience = begun + PATIENCE
   try {
@@ -69,10 +73,10 @@ async function timeToFirstPaint(profile: string, part: string, start: () => Chil
         const frames = driver
           .contexts()
           .flatMap((context) => context.pages().flatMap((page) => page.frames()))
-        const time = await frames.find((frame) => frame.url().includes(part))?.evaluate(whenPainted)
+        const time = await frames.find((frame) => frame.url().includes(urlPart))?.evaluate(whenPainted)
         if (time) return time - begun
         if (Date.now() > patience)
-          throw new Error(`Nothing was painted by ${part}\n${await describeOpenPages(driver)}`)
+          throw new Error(`Nothing was painted by ${urlPart}\n${await describeOpenPages(driver)}`)
         await sleep(50)
       }
     } finally {
@@ -97,8 +101,8 @@ const fresh = () => {
 const browser = join(fresh(), 'browser')
 writeFileSync(browser, `#!/bin/sh\nexec '${needBrowser()}' "$@" --remote-debugging-port=0\n`, { mode: 0o755 })
 
-function startApplication(userData: string) {
-  return timeToFirstPaint(join(userData, 'browser'), '?files', () =>
+function measureApplicationStart(userData: string) {
+  return measureTimeUntilPainted(join(userData, 'browser'), '?files', () =>
     spawn(process.execPath, [join(root, 'scripts/start.mjs')], {
       stdio: 'ignore',
       env: {
@@ -113,10 +117,10 @@ function startApplication(userData: string) {
   )
 }
 
-function openEmptyPage(profile: string) {
-  const flags = [`--user-data-dir=${profile}`, '--headless=new', '--no-first-run']
+function measureEmptyPageStart(profileFolder: string) {
+  const flags = [`--user-data-dir=${profileFolder}`, '--headless=new', '--no-first-run']
   const page = 'data:text/html,<title>empty</title>.'
-  return timeToFirstPaint(profile, 'empty', () =>
+  return measureTimeUntilPainted(profileFolder, 'empty', () =>
     spawn(browser, [...flags, ...asRoot, `--app=${page}`], { stdio: 'ignore' }),
   )
 }
@@ -133,13 +137,13 @@ try {
     warmEmpty: [] as number[],
   }
   // don't measure the first start of each, which only creates files for the later ones
-  await startApplication(kept)
-  await openEmptyPage(keptProfile)
+  await measureApplicationStart(kept)
+  await measureEmptyPageStart(keptProfile)
   for (let run = 0; run < RUNS; run++) {
-    times.cold.push(await startApplication(fresh()))
-    times.coldEmpty.push(await openEmptyPage(fresh()))
-    times.warm.push(await startApplication(kept))
-    times.warmEmpty.push(await openEmptyPage(keptProfile))
+    times.cold.push(await measureApplicationStart(fresh()))
+    times.coldEmpty.push(await measureEmptyPageStart(fresh()))
+    times.warm.push(await measureApplicationStart(kept))
+    times.warmEmpty.push(await measureEmptyPageStart(keptProfile))
   }
   const [cold, warm, coldEmpty, warmEmpty] = Object.values(times).map(median) as [
     number,

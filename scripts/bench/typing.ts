@@ -30,12 +30,12 @@ const TEXTS: Record<string, TextData> = {
 }
 
 /** Returns the processor time for each character and page, in ms. */
-async function costOf(count: number, text: TextData): Promise<number> {
+async function measureTypingCost(typistCount: number, text: TextData): Promise<number> {
   const room = new Room()
   const start = createArticleDocument(text)
   const people = Array.from(
-    { length: count },
-    (_, i) => new Typist(room, i + 1, start, Math.floor(((i + 0.5) * LENGTH) / count)),
+    { length: typistCount },
+    (_, i) => new Typist(room, i + 1, start, Math.floor(((i + 0.5) * LENGTH) / typistCount)),
   )
   for (const person of people) await person.join()
   let before = process.cpuUsage()
@@ -47,18 +47,18 @@ async function costOf(count: number, text: TextData): Promise<number> {
       person.tell()
     }
     for (const person of people) {
-      await person.hear(Math.max(0, person.waiting - DELAY * count))
+      await person.hear(Math.max(0, person.waiting - DELAY * typistCount))
       await person.syncPageWithJournal()
     }
   }
   const { user, system } = process.cpuUsage(before)
   for (const person of people) person.close()
-  return (user + system) / 1000 / (ROUNDS * count * count)
+  return (user + system) / 1000 / (ROUNDS * typistCount * typistCount)
 }
 
 for (const [name, text] of Object.entries(TEXTS)) {
-  const two = await costOf(2, text)
-  const twelve = await costOf(12, text)
+  const two = await measureTypingCost(2, text)
+  const twelve = await measureTypingCost(12, text)
   console.log(`typing.${name} ${(twelve / two).toFixed(2)} ratio`)
   if (process.env.VERBOSE) console.error(`2 people: ${two.toFixed(2)} ms, 12 people: ${twelve.toFixed(2)} ms`)
 }

@@ -81,20 +81,20 @@ async function measureScrolling(query: string): Promise<{ perFrame: number; rows
 }
 
 /** Clicks a button several times. Returns the median script time until the opened element is visible, in ms. */
-async function measureOpening(name: string, shown: string): Promise<number> {
+async function measureOverlayOpening(buttonName: string, overlaySelector: string): Promise<number> {
   const { page, cdp } = await openPage('overlays')
   const times: number[] = []
   for (let round = 0; round < 25; round++) {
-    const button = page.getByRole('button', { name, exact: true })
+    const button = page.getByRole('button', { name: buttonName, exact: true })
     const before = await scriptTime(cdp)
     await button.evaluate(async (element: HTMLElement) => {
       element.click()
       await new Promise(requestAnimationFrame)
     })
     times.push((await scriptTime(cdp)) - before)
-    await page.waitForSelector(shown)
+    await page.waitForSelector(overlaySelector)
     await button.evaluate((element: HTMLElement) => element.click())
-    await page.waitForSelector(shown, { state: 'detached' })
+    await page.waitForSelector(overlaySelector, { state: 'detached' })
   }
   await page.close()
   // leave out the first rounds, in which the browser still compiles code
@@ -118,8 +118,8 @@ print('ui.list', plain / peer, 'x')
 print('ui.list.layers', layers / peer, 'x')
 print('ui.list.frame', layers, 'ms')
 print('ui.list.rows', rows, 'elements')
-print('ui.menu', (await measureOpening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
-print('ui.picker', (await measureOpening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
+print('ui.menu', (await measureOverlayOpening('Menu', '[data-ds="Menu"]')) / FRAME, 'x')
+print('ui.picker', (await measureOverlayOpening('Picker', '[data-ds="ColorPicker"]')) / FRAME, 'x')
 print('ui.place', await measureNavigation(), 'ms')
 
 await browser.close()

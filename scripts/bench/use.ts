@@ -2,12 +2,12 @@
 // is drawn, copied, undone and redone. Measures the script time from each input until all panels show its result.
 // Goals: 16 ms in the median, and at most 50 ms.
 
-import { designNewScreen } from './_design-session.ts'
+import { runDesignSession } from './_design-session.ts'
 import { median, openLargeDocument } from './_large-editor.ts'
 
 const bench = await openLargeDocument(50_000)
 try {
-  const steps = await bench.measure(() => designNewScreen(bench))
+  const steps = await bench.measure(() => runDesignSession(bench))
   const times = steps.map(({ ms }) => ms)
   if (process.env.MIRELO_BENCH_STEPS) {
     for (const { name, ms } of [...steps].sort((a, b) => b.ms - a.ms).slice(0, 40))

@@ -27,8 +27,8 @@ function roundedRectanglePath(x: number, y: number, w: number, h: number, radius
 }
 
 /** Makes a colour darker, or lighter if the share is negative. */
-function darken(color: string, share: number): string {
-  const mix = (channel: number) => Math.round(channel + ((share < 0 ? 255 : 0) - channel) * Math.abs(share))
+function darken(color: string, amount: number): string {
+  const mix = (channel: number) => Math.round(channel + ((amount < 0 ? 255 : 0) - channel) * Math.abs(amount))
   const channels = [1, 3, 5].map((at) => mix(Number.parseInt(color.slice(at, at + 2), 16)))
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
 }
@@ -41,7 +41,7 @@ const outlineAt = ({ screen: [w, h], radius }: FramedDevice, out: number) =>
  * Returns the shapes of the case: its coloured edge with a darker line on both sides, and the black border around the
  * screen.
  */
-function caseShapes(device: FramedDevice, color: string): Shape[] {
+function deviceBodyShapes(device: FramedDevice, color: string): Shape[] {
   const { bezel, edge } = device
   const ring = (outer: number, inner: number, fill: string): Shape => ({
     path: outlineAt(device, outer) + outlineAt(device, inner),
@@ -74,7 +74,7 @@ const DRAW: Readonly<
       button(right, 0.26, 0.12),
     ]
     return {
-      shapes: [...buttons, ...caseShapes(device, color), island],
+      shapes: [...buttons, ...deviceBodyShapes(device, color), island],
       around: [out + 3, out, out + 3, out],
     }
   },
@@ -84,7 +84,7 @@ const DRAW: Readonly<
       path: roundedRectanglePath(device.screen[0] / 2 - 4, -device.bezel / 2 - 4, 8, 8, 4),
       fill: '#23262e',
     }
-    return { shapes: [...caseShapes(device, color), camera], around: [out, out, out, out] }
+    return { shapes: [...deviceBodyShapes(device, color), camera], around: [out, out, out, out] }
   },
   laptop(device, color) {
     const [w, h] = device.screen
@@ -104,7 +104,7 @@ const DRAW: Readonly<
       },
     ]
     return {
-      shapes: [...foot, ...caseShapes(device, color), camera],
+      shapes: [...foot, ...deviceBodyShapes(device, color), camera],
       around: [over, out, over, out - 1 + base],
     }
   },
@@ -128,7 +128,7 @@ const DRAW: Readonly<
       strapAt(false),
       { path: roundedRectanglePath(w + out - 4, h * 0.2, 12, 46, 5), fill: darken(color, 0.2) },
       { path: roundedRectanglePath(w + out - 4, h * 0.55, 7, 62, 3), fill: darken(color, 0.3) },
-      ...caseShapes(device, color),
+      ...deviceBodyShapes(device, color),
     ]
     return { shapes, around: [out, out + length, out + 8, out + length] }
   },

@@ -8,7 +8,7 @@ import {
   type NodeChange,
 } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './random-edits.ts'
 import { type DeviceFolder, SimulatedDevice, SimulatedService, settlePromises } from './simulated-devices.ts'
 
@@ -193,7 +193,7 @@ class SyncSimulation {
   /** Forgets layers that no device and no service has any more: restoring a backup is expected to lose later work. */
   forgetLostLayers() {
     const tables = [
-      this.service.documentTable(this.start),
+      this.service.buildNodeTable(this.start),
       ...this.computers.flatMap(({ disk, kept }) => [disk.table, ...kept]),
     ]
     for (const [key, { size }] of this.removers)
@@ -222,7 +222,7 @@ class SyncSimulation {
   }
 
   expectNothingLost() {
-    const table = this.service.documentTable(this.start)
+    const table = this.service.buildNodeTable(this.start)
     for (const [i, { disk }] of this.computers.entries()) {
       const [different] = diffTables(table, disk.table).nodeChanges!
       if (different)
@@ -246,21 +246,24 @@ class SyncSimulation {
   }
 }
 
-async function runSimulation(day: SyncSimulation, steps: readonly Step[]): Promise<Map<string, string>> {
+async function runSimulation(
+  simulation: SyncSimulation,
+  steps: readonly Step[],
+): Promise<Map<string, string>> {
   try {
-    for (const isOwners of [true, false]) day.addDevice(isOwners)
+    for (const isOwners of [true, false]) simulation.addDevice(isOwners)
     await settlePromises()
     for (let i = 0; i < 4; i++)
-      for (const each of day.computers) {
+      for (const each of simulation.computers) {
         await each.pass('up')
         await each.pass('down')
       }
-    for (const step of steps) await day.take(step)
-    await day.end()
-    day.expectNothingLost()
-    return recordsAsJson(day.service.documentTable(day.start).toMessage())
+    for (const step of steps) await simulation.take(step)
+    await simulation.end()
+    simulation.expectNothingLost()
+    return recordsAsJson(simulation.service.buildNodeTable(simulation.start).toMessage())
   } finally {
-    for (const each of day.computers) each.close()
+    for (const each of simulation.computers) each.close()
   }
 }
 
@@ -268,8 +271,8 @@ async function runSimulation(day: SyncSimulation, steps: readonly Step[]): Promi
  * Restores backups of devices and of the service at random while several people edit a file. In the end all copies must
  * agree, no layer that a device still has may vanish, and no typed text may appear twice.
  */
-export const backups: Law<Case> = {
-  caseOf(d) {
+export const backups: PropertyTest<Case> = {
+  generateCase(d) {
     const steps: Step[] = []
     const add = (does: string) =>
       steps.push({ who: d.int(0, 2), does, which: d.int(1, 1e9), other: d.int(1, 1e9), value: 0 })
@@ -295,7 +298,7 @@ export const backups: Law<Case> = {
     }
     return { layers: randomPage(d), steps, isCalm: d.is(0.3) }
   },
-  async play({ layers, steps, isCalm }) {
+  async checkCase({ layers, steps, isCalm }) {
     const start = openPage(layers).encodeDocumentKiwi()!
     const after = await runSimulation(new SyncSimulation(start, isCalm), steps)
     const unlike =

@@ -3,8 +3,8 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { kit } from '../../engine/look/kit.ts'
 import { writeAnimatedSvg } from '../../src/shared/export/animated/animated-svg.ts'
 import { findBrowser } from '../setup.mjs'
-import { compareFrames, exportAnimation, imageInfo, lottieOf, pngDataUrl } from './films.ts'
-import type { Law } from './law.ts'
+import { compareFrames, convertToLottie, exportAnimation, imageInfo, pngDataUrl } from './films.ts'
+import type { PropertyTest } from './law.ts'
 import { HEIGHT, type RandomAnimation, randomAnimation, WIDTH } from './random-animations.ts'
 
 interface Player {
@@ -20,7 +20,7 @@ interface Case extends RandomAnimation {
 let browser: Browser | null = null
 let page: Page | null = null
 
-async function openPage(): Promise<Page> {
+async function openPlayerPage(): Promise<Page> {
   if (page) return page
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args: ['--no-sandbox'] })
   page = await browser.newPage({ viewport: { width: WIDTH, height: HEIGHT } })
@@ -31,12 +31,12 @@ async function openPage(): Promise<Page> {
 }
 
 /** Exports a random animation as SVG or Lottie, plays it in a browser and compares frames with the canvas. */
-export const browserFilms: Law<Case> = {
-  caseOf: (d) => ({ ...randomAnimation(d), format: d.of(['SVG', 'LOTTIE']) }),
-  async play({ format, ...film }) {
+export const browserFilms: PropertyTest<Case> = {
+  generateCase: (d) => ({ ...randomAnimation(d), format: d.of(['SVG', 'LOTTIE']) }),
+  async checkCase({ format, ...film }) {
     const all = exportAnimation(film, format)
     if (!all) return
-    const shown = await openPage()
+    const shown = await openPlayerPage()
     if (format === 'SVG') {
       const images = all.images.map(
         ({ node, png, width, height }) => [node, { href: pngDataUrl(png), width, height }] as const,
@@ -55,7 +55,7 @@ export const browserFilms: Law<Case> = {
           const options = { container: document.body, loop: false, autoplay: false, animationData }
           own.player = own.lottie.loadAnimation(options)
         },
-        JSON.stringify(lottieOf(all)),
+        JSON.stringify(convertToLottie(all)),
       )
     await compareFrames(all, async (frame) => {
       // Seek 0.01 ms past the start of the frame, because rounding could otherwise show the frame before it.

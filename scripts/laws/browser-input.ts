@@ -27,15 +27,15 @@ const isTypeable = (letter: string) => /^[\x20-\x7e]$/.test(letter)
  * Returns the fields that the browser's protocol needs for a key. `name` is a character, "Digit7" or a name like
  * "ArrowLeft".
  */
-function keyEventFields(name: string) {
-  const letter = /^Digit\d$/.test(name) ? name.at(-1)! : name
+function keyEventFields(keyName: string) {
+  const letter = /^Digit\d$/.test(keyName) ? keyName.at(-1)! : keyName
   const upper = letter.toUpperCase()
   const isLetter = /^[A-Z]$/.test(upper)
   return {
     key: letter,
-    code: isLetter ? `Key${upper}` : name,
-    windowsVirtualKeyCode: KEY_CODES[name] ?? (/^[A-Z\d ]$/.test(upper) ? upper.charCodeAt(0) : 0),
-    text: name === 'Enter' ? '\r' : isTypeable(letter) ? letter : '',
+    code: isLetter ? `Key${upper}` : keyName,
+    windowsVirtualKeyCode: KEY_CODES[keyName] ?? (/^[A-Z\d ]$/.test(upper) ? upper.charCodeAt(0) : 0),
+    text: keyName === 'Enter' ? '\r' : isTypeable(letter) ? letter : '',
   }
 }
 
@@ -53,7 +53,7 @@ export class BrowserInput {
    * Presses a key with its modifiers, for example "Control+A". Sends no key-up event: text fields don't need it, and it
    * would double the time.
    */
-  press(keys: string) {
+  pressKeys(keys: string) {
     const held = keys.split('+')
     const { text, ...key } = keyEventFields(held.pop()!)
     const modifiers = held.reduce((sum, each) => sum + MODIFIER_FLAGS[each]!, 0)
@@ -70,7 +70,7 @@ export class BrowserInput {
   }
   write(text: string) {
     for (const letter of charactersOf(text))
-      if (isTypeable(letter)) this.press(letter)
+      if (isTypeable(letter)) this.pressKeys(letter)
       else this.insertComposedText(letter)
   }
   /** Inserts text like an input method, which first shows a preview of the composed text. */

@@ -23,7 +23,7 @@ import { MIXED } from '../../src/renderer/machine/codec.ts'
 import { isEquivalentToAbsent, valueOrDefault } from '../../src/shared/document/default-values.ts'
 import { hasCorners, isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, guidKey } from '../../src/shared/schema/index.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { openStyledDesign, randomStyledDesign, type StyledDesign } from './random-styled-designs.ts'
 
 type Fields = Record<string, unknown>
@@ -48,7 +48,7 @@ function isDefaultField(record: Fields, name: string): boolean {
   )
 }
 
-function documentFields({ engine }: EditorController): Map<string, Fields> {
+function nonDefaultFieldsByNode({ engine }: EditorController): Map<string, Fields> {
   const { nodeChanges } = decodeMessage(engine.encodeDocumentKiwi()!)
   const shown = new Map(engine.readNodes(['0:1'], { subtree: true }).map((node) => [node.guid, node]))
   return new Map(
@@ -64,21 +64,21 @@ function documentFields({ engine }: EditorController): Map<string, Fields> {
   )
 }
 
-function differences(a: unknown, b: unknown, path: string): string[] {
+function listDifferences(a: unknown, b: unknown, path: string): string[] {
   if (JSON.stringify(a) === JSON.stringify(b)) return []
   // Layout computes with more digits than records store.
   if (typeof a === 'number' && typeof b === 'number' && Math.abs(a - b) < 0.05) return []
   if (typeof a !== 'object' || typeof b !== 'object' || !a || !b)
     return [`${path} ${JSON.stringify(a)} became ${JSON.stringify(b)}`]
   return Object.keys({ ...a, ...b }).flatMap((key) =>
-    differences(a[key as never], b[key as never], `${path} ${key}`),
+    listDifferences(a[key as never], b[key as never], `${path} ${key}`),
   )
 }
 
-function expectSameDocuments(what: string, before: Map<string, Fields>, after: Map<string, Fields>) {
+function expectSameDocuments(faultPrefix: string, before: Map<string, Fields>, after: Map<string, Fields>) {
   for (const key of new Set([...before.keys(), ...after.keys()])) {
-    const [first] = differences(before.get(key), after.get(key), key)
-    if (first) throw new Fault(`${what} { ${first}`)
+    const [first] = listDifferences(before.get(key), after.get(key), key)
+    if (first) throw new Fault(`${faultPrefix} { ${first}`)
   }
 }
 
@@ -98,7 +98,7 @@ const setByPlugin = (name: string) => (plugin: Plugin, node: NodeRecord, value: 
 
 const isInInstance = ({ guid }: NodeRecord) => guid.includes(';')
 
-function randomEdits(d: RandomSource): Record<string, ComparedEdit> {
+function editsWithRandomValues(d: RandomSource): Record<string, ComparedEdit> {
   const length = d.int(20, 300)
   const size = (axis: 'x' | 'y'): ComparedEdit => ({
     value: length,
@@ -228,9 +228,9 @@ interface Case extends StyledDesign {
  * Makes the same edit in the panel and as a plugin or an agent: the documents must be equal, also after undo. Writing
  * back all properties that a plugin or an agent has read must change nothing.
  */
-export const callers: Law<Case> = {
-  caseOf(d) {
-    const does = d.is(0.3) ? 'back' : d.of(Object.keys(randomEdits(d)))
+export const callers: PropertyTest<Case> = {
+  generateCase(d) {
+    const does = d.is(0.3) ? 'back' : d.of(Object.keys(editsWithRandomValues(d)))
     return {
       ...randomStyledDesign(d),
       by: d.of(['plugin', 'agent'] as const),
@@ -239,7 +239,7 @@ export const callers: Law<Case> = {
       seed: d.int(1, 1e6),
     }
   },
-  async play({ by, does, nth, seed, ...art }) {
+  async checkCase({ by, does, nth, seed, ...art }) {
     const { ed, json } = await createTestAgent()
     const { engine } = ed
     engine.loadKiwi(openStyledDesign(art).encodeDocumentKiwi()!)
@@ -252,7 +252,7 @@ export const callers: Law<Case> = {
       run()
       engine.txnCommit()
     }
-    const before = documentFields(ed)
+    const before = nonDefaultFieldsByNode(ed)
     if (does === 'back') {
       if (by === 'plugin') asPlugin(() => all.forEach((each) => writeBackProperties(plugin, each)))
       else {
@@ -261,9 +261,9 @@ export const callers: Law<Case> = {
         const { summary } = await json('update_nodes', { updates: nodes.flatMap(writableDescriptions) })
         if (!/everything applied/.test(summary)) throw new Fault(`written back { ${summary}`)
       }
-      return expectSameDocuments(`written back by ${by}`, before, documentFields(ed))
+      return expectSameDocuments(`written back by ${by}`, before, nonDefaultFieldsByNode(ed))
     }
-    const deed = randomEdits(new RandomSource(random(seed)))[does]!
+    const deed = editsWithRandomValues(new RandomSource(random(seed)))[does]!
     if (by === 'agent' && !deed.agent) return
     const parentOf = ({ parentIndex }: NodeRecord) => engine.readNode(parentIndex!.guid)!
     const fitting = all.filter((each) => deed.fits(each, parentOf(each)))
@@ -273,13 +273,13 @@ export const callers: Law<Case> = {
     const what = `${does} by ${by} of ${node.type}`
     const value = deed.value as never
     deed.hand(ed, node, parent, value)
-    const wanted = documentFields(ed)
+    const wanted = nonDefaultFieldsByNode(ed)
     engine.undo()
-    expectSameDocuments(`${what}, undone by hand`, before, documentFields(ed))
+    expectSameDocuments(`${what}, undone by hand`, before, nonDefaultFieldsByNode(ed))
     if (by === 'plugin') asPlugin(() => deed.plugin(plugin, node, value))
     else await json('update_nodes', { updates: [{ nodeId: node.guid, ...deed.agent!(value) }] })
-    expectSameDocuments(what, wanted, documentFields(ed))
+    expectSameDocuments(what, wanted, nonDefaultFieldsByNode(ed))
     engine.undo()
-    expectSameDocuments(`${what}, undone`, before, documentFields(ed))
+    expectSameDocuments(`${what}, undone`, before, nonDefaultFieldsByNode(ed))
   },
 }

@@ -42,12 +42,12 @@ const CAPITAL_HEIGHT = 0.7
 function boxOfGlyphs(
   runs: readonly GlyphRun[],
   line: TextLine,
-  isIn: (character: number) => boolean = () => true,
+  isIncluded: (character: number) => boolean = () => true,
 ) {
   let box: Box | null = null
   for (const { positions, advances, clusters, size } of runs)
     for (const [i, width] of advances.entries())
-      if (isIn(clusters[i]!))
+      if (isIncluded(clusters[i]!))
         box = extendBox(box, {
           x: positions[i * 2]!,
           y: line.baseline - size * CAPITAL_HEIGHT,

@@ -2,13 +2,13 @@ import { createRandomDocument, createRandomSteps } from '../../engine/paint/chan
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { type Call, findFault, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
 import { clock, TestStage } from '../../engine/paint/chance/stage.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 /**
  * Builds the document, saves it and opens it in a new engine. Its nodes are then decoded only when needed, as in a file
  * from disk.
  */
-function openSavedDocument(play: Play): TestStage {
+function saveAndReopenDocument(play: Play): TestStage {
   const written = openStage(play)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
@@ -40,10 +40,10 @@ export const randomPause = (d: RandomSource): Call[] =>
  * Runs random edits with random pauses. The canvas must then show the same as a new engine that paints the document
  * from scratch.
  */
-export const canvas: Law<Play> = {
-  caseOf(d) {
+export const canvas: PropertyTest<Play> = {
+  generateCase(d) {
     const play: Play = { layers: createRandomDocument(d), steps: [], pace: d.of([0.01, 0.01, 0.3, 4]) }
-    const scout = openSavedDocument(play)
+    const scout = saveAndReopenDocument(play)
     const count = d.of([4, 8, 16])
     try {
       while (play.steps.length < count)
@@ -57,8 +57,8 @@ export const canvas: Law<Play> = {
     }
     return play
   },
-  play(each) {
-    const stage = openSavedDocument(each)
+  checkCase(each) {
+    const stage = saveAndReopenDocument(each)
     try {
       for (const step of each.steps) performCalls(stage, step)
       stage.paint()

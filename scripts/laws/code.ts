@@ -10,7 +10,7 @@ import { tracksOf } from '../../src/shared/geometry/grid-tracks.ts'
 import { hugsContent, sizingOf } from '../../src/shared/geometry/sizing.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { randomPhoneScreen, SCREEN_SIZE } from './random-phone-screens.ts'
 
 interface Case {
@@ -24,7 +24,7 @@ const TOLERANCE_PX = 1
 let browser: Browser | null = null
 let page: Page | null = null
 
-async function openPage(): Promise<Page> {
+async function openBrowserPage(): Promise<Page> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   if (!page) {
     page = await browser.newPage({ viewport: { width: SCREEN_SIZE.x + 40, height: SCREEN_SIZE.y + 40 } })
@@ -40,9 +40,9 @@ body { margin: 0 }</style><style id="rules"></style><main></main>`)
  * Builds a web page from the CSS that "Copy as code" returns. Each element must have the position and size of its layer
  * on the canvas.
  */
-export const code: Law<Case> = {
-  caseOf: (d) => ({ layers: randomPhoneScreen(d) }),
-  async play({ layers }) {
+export const code: PropertyTest<Case> = {
+  generateCase: (d) => ({ layers: randomPhoneScreen(d) }),
+  async checkCase({ layers }) {
     const known = new Set(['0:1'])
     const held = layers.filter(({ guid, parentIndex }) => {
       const isHeld = known.has(String(parentIndex!.guid))
@@ -54,8 +54,8 @@ export const code: Law<Case> = {
     forceLayout(engine)
     const doc = new InspectedDocument(engine)
     const root = String(held[0]!.guid)
-    const { markup, order } = markupOf(doc, root)
-    const field = await openPage()
+    const { markup, order } = layersToHtml(doc, root)
+    const field = await openBrowserPage()
     await field.evaluate(
       ([rules, body]) => {
         document.querySelector('#rules')!.textContent = rules!
@@ -74,7 +74,7 @@ export const code: Law<Case> = {
     for (const [i, ref] of order.entries()) {
       const { x, y, width, height } = doc.boundsOnPage(ref)!
       const meant = [x - start.x, y - start.y, width, height]
-      if (isLaidOutDifferently(engine, ref)) return
+      if (differsFromBrowserLayout(engine, ref)) return
       const isOff = meant.some((side, at) => Math.abs(side - boxes[i]![at]!) > TOLERANCE_PX)
       if (isOff && wrapsDifferentlyIfWider(engine, ref)) return
       if (isOff)
@@ -121,7 +121,7 @@ function textMarkup({ textData = {} }: EngineNodeChange): string {
   return markup
 }
 
-function markupOf(doc: InspectedDocument, root: string) {
+function layersToHtml(doc: InspectedDocument, root: string) {
   const order: string[] = []
   const elementOf = (ref: string): string => {
     order.push(ref)
@@ -159,7 +159,7 @@ const describeNesting = (doc: InspectedDocument, ref: string) => {
  * Whether browsers and the canvas lay out this layer differently by design: its children overflow (browsers shrink
  * them), a text fills less than it needs, or a child fills a parent that hugs its content.
  */
-function isLaidOutDifferently(engine: TestEngine, ref: string): boolean {
+function differsFromBrowserLayout(engine: TestEngine, ref: string): boolean {
   const parent = engine.readNode(ref, { childIds: true })!
   const { size, childIds = [] } = parent
   const children = engine
@@ -167,7 +167,7 @@ function isLaidOutDifferently(engine: TestEngine, ref: string): boolean {
     .filter(({ stackPositioning }) => stackPositioning !== 'ABSOLUTE')
   const isSizedByContent = (each: EngineNodeChange) =>
     isGroup(each) || hugsContent(each, 'x') || hugsContent(each, 'y')
-  if (children.some((each) => isSizedByContent(each) && isLaidOutDifferently(engine, String(each.guid))))
+  if (children.some((each) => isSizedByContent(each) && differsFromBrowserLayout(engine, String(each.guid))))
     return true
   if (!isAutoLayoutMode(parent.stackMode)) return false
   const runsOver = children.some(({ transform, size: own }) => {

@@ -4,7 +4,7 @@ import { type Rgba, rgbToHex } from '../../src/shared/design/color.ts'
 import { NAMED } from '../../src/shared/design/named-colors.ts'
 import { parseColor, parseColorInput, parseCssColor, rgbaToCss } from '../../src/shared/design/parse-color.ts'
 import { findBrowser } from '../setup.mjs'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 interface ColorNotation {
   text: string
@@ -37,9 +37,9 @@ const randomAngle = (d: RandomSource) =>
   ])
 
 /** Writes a colour function with its arguments separated by commas (older CSS) or by spaces (newer CSS). */
-function colorFunction(d: RandomSource, name: string, list: readonly string[]): string {
+function randomColorFunction(d: RandomSource, name: string, channels: readonly string[]): string {
   const isOld = d.is(0.5)
-  const text = list.join(isOld ? d.of([',', ', ']) : ' ')
+  const text = channels.join(isOld ? d.of([',', ', ']) : ' ')
   return `${d.is(0.1) ? name.toUpperCase() : name}(${text}${randomAlphaSuffix(d, isOld ? ', ' : d.of(['/', ' / ']))})`
 }
 const modernColorFunction = (d: RandomSource, name: string, list: readonly string[]) =>
@@ -62,21 +62,25 @@ function randomLabColor(d: RandomSource): ColorNotation {
 const FORMS: readonly ((d: RandomSource) => ColorNotation)[] = [
   (d) => ({ text: `#${randomHexDigits(d, d.of([3, 4, 6, 6, 8]))}` }),
   (d) => ({
-    text: colorFunction(
+    text: randomColorFunction(
       d,
       d.of(['rgb', 'rgba']),
       [0, 0, 0].map(() => randomNumber(d, 300, d.of([0, 0, 1]), -10)),
     ),
   }),
   (d) => ({
-    text: colorFunction(
+    text: randomColorFunction(
       d,
       'rgb',
       [0, 0, 0].map(() => randomPercentage(d)),
     ),
   }),
   (d) => ({
-    text: colorFunction(d, d.of(['hsl', 'hsla']), [randomAngle(d), randomPercentage(d), randomPercentage(d)]),
+    text: randomColorFunction(d, d.of(['hsl', 'hsla']), [
+      randomAngle(d),
+      randomPercentage(d),
+      randomPercentage(d),
+    ]),
   }),
   (d) => ({
     text: modernColorFunction(d, 'hsl', [randomAngle(d), randomNumber(d, 100), randomNumber(d, 100)]),
@@ -126,7 +130,7 @@ const FORMS: readonly ((d: RandomSource) => ColorNotation)[] = [
 let browser: Browser | null = null
 let page: Page | null = null
 
-async function readInBrowser(texts: readonly string[]): Promise<(Rgba | null)[]> {
+async function parseColorsInBrowser(colorTexts: readonly string[]): Promise<(Rgba | null)[]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
   return page.evaluate((list) => {
@@ -139,7 +143,7 @@ async function readInBrowser(texts: readonly string[]): Promise<(Rgba | null)[]>
         .map((part) => Math.min(1, Math.max(0, Number(part))))
       return { r, g, b, a }
     })
-  }, texts)
+  }, colorTexts)
 }
 
 const isNear = (a: Rgba, b: Rgba) =>
@@ -150,10 +154,10 @@ const isNear = (a: Rgba, b: Rgba) =>
  * Parses random CSS colours as a colour field and as a CSS field do. The result must be the colour that a browser
  * shows.
  */
-export const colors: Law<Case> = {
-  caseOf: (d) => ({ colors: Array.from({ length: 60 }, () => d.of(FORMS)(d)) }),
-  async play({ colors }) {
-    const seen = await readInBrowser(colors.map(({ text, css }) => css ?? text))
+export const colors: PropertyTest<Case> = {
+  generateCase: (d) => ({ colors: Array.from({ length: 60 }, () => d.of(FORMS)(d)) }),
+  async checkCase({ colors }) {
+    const seen = await parseColorsInBrowser(colors.map(({ text, css }) => css ?? text))
     for (const [i, { text, isRare }] of colors.entries()) {
       const wanted = seen[i]
       if (!wanted) continue

@@ -1,7 +1,7 @@
 import type { PointerInput } from '../../engine/core-interfaces.ts'
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
 import { MoveLayers } from '../../engine/input/gestures/move.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -58,8 +58,8 @@ interface Case extends Design {
 /**
  * Duplicates, pastes or drags a copy of a layer. The copy must look like the original, and no other layer may change.
  */
-export const copies: Law<Case> = {
-  caseOf(d) {
+export const copies: PropertyTest<Case> = {
+  generateCase(d) {
     const design = randomDesign(d)
     const way = d.of(Object.keys(COPY_METHODS))
     // Duplicate only layers directly on the page: in auto layout or a group, a duplicate moves or resizes other layers.
@@ -68,7 +68,7 @@ export const copies: Law<Case> = {
     )
     return { ...design, way, ref: d.of(from).guid as unknown as string }
   },
-  play({ way, ref, ...design }) {
+  checkCase({ way, ref, ...design }) {
     const { engine, refs } = openDesign(design)
     const tops = refs.filter((each) => engine.it.doc.node(each)!.parent!.type === 'CANVAS')
     const seenOf = (each: TestEngine) => tops.flatMap((top) => layerBoxesIn(each, top))

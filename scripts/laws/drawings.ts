@@ -6,7 +6,7 @@ import { imagePaintSettings, renderPixels } from '../../engine/out/pixels.ts'
 import { type RandomSource, randomColor } from '../../engine/paint/chance/layers.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { svgToMessage } from '../../src/shared/svg/message.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 type Fields = Record<string, unknown>
 
@@ -115,9 +115,9 @@ function renderPage({ it }: TestEngine): Picture {
 }
 
 /** Exports a random design as SVG and imports it again. The import must look like the original. */
-export const drawings: Law<Case> = {
-  caseOf: (d) => ({ layers: randomChildren(d, BOARD, d.int(1, 4)) }),
-  play({ layers }) {
+export const drawings: PropertyTest<Case> = {
+  generateCase: (d) => ({ layers: randomChildren(d, BOARD, d.int(1, 4)) }),
+  checkCase({ layers }) {
     const board = layer(BOARD, '0:1', '!', {
       type: 'FRAME',
       size: { x: SIDE, y: SIDE },

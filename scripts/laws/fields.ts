@@ -3,7 +3,7 @@ import { applyRenameRule } from '../../src/renderer/editor/features/rename-layer
 import { parseTypedValue } from '../../src/shared/design/expression.ts'
 import { HUE_METHODS, INTERPOLATION_SPACES, interpolateStops } from '../../src/shared/design/mix.ts'
 import { addStop, flipGradient, type PickerPaint } from '../../src/shared/design/paint.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 /** Part of an arithmetic expression: a number as text, or an expression in brackets. */
 type Term = string | Expression
@@ -42,9 +42,9 @@ const SIGNS = ['+', '-', '*', '/', '×', '÷', '−']
 const UNITS = [undefined, 'px', '%', '°', 'ms']
 
 const randomNumberText = (d: RandomSource) => (d.next() * d.of([10, 100, 900])).toFixed(d.of([0, 0, 0, 1, 2]))
-function randomExpression(d: RandomSource, deep: number): Expression {
+function randomExpression(d: RandomSource, maxDepth: number): Expression {
   const terms = Array.from({ length: d.int(1, 3) }, () =>
-    deep > 0 && d.is(0.3) ? randomExpression(d, deep - 1) : randomNumberText(d),
+    maxDepth > 0 && d.is(0.3) ? randomExpression(d, maxDepth - 1) : randomNumberText(d),
   )
   return { terms, signs: terms.slice(1).map(() => d.of(SIGNS)) }
 }
@@ -57,8 +57,8 @@ const randomName = (d: RandomSource, most: number) =>
  * Checks three kinds of input against simple reference implementations: arithmetic in number fields, edits of
  * gradients, and patterns for renaming layers.
  */
-export const fields: Law<Case> = {
-  caseOf: (d) => ({
+export const fields: PropertyTest<Case> = {
+  generateCase: (d) => ({
     typed: Array.from({ length: 8 }, () => ({
       sum: randomExpression(d, 2),
       unit: d.of(UNITS),
@@ -76,7 +76,7 @@ export const fields: Law<Case> = {
       start: d.of([0, 1, 9]),
     })),
   }),
-  play({ typed, gradients, renamed }) {
+  checkCase({ typed, gradients, renamed }) {
     typed.forEach(checkArithmetic)
     gradients.forEach(checkGradient)
     renamed.forEach(checkRenaming)
@@ -98,12 +98,12 @@ function parseFraction(text: string): Fraction {
 }
 
 /** Returns the exact value of an expression, or null if it divides by zero. */
-function evaluateExpression(sum: Term): Fraction | null {
-  if (typeof sum === 'string') return parseFraction(sum)
+function evaluateExpression(expression: Term): Fraction | null {
+  if (typeof expression === 'string') return parseFraction(expression)
   let total: Fraction = [0n, 1n]
-  let product = evaluateExpression(sum.terms[0]!)
-  for (const [i, sign] of sum.signs.entries()) {
-    const next = evaluateExpression(sum.terms[i + 1]!)
+  let product = evaluateExpression(expression.terms[0]!)
+  for (const [i, sign] of expression.signs.entries()) {
+    const next = evaluateExpression(expression.terms[i + 1]!)
     if (!next || !product) return null
     const divides = sign === '/' || sign === '÷'
     if (divides && next[0] === 0n) return null
@@ -117,12 +117,13 @@ function evaluateExpression(sum: Term): Fraction | null {
   return product && addFractions(total, product)
 }
 
-function expressionText(sum: Term, unitOf: () => string, comma: boolean): string {
-  if (typeof sum === 'string') return `${comma ? sum.replace('.', ',') : sum}${unitOf()}`
-  return sum.terms
+function formatExpression(expression: Term, nextUnit: () => string, usesDecimalComma: boolean): string {
+  if (typeof expression === 'string')
+    return `${usesDecimalComma ? expression.replace('.', ',') : expression}${nextUnit()}`
+  return expression.terms
     .map((term, i) => {
-      const text = expressionText(term, unitOf, comma)
-      return `${i ? sum.signs[i - 1] : ''}${typeof term === 'string' ? text : `(${text})`}`
+      const text = formatExpression(term, nextUnit, usesDecimalComma)
+      return `${i ? expression.signs[i - 1] : ''}${typeof term === 'string' ? text : `(${text})`}`
     })
     .join('')
 }
@@ -134,7 +135,7 @@ function checkArithmetic({ sum, unit, units, comma, current, goesOn, precision }
   const value = evaluateExpression(whole)
   if (!value) return
   let left = units
-  const text = expressionText(whole, () => (unit && left-- > 0 ? unit : ''), comma)
+  const text = formatExpression(whole, () => (unit && left-- > 0 ? unit : ''), comma)
   const got = parseTypedValue(text, Number(current), { unit, precision })
   const meant = fractionToNumber(value)
   // Tolerate the rounding to `precision` decimals.

@@ -11,7 +11,7 @@ import {
   toTimelineTimes,
 } from '../../src/shared/export/animated/scene.ts'
 import { type FramePlan, frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   HEIGHT,
   openAnimation,
@@ -50,7 +50,7 @@ export function exportAnimation(film: RandomAnimation, format: 'SVG' | 'LOTTIE')
   if (lost.length) return null
   const images = pictures.flatMap(({ node, part }) => {
     const picture = engine.motionRaster(ROOT, node, 1, { run: RUN, part })
-    return picture ? [{ node, ...picture, png: pngOf(kit(), picture) }] : []
+    return picture ? [{ node, ...picture, png: encodePng(kit(), picture) }] : []
   })
   return { engine, plan, scene, images }
 }
@@ -63,7 +63,7 @@ export const imageInfo = (module: CanvasKit, width: number, height: number) => (
   colorSpace: module.ColorSpace.SRGB,
 })
 
-function pngOf(module: CanvasKit, { pixels, width, height }: EnginePixels) {
+function encodePng(module: CanvasKit, { pixels, width, height }: EnginePixels) {
   const image = module.MakeImage(imageInfo(module, width, height), Uint8Array.from(pixels), width * 4)!
   const png = image.encodeToBytes()!
   image.delete()
@@ -79,7 +79,7 @@ export async function compareFrames(
     const frame = Math.floor(share * plan.frames)
     const timeUs = frameUs(plan, frame)
     const own = engine.motionRenderFrame(ROOT, timeUs, 1, { run: RUN, allowPending: true })
-    const off = describeDifference(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
+    const off = describePixelDifference(await shown(frame), (own as { pixels: ArrayLike<number> }).pixels)
     if (off) throw new Fault(`The file shows something else {at frame ${frame}, ${off}}`)
   }
 }
@@ -90,7 +90,7 @@ const VISIBLE_DIFFERENCE = 70
  * smoothing.
  */
 const MIN_DIFFERENT_SPOTS = 12
-function describeDifference(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
+function describePixelDifference(a: ArrayLike<number>, b: ArrayLike<number>): string | null {
   const isOther = (i: number, k: number) =>
     [0, 1, 2].some((part) => Math.abs(a[i + part]! - b[k + part]!) > VISIBLE_DIFFERENCE)
   const around = (x: number, y: number) => {
@@ -115,7 +115,7 @@ function describeDifference(a: ArrayLike<number>, b: ArrayLike<number>): string 
 
 export const pngDataUrl = (png: Uint8Array) => `data:image/png;base64,${Buffer.from(png).toString('base64')}`
 
-export function lottieOf({ scene, images }: ExportedAnimation) {
+export function convertToLottie({ scene, images }: ExportedAnimation) {
   const assets = images.map(({ node, png, width, height }, i) => {
     const image = { id: `image_${i}`, w: width, h: height, u: '', p: pngDataUrl(png), e: 1 }
     return [node, image] as const
@@ -127,13 +127,13 @@ export function lottieOf({ scene, images }: ExportedAnimation) {
  * Exports a random animation as Lottie and plays it with CanvasKit's player. It must show the same frames as the
  * canvas.
  */
-export const films: Law<RandomAnimation> = {
-  caseOf: randomAnimation,
-  async play(film) {
+export const films: PropertyTest<RandomAnimation> = {
+  generateCase: randomAnimation,
+  async checkCase(film) {
     const all = exportAnimation(film, 'LOTTIE')
     if (!all) return
     const module = kit()
-    const player = module.MakeManagedAnimation(JSON.stringify(lottieOf(all)))
+    const player = module.MakeManagedAnimation(JSON.stringify(convertToLottie(all)))
     const surface = module.MakeSurface(WIDTH, HEIGHT)!
     const canvas = surface.getCanvas()
     try {

@@ -7,7 +7,7 @@ import { searchLayers } from '../../src/renderer/editor/features/find/search.ts'
 import { readPageForFind } from '../../src/renderer/editor/features/find/searchable-layers.ts'
 import { decodeMessage } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 /** A random text layer. */
 interface TextLayerCase {
@@ -146,12 +146,13 @@ function findMatches(text: string, { query, matchCase, wholeWords }: Case): [num
 
 /** Replaces the given ranges of a text. Also works on a string with one style letter per character. */
 function replaceRanges(
-  letters: string,
-  places: readonly [number, number][],
-  by: (from: number) => string,
+  text: string,
+  ranges: readonly [number, number][],
+  replacementAt: (from: number) => string,
 ): string {
-  let result = letters
-  for (const [from, to] of places.toReversed()) result = result.slice(0, from) + by(from) + result.slice(to)
+  let result = text
+  for (const [from, to] of ranges.toReversed())
+    result = result.slice(0, from) + replacementAt(from) + result.slice(to)
   return result
 }
 
@@ -256,11 +257,11 @@ const textLayersIn = ({ engine }: Editor) =>
       .map((node) => [node.guid, node]),
   )
 
-function expectTexts(what: string, ed: Editor, wanted: ReadonlyMap<string, string>) {
+function expectTexts(faultPrefix: string, ed: Editor, expected: ReadonlyMap<string, string>) {
   const texts = textLayersIn(ed)
-  for (const [ref, words] of wanted) {
+  for (const [ref, words] of expected) {
     const is = texts.get(ref)?.textData?.characters
-    if (is !== words) throw new Fault(`${what} { ${ref}: ${JSON.stringify({ is, wanted: words })}`)
+    if (is !== words) throw new Fault(`${faultPrefix} { ${ref}: ${JSON.stringify({ is, wanted: words })}`)
   }
 }
 
@@ -268,8 +269,8 @@ function expectTexts(what: string, ed: Editor, wanted: ReadonlyMap<string, strin
  * Searches and replaces random text. Matches must be those that a simple search finds in the visible text, nothing else
  * may change, and one undo must restore the document.
  */
-export const find: Law<Case> = {
-  caseOf(d) {
+export const find: PropertyTest<Case> = {
+  generateCase(d) {
     const texts = Array.from({ length: d.int(1, 6) }, () => randomTextLayer(d))
     const instances = Array.from({ length: d.int(0, 3) }, () => ({
       isCard: d.is(0.4),
@@ -286,7 +287,7 @@ export const find: Law<Case> = {
       only: d.is(0.3) ? d.int(0, 5) : null,
     }
   },
-  async play(each) {
+  async checkCase(each) {
     const ed = await openDocument(each)
     const { engine } = ed
     try {

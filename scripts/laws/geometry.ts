@@ -20,7 +20,7 @@ import {
 } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { describeDifferences, recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { type Design, openDesign, randomDesign } from './random-designs.ts'
 
 interface Case extends Design {
@@ -149,15 +149,21 @@ const formatCorners = (corners: Corners) =>
 /**
  * Throws if a layer's corners aren't at the expected points. Their order doesn't matter, because mirroring changes it.
  */
-function expectCornersAt(what: string, { engine }: StateBefore, ref: string, wanted: Corners, by = 0.05) {
+function expectCornersAt(
+  faultPrefix: string,
+  { engine }: StateBefore,
+  ref: string,
+  expected: Corners,
+  tolerance = 0.05,
+) {
   const node = engine.it.doc.layer(ref)
-  if (!node) throw new Fault(`${what}: a layer is gone\n${ref}`)
+  if (!node) throw new Fault(`${faultPrefix}: a layer is gone\n${ref}`)
   engine.it.updateDerivedState()
   const now = cornersOf(node)
-  const isNear = ([x, y]: Place) => now.some(([a, b]) => Math.hypot(a - x, b - y) <= by)
-  if (!wanted.every(isNear))
+  const isNear = ([x, y]: Place) => now.some(([a, b]) => Math.hypot(a - x, b - y) <= tolerance)
+  if (!expected.every(isNear))
     throw new Fault(
-      `${what}\n${node.get('name')} ${ref}: ${formatCorners(wanted)} wanted, ${formatCorners(now)} seen`,
+      `${faultPrefix}\n${node.get('name')} ${ref}: ${formatCorners(expected)} wanted, ${formatCorners(now)} seen`,
     )
 }
 
@@ -336,7 +342,7 @@ const nudged: CheckedEdit = (before, { x, y }) => {
  * Returns the rotation that makes the layers' common parent upright. Layers in a rotated frame are aligned along the
  * frame's axes.
  */
-function uprightRotation({ engine, refs }: StateBefore): Matrix {
+function rotationToUprightParent({ engine, refs }: StateBefore): Matrix {
   const layers = engine.it.layers(refs)
   const parent = layers[0]!.parent!
   if (parent.node.type === 'CANVAS' || layers.some((each) => each.parent !== parent)) return rotation(0)
@@ -367,7 +373,7 @@ const aligned: CheckedEdit = (before, { nth }) => {
   const corners = visibleCornersIn(engine, refs)
   const [name, axis, at] = ALIGNS[nth % 6]!
   const other = axis === 'x' ? 'y' : 'x'
-  const straight = uprightRotation(before)
+  const straight = rotationToUprightParent(before)
   const { parent } = engine.it.doc.layer(refs[0]!)!
   if (refs.length < 2 && parent!.node.type === 'CANVAS') return
   const target =
@@ -405,7 +411,7 @@ const distributed: CheckedEdit = (before, { nth }) => {
   const corners = visibleCornersIn(engine, refs)
   const [name, axis, at] = DISTRIBUTES[nth % DISTRIBUTES.length]!
   const side = SIDES[axis]
-  const straight = uprightRotation(before)
+  const straight = rotationToUprightParent(before)
   const boxes = (all: ReadonlyMap<string, Corners>) =>
     refs.map((ref) => ({ ref, ...boundsIn(straight, all.get(ref)!) }))
   const was = boxes(corners).sort((a, b) => a[axis] - b[axis])
@@ -447,20 +453,20 @@ const DEEDS: Record<string, CheckedEdit> = {
  * Returns the layers that an edit of the selected ones must not move. Excludes auto-layout frames and groups that
  * contain or contained selected layers, siblings in auto layout, and instances if a component was edited.
  */
-function independentLayers(
+function layersExpectedUnmoved(
   { it }: TestEngine,
   refs: readonly string[],
-  holders: ReadonlySet<Layer>,
+  ancestors: ReadonlySet<Layer>,
 ): Layer[] {
-  const isLent = [...holders, ...it.layers(refs)].some(({ node }) => node.type === 'SYMBOL')
+  const isLent = [...ancestors, ...it.layers(refs)].some(({ node }) => node.type === 'SYMBOL')
   const isFree = (each: Layer): boolean => {
     if (refs.includes(each.id) || (isLent && each.node.type === 'INSTANCE')) return false
-    return !(holders.has(each) && (isSizedByContent(each.node) || hasAutoLayout(each)))
+    return !(ancestors.has(each) && (isSizedByContent(each.node) || hasAutoLayout(each)))
   }
   const isBeside = (up: Layer) =>
     !refs.includes(up.id) &&
     !(isLent && up.node.type === 'INSTANCE') &&
-    !(holders.has(up) && hasAutoLayout(up))
+    !(ancestors.has(up) && hasAutoLayout(up))
   return it.doc.pages[0]!.nodes.flatMap(function below(each): Layer[] {
     if (!isBeside(each)) return []
     return [...(isFree(each) ? [each] : []), ...each.nodes.flatMap(below)]
@@ -474,8 +480,8 @@ const ancestorsOf = ({ it }: TestEngine, refs: readonly string[]) =>
  * Drags, resizes, rotates, nudges, aligns or distributes random selections. Selected layers must end up where plain
  * geometry puts their corners, other layers must not move, and one undo must restore every number.
  */
-export const geometry: Law<Case> = {
-  caseOf(d) {
+export const geometry: PropertyTest<Case> = {
+  generateCase(d) {
     const board = randomPage(d)
     const refs = board.layers.map(({ guid }) => guid as unknown as string)
     // In half of the cases select only siblings, as users often do.
@@ -494,7 +500,7 @@ export const geometry: Law<Case> = {
       alt: d.is(0.2),
     }
   },
-  play(each) {
+  checkCase(each) {
     const { engine, refs: all } = openDesign(each, kit())
     const { it } = engine
     it.input = new CanvasInput(it)
@@ -513,7 +519,7 @@ export const geometry: Law<Case> = {
     if (!it.selection.length || refs.some((ref) => !it.doc.layer(ref))) return
     const moved = [...refs, ...it.selection]
     const holders = new Set([...moved.flatMap((ref) => homes.get(ref) ?? []), ...ancestorsOf(engine, moved)])
-    for (const { id } of independentLayers(engine, moved, holders))
+    for (const { id } of layersExpectedUnmoved(engine, moved, holders))
       expectCornersAt(`${each.deed}: what isn't selected moves`, before, id, before.corners.get(id)!)
     if (!steps) return
     engine.undo()

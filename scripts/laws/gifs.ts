@@ -3,7 +3,7 @@ import { kit } from '../../engine/look/kit.ts'
 import { encodeGif, type GifFrames } from '../../src/shared/export/animated/gif.ts'
 import { frameUs, planFrames } from '../../src/shared/export/animated/settings.ts'
 import { compareFrames, imageInfo } from './films.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   HEIGHT,
   openAnimation,
@@ -18,9 +18,9 @@ const FPS = 10
 const RUN = 1
 
 /** Exports a random animation as GIF and decodes it with CanvasKit. It must show the same frames as the canvas. */
-export const gifs: Law<RandomAnimation> = {
-  caseOf: randomAnimation,
-  async play(film) {
+export const gifs: PropertyTest<RandomAnimation> = {
+  generateCase: randomAnimation,
+  async checkCase(film) {
     const engine = openAnimation(film)
     const model = engine.motionTimeline(ROOT)
     const plan = model && planFrames(model.durationUs, model.playback, FPS)

@@ -12,7 +12,7 @@ import type { StoreRepositories } from '../../src/shared/store/index.ts'
 import { createInPageStore } from '../../src/store/page/in-page-store.ts'
 import { createMemoryStorage } from '../../src/store/page/storage.ts'
 import { LocalStore } from '../../src/store/root.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 /** One action in Home. `which` and `where` (0 to 1) pick among the files and folders that exist at that time. */
 interface Step {
@@ -47,7 +47,7 @@ interface OpenWorkspace {
 }
 
 /** Creates a workspace that can be closed and opened repeatedly, like an application that restarts. */
-async function createWorkspace(
+async function createTestWorkspace(
   isOnDisk: boolean,
 ): Promise<{ open(): Promise<OpenWorkspace>; end(): Promise<void> }> {
   if (!isOnDisk) {
@@ -87,7 +87,7 @@ class ExpectedWorkspace {
   readonly isShown = ({ folder, isTrashed }: File) => !isTrashed && !this.isFolderInTrash(folder)
 
   /** Returns the expected rows of Home's lists as text, for example 'file KEY NAME in Trash'. */
-  expectedRows(): string[] {
+  describeExpectedLists(): string[] {
     const rows: string[] = []
     for (const [id, { name, parent, isTrashed }] of this.folders)
       if (!this.isFolderInTrash(id)) rows.push(`folder ${id} ${name} in ${parent}`)
@@ -106,7 +106,7 @@ class ExpectedWorkspace {
   }
 }
 
-async function readHomeRows({ workspace }: StoreRepositories): Promise<string[]> {
+async function describeActualLists({ workspace }: StoreRepositories): Promise<string[]> {
   const listed = await workspace.listFolders()
   const folders = new FolderIndex(listed)
   const rows: string[] = []
@@ -132,8 +132,8 @@ async function readHomeRows({ workspace }: StoreRepositories): Promise<string[]>
   return rows.sort()
 }
 
-async function readFrames({ files }: StoreRepositories, key: string) {
-  const { snapshot, journal, sessionID } = await files.open(key, { mode: 'edit' })
+async function openAndReadFrames({ files }: StoreRepositories, fileKey: string) {
+  const { snapshot, journal, sessionID } = await files.open(fileKey, { mode: 'edit' })
   const table = NodeTable.fromMessage(decodeMessage(snapshot))
   for (const { message } of journal) table.apply(decodeMessage(message))
   const frames = [...table.nodes.values()].filter(
@@ -143,7 +143,7 @@ async function readFrames({ files }: StoreRepositories, key: string) {
 }
 
 class HomeTester {
-  mind = new ExpectedWorkspace()
+  expectedWorkspace = new ExpectedWorkspace()
   /** Keys of the files that changed since the last check, which compares their layers. */
   touched: string[] = []
   #made = 0
@@ -155,19 +155,22 @@ class HomeTester {
     return all[Math.floor(at * all.length)]
   }
   readonly visibleFiles = () =>
-    [...this.mind.files].filter(([, file]) => this.mind.isShown(file)).map(([key]) => key)
-  readonly openFolders = () => [...this.mind.folders.keys()].filter((id) => !this.mind.isFolderInTrash(id))
+    [...this.expectedWorkspace.files]
+      .filter(([, file]) => this.expectedWorkspace.isShown(file))
+      .map(([key]) => key)
+  readonly openFolders = () =>
+    [...this.expectedWorkspace.folders.keys()].filter((id) => !this.expectedWorkspace.isFolderInTrash(id))
   readonly trash = (): HomeTargets => ({
-    files: [...this.mind.files].filter(([, { isTrashed }]) => isTrashed).map(([key]) => key),
-    folders: [...this.mind.folders]
-      .filter(([, { isTrashed, parent }]) => isTrashed && !this.mind.isFolderInTrash(parent))
+    files: [...this.expectedWorkspace.files].filter(([, { isTrashed }]) => isTrashed).map(([key]) => key),
+    folders: [...this.expectedWorkspace.folders]
+      .filter(([, { isTrashed, parent }]) => isTrashed && !this.expectedWorkspace.isFolderInTrash(parent))
       .map(([id]) => id),
   })
   /** Picks a folder, or null for the top level in 3 of 10 cases. */
-  readonly folderAt = (where: number) =>
+  readonly pickFolder = (where: number) =>
     where < 0.3 ? null : (this.pick(this.openFolders(), (where - 0.3) / 0.7) ?? null)
   /** Picks a few consecutive files and folders. */
-  readonly some = ({ files, folders }: HomeTargets, which: number, where: number): HomeTargets => {
+  readonly pickItems = ({ files, folders }: HomeTargets, which: number, where: number): HomeTargets => {
     const part = <T>(list: readonly T[], from: number, count: number) =>
       list.slice(Math.floor(from * list.length), Math.floor(from * list.length) + count)
     return {
@@ -175,7 +178,7 @@ class HomeTester {
       folders: where > 0.4 ? part(folders, where, 1 + Math.floor(which * 2)) : [],
     }
   }
-  readonly named = (what: string) => `${what} ${++this.#made}`
+  readonly uniqueName = (what: string) => `${what} ${++this.#made}`
   readonly expectNewFile = (
     key: string,
     name: string,
@@ -183,12 +186,12 @@ class HomeTester {
     layers: readonly string[] = [],
   ) => {
     const file = { name, folder, layers: [...layers], isTrashed: false, isStarred: false, versions: [] }
-    this.mind.files.set(key, file)
+    this.expectedWorkspace.files.set(key, file)
     this.touched.push(key)
   }
 
   async editFile(key: string, change: (sessionID: number, frames: readonly NodeChange[]) => NodeChange[]) {
-    const { sessionID, frames } = await readFrames(this.api, key)
+    const { sessionID, frames } = await openAndReadFrames(this.api, key)
     const nodeChanges = change(sessionID, frames)
     const message = encodeMessage({ type: 'NODE_CHANGES', sessionID, ackID: 0, nodeChanges })
     await this.api.files.append(key, { sessionID, batchSeq: 1, kind: 'edit', message })
@@ -204,7 +207,7 @@ class HomeTester {
     isUndone: boolean,
     move: (context: Parameters<typeof moveToFolder>[0]) => Promise<boolean>,
   ) {
-    const { api, mind } = this
+    const { api, expectedWorkspace } = this
     const calls = new Set<Promise<unknown>>()
     const workspace = new Proxy(api.workspace, {
       get(all, name) {
@@ -219,7 +222,7 @@ class HomeTester {
       },
     })
     const folders = new FolderIndex(await workspace.listFolders())
-    const files = await Promise.all([...mind.files.keys()].map((key) => workspace.getFile(key)))
+    const files = await Promise.all([...expectedWorkspace.files.keys()].map((key) => workspace.getFile(key)))
     const isDone = await move({ workspace, files, folders })
     const told = currentToast()
     if (told) dismissToast(told.id)
@@ -235,56 +238,60 @@ class HomeTester {
     return false
   }
 
-  async expectCorrectLists(act: string) {
-    const [rows, wanted] = [await readHomeRows(this.api), this.mind.expectedRows()]
+  async expectCorrectListsAndFiles(lastAction: string) {
+    const [rows, wanted] = [
+      await describeActualLists(this.api),
+      this.expectedWorkspace.describeExpectedLists(),
+    ]
     const unlike = {
       shown: rows.filter((row) => !wanted.includes(row)),
       missing: wanted.filter((row) => !rows.includes(row)),
       twice: rows.filter((row, i) => rows.indexOf(row) !== i),
     }
     if (Object.values(unlike).some(({ length }) => length))
-      throw new Fault(`Lists are wrong after ${act} ${JSON.stringify(unlike)}`)
+      throw new Fault(`Lists are wrong after ${lastAction} ${JSON.stringify(unlike)}`)
     for (const key of this.touched.splice(0)) {
-      const file = this.mind.files.get(key)
-      if (!file || !this.mind.isShown(file)) continue
-      const { sessionID, frames } = await readFrames(this.api, key)
+      const file = this.expectedWorkspace.files.get(key)
+      if (!file || !this.expectedWorkspace.isShown(file)) continue
+      const { sessionID, frames } = await openAndReadFrames(this.api, key)
       await this.api.files.close(key, sessionID)
       const has = frames.map(({ name }) => name).sort()
       if (`${has}` !== `${file.layers.toSorted()}`)
-        throw new Fault(`A file is wrong after ${act} {${has} instead of ${file.layers}`)
+        throw new Fault(`A file is wrong after ${lastAction} {${has} instead of ${file.layers}`)
     }
   }
 }
 
 const trashItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
-  const targets = home.some({ files: home.visibleFiles(), folders: home.openFolders() }, which, where)
+  const targets = home.pickItems({ files: home.visibleFiles(), folders: home.openFolders() }, which, where)
   if (!(await home.moveAndMaybeUndo(isUndone, (context) => moveToTrash(context, targets)))) return
-  for (const key of targets.files) home.mind.files.get(key)!.isTrashed = true
-  for (const id of targets.folders) home.mind.folders.get(id)!.isTrashed = true
+  for (const key of targets.files) home.expectedWorkspace.files.get(key)!.isTrashed = true
+  for (const id of targets.folders) home.expectedWorkspace.folders.get(id)!.isTrashed = true
 }
 
 const moveItems = (isUndone: boolean) => async (home: HomeTester, which: number, where: number) => {
-  const to = home.folderAt(which)
-  const some = home.some({ files: home.visibleFiles(), folders: home.openFolders() }, where, which)
+  const to = home.pickFolder(which)
+  const some = home.pickItems({ files: home.visibleFiles(), folders: home.openFolders() }, where, which)
   let targets = some
   const isDone = await home.moveAndMaybeUndo(isUndone, (context) => {
     targets = filterDroppable(some, to, context.folders)
     return moveToFolder(context, targets, to)
   })
   if (!isDone) return
-  for (const key of targets.files) home.mind.files.get(key)!.folder = to
-  for (const id of targets.folders) if (id !== to) home.mind.folders.get(id)!.parent = to
+  for (const key of targets.files) home.expectedWorkspace.files.get(key)!.folder = to
+  for (const id of targets.folders) if (id !== to) home.expectedWorkspace.folders.get(id)!.parent = to
 }
 
 const deleteItems = (isAll: boolean) => async (home: HomeTester, which: number, where: number) => {
-  const { mind, api } = home
-  const targets = isAll ? home.trash() : home.some(home.trash(), which, where)
+  const { expectedWorkspace, api } = home
+  const targets = isAll ? home.trash() : home.pickItems(home.trash(), which, where)
   if (!targets.files.length && !targets.folders.length) return
   await (isAll ? api.workspace.emptyTrash() : api.workspace.deleteForever(targets))
-  const isIn = (folder: string | null) => targets.folders.some((top) => mind.isInsideFolder(folder, top))
-  for (const [key, { folder }] of [...mind.files])
-    if (targets.files.includes(key) || isIn(folder)) mind.files.delete(key)
-  for (const id of [...mind.folders.keys()].filter(isIn)) mind.folders.delete(id)
+  const isIn = (folder: string | null) =>
+    targets.folders.some((top) => expectedWorkspace.isInsideFolder(folder, top))
+  for (const [key, { folder }] of [...expectedWorkspace.files])
+    if (targets.files.includes(key) || isIn(folder)) expectedWorkspace.files.delete(key)
+  for (const id of [...expectedWorkspace.folders.keys()].filter(isIn)) expectedWorkspace.folders.delete(id)
 }
 
 /** Wraps an action that needs a file: picks a visible one, and does nothing if there is none. */
@@ -292,105 +299,106 @@ const withVisibleFile =
   (act: (home: HomeTester, key: string, file: File, where: number) => Promise<void>) =>
   async (home: HomeTester, which: number, where: number) => {
     const key = home.pick(home.visibleFiles(), which)
-    if (key) await act(home, key, home.mind.files.get(key)!, where)
+    if (key) await act(home, key, home.expectedWorkspace.files.get(key)!, where)
   }
 
-const ACTIONS: Record<string, (home: HomeTester, which: number, where: number) => Promise<void>> = {
-  async make(home, _, where) {
-    const [name, folderId] = [home.named('File'), home.folderAt(where)]
-    const { fileKey } = await home.api.workspace.createFile({ name, folderId })
-    home.expectNewFile(fileKey, name, folderId)
-  },
-  async makeFolder({ api, mind, named, folderAt }, _, where) {
-    const [name, parent] = [named('Folder'), folderAt(where)]
-    const { id } = await api.workspace.createFolder({ name, parentId: parent })
-    mind.folders.set(id, { name, parent, isTrashed: false })
-  },
-  rename: withVisibleFile(async ({ api, named }, key, file) => {
-    file.name = named('Other file')
-    await api.workspace.renameFile(key, file.name)
-  }),
-  async renameFolder({ api, mind, named, pick, openFolders }, which) {
-    const id = pick(openFolders(), which)
-    if (!id) return
-    const name = named('Other folder')
-    mind.folders.get(id)!.name = name
-    await api.workspace.updateFolder(id, { name })
-  },
-  duplicate: withVisibleFile(async (home, key, { name, folder, layers }) => {
-    const { fileKey } = await home.api.workspace.duplicateFile(key)
-    home.expectNewFile(fileKey, `${name} (Copy)`, folder, layers)
-  }),
-  star: withVisibleFile(async ({ api }, key, file) => {
-    file.isStarred = !file.isStarred
-    await api.workspace.setStarred({ fileKey: key }, file.isStarred)
-  }),
-  draw: withVisibleFile(async (home, key, file) => {
-    const name = home.named('Frame')
-    file.layers.push(name)
-    await home.editFile(key, (sessionID) => [
-      {
-        guid: { sessionID, localID: 1 },
-        phase: 'CREATED',
-        type: 'FRAME',
-        name,
-        parentIndex: { guid: parseGuid('0:1'), position: name },
-      },
-    ])
-  }),
-  erase: withVisibleFile(async (home, key, file, where) => {
-    const name = home.pick(file.layers, where)
-    if (!name) return
-    file.layers = file.layers.filter((each) => each !== name)
-    await home.editFile(key, (_, frames) =>
-      frames.filter((frame) => frame.name === name).map(({ guid }) => ({ guid, phase: 'REMOVED' })),
-    )
-  }),
-  keepVersion: withVisibleFile(async ({ api, named }, key, { layers, versions }) => {
-    const { id } = await api.files.createVersion(key, { title: named('Version') })
-    versions.push({ id, layers: [...layers] })
-  }),
-  restoreVersion: withVisibleFile(async ({ api, pick, touched }, key, file, where) => {
-    const version = pick(file.versions, where)
-    if (!version) return
-    const { sessionID } = await api.files.open(key, { mode: 'edit' })
-    const message = await api.files.restoreDiff(key, version.id)
-    await api.files.append(key, { sessionID, batchSeq: 1, kind: 'restore', message })
-    await api.files.close(key, sessionID)
-    file.layers = [...version.layers]
-    touched.push(key)
-  }),
-  duplicateVersion: withVisibleFile(async (home, key, { versions }, where) => {
-    const version = home.pick(versions, where)
-    if (!version) return
-    const { fileKey, name } = await home.api.files.duplicateVersion(key, version.id)
-    home.expectNewFile(fileKey, name, null, version.layers)
-  }),
-  saveAndOpen: withVisibleFile(async (home, key, { name, layers }, where) => {
-    const folder = home.folderAt(where)
-    const { bytes } = await home.api.files.exportFigBytes(key)
-    const made = await home.api.files.importFigBytes(bytes, `${name}.fig`, folder)
-    home.expectNewFile(made.fileKey, made.name, folder, layers)
-  }),
-  move: moveItems(false),
-  moveAndUndo: moveItems(true),
-  trash: trashItems(false),
-  trashAndUndo: trashItems(true),
-  async restore({ api, mind, some, trash }, which, where) {
-    const targets = some(trash(), which, where)
-    if (!targets.files.length && !targets.folders.length) return
-    await api.workspace.restore(targets)
-    for (const id of targets.folders) mind.folders.get(id)!.isTrashed = false
-    for (const key of targets.files) {
-      const file = mind.files.get(key)!
-      file.isTrashed = false
-      // Files whose folder is still in Trash are restored to Drafts.
-      if (mind.isFolderInTrash(file.folder)) file.folder = null
-    }
-  },
-  delete: deleteItems(false),
-  emptyTrash: deleteItems(true),
-}
+const ACTIONS: Record<string, (home: HomeTester, itemChoice: number, folderChoice: number) => Promise<void>> =
+  {
+    async make(home, _, folderChoice) {
+      const [name, folderId] = [home.uniqueName('File'), home.pickFolder(folderChoice)]
+      const { fileKey } = await home.api.workspace.createFile({ name, folderId })
+      home.expectNewFile(fileKey, name, folderId)
+    },
+    async makeFolder({ api, expectedWorkspace, uniqueName, pickFolder }, _, folderChoice) {
+      const [name, parent] = [uniqueName('Folder'), pickFolder(folderChoice)]
+      const { id } = await api.workspace.createFolder({ name, parentId: parent })
+      expectedWorkspace.folders.set(id, { name, parent, isTrashed: false })
+    },
+    rename: withVisibleFile(async ({ api, uniqueName }, key, file) => {
+      file.name = uniqueName('Other file')
+      await api.workspace.renameFile(key, file.name)
+    }),
+    async renameFolder({ api, expectedWorkspace, uniqueName, pick, openFolders }, folderChoice) {
+      const id = pick(openFolders(), folderChoice)
+      if (!id) return
+      const name = uniqueName('Other folder')
+      expectedWorkspace.folders.get(id)!.name = name
+      await api.workspace.updateFolder(id, { name })
+    },
+    duplicate: withVisibleFile(async (home, key, { name, folder, layers }) => {
+      const { fileKey } = await home.api.workspace.duplicateFile(key)
+      home.expectNewFile(fileKey, `${name} (Copy)`, folder, layers)
+    }),
+    star: withVisibleFile(async ({ api }, key, file) => {
+      file.isStarred = !file.isStarred
+      await api.workspace.setStarred({ fileKey: key }, file.isStarred)
+    }),
+    draw: withVisibleFile(async (home, key, file) => {
+      const name = home.uniqueName('Frame')
+      file.layers.push(name)
+      await home.editFile(key, (sessionID) => [
+        {
+          guid: { sessionID, localID: 1 },
+          phase: 'CREATED',
+          type: 'FRAME',
+          name,
+          parentIndex: { guid: parseGuid('0:1'), position: name },
+        },
+      ])
+    }),
+    erase: withVisibleFile(async (home, key, file, where) => {
+      const name = home.pick(file.layers, where)
+      if (!name) return
+      file.layers = file.layers.filter((each) => each !== name)
+      await home.editFile(key, (_, frames) =>
+        frames.filter((frame) => frame.name === name).map(({ guid }) => ({ guid, phase: 'REMOVED' })),
+      )
+    }),
+    keepVersion: withVisibleFile(async ({ api, uniqueName }, key, { layers, versions }) => {
+      const { id } = await api.files.createVersion(key, { title: uniqueName('Version') })
+      versions.push({ id, layers: [...layers] })
+    }),
+    restoreVersion: withVisibleFile(async ({ api, pick, touched }, key, file, where) => {
+      const version = pick(file.versions, where)
+      if (!version) return
+      const { sessionID } = await api.files.open(key, { mode: 'edit' })
+      const message = await api.files.restoreDiff(key, version.id)
+      await api.files.append(key, { sessionID, batchSeq: 1, kind: 'restore', message })
+      await api.files.close(key, sessionID)
+      file.layers = [...version.layers]
+      touched.push(key)
+    }),
+    duplicateVersion: withVisibleFile(async (home, key, { versions }, where) => {
+      const version = home.pick(versions, where)
+      if (!version) return
+      const { fileKey, name } = await home.api.files.duplicateVersion(key, version.id)
+      home.expectNewFile(fileKey, name, null, version.layers)
+    }),
+    saveAndOpen: withVisibleFile(async (home, key, { name, layers }, where) => {
+      const folder = home.pickFolder(where)
+      const { bytes } = await home.api.files.exportFigBytes(key)
+      const made = await home.api.files.importFigBytes(bytes, `${name}.fig`, folder)
+      home.expectNewFile(made.fileKey, made.name, folder, layers)
+    }),
+    move: moveItems(false),
+    moveAndUndo: moveItems(true),
+    trash: trashItems(false),
+    trashAndUndo: trashItems(true),
+    async restore({ api, expectedWorkspace, pickItems, trash }, itemChoice, countChoice) {
+      const targets = pickItems(trash(), itemChoice, countChoice)
+      if (!targets.files.length && !targets.folders.length) return
+      await api.workspace.restore(targets)
+      for (const id of targets.folders) expectedWorkspace.folders.get(id)!.isTrashed = false
+      for (const key of targets.files) {
+        const file = expectedWorkspace.files.get(key)!
+        file.isTrashed = false
+        // Files whose folder is still in Trash are restored to Drafts.
+        if (expectedWorkspace.isFolderInTrash(file.folder)) file.folder = null
+      }
+    },
+    delete: deleteItems(false),
+    emptyTrash: deleteItems(true),
+  }
 
 const FREQUENT_ACTIONS = [
   'make',
@@ -407,8 +415,8 @@ const FREQUENT_ACTIONS = [
  * Runs random actions on files and folders in Home. Its lists and the content of the files must always be as expected:
  * nothing missing, nothing twice.
  */
-export const home: Law<Case> = {
-  caseOf: (d: RandomSource) => ({
+export const homeLists: PropertyTest<Case> = {
+  generateCase: (d: RandomSource) => ({
     isOnDisk: d.is(0.15),
     steps: Array.from({ length: d.int(8, 30) }, () => ({
       act: d.of([...Object.keys(ACTIONS), ...FREQUENT_ACTIONS]),
@@ -416,8 +424,8 @@ export const home: Law<Case> = {
       where: d.next(),
     })),
   }),
-  async play({ isOnDisk, steps }) {
-    const place = await createWorkspace(isOnDisk)
+  async checkCase({ isOnDisk, steps }) {
+    const place = await createTestWorkspace(isOnDisk)
     let workspace = await place.open()
     const played = new HomeTester(workspace.api)
     try {
@@ -428,7 +436,7 @@ export const home: Law<Case> = {
           played.api = workspace.api
           played.touched.push(...played.visibleFiles())
         } else await ACTIONS[act]!(played, which, where)
-        await played.expectCorrectLists(act)
+        await played.expectCorrectListsAndFiles(act)
       }
     } finally {
       await workspace.end()

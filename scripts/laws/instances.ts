@@ -2,7 +2,7 @@ import { type CommandName, type EngineCalls, OK } from '../../engine/engine.ts'
 import { documentOf, layer, type TestEngine, testEngine } from '../../engine/fixture.ts'
 import type { Layer } from '../../engine/layer.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 export interface Step {
   /** Name of the edit. */
@@ -47,7 +47,7 @@ export const [BUTTON, CARD] = ['2:1', '3:1']
 export const INSTANCES = ['4:1', '4:2', '4:3']
 
 /** Opens a page with a button component, a card component that contains a button, and instances of both. */
-export function openCardDocument(): TestEngine {
+export function openSampleComponents(): TestEngine {
   const engine = testEngine(
     documentOf(
       ...ICONS.flatMap((name, n) => [
@@ -107,7 +107,7 @@ export function layerAtPath({ it }: TestEngine, { at }: { at: string }): Layer |
 }
 
 /** Describes the visible leaf layers of a layer: name, text, colours and, with `withBoxes`, position and size. */
-export function describeVisibleLayers({ it }: TestEngine, ref: string, withBoxes: boolean): string[] {
+export function describeVisibleLeafLayers({ it }: TestEngine, ref: string, includeBounds: boolean): string[] {
   it.updateDerivedState()
   const lines: string[] = []
   const visit = (layer: Layer) => {
@@ -125,7 +125,7 @@ export function describeVisibleLayers({ it }: TestEngine, ref: string, withBoxes
     )
     if (!layer.children.length)
       lines.push(
-        `${layer.get('name')} ${characters ?? ''} ${withBoxes ? `at ${box}` : ''} in ${paints.join(', ')}`,
+        `${layer.get('name')} ${characters ?? ''} ${includeBounds ? `at ${box}` : ''} in ${paints.join(', ')}`,
       )
     for (const child of layer.children) visit(child)
   }
@@ -138,38 +138,38 @@ const WORDS = ['Stop', 'Save changes', 'on', 'Go']
 
 /** Edits that users make before the tested one. Each returns whether it was possible. */
 export const INSTANCE_EDITS = {
-  write(engine: TestEngine, target: Layer, pick: number) {
+  write(engine: TestEngine, target: Layer, seed: number) {
     return (
       target.get('type') === 'TEXT' &&
-      setFields(engine, [target], { textData: { characters: WORDS[pick % 4] } })
+      trySetFields(engine, [target], { textData: { characters: WORDS[seed % 4] } })
     )
   },
   hide: (engine: TestEngine, target: Layer) =>
-    setFields(engine, [target], { visible: !target.get('visible') }),
+    trySetFields(engine, [target], { visible: !target.get('visible') }),
   color: (engine: TestEngine, target: Layer, pick: number) =>
-    setFields(engine, [target], { fillPaints: solidFill(pick) }),
-  colorWord(engine: TestEngine, target: Layer, pick: number) {
+    trySetFields(engine, [target], { fillPaints: solidFill(pick) }),
+  colorWord(engine: TestEngine, target: Layer, seed: number) {
     const { characters = '' } = target.get('textData') ?? {}
     if (characters.length < 2) return false
     const textData = {
       characters,
       characterStyleIDs: [...characters].map((_, i) => (i ? 0 : 1)),
-      styleOverrideTable: [{ styleID: 1, fillPaints: solidFill(pick) }],
+      styleOverrideTable: [{ styleID: 1, fillPaints: solidFill(seed) }],
     }
-    return setFields(engine, [target], { textData })
+    return trySetFields(engine, [target], { textData })
   },
   swap: (engine: TestEngine, { id }: Layer, pick: number) =>
     runEngineCommand(engine, 'SWAP_INSTANCE', { refs: [id], main: iconOf(engine, pick) }),
-  fill(engine: TestEngine, target: Layer, pick: number) {
+  fill(engine: TestEngine, target: Layer, seed: number) {
     if (!target.holder || !target.get('isSlot')) return false
     const guid = engine.newGuid()
     engine.applyChanges(
       {
         nodeChanges: [
           layer(guid, '0:1', '~', {
-            name: `Filling ${pick}`,
-            size: { x: 10 + pick, y: 10 },
-            fillPaints: solidFill(pick),
+            name: `Filling ${seed}`,
+            size: { x: 10 + seed, y: 10 },
+            fillPaints: solidFill(seed),
           }),
         ],
       } as never,
@@ -178,23 +178,23 @@ export const INSTANCE_EDITS = {
     return engine.moveNodes([guid], target.id, 9) > 0
   },
   /** Adds a component property that controls this layer of a main component. */
-  property(engine: TestEngine, target: Layer, pick: number) {
+  property(engine: TestEngine, target: Layer, seed: number) {
     if (target.holder) return false
     const type = target.get('type')
     const fits =
       type === 'TEXT' ? 'TEXT' : type === 'INSTANCE' ? 'INSTANCE_SWAP' : type === 'FRAME' ? 'SLOT' : 'BOOL'
     return runEngineCommand(engine, 'ADD_COMPONENT_PROPERTY', {
       refs: [target.id],
-      type: pick % 3 ? fits : 'BOOL',
+      type: seed % 3 ? fits : 'BOOL',
       bind: [target.id],
     })
   },
   /** Sets a component property of an instance, as its panel does. */
-  value(engine: TestEngine, { id }: Layer, pick: number) {
+  value(engine: TestEngine, { id }: Layer, seed: number) {
     const properties = engine.componentInfo(id)?.properties ?? []
-    const property = properties[pick % properties.length]
+    const property = properties[seed % properties.length]
     if (!property || property.type === 'SLOT') return false
-    const value = { BOOL: pick % 2 === 0, TEXT: WORDS[pick % 4], INSTANCE_SWAP: iconOf(engine, pick) }[
+    const value = { BOOL: seed % 2 === 0, TEXT: WORDS[seed % 4], INSTANCE_SWAP: iconOf(engine, seed) }[
       property.type as 'BOOL'
     ]
     return runEngineCommand(engine, 'SET_COMPONENT_PROPERTY', { refs: [id], prop: property.id, value })
@@ -207,10 +207,10 @@ export const COMPONENT_EDITS = {
     runEngineCommand(engine, 'CREATE_COMPONENT', { refs: [id] }),
   detach: (engine: TestEngine, { id }: Layer) => runEngineCommand(engine, 'DETACH_INSTANCE', { refs: [id] }),
   frame: (engine: TestEngine, { id }: Layer) => runEngineCommand(engine, 'FRAME_SELECTION', { refs: [id] }),
-  deleteProperty(engine: TestEngine, { id }: Layer, pick: number) {
+  deleteProperty(engine: TestEngine, { id }: Layer, seed: number) {
     const main = id === CARD || id.startsWith('3') ? CARD : BUTTON
     const properties = engine.componentInfo(main)?.properties ?? []
-    const property = properties[pick % properties.length]
+    const property = properties[seed % properties.length]
     return (
       !!property && runEngineCommand(engine, 'DELETE_COMPONENT_PROPERTY', { refs: [main], prop: property.id })
     )
@@ -220,7 +220,7 @@ export const COMPONENT_EDITS = {
     runEngineCommand(engine, 'ADD_VARIANT', { refs: [id.startsWith('3') ? CARD : BUTTON] }),
 }
 
-function setFields(engine: EngineCalls, layers: readonly Layer[], fields: Record<string, unknown>) {
+function trySetFields(engine: EngineCalls, layers: readonly Layer[], fields: Record<string, unknown>) {
   return (
     engine.setProps(
       layers.map(({ id }) => id),
@@ -234,19 +234,24 @@ function runEngineCommand(engine: EngineCalls, name: CommandName, args: Record<s
 }
 
 /** Runs an edit and throws if an instance looks different afterwards. */
-function expectSameLooks(engine: TestEngine, does: () => boolean, what: string, instances = INSTANCES) {
+function expectEditKeepsLooks(
+  engine: TestEngine,
+  edit: () => boolean,
+  editName: string,
+  instances = INSTANCES,
+) {
   // Compare no positions then: a new frame or component keeps its size in instances that hide its layer.
-  const withPlaces = !/^(component|frame)/.test(what)
-  const before = instances.map((ref) => describeVisibleLayers(engine, ref, withPlaces))
-  if (!does()) return
+  const withPlaces = !/^(component|frame)/.test(editName)
+  const before = instances.map((ref) => describeVisibleLeafLayers(engine, ref, withPlaces))
+  if (!edit()) return
   for (const [i, ref] of instances.entries()) {
-    const [was, is] = [before[i]!, describeVisibleLayers(engine, ref, withPlaces)]
+    const [was, is] = [before[i]!, describeVisibleLeafLayers(engine, ref, withPlaces)]
     if (was.join('\n') === is.join('\n')) continue
     const lost = was.filter((line) => !is.includes(line))
     const come = is.filter((line) => !was.includes(line))
     throw new Fault(
       [
-        `${ref} looks otherwise after "${what}"`,
+        `${ref} looks otherwise after "${editName}"`,
         ...lost.map((each) => `- ${each}`),
         ...come.map((each) => `+ ${each}`),
       ].join('\n'),
@@ -258,26 +263,26 @@ function expectSameLooks(engine: TestEngine, does: () => boolean, what: string, 
  * Sets a value on a component's layer and on the same layer in its instances at once. The instances must still follow
  * later changes of the component.
  */
-function checkSharedValue(engine: TestEngine, source: Layer, pick: number) {
-  const name = source.get('name')
+function expectInstancesToFollow(engine: TestEngine, componentLayer: Layer, seed: number) {
+  const name = componentLayer.get('name')
   const shown = INSTANCES.flatMap((ref) => descendantsOf(engine.it.doc.layer(ref)!)).filter(
-    (each) => each.node === source.node,
+    (each) => each.node === componentLayer.node,
   )
   const write = (layers: readonly Layer[], n: number) =>
-    source.get('type') === 'TEXT' && pick % 2
-      ? setFields(engine, layers, { textData: { characters: `Words ${n}` } })
-      : setFields(engine, layers, pick % 3 ? { opacity: 1 / n } : { fillPaints: solidFill(n) })
+    componentLayer.get('type') === 'TEXT' && seed % 2
+      ? trySetFields(engine, layers, { textData: { characters: `Words ${n}` } })
+      : trySetFields(engine, layers, seed % 3 ? { opacity: 1 / n } : { fillPaints: solidFill(n) })
   const seen = () =>
     shown.map((each) =>
       JSON.stringify([each.get('textData')?.characters, each.get('opacity'), each.get('fillPaints')]),
     )
   const start = seen()
-  write([source], 2)
+  write([componentLayer], 2)
   const follows = seen().map((each, i) => each !== start[i])
-  const order = pick % 4 > 1 ? [source, ...shown] : [...shown, source]
+  const order = seed % 4 > 1 ? [componentLayer, ...shown] : [...shown, componentLayer]
   write(order, 3)
   const before = seen()
-  write([source], 4)
+  write([componentLayer], 4)
   for (const [i, now] of seen().entries())
     if (follows[i] && now === before[i]) throw new Fault(`${shown[i]!.id} no longer follows ${name}`)
 }
@@ -292,8 +297,8 @@ interface Case {
   }
 }
 
-function play({ steps, last }: Case) {
-  const engine = openCardDocument()
+function checkCase({ steps, last }: Case) {
+  const engine = openSampleComponents()
   for (const step of steps) {
     // A detached instance can't keep layers of an instance that was swapped in, so skip such steps.
     if (last.does === 'detach' && (step.does === 'swap' || step.does === 'value')) continue
@@ -304,14 +309,14 @@ function play({ steps, last }: Case) {
   const target = layerAtPath(engine, last)
   if (!target) return
   if (last.law === 'organise')
-    expectSameLooks(
+    expectEditKeepsLooks(
       engine,
       () => COMPONENT_EDITS[last.does](engine, target, last.pick),
       `${last.does} ${last.at}`,
     )
-  else if (last.law === 'together') checkSharedValue(engine, target, last.pick)
+  else if (last.law === 'together') expectInstancesToFollow(engine, target, last.pick)
   else
-    expectSameLooks(
+    expectEditKeepsLooks(
       engine,
       () => runEngineCommand(engine, 'PUSH_CHANGES_TO_MAIN', { refs: [last.at] }),
       `push ${last.at}`,
@@ -348,7 +353,7 @@ export const PATHS_BY_EDIT: Record<keyof typeof INSTANCE_EDITS, readonly string[
   value: LAYER_PATHS.instance,
 }
 
-function caseOf(d: RandomSource): Case {
+function generateCase(d: RandomSource): Case {
   const steps = Array.from({ length: d.int(2, 11) }, (): Step => {
     // Add a component property in at least a third of the steps, because many other edits depend on one.
     const does = d.int(0, 2)
@@ -369,4 +374,4 @@ function caseOf(d: RandomSource): Case {
  * set on a component and its instances together must still follow the component; and pushing an instance's changes to
  * its component must not change the instance.
  */
-export const instances: Law<Case> = { caseOf, play }
+export const instances: PropertyTest<Case> = { generateCase, checkCase }

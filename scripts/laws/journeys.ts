@@ -3,7 +3,7 @@ import { kit } from '../../engine/look/kit.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { startTestPlayer } from '../../engine/player/fixture.ts'
 import type { EngineNodeChange, PrototypeAction, PrototypeEvent } from '../../src/shared/schema/index.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   CANVAS,
   DELAY_MS,
@@ -18,7 +18,7 @@ import {
   TONE_BY_MODE,
   toneOf,
 } from './prototype-model.ts'
-import { type Action, openPrototype, VARIABLES } from './random-prototypes.ts'
+import { type Action, createPrototypeDocument, VARIABLES } from './random-prototypes.ts'
 
 type Key = Parameters<PrototypeModel['key']>[0]
 type Step =
@@ -51,7 +51,7 @@ function randomPrototype(d: RandomSource): Prototype {
     const overlay = { place, closes: d.is(0.5), dims: d.is(0.3) }
     return { id, w: d.of([120, 180, 240]), h: d.of([60, 180, 240, 480]), scrolls, overlay }
   })
-  const parts = screens.flatMap((screen, i) => randomParts(d, screen, i + 1))
+  const parts = screens.flatMap((screen, i) => randomScreenParts(d, screen, i + 1))
   const places = [...parts.filter(({ kind }) => kind === 'box' || kind === 'list'), ...screens].map(
     ({ id }) => id,
   )
@@ -63,7 +63,7 @@ function randomPrototype(d: RandomSource): Prototype {
   return { screens, parts, links, device, zoom: d.of(['ACTUAL', 'ACTUAL', 'FIT_WIDTH', 'FIT']) }
 }
 
-function randomParts(d: RandomSource, screen: Screen, session: number): Part[] {
+function randomScreenParts(d: RandomSource, screen: Screen, sessionId: number): Part[] {
   const parts: Part[] = []
   const reach = (length: number) => Math.ceil(length / CELL) + (screen.scrolls ? 3 : 0)
   const cells = new Set<string>()
@@ -77,7 +77,7 @@ function randomParts(d: RandomSource, screen: Screen, session: number): Part[] {
     for (const cell of taken) cells.add(cell)
     return { x: x * CELL, y: y * CELL }
   }
-  const id = () => `${session}:${parts.length + 2}`
+  const id = () => `${sessionId}:${parts.length + 2}`
   for (let i = d.int(2, 9); i > 0; i--) {
     const kind = d.of<Part['kind']>(['box', 'box', 'box', 'list', 'switch', 'button'])
     const size = kind === 'list' ? 2 : 1
@@ -164,7 +164,7 @@ const solidFill = (tone: number) => ({
 })
 const transformAt = (x: number, y: number) => ({ m00: 1, m01: 0, m02: x, m10: 0, m11: 1, m12: y })
 
-function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
+function createPrototypeLayers({ screens, parts }: Prototype): EngineNodeChange[] {
   const places = [
     ...screens.map(({ id }) => id),
     ...parts.filter(({ kind }) => kind === 'list').map(({ id }) => id),
@@ -190,7 +190,7 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
         }),
       } as never),
     ),
-    ...switchLayers(),
+    ...createSwitchComponent(),
     ...parts
       .filter((part) => places.includes(part.in))
       .map(({ id, in: parent, kind, x, y, w, h, scrolls, fixed }, i) =>
@@ -212,7 +212,7 @@ function layersOf({ screens, parts }: Prototype): EngineNodeChange[] {
   ]
 }
 
-const switchLayers = () => [
+const createSwitchComponent = () => [
   layer('9:9', '0:1', '~', {
     type: 'FRAME',
     isStateGroup: true,
@@ -232,53 +232,53 @@ const switchLayers = () => [
 ]
 
 /** Converts an action of the model to the form that `openPrototype` takes. */
-function toDocumentAction(deed: LinkAction): Action {
+function toDocumentAction(linkAction: LinkAction): Action {
   const more = (ms: number): PrototypeAction =>
     ms
       ? { transitionType: 'DISSOLVE', transitionDuration: ms / 1000 }
       : { transitionType: 'INSTANT_TRANSITION' }
-  switch (deed.does) {
+  switch (linkAction.does) {
     case 'go':
       return {
         type: 'lead',
         kind: 'NAVIGATE',
-        to: deed.to,
+        to: linkAction.to,
         more: {
-          ...more(deed.ms),
-          transitionPreserveScroll: deed.preserves,
-          transitionResetScrollPosition: deed.resets,
-          transitionResetInteractiveComponents: deed.renews,
+          ...more(linkAction.ms),
+          transitionPreserveScroll: linkAction.preserves,
+          transitionResetScrollPosition: linkAction.resets,
+          transitionResetInteractiveComponents: linkAction.renews,
         },
       }
     case 'open':
     case 'swap':
       return {
         type: 'lead',
-        kind: deed.does === 'open' ? 'OVERLAY' : 'SWAP',
-        to: deed.to,
-        more: { ...more(deed.ms), overlayRelativePosition: { x: deed.x, y: deed.y } },
+        kind: linkAction.does === 'open' ? 'OVERLAY' : 'SWAP',
+        to: linkAction.to,
+        more: { ...more(linkAction.ms), overlayRelativePosition: { x: linkAction.x, y: linkAction.y } },
       }
     case 'back':
     case 'close':
-      return { type: deed.does === 'back' ? 'BACK' : 'CLOSE', more: more(deed.ms) }
+      return { type: linkAction.does === 'back' ? 'BACK' : 'CLOSE', more: more(linkAction.ms) }
     case 'scroll':
-      return { type: 'lead', kind: 'SCROLL_TO', to: deed.to, more: more(0) }
+      return { type: 'lead', kind: 'SCROLL_TO', to: linkAction.to, more: more(0) }
     case 'width':
-      return { type: 'set', name: 'Count', value: deed.value }
+      return { type: 'set', name: 'Count', value: linkAction.value }
     case 'widen':
-      return { type: 'add', value: deed.value }
+      return { type: 'add', value: linkAction.value }
     case 'visible':
-      return { type: 'set', name: 'Open', value: deed.value }
+      return { type: 'set', name: 'Open', value: linkAction.value }
     case 'color':
-      return { type: 'set', name: 'Tone', value: colorOf(TONE_BY_MODE[deed.value]!) }
+      return { type: 'set', name: 'Tone', value: colorOf(TONE_BY_MODE[linkAction.value]!) }
     case 'mode':
-      return { type: 'mode', second: deed.second }
+      return { type: 'mode', second: linkAction.second }
     case 'if':
       return {
         type: 'if',
-        above: deed.above,
-        then: toDocumentAction(deed.then),
-        otherwise: toDocumentAction(deed.otherwise),
+        above: linkAction.above,
+        then: toDocumentAction(linkAction.then),
+        otherwise: toDocumentAction(linkAction.otherwise),
       }
   }
 }
@@ -300,8 +300,8 @@ function openInPlayer(prototype: Prototype) {
     ref: `9:${state}`,
     actions: [{ type: 'lead', kind: 'SWAP_STATE', to: `9:${(state % 3) + 1}`, more: {} } as const],
   }))
-  const { bytes } = openPrototype({
-    layers: layersOf(prototype),
+  const { bytes } = createPrototypeDocument({
+    layers: createPrototypeLayers(prototype),
     bound: parts.flatMap(({ id, takes }) => (takes ? [{ ref: id, ...TAKEN[takes] }] : [])),
     links: [
       {
@@ -331,8 +331,8 @@ function openInPlayer(prototype: Prototype) {
  * Clicks, scrolls and types at random in a prototype. The player must show the same screens and colours as a simple
  * model.
  */
-export const journeys: Law<Case> = {
-  caseOf(d) {
+export const prototypeNavigation: PropertyTest<Case> = {
+  generateCase(d) {
     const place = () => ({ x: d.int(10, CANVAS.w - 10), y: d.int(10, CANVAS.h - 10) })
     const steps = Array.from({ length: d.int(3, 14) }, () =>
       d.of<() => Step>([
@@ -347,13 +347,13 @@ export const journeys: Law<Case> = {
     )
     return { ...randomPrototype(d), steps }
   },
-  play({ steps, ...prototype }) {
+  checkCase({ steps, ...prototype }) {
     if (!prototype.screens.length) return
     const play = openInPlayer(prototype)
     const model = new PrototypeModel(prototype)
     try {
       play.player.start({ node: prototype.screens[0]!.id })
-      compareWithModel('The start', play, model)
+      expectSameAsModel('The start', play, model)
       for (const step of steps) {
         const what = step.does === 'key' ? `${step.key}` : step.does
         if (step.does === 'click') {
@@ -370,9 +370,9 @@ export const journeys: Law<Case> = {
           model.key(step.key)
         }
         play.wait(REST_MS, 100)
-        model.wait(REST_MS)
+        model.advanceTime(REST_MS)
         if (model.isUnsure) return
-        compareWithModel(`After ${what}`, play, model)
+        expectSameAsModel(`After ${what}`, play, model)
       }
     } finally {
       play.end()
@@ -380,12 +380,16 @@ export const journeys: Law<Case> = {
   },
 }
 
-function compareWithModel(when: string, play: ReturnType<typeof startTestPlayer>, model: PrototypeModel) {
-  const { screen, overlays } = play.run.state
+function expectSameAsModel(
+  stepLabel: string,
+  testPlayer: ReturnType<typeof startTestPlayer>,
+  model: PrototypeModel,
+) {
+  const { screen, overlays } = testPlayer.run.state
   const shown = [screen, ...overlays.map(({ id }) => id)].join(' ')
   const wanted = [model.scene.screen, ...model.scene.overlays.map(({ id }) => id)].join(' ')
-  if (shown !== wanted) throw new Fault(`${when} other screens show { ${shown}, not ${wanted}`)
-  const pixels = play.pixels()
+  if (shown !== wanted) throw new Fault(`${stepLabel} other screens show { ${shown}, not ${wanted}`)
+  const pixels = testPlayer.pixels()
   const toneAt = model.look()
   const wrong: string[] = []
   for (let x = 7; x < CANVAS.w; x += 15)
@@ -402,6 +406,6 @@ function compareWithModel(when: string, play: ReturnType<typeof startTestPlayer>
     }
   if (wrong.length)
     throw new Fault(
-      `${when} another picture shows { ${wrong.length} places from ${wrong[0]} to ${wrong.at(-1)} on ${wanted}`,
+      `${stepLabel} another picture shows { ${wrong.length} places from ${wrong[0]} to ${wrong.at(-1)} on ${wanted}`,
     )
 }

@@ -2,14 +2,14 @@ import { random } from '../../engine/fixture.ts'
 import { RandomSource } from '../../engine/paint/chance/layers.ts'
 
 /** A property that must hold for every document and every sequence of edits. It is tested with random cases. */
-export interface Law<Case extends object> {
+export interface PropertyTest<Case extends object> {
   /**
    * Returns a random case, usually a document and steps to run on it. It must be plain data, so that it can be printed
    * and reduced.
    */
-  caseOf(d: RandomSource): Case
+  generateCase(d: RandomSource): Case
   /** Runs a case and throws a `Fault` if the property doesn't hold. */
-  play(each: Case): void | Promise<void>
+  checkCase(testCase: Case): void | Promise<void>
   /** How many cases may run at the same time; one by default. */
   atOnce?: number
   /** Loads slow dependencies in the background, while other properties are being tested. */
@@ -18,15 +18,18 @@ export interface Law<Case extends object> {
   end?(): Promise<void>
 }
 
-export interface Found {
+export interface ReducedFailure {
   what: string
   /** The smallest case found that still shows the fault. */
   least: object
 }
 
-async function runCase<Case extends object>(law: Law<Case>, each: Case): Promise<string | null> {
+async function findFailure<Case extends object>(
+  property: PropertyTest<Case>,
+  testCase: Case,
+): Promise<string | null> {
   try {
-    await law.play(each)
+    await property.checkCase(testCase)
     return null
   } catch (error) {
     return error instanceof Fault ? error.message : ((error as Error).stack ?? String(error))
@@ -44,16 +47,16 @@ export const kindOf = (what: string): string =>
  * Runs the case of a seed. If it fails, removes steps, layers and fields as long as the same fault remains. Faults
  * whose kind is in `known` are ignored.
  */
-export async function playSeed<Case extends object>(
-  law: Law<Case>,
+export async function findSmallestFailure<Case extends object>(
+  property: PropertyTest<Case>,
   seed: number,
-  known: ReadonlySet<string> = new Set(),
-): Promise<Found | null> {
-  let least = law.caseOf(new RandomSource(random(seed)))
-  let what = await runCase(law, least)
-  if (!what || known.has(kindOf(what))) return null
+  ignoredKinds: ReadonlySet<string> = new Set(),
+): Promise<ReducedFailure | null> {
+  let least = property.generateCase(new RandomSource(random(seed)))
+  let what = await findFailure(property, least)
+  if (!what || ignoredKinds.has(kindOf(what))) return null
   const attempt = async (smaller: Case) => {
-    const still = await runCase(law, smaller)
+    const still = await findFailure(property, smaller)
     const isSame = !!still && kindOf(still) === kindOf(what!)
     if (isSame) [least, what] = [smaller, still]
     return isSame

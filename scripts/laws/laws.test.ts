@@ -14,69 +14,69 @@ import { films } from './films.ts'
 import { find } from './find.ts'
 import { geometry } from './geometry.ts'
 import { gifs } from './gifs.ts'
-import { home } from './home.ts'
+import { homeLists } from './home.ts'
 import { instances } from './instances.ts'
-import { journeys } from './journeys.ts'
-import { kindOf, type Law, playSeed } from './law.ts'
-import { libraries } from './libraries.ts'
-import { organising } from './organising.ts'
-import { origins } from './origins.ts'
-import { panels } from './panels.ts'
-import { playing } from './playing.ts'
-import { prototypes } from './prototypes.ts'
-import { readers } from './readers.ts'
-import { selections } from './selections.ts'
-import { tables } from './tables.ts'
+import { prototypeNavigation } from './journeys.ts'
+import { findSmallestFailure, kindOf, type PropertyTest } from './law.ts'
+import { libraryUpdates } from './libraries.ts'
+import { layoutPreservation } from './organising.ts'
+import { groupOrigins } from './origins.ts'
+import { layoutPanelInput } from './panels.ts'
+import { animationSeeking } from './playing.ts'
+import { playerRendering } from './prototypes.ts'
+import { layerReaders } from './readers.ts'
+import { commandsOnSelections } from './selections.ts'
+import { csvImport } from './tables.ts'
 import { textField } from './text-field.ts'
 import { typing } from './typing.ts'
 import { undo } from './undo.ts'
-import { undoBeside } from './undo-beside.ts'
+import { concurrentUndo } from './undo-beside.ts'
 import { vectors } from './vectors.ts'
 import { wideColors } from './wide-colors.ts'
-import { windows } from './windows.ts'
-import { words } from './words.ts'
-import { written } from './written.ts'
+import { windowSync } from './windows.ts'
+import { pdfText } from './words.ts'
+import { appTextFields } from './written.ts'
 
 /**
  * Each property with the number of random cases to run, which takes some seconds. Those with 0 run only when they are
  * named.
  */
-const LAWS: Record<string, { law: Law<object>; cases: number; tool?: string }> = {
+const LAWS: Record<string, { law: PropertyTest<object>; cases: number; tool?: string }> = {
   instances: { law: instances, cases: 150 },
   copies: { law: copies, cases: 200 },
-  organising: { law: organising, cases: 340 },
-  origins: { law: origins, cases: 100 },
+  organising: { law: layoutPreservation, cases: 340 },
+  origins: { law: groupOrigins, cases: 100 },
   undo: { law: undo, cases: 100 },
-  undoBeside: { law: undoBeside, cases: 100 },
+  undoBeside: { law: concurrentUndo, cases: 100 },
   backups: { law: backups, cases: 30 },
-  playing: { law: playing, cases: 60 },
+  playing: { law: animationSeeking, cases: 60 },
   films: { law: films, cases: 30 },
   gifs: { law: gifs, cases: 8 },
-  prototypes: { law: prototypes, cases: 30 },
-  journeys: { law: journeys, cases: 60 },
-  libraries: { law: libraries, cases: 60 },
-  panels: { law: panels, cases: 300 },
+  prototypes: { law: playerRendering, cases: 30 },
+  journeys: { law: prototypeNavigation, cases: 60 },
+  libraries: { law: libraryUpdates, cases: 60 },
+  panels: { law: layoutPanelInput, cases: 300 },
   callers: { law: callers, cases: 80 },
   fields: { law: fields, cases: 400 },
-  readers: { law: readers, cases: 60 },
+  readers: { law: layerReaders, cases: 60 },
   find: { law: find, cases: 300 },
   typing: { law: typing, cases: 250 },
   drawings: { law: drawings, cases: 100 },
-  words: { law: words, cases: 3, tool: 'pdftotext' },
-  tables: { law: tables, cases: 2000 },
+  words: { law: pdfText, cases: 3, tool: 'pdftotext' },
+  tables: { law: csvImport, cases: 2000 },
   browserFilms: { law: browserFilms, cases: 0, tool: 'Chromium' },
   geometry: { law: geometry, cases: 400 },
   vectors: { law: vectors, cases: 25 },
-  home: { law: home, cases: 60 },
+  home: { law: homeLists, cases: 60 },
   canvas: { law: canvas, cases: 8 },
-  windows: { law: windows, cases: 30 },
+  windows: { law: windowSync, cases: 30 },
   textField: { law: textField, cases: 0, tool: 'Chromium' },
   code: { law: code, cases: 0, tool: 'Chromium' },
   colors: { law: colors, cases: 0, tool: 'Chromium' },
   wideColors: { law: wideColors, cases: 0, tool: 'Chromium' },
-  written: { law: written, cases: 0, tool: 'Chromium' },
+  written: { law: appTextFields, cases: 0, tool: 'Chromium' },
   // Last, because its slow imports load while the others run.
-  selections: { law: selections, cases: 150 },
+  selections: { law: commandsOnSelections, cases: 150 },
 }
 
 /** The arguments of `npm run laws`; see `run.mjs`. */
@@ -117,7 +117,7 @@ test.each(played)('%s', { timeout: seconds * 1000 + 600_000 }, async (name) => {
       const at = next++
       // Give modules that are loading in the background time to run.
       await new Promise<void>((done) => setImmediate(done))
-      const fault = await playSeed(law, at, found)
+      const fault = await findSmallestFailure(law, at, found)
       // A case that ran at the same time may have found this fault already.
       if (!fault || found.has(kindOf(fault.what))) continue
       const { what, least } = fault

@@ -13,15 +13,15 @@ import {
   CARD,
   COMPONENT_EDITS,
   COMPONENT_LAYERS,
-  describeVisibleLayers,
+  describeVisibleLeafLayers,
   INSTANCE_EDITS,
   INSTANCES,
   layerAtPath,
-  openCardDocument,
+  openSampleComponents,
   PATHS_BY_EDIT,
   type Step,
 } from './instances.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 interface Change extends Omit<Step, 'does'> {
   does: keyof typeof INSTANCE_EDITS | keyof typeof COMPONENT_EDITS
@@ -30,13 +30,13 @@ interface Change extends Omit<Step, 'does'> {
 type File = Awaited<ReturnType<Awaited<ReturnType<typeof createTestFileFactory>>>>
 
 /** Inserts a component of the library into a file, at the given position. Returns the id of the instance. */
-async function insertFromLibrary(
+async function insertLibraryInstance(
   file: File,
   library: File,
-  main: string,
+  componentId: string,
   transform: NodeRecord['transform'],
 ): Promise<string> {
-  const { key } = library.engine.ensureAssetKeys([main])[0]!
+  const { key } = library.engine.ensureAssetKeys([componentId])[0]!
   const { assets } = (await librariesOf(file.ed).manifest(library.fileKey))!
   const asset = assets.find((each) => each.key === key || each.variants?.some((one) => one.key === key))!
   const ref = (await insertLibraryComponent(file.ed, library.fileKey, asset))!
@@ -50,7 +50,7 @@ function withEngineState({ engine }: File): TestEngine {
   return Object.assign(engine, { it: exports.call('instance', handle) as EngineInstance })
 }
 
-async function publishAndUpdate(library: File, { ed }: File) {
+async function publishAndApplyUpdates(library: File, { ed }: File) {
   await library.publish()
   const libraries = librariesOf(ed)
   await libraries.refresh()
@@ -65,8 +65,8 @@ interface Case {
  * Edits a library and a file that uses it. After each update, instances in the file must look like instances with equal
  * overrides in the library's own file.
  */
-export const libraries: Law<Case> = {
-  caseOf(d: RandomSource) {
+export const libraryUpdates: PropertyTest<Case> = {
+  generateCase(d: RandomSource) {
     const steps = Array.from({ length: d.int(2, 10) }, (): Change => {
       const pick = d.int(0, 59)
       if (d.is(0.25))
@@ -82,7 +82,7 @@ export const libraries: Law<Case> = {
     })
     return { steps }
   },
-  async play({ steps }) {
+  async checkCase({ steps }) {
     const open = await createTestFileFactory()
     const [kit, screens, fresh] = [await open('Kit'), await open('Screens'), await open('Fresh')]
     const [library, file, later] = [withEngineState(kit), withEngineState(screens), withEngineState(fresh)]
@@ -90,8 +90,8 @@ export const libraries: Law<Case> = {
     const compare = (what: string, all = INSTANCES, used = file) => {
       for (const ref of all) {
         const [own, there] = [
-          describeVisibleLayers(library, ref, true),
-          describeVisibleLayers(used, refs[ref]!, true),
+          describeVisibleLeafLayers(library, ref, true),
+          describeVisibleLeafLayers(used, refs[ref]!, true),
         ]
         if (own.join('\n') === there.join('\n')) continue
         throw new Fault(
@@ -104,7 +104,7 @@ export const libraries: Law<Case> = {
       }
     }
     try {
-      library.loadKiwi(openCardDocument().encodeDocumentKiwi()!)
+      library.loadKiwi(openSampleComponents().encodeDocumentKiwi()!)
       const { assets } = await kit.publish()
       for (const { ed } of [screens, fresh]) await setLibraryEnabled(ed, kit.fileKey, true)
       // Copy all icons into the file, so that instances can be swapped for them.
@@ -112,7 +112,7 @@ export const libraries: Law<Case> = {
         if (kind === 'COMPONENT') await importAsset(screens.ed, kit.fileKey, key)
       for (const ref of INSTANCES) {
         const { symbolData, transform } = library.readNode(ref)!
-        refs[ref] = await insertFromLibrary(
+        refs[ref] = await insertLibraryInstance(
           screens,
           kit,
           symbolData!.symbolID as unknown as string,
@@ -122,7 +122,7 @@ export const libraries: Law<Case> = {
       compare('when it is put in')
       let isOld = false
       const update = async (before: string) => {
-        if (isOld) await publishAndUpdate(kit, screens)
+        if (isOld) await publishAndApplyUpdates(kit, screens)
         isOld = false
         compare(`after an update with ${before}`)
       }
@@ -148,7 +148,7 @@ export const libraries: Law<Case> = {
       await update(last)
       const [own] = library.runCommand('INSERT_INSTANCE', { main: CARD, x: 0, y: 0 }).created
       await librariesOf(fresh.ed).refresh()
-      refs[own!] = await insertFromLibrary(fresh, kit, CARD, library.readNode(own!)!.transform)
+      refs[own!] = await insertLibraryInstance(fresh, kit, CARD, library.readNode(own!)!.transform)
       compare('in a new file', [own!], later)
     } finally {
       for (const { ed } of [kit, screens, fresh]) ed.engine.destroy()

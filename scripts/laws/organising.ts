@@ -6,7 +6,7 @@ import {
   isAutoLayoutMode,
   isSizedByContent,
 } from '../../src/shared/document/layer-kinds.ts'
-import type { Law } from './law.ts'
+import type { PropertyTest } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -35,8 +35,8 @@ interface Case extends Design {
  * Groups, frames and ungroups layers, which must not move anything on the canvas. After a resize, saving and opening
  * the document must not change its layout.
  */
-export const organising: Law<Case> = {
-  caseOf(d) {
+export const layoutPreservation: PropertyTest<Case> = {
+  generateCase(d) {
     const design = randomDesign(d)
     return {
       ...design,
@@ -45,7 +45,7 @@ export const organising: Law<Case> = {
       pick: d.int(0, 5),
     }
   },
-  play({ ref, size, pick, ...design }) {
+  checkCase({ ref, size, pick, ...design }) {
     const { engine } = openDesign(design)
     const node = engine.it.doc.node(ref)
     if (!node) return

@@ -13,7 +13,7 @@ import { isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { type Box, multiply, translateMatrix, translation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange, Vector } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { randomCommand } from './random-command.ts'
 import { randomDesign } from './random-designs.ts'
 
@@ -39,9 +39,9 @@ const keyOf = ({ guid }: EngineNodeChange) => guid as unknown as string
  * Returns the document with the positions computed by layout. Groups in `behind` get another origin, and their children
  * are moved back by as much, so that both documents look alike.
  */
-function withLayoutPositions(
+function withComputedPositions(
   layers: readonly EngineNodeChange[],
-  behind: Case['behind'],
+  groupOffsets: Case['behind'],
 ): EngineNodeChange[] {
   const known = new Set(['0:1'])
   const placed = layers.filter((each) => {
@@ -51,7 +51,7 @@ function withLayoutPositions(
   })
   const { it } = testEngine(documentOf(...placed))
   it.updateDerivedState()
-  const byGroup = new Map(behind.map(({ guid, by }) => [guid, by]))
+  const byGroup = new Map(groupOffsets.map(({ guid, by }) => [guid, by]))
   const told = placed.map((each) => {
     const node = it.doc.node(keyOf(each))!
     const [own, around] = [byGroup.get(node.key), byGroup.get(node.parent!.key)]
@@ -64,7 +64,7 @@ function withLayoutPositions(
 }
 
 /** Returns the steps to drag layers by their middle or by a corner. */
-function randomDrag(d: RandomSource, stage: TestStage, refs: readonly string[]): Call[][] {
+function randomDragSteps(d: RandomSource, stage: TestStage, refs: readonly string[]): Call[][] {
   const box = stage.call('pageBox', refs) as Box | null
   if (!box) return []
   // Avoid the exact middle, which is often on the edge of a layer.
@@ -107,7 +107,7 @@ function randomGroupSteps(d: RandomSource, stage: TestStage): Call[][] {
   const some = d.some(groups.flatMap((group) => [group, ...group.nodes]))
   const refs = some.filter(({ parent }) => !some.includes(parent!)).map(({ key }) => key)
   return d.of<() => Call[][]>([
-    () => randomDrag(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
+    () => randomDragSteps(d, stage, d.is(0.5) ? refs.slice(0, 1) : refs),
     () => [[['setSelection', refs], ['paste']]],
     () => {
       const [name, command, args] = randomCommand(d, stage)
@@ -126,14 +126,14 @@ const stateOf = (stage: TestStage) => {
  * Runs the same actions on two documents that differ only in the stored origins of their groups. Both must stay alike
  * in layout and on the canvas.
  */
-export const origins: Law<Case> = {
-  caseOf(d) {
+export const groupOrigins: PropertyTest<Case> = {
+  generateCase(d) {
     const { layers } = randomDesign(d)
     const behind = layers
       .filter((each) => isSizedByContent(each))
       .map((each) => ({ guid: keyOf(each), by: { x: d.int(-40, 40), y: d.int(-40, 40) } }))
     const steps: Call[][] = []
-    const stage = openStage({ layers: withLayoutPositions(layers, []), steps: [] })
+    const stage = openStage({ layers: withComputedPositions(layers, []), steps: [] })
     try {
       for (let tries = 0; steps.length < 10 && tries < 50; tries++)
         for (const calls of randomGroupSteps(d, stage)) {
@@ -150,9 +150,9 @@ export const origins: Law<Case> = {
     }
     return { layers, behind, steps }
   },
-  play({ layers, behind, steps }) {
+  checkCase({ layers, behind, steps }) {
     const [whole, other] = [[], behind].map((each) =>
-      openStage({ layers: withLayoutPositions(layers, each), steps: [] }),
+      openStage({ layers: withComputedPositions(layers, each), steps: [] }),
     )
     try {
       if (describeFirstDifference(stateOf(whole!), stateOf(other!))) return

@@ -8,7 +8,7 @@ import {
 } from '../../src/renderer/editor/panel/position/layer-position.ts'
 import { isAutoLayoutMode, isSizedByContent } from '../../src/shared/document/layer-kinds.ts'
 import { hugsContent } from '../../src/shared/geometry/sizing.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { type Design, openDesign, randomDesign } from './random-designs.ts'
 
 interface Case extends Design {
@@ -20,8 +20,8 @@ interface Case extends Design {
 }
 
 /** Types a position or size into the panel. Panel and canvas must then show that value. */
-export const panels: Law<Case> = {
-  caseOf(d) {
+export const layoutPanelInput: PropertyTest<Case> = {
+  generateCase(d) {
     const design = randomDesign(d)
     return {
       ...design,
@@ -31,7 +31,7 @@ export const panels: Law<Case> = {
       isPlace: d.is(0.5),
     }
   },
-  async play({ ref, axis, value, isPlace, ...design }) {
+  async checkCase({ ref, axis, value, isPlace, ...design }) {
     const { engine, refs } = openDesign(design)
     if (!refs.includes(ref)) return
     const ed = await createTestEditor(documentOf())

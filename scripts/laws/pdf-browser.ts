@@ -29,19 +29,19 @@ interface Reader {
 
 let reader: Reader | null = null
 
-export async function startBrowserReader(): Promise<void> {
+export async function loadPdfium(): Promise<void> {
   const { init } = createRequire(import.meta.url)('@embedpdf/pdfium')
   reader = (await init({})) as Reader
   reader.PDFiumExt_Init()
 }
 
 /** Returns the text and words of each page, as a browser finds, highlights and copies them. */
-export function readInBrowser(bytes: Uint8Array): ReadPage[] {
+export function readWithPdfium(pdfBytes: Uint8Array): ReadPage[] {
   const it = reader!
   const { malloc, free } = it.pdfium.wasmExports
-  const at = malloc(bytes.length)
-  it.pdfium.HEAPU8.set(bytes, at)
-  const file = it.FPDF_LoadMemDocument(at, bytes.length, '')
+  const at = malloc(pdfBytes.length)
+  it.pdfium.HEAPU8.set(pdfBytes, at)
+  const file = it.FPDF_LoadMemDocument(at, pdfBytes.length, '')
   const sides = malloc(32)
   const pages = Array.from({ length: it.FPDF_GetPageCount(file) }, (_, nth) => {
     const page = it.FPDF_LoadPage(file, nth)

@@ -21,7 +21,7 @@ const EXTRACT_LOOP =
  * Starts a small shell process that runs `pdftotext`. Starting programs from this process takes ten times as long
  * because of its large memory.
  */
-function startReader(): ChildProcess {
+function getOrStartPdftotext(): ChildProcess {
   if (reader) return reader
   folder = mkdtempSync(join(tmpdir(), 'words-'))
   reader = spawn('sh', ['-c', EXTRACT_LOOP], { cwd: folder, stdio: ['pipe', 'pipe', 'ignore'] })
@@ -36,9 +36,9 @@ export interface ReadPage {
 }
 
 /** Returns the text and words of each page of a PDF, read with `pdftotext`. */
-export async function readWithPdftotext(bytes: Uint8Array): Promise<ReadPage[]> {
-  const { stdin, stdout } = startReader()
-  writeFileSync(join(folder, 'in.pdf'), bytes)
+export async function readWithPdftotext(pdfBytes: Uint8Array): Promise<ReadPage[]> {
+  const { stdin, stdout } = getOrStartPdftotext()
+  writeFileSync(join(folder, 'in.pdf'), pdfBytes)
   const done = new Promise((resolve) => stdout!.once('data', resolve))
   stdin!.write('\n')
   await done
@@ -47,9 +47,9 @@ export async function readWithPdftotext(bytes: Uint8Array): Promise<ReadPage[]> 
   return pages.map((page, i) => ({ words: parseWords(page), text: texts[i] ?? '' }))
 }
 
-function parseWords(page: string): Word[] {
+function parseWords(pageHtml: string): Word[] {
   const words: Word[] = []
-  for (const [, left, top, right, bottom, text] of page.matchAll(WORD)) {
+  for (const [, left, top, right, bottom, text] of pageHtml.matchAll(WORD)) {
     const says = text!.replace(/&(\w+);/g, (whole, name) => SIGNS[name] ?? whole)
     const box = { x: +left!, y: +top!, width: +right! - +left!, height: +bottom! - +top! }
     // `pdftotext` splits a word at each change of font. Join pieces that touch or nearly touch: characters of equal
@@ -72,7 +72,7 @@ function parseWords(page: string): Word[] {
 const WORD = /<word xMin="(.*?)" yMin="(.*?)" xMax="(.*?)" yMax="(.*?)">(.*?)</g
 const SIGNS: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" }
 
-export function endReader(): void {
+export function stopPdftotext(): void {
   reader?.stdin?.end()
   reader = null
   if (folder) rmSync(folder, { recursive: true, force: true })

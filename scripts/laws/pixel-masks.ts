@@ -20,14 +20,14 @@ export type Mask = Uint8Array
  * Returns a view of the whole page with a margin, or null if the page is empty. `margin` is the margin as a fraction of
  * the page's size.
  */
-export function viewOfWholePage({ doc }: EngineInstance, margin = 0.05): View | null {
+export function viewOfWholePage({ doc }: EngineInstance, marginFraction = 0.05): View | null {
   const layers = doc.pages[0]!.nodes.map((layer) => ({ layer, matrix: layer.laid.transform }))
   const box = exportBoundsOf(layers, false)
   const size = box && Math.max(box.width, box.height)
   if (!size) return null
-  const whole = size * (1 + 2 * margin)
+  const whole = size * (1 + 2 * marginFraction)
   const scale = whole > 250 || whole < 25 ? 700 / whole : 4
-  const edge = size * margin + 4 / scale
+  const edge = size * marginFraction + 4 / scale
   const width = Math.ceil((box.width + 2 * edge) * scale)
   const height = Math.ceil((box.height + 2 * edge) * scale)
   return { x: box.x - edge, y: box.y - edge, w: width / scale, h: height / scale, width, height, scale }
@@ -54,13 +54,13 @@ export const differingPixels = (a: Uint8ClampedArray, b: Uint8ClampedArray): Mas
   )
 
 /** Returns the pixels that are at least `rim` pixels away from the edge of the set. */
-function withoutRim(mask: Mask, { width, height }: View, rim: number): Mask {
+function erodeMask(mask: Mask, { width, height }: View, radius: number): Mask {
   const left = new Uint8Array(mask.length)
-  for (let y = rim; y < height - rim; y++)
-    for (let x = rim; x < width - rim; x++) {
+  for (let y = radius; y < height - radius; y++)
+    for (let x = radius; x < width - radius; x++) {
       let isInside = mask[y * width + x] === 1
-      for (let row = y - rim; isInside && row <= y + rim; row++)
-        for (let at = row * width + x - rim; isInside && at <= row * width + x + rim; at++)
+      for (let row = y - radius; isInside && row <= y + radius; row++)
+        for (let at = row * width + x - radius; isInside && at <= row * width + x + radius; at++)
           isInside = mask[at] === 1
       if (isInside) left[y * width + x] = 1
     }
@@ -68,8 +68,8 @@ function withoutRim(mask: Mask, { width, height }: View, rim: number): Mask {
 }
 
 /** Describes the first visible difference, or returns null. Ignores lines along edges, which come from smoothing. */
-export function describeVisiblePixels(mask: Mask, view: View, rim = 1): string | null {
-  const left = withoutRim(mask, view, Math.max(rim, Math.round(0.08 * view.scale)))
+export function describeErodedMask(mask: Mask, view: View, minRadius = 1): string | null {
+  const left = erodeMask(mask, view, Math.max(minRadius, Math.round(0.08 * view.scale)))
   const first = left.indexOf(1)
   if (first < 0) return null
   const [x, y] = [first % view.width, Math.floor(first / view.width)]
@@ -77,11 +77,11 @@ export function describeVisiblePixels(mask: Mask, view: View, rim = 1): string |
   return `${left.reduce((sum, each) => sum + each, 0)} pixels from ${place} on`
 }
 
-export const describeMaskDifference = (a: Mask, b: Mask, view: View, rim?: number) =>
-  describeVisiblePixels(
+export const describeMaskDifference = (a: Mask, b: Mask, view: View, minRadius?: number) =>
+  describeErodedMask(
     combineMasks(a, b, (one, other) => one ^ other),
     view,
-    rim,
+    minRadius,
   )
 
 /**

@@ -1,5 +1,5 @@
 import { type TestEngine, testEngine } from '../../engine/fixture.ts'
-import type { Law } from './law.ts'
+import type { PropertyTest } from './law.ts'
 import {
   type Design,
   expectSameBoxes,
@@ -34,8 +34,8 @@ interface Case extends Design {
  * Jumps through an animation. Each time must look the same as in a newly opened document, and the design must be
  * unchanged after the animation is switched off.
  */
-export const playing: Law<Case> = {
-  caseOf(d) {
+export const animationSeeking: PropertyTest<Case> = {
+  generateCase(d) {
     const design = randomDesign(d)
     const refs = design.layers.map(({ guid }) => guid as unknown as string)
     const keys = Array.from({ length: d.int(1, 4) }, () => {
@@ -52,7 +52,7 @@ export const playing: Law<Case> = {
     const times = Array.from({ length: d.int(1, 5) }, () => (d.int(0, 20) * SECOND) / 10)
     return { ...design, root: d.of(['1:1', refs.at(-1)!]), keys, times }
   },
-  play({ root, keys, times, ...design }) {
+  checkCase({ root, keys, times, ...design }) {
     const { engine } = openDesign(design)
     const rest = layerBoxesIn(engine, '0:1')
     for (const { ref, ...key } of keys)

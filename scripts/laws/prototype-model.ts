@@ -353,10 +353,10 @@ export class PrototypeModel {
     }
   }
 
-  wheel(at: Point, by: Point) {
+  wheel(at: Point, delta: Point) {
     const { met, view } = this.#hitTest(at)
     if (!view) return
-    const [x, y] = [by.x / view.scale, by.y / view.scale]
+    const [x, y] = [delta.x / view.scale, delta.y / view.scale]
     const goes = (most: Point, now: Point) =>
       clamp(now.x + x, most.x) !== now.x || clamp(now.y + y, most.y) !== now.y
     for (const { id } of met) {
@@ -369,9 +369,9 @@ export class PrototypeModel {
     }
   }
 
-  key(code: 'A' | 'R' | 'Escape' | 'Right' | 'Left') {
+  key(keyName: 'A' | 'R' | 'Escape' | 'Right' | 'Left') {
     const { screens, links, parts } = this.prototype
-    if (code === 'A') {
+    if (keyName === 'A') {
       for (const { screen } of this.#views.reverse()) {
         const all = [
           screen.id,
@@ -382,14 +382,14 @@ export class PrototypeModel {
       }
       return
     }
-    if (code === 'R') return this.#start()
-    if (code === 'Escape') {
+    if (keyName === 'R') return this.#start()
+    if (keyName === 'Escape') {
       const top = this.scene.overlays.at(-1)
       if (top) this.#close(top.id, 0)
       return this.#updateDelayedLinks()
     }
     const next =
-      screens[screens.findIndex(({ id }) => id === this.scene.screen) + (code === 'Right' ? 1 : -1)]
+      screens[screens.findIndex(({ id }) => id === this.scene.screen) + (keyName === 'Right' ? 1 : -1)]
     if (next) this.#go(next.id, 0)
     this.#updateDelayedLinks()
   }
@@ -401,7 +401,7 @@ export class PrototypeModel {
   }
 
   /** Advances the time and follows the links whose delay has ended. */
-  wait(ms: number) {
+  advanceTime(ms: number) {
     const end = this.time + ms
     for (;;) {
       const [next, after] = [...this.due].sort((a, b) => a[1] - b[1])

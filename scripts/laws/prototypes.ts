@@ -6,13 +6,13 @@ import { bindEngineCalls, startTestPlayer } from '../../engine/player/fixture.ts
 import type { RunState } from '../../engine/player/run-state.ts'
 import { PROTOTYPE_SESSION } from '../../engine/player/screens.ts'
 import type { PresentOptions } from '../../engine/player/types.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   type Action,
-  type OpenedPrototype,
+  createPrototypeDocument,
   OVERLAYS,
-  openPrototype,
   type Prototype,
+  type PrototypeDocument,
   randomAction,
   randomPrototype,
   SCREENS,
@@ -23,7 +23,7 @@ import {
 /** Width and height of the canvas in pixels. The viewport may be smaller. */
 const SIDE = 400
 
-type Play = ReturnType<typeof startTestPlayer>
+type TestPlayer = ReturnType<typeof startTestPlayer>
 
 type Step =
   /**
@@ -45,8 +45,8 @@ interface Case extends Prototype {
  * Runs random input and actions in the prototype player. It must then show the same as a document in which a designer
  * set these variables, modes and variants directly, and every transition must begin and end with the right image.
  */
-export const prototypes: Law<Case> = {
-  caseOf(d) {
+export const playerRendering: PropertyTest<Case> = {
+  generateCase(d) {
     const prototype = randomPrototype(d)
     const place = () => ({ x: d.int(0, 360), y: d.int(0, 300) })
     const act = (): Step => ({ does: 'act', at: d.int(0, 99), action: randomAction(d) })
@@ -72,17 +72,17 @@ export const prototypes: Law<Case> = {
     )
     return { ...prototype, steps }
   },
-  play({ steps, ...prototype }) {
-    const opened = openPrototype(prototype)
+  checkCase({ steps, ...prototype }) {
+    const opened = createPrototypeDocument(prototype)
     const play = openInPlayer(opened.bytes)
-    let drawn: Play | null = null
+    let drawn: TestPlayer | null = null
     try {
       if (play.player.start({ node: SCREENS[0] })) return
-      for (const step of steps) runStep(play, step, opened)
+      for (const step of steps) runAndCheckStep(play, step, opened)
       play.wait(1000)
       const picture = play.painted()
       expectSameImage('kept pixels', play.pixels(), picture)
-      drawn = openEditedDocument(play, opened)
+      drawn = openEquivalentDocument(play, opened)
       if (drawn) expectSameImage('drawn by hand', drawn.painted(), picture)
     } finally {
       play.end()
@@ -91,21 +91,21 @@ export const prototypes: Law<Case> = {
   },
 }
 
-function openInPlayer(bytes: Uint8Array): Play {
+function openInPlayer(documentBytes: Uint8Array): TestPlayer {
   const { it, loadKiwi } = testEngine(undefined, 1, kit())
-  loadKiwi(bytes)
+  loadKiwi(documentBytes)
   const play = startTestPlayer(kit(), it, SIDE, SIDE)
   resize(play, 360, 300)
   return play
 }
 
-function resize({ it }: Play, width: number, height: number) {
+function resize({ it }: TestPlayer, width: number, height: number) {
   it.viewport = { width, height, ratio: 1, pixelWidth: width, pixelHeight: height }
 }
 
 const withDescendants = (layer: Layer): Layer[] => [layer, ...layer.children.flatMap(withDescendants)]
 
-function runStep(play: Play, step: Step, opened: OpenedPrototype) {
+function runAndCheckStep(play: TestPlayer, step: Step, opened: PrototypeDocument) {
   const { it, run } = play
   switch (step.does) {
     case 'act':
@@ -122,23 +122,23 @@ function runStep(play: Play, step: Step, opened: OpenedPrototype) {
         /\W/g,
         ' ',
       )
-      if (step.does === 'act') return checkTransition(play, what, () => does(null))
+      if (step.does === 'act') return runAndCheckTransition(play, what, () => does(null))
       // Skip navigation to the current screen: it may reset scrolling or components, which isn't reverted.
       if (lead?.to === run.state.screen) return
       const undo: (() => void)[] = []
-      const before = checkTransition(play, `held ${what}`, () => does(undo))
-      checkTransition(play, `let go ${what}`, () => {
+      const before = runAndCheckTransition(play, `held ${what}`, () => does(undo))
+      runAndCheckTransition(play, `let go ${what}`, () => {
         for (const each of undo.reverse()) each()
       })
       play.wait(1000)
       return expectSameImage(`held and let go ${what}`, play.painted(), before)
     }
     case 'click':
-      return checkTransition(play, 'click', () => play.click(step.x, step.y))
+      return runAndCheckTransition(play, 'click', () => play.click(step.x, step.y))
     case 'wheel':
       return play.wheel(step.x, step.y, step.dy, step.dx)
     case 'key':
-      return checkTransition(play, 'key', () => play.key(step.code))
+      return runAndCheckTransition(play, 'key', () => play.key(step.code))
     case 'size':
       return resize(play, step.width, step.height)
     case 'option':
@@ -150,16 +150,16 @@ function runStep(play: Play, step: Step, opened: OpenedPrototype) {
  * Runs an action and checks that its transition starts with the previous image and ends with the final one. Returns the
  * previous image.
  */
-function checkTransition(play: Play, what: string, act: () => void): Uint8Array {
+function runAndCheckTransition(play: TestPlayer, actionName: string, runAction: () => void): Uint8Array {
   play.wait(1000)
   const before = play.painted()
-  act()
+  runAction()
   if (!play.run.sceneTransition.isMoving) return before
-  expectSameImage(`start of ${what}`, play.pixels(), before)
+  expectSameImage(`start of ${actionName}`, play.pixels(), before)
   play.wait(TRANSITION_MS - 1, TRANSITION_MS)
   const late = play.pixels()
   play.wait(100)
-  expectSameImage(`end of ${what}`, late, play.pixels())
+  expectSameImage(`end of ${actionName}`, late, play.pixels())
   return before
 }
 
@@ -167,7 +167,10 @@ function checkTransition(play: Play, what: string, act: () => void): Uint8Array 
  * Opens the same screen in a document with the viewer's variables, modes and variants set by commands. Returns null if
  * a main component itself is shown.
  */
-function openEditedDocument({ it, player }: Play, { bytes, modes }: OpenedPrototype): Play | null {
+function openEquivalentDocument(
+  { it, player }: TestPlayer,
+  { bytes, modes }: PrototypeDocument,
+): TestPlayer | null {
   const kept = bindEngineCalls(it).presentSave()!
   const state = JSON.parse(kept) as RunState
   const variants = Object.values(state.designs).flatMap(({ states }) => Object.entries(states))
@@ -194,7 +197,7 @@ function openEditedDocument({ it, player }: Play, { bytes, modes }: OpenedProtot
  * Throws if two images differ. Compares the average colours of 5 × 5 pixel squares, because edges are smoothed
  * differently from frame to frame.
  */
-function expectSameImage(what: string, a: Uint8Array, b: Uint8Array) {
+function expectSameImage(faultPrefix: string, a: Uint8Array, b: Uint8Array) {
   const side = 5
   const found: string[] = []
   for (let x = 0; x < SIDE; x += side)
@@ -207,5 +210,5 @@ function expectSameImage(what: string, a: Uint8Array, b: Uint8Array) {
       if (sum.some((each) => Math.abs(each) > 60 * side * side)) found.push(`${x} ${y}`)
     }
   if (found.length > 4)
-    throw new Fault(`${what}: ${found.length} squares from ${found[0]} to ${found.at(-1)}`)
+    throw new Fault(`${faultPrefix}: ${found.length} squares from ${found[0]} to ${found.at(-1)}`)
 }

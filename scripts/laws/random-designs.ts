@@ -129,20 +129,20 @@ export function openDesign(
   const engine = testEngine(documentOf(...placed), 1, kit)
   engine.setViewport(2000, 1500, 1, 2000, 1500)
   const tied = placed.filter(({ guid }) => bound.includes(guid as unknown as string))
-  if (tied.length) bindWidths(engine, tied, width)
+  if (tied.length) bindWidthsToVariable(engine, tied, width)
   // An imported file is laid out and stored only with its first change. Make that change now, so that later comparisons
   // don't see it.
   engine.setProps(refs, { opacity: 0.9 })
   return { engine, refs }
 }
 
-function bindWidths(engine: TestEngine, frames: readonly EngineNodeChange[], value: number) {
+function bindWidthsToVariable(engine: TestEngine, frames: readonly EngineNodeChange[], width: number) {
   const [collection] = engine.runCommand('CREATE_VARIABLE_COLLECTION', { name: 'Sizes' }).created
   const [variable] = engine.runCommand('CREATE_VARIABLE', {
     collection,
     type: 'FLOAT',
     name: 'Width',
-    value,
+    value: width,
   }).created
   for (const { guid, stackChildPrimaryGrow, stackChildAlignSelf } of frames) {
     const refs = [guid as unknown as string]
@@ -175,7 +175,7 @@ export function layerBoxesIn({ it }: TestEngine, ref: string): LayerBox[] {
 
 /** Throws if any layer has another position, size or paint order than before. */
 export function expectSameBoxes(what: string, before: readonly LayerBox[], after: readonly LayerBox[]) {
-  const moved = describeFirstMove(before, after)
+  const moved = describeFirstBoxDifference(before, after)
   if (moved) throw new Fault(`${what}: ${moved}`)
 }
 
@@ -183,7 +183,7 @@ export function expectSameBoxes(what: string, before: readonly LayerBox[], after
 const isSqueezed = ({ box }: LayerBox) => Math.min(box[2]!, box[3]!) <= 0.011
 
 /** Describes the first layer whose position, size or paint order differs; null if there is none. */
-function describeFirstMove(
+function describeFirstBoxDifference(
   before: readonly LayerBox[],
   after: readonly LayerBox[],
   tolerance = 0.05,

@@ -182,7 +182,7 @@ export function randomPhoneScreen(d: RandomSource): EngineNodeChange[] {
     if (frame) for (let i = 0, count = d.int(1, 4); i < count; i++) add(guid, frame, i, deep + 1)
   }
   add('0:1', null, 0, 0)
-  for (const each of layers) fillParentAtRandom(d, layers, each)
+  for (const each of layers) randomlyFillParent(d, layers, each)
   return layers
 }
 
@@ -193,13 +193,13 @@ export const SCREEN_SIZE = { x: 400, y: 600 }
  * Lets a layer fill its auto-layout parent on random axes. As in the panel, a parent that hugs its content becomes
  * fixed then.
  */
-function fillParentAtRandom(d: RandomSource, layers: readonly EngineNodeChange[], each: EngineNodeChange) {
-  const home = layers.find(({ guid }) => guid === each.parentIndex!.guid)
-  if (!home?.stackMode || each.resizeToFit || !isInFlow(each, home)) return
+function randomlyFillParent(d: RandomSource, layers: readonly EngineNodeChange[], child: EngineNodeChange) {
+  const home = layers.find(({ guid }) => guid === child.parentIndex!.guid)
+  if (!home?.stackMode || child.resizeToFit || !isInFlow(child, home)) return
   for (const axis of ['x', 'y'] as const) {
     if (!d.is(axis === 'x' ? 0.35 : 0.15)) continue
-    const { node, parent } = sizingChanges(each, home, axis, 'FILL')
-    Object.assign(each, node)
+    const { node, parent } = sizingChanges(child, home, axis, 'FILL')
+    Object.assign(child, node)
     if (parent) Object.assign(home, parent)
   }
 }

@@ -110,14 +110,14 @@ const randomScreenFields = (d: RandomSource, isOverlay: boolean) => ({
   }),
 })
 
-function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeChange, clips: boolean) {
+function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeChange, clipsContent: boolean) {
   const holds = type === 'FRAME' && !resizeToFit
   return {
     // Few different names, so that layers on different screens match for smart animation.
     ...(d.is(0.6) && type !== 'BOOLEAN_OPERATION' && { name: `${type} ${d.int(1, 4)}` }),
     ...(!resizeToFit && (!holds || d.is(0.5)) && { fillPaints: randomFill(d) }),
     ...(holds && d.is(0.3) && { scrollDirection: d.of(['VERTICAL', 'HORIZONTAL', 'BOTH']) }),
-    ...(holds && { frameMaskDisabled: !clips }),
+    ...(holds && { frameMaskDisabled: !clipsContent }),
     ...(d.is(0.12) && { scrollBehavior: d.of(['FIXED_WHEN_CHILD_OF_SCROLLING_FRAME', 'STICKY']) }),
     ...(d.is(0.1) && { opacity: 0.5 }),
     ...(d.is(0.06) && {
@@ -127,12 +127,17 @@ function randomLayerFields(d: RandomSource, { type, resizeToFit }: EngineNodeCha
 }
 
 /** Returns one screen or overlay. Its layers get the session part of `ref` in their ids. */
-function randomScreen(d: RandomSource, ref: string, index: number, clips: boolean): EngineNodeChange[] {
-  const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${ref.split(':')[0]}:`)
+function randomScreen(
+  d: RandomSource,
+  screenId: string,
+  index: number,
+  clipsContent: boolean,
+): EngineNodeChange[] {
+  const own = (guid: unknown) => `${guid}`.replace(/^1:/, `${screenId.split(':')[0]}:`)
   const { layers } = randomDesign(d)
   const end = layers.findIndex(({ parentIndex }, i) => i > 0 && `${parentIndex!.guid}` === '0:1')
   // Try again if the screen has fewer than five layers.
-  if (end < 5) return randomScreen(d, ref, index, clips)
+  if (end < 5) return randomScreen(d, screenId, index, clipsContent)
   const joined = new Set(layers.filter(({ type }) => type === 'BOOLEAN_OPERATION').map(({ guid }) => guid))
   return layers.slice(0, end).map((each, i) => {
     const { guid, parentIndex, type, proportionsConstrained } = each
@@ -141,8 +146,8 @@ function randomScreen(d: RandomSource, ref: string, index: number, clips: boolea
     return {
       ...each,
       ...(i
-        ? randomLayerFields(d, each, clips)
-        : { ...randomScreenFields(d, OVERLAYS.includes(ref)), transform: transformAt(index * 700, 0) }),
+        ? randomLayerFields(d, each, clipsContent)
+        : { ...randomScreenFields(d, OVERLAYS.includes(screenId)), transform: transformAt(index * 700, 0) }),
       ...(isSwitch && {
         type: 'INSTANCE',
         name: 'Switch',
@@ -220,7 +225,7 @@ export function randomAction(d: RandomSource): Action {
   ])()
 }
 
-export interface OpenedPrototype {
+export interface PrototypeDocument {
   bytes: Uint8Array
   variables: Record<Name, string>
   collection: string
@@ -231,8 +236,11 @@ const literal = (type: 'FLOAT' | 'STRING' | 'BOOLEAN' | 'COLOR', value: Literal)
   toVariableData(type, { kind: 'literal', value })
 
 /** Converts an action to the form stored in documents. */
-export function toPrototypeAction(action: Action, opened: Omit<OpenedPrototype, 'bytes'>): PrototypeAction {
-  const { variables, collection, modes } = opened
+export function toPrototypeAction(
+  action: Action,
+  documentIds: Omit<PrototypeDocument, 'bytes'>,
+): PrototypeAction {
+  const { variables, collection, modes } = documentIds
   const withCount = (
     expressionFunction: 'ADD' | 'GREATER',
     resolvedDataType: 'FLOAT' | 'BOOLEAN',
@@ -278,8 +286,8 @@ export function toPrototypeAction(action: Action, opened: Omit<OpenedPrototype, 
       return {
         connectionType: 'CONDITIONAL',
         conditionalActions: [
-          { condition, actions: [toPrototypeAction(action.then, opened)] },
-          { actions: [toPrototypeAction(action.otherwise, opened)] },
+          { condition, actions: [toPrototypeAction(action.then, documentIds)] },
+          { actions: [toPrototypeAction(action.otherwise, documentIds)] },
         ],
       }
     }
@@ -290,7 +298,7 @@ export function toPrototypeAction(action: Action, opened: Omit<OpenedPrototype, 
 
 const ON_CLICK: PrototypeEvent = { interactionType: 'ON_CLICK' }
 
-export function openPrototype({ layers, bound, links, device }: Prototype): OpenedPrototype {
+export function createPrototypeDocument({ layers, bound, links, device }: Prototype): PrototypeDocument {
   const refs = new Set<string>()
   const placed = layers.filter(({ guid, parentIndex }) => {
     const parent = `${parentIndex!.guid}`
@@ -310,7 +318,7 @@ export function openPrototype({ layers, bound, links, device }: Prototype): Open
         engine.runCommand('SET_VARIABLE_VALUE', { variable, mode, value: values[i] })
       return [name, variable]
     }),
-  ) as OpenedPrototype['variables']
+  ) as PrototypeDocument['variables']
   for (const { ref, name, target } of bound)
     engine.runCommand('BIND_VARIABLE', { refs: [ref], target, variable: variables[name] })
   it.steps.run('', (write) => {

@@ -37,7 +37,7 @@ export const BOOLEAN_COMMANDS = {
   XOR: 'BOOLEAN_EXCLUDE',
 } as const
 
-function networkOf({ contours = [], isOpen, evenOdd }: Shape): VectorNetwork {
+function createVectorNetwork({ contours = [], isOpen, evenOdd }: Shape): VectorNetwork {
   const net = emptyNetwork()
   const loops = contours.map((points) => {
     const first = net.vertices.length
@@ -58,7 +58,7 @@ export function openShapes(shapes: readonly Shape[]): EngineInstance {
   const blobs: Uint8Array[] = []
   const drawn = ({ contours, isOpen, evenOdd, children, ...layer }: Shape): Drawn => {
     if (!contours) return { ...layer, ...(children && { children: children.map(drawn) }) }
-    const net = networkOf({ contours, isOpen, evenOdd })
+    const net = createVectorNetwork({ contours, isOpen, evenOdd })
     const { x, y, width, height } = networkBounds(net)
     for (const vertex of net.vertices) {
       vertex.x -= x
@@ -110,23 +110,23 @@ const randomPoints = (d: RandomSource, length: Length, count: number): Point[] =
  * Returns a function for random coordinates. In half of the cases they are on a grid, so that edges and corners of
  * shapes coincide.
  */
-function randomLengths(d: RandomSource, unit: number): Length {
+function createLengthGenerator(d: RandomSource, scale: number): Length {
   const isOnGrid = d.is(0.5)
   return (from, to) => {
     const length = from + d.next() * (to - from)
-    return (isOnGrid ? Math.round(length / 10) * 10 : length) * unit
+    return (isOnGrid ? Math.round(length / 10) * 10 : length) * scale
   }
 }
 
 /** Returns a scale for shapes. Most have normal size, a few are as small as an icon or as large as a poster. */
 export const randomScale = (d: RandomSource) => (d.is(0.8) ? 1 : d.of([0.1, 10, 100]))
 
-export function randomShape(d: RandomSource, unit: number, hasTexts = false): Shape {
-  const length = randomLengths(d, unit)
+export function randomShape(d: RandomSource, scale: number, includeTexts = false): Shape {
+  const length = createLengthGenerator(d, scale)
   const [x, y] = [length(0, 80), length(0, 80)]
-  const [w, h] = [Math.max(length(10, 100), unit), Math.max(length(10, 100), unit)]
+  const [w, h] = [Math.max(length(10, 100), scale), Math.max(length(10, 100), scale)]
   const turn = d.is(0.5) ? (d.int(0, 23) * Math.PI) / 12 : d.next() * 2 * Math.PI
-  const turned = multiply(translation(x + 30 * unit, y + 30 * unit), rotation(turn))
+  const turned = multiply(translation(x + 30 * scale, y + 30 * scale), rotation(turn))
   const transform = d.is(0.3) ? multiply(turned, scaling(-1, 1)) : turned
   const base: Shape = { fillPaints: BLACK, w, h, ...(d.is(0.6) ? { x, y } : { transform }) }
   const rounded = (most: number) => d.is(0.3) && { cornerRadius: length(1, most) }
@@ -142,9 +142,9 @@ export function randomShape(d: RandomSource, unit: number, hasTexts = false): Sh
   })
   const text = (): Shape => ({
     type: 'TEXT',
-    w: 120 * unit,
-    h: 60 * unit,
-    fontSize: 40 * unit,
+    w: 120 * scale,
+    h: 60 * scale,
+    fontSize: 40 * scale,
     textData: { characters: d.of(['Ag', 'B8', '%&', 'Qx']) },
   })
   const contours = () => ({
@@ -159,7 +159,7 @@ export function randomShape(d: RandomSource, unit: number, hasTexts = false): Sh
     () => ({ type: 'STAR', count: d.int(3, 12), starInnerScale: d.of([0.2, 0.38, 0.7]), ...rounded(10) }),
     () => ({ type: 'REGULAR_POLYGON', count: d.int(3, 9), ...rounded(20) }),
     ...Array<() => Shape>(4).fill(contours),
-    ...(hasTexts ? [text] : []),
+    ...(includeTexts ? [text] : []),
   ]
   return { ...base, ...d.of(kinds)() }
 }
@@ -167,19 +167,19 @@ export function randomShape(d: RandomSource, unit: number, hasTexts = false): Sh
 /** Returns a random path with two ends. */
 export const randomOpenPath = (d: RandomSource, unit: number): Shape => ({
   isOpen: true,
-  contours: [randomPoints(d, randomLengths(d, unit), d.int(2, 5))],
+  contours: [randomPoints(d, createLengthGenerator(d, unit), d.int(2, 5))],
 })
 
 /** Returns random shapes. Some are copies of the one before, at the same position or with touching edges. */
-export function randomShapes(d: RandomSource, count: number, unit: number, hasTexts = false): Shape[] {
+export function randomShapes(d: RandomSource, count: number, scale: number, includeTexts = false): Shape[] {
   const shapes: Shape[] = []
   while (shapes.length < count) {
     const last = shapes.at(-1)
     if (!last || d.is(0.85)) {
-      shapes.push(randomShape(d, unit, hasTexts))
+      shapes.push(randomShape(d, scale, includeTexts))
       continue
     }
-    const by = d.of([0, 0, 10 * unit, 50 * unit, last.w!])
+    const by = d.of([0, 0, 10 * scale, 50 * scale, last.w!])
     const { transform, x = 0 } = last
     shapes.push({
       ...last,

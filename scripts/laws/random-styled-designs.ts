@@ -127,9 +127,9 @@ const layersOnPage = (engine: Pick<TestEngine, 'readNodes'>) =>
 
 export function applyLayerEdits(
   engine: Pick<TestEngine, 'readNodes' | 'setProps' | 'runCommand'>,
-  touches: readonly LayerEdit[],
+  edits: readonly LayerEdit[],
 ) {
-  for (const { nth, fields, command } of touches) {
+  for (const { nth, fields, command } of edits) {
     const all = layersOnPage(engine)
     if (!all.length) break
     const target = [all[nth % all.length]!.guid]

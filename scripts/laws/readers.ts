@@ -16,21 +16,21 @@ import {
   transformedBounds,
 } from '../../src/shared/geometry/matrix.ts'
 import { withVisibleStyle } from '../../src/shared/text/visible-styles.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   applyLayerEdits,
   openStyledDesign,
   randomStyledDesign,
   type StyledDesign,
 } from './random-styled-designs.ts'
-import { documentWithAllKinds } from './selections.ts'
+import { documentWithAllLayerKinds } from './selections.ts'
 
 interface Case extends StyledDesign {
   /** Whether to use the document of `documentWithAllKinds`, with one layer of each kind, instead of random screens. */
   isOfKinds: boolean
 }
 
-type Facts = Record<string, unknown>
+type LayerProperties = Record<string, unknown>
 type Plugin = Record<'node.get', (ref: string, name: string) => unknown>
 interface Paint {
   type: string
@@ -54,13 +54,13 @@ const hexOf = (color: NonNullable<Paint['color']>) =>
         .join('')}`
 
 /** Returns the hex colour of the first visible fill, or undefined if there is none or it isn't a solid colour. */
-function firstColor(fills: unknown): string | undefined {
+function firstVisibleColor(fills: unknown): string | undefined {
   if (!Array.isArray(fills)) return undefined
   const [first] = (fills as Paint[]).filter(({ visible }) => visible !== false)
   return first?.type === 'SOLID' && first.color ? hexOf(first.color) : undefined
 }
 
-function factsFromCanvas(layer: Layer): Facts {
+function readCanvasProperties(layer: Layer): LayerProperties {
   let matrix: Matrix = IDENTITY_MATRIX
   for (let at: Layer | null = layer; at && at.get('type') !== 'CANVAS'; at = at.parent)
     matrix = multiply(at.laid.transform, matrix)
@@ -80,13 +80,13 @@ function factsFromCanvas(layer: Layer): Facts {
     h,
     opacity: layer.get('opacity'),
     isShown: layer.get('visible'),
-    color: firstColor(withVisibleStyle({ fillPaints: layer.get('fillPaints'), textData }).fillPaints),
-    line: firstColor(layer.get('strokePaints')),
+    color: firstVisibleColor(withVisibleStyle({ fillPaints: layer.get('fillPaints'), textData }).fillPaints),
+    line: firstVisibleColor(layer.get('strokePaints')),
     words: textData?.characters,
   }
 }
 
-function factsFromPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
+function readPluginProperties(plugin: Plugin, ref: string, isText: boolean): LayerProperties {
   const get = (name: string) => {
     const value = plugin['node.get'](ref, name)
     return value === MIXED ? undefined : value
@@ -105,8 +105,8 @@ function factsFromPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
     h,
     opacity: get('opacity'),
     isShown: get('visible'),
-    color: firstColor(get('fills')),
-    line: firstColor(get('strokes')),
+    color: firstVisibleColor(get('fills')),
+    line: firstVisibleColor(get('strokes')),
     corner: get('topLeftRadius'),
     padding: get('paddingLeft'),
   }
@@ -128,7 +128,7 @@ function factsFromPlugin(plugin: Plugin, ref: string, isText: boolean): Facts {
   }
 }
 
-function factsFromDevMode(doc: InspectedDocument, ref: string): Facts {
+function readDevModeProperties(doc: InspectedDocument, ref: string): LayerProperties {
   const input = doc.readInspectInput(ref)!
   const { node } = input
   const { x: left, y: top, width: w, height: h } = doc.boundsOnPage(ref)!
@@ -163,12 +163,12 @@ function factsFromDevMode(doc: InspectedDocument, ref: string): Facts {
   }
 }
 
-const withDescendants = (node: Facts): Facts[] => [
+const withDescendants = (node: LayerProperties): LayerProperties[] => [
   node,
-  ...((node.children ?? []) as Facts[]).flatMap(withDescendants),
+  ...((node.children ?? []) as LayerProperties[]).flatMap(withDescendants),
 ]
 
-function factsFromAgent({
+function normalizeAgentProperties({
   width,
   height,
   x,
@@ -179,15 +179,15 @@ function factsFromAgent({
   strokes,
   fontSize,
   characters,
-}: Facts): Facts {
+}: LayerProperties): LayerProperties {
   return {
     width,
     height,
     x,
     y,
     turn: typeof rotation === 'number' ? -rotation : undefined,
-    color: firstColor(fills),
-    line: firstColor(strokes),
+    color: firstVisibleColor(fills),
+    line: firstVisibleColor(strokes),
     opacity,
     size: fontSize,
     words: characters,
@@ -198,19 +198,26 @@ function factsFromAgent({
  * Throws if two descriptions of a layer contradict each other. Values that either leaves out, for example mixed ones,
  * aren't compared.
  */
-function expectNoContradiction(what: string, { guid, type, name }: NodeRecord, a: Facts, b: Facts) {
+function expectMatchingProperties(
+  sources: string,
+  { guid, type, name }: NodeRecord,
+  a: LayerProperties,
+  b: LayerProperties,
+) {
   for (const key of Object.keys(a))
     if (a[key] !== undefined && b[key] !== undefined && !isNearlyEqual(a[key], b[key]))
-      throw new Fault(`${what}: ${key} of ${type} {${guid} ${name} ${JSON.stringify([a[key], b[key]])}`)
+      throw new Fault(`${sources}: ${key} of ${type} {${guid} ${name} ${JSON.stringify([a[key], b[key]])}`)
 }
 
 /** Reads each layer as a plugin, as an agent and in Dev Mode. All must report the values that the canvas shows. */
-export const readers: Law<Case> = {
-  caseOf: (d) => ({ isOfKinds: d.is(0.3), ...randomStyledDesign(d) }),
-  async play({ isOfKinds, ...art }) {
+export const layerReaders: PropertyTest<Case> = {
+  generateCase: (d) => ({ isOfKinds: d.is(0.3), ...randomStyledDesign(d) }),
+  async checkCase({ isOfKinds, ...art }) {
     const { ed, json } = await createTestAgent()
     const { engine } = ed
-    engine.loadKiwi(isOfKinds ? documentWithAllKinds().bytes : openStyledDesign(art).encodeDocumentKiwi()!)
+    engine.loadKiwi(
+      isOfKinds ? documentWithAllLayerKinds().bytes : openStyledDesign(art).encodeDocumentKiwi()!,
+    )
     if (isOfKinds) applyLayerEdits(engine, art.touches)
     const canvas = testEngine()
     canvas.loadKiwi(engine.encodeDocumentKiwi()!)
@@ -221,14 +228,26 @@ export const readers: Law<Case> = {
     const nodeIds = engine.readNode('0:1', { childIds: true })!.childIds
     if (!nodeIds?.length) return
     const { nodes } = await json('get_design_context', { nodeIds, depth: 20 })
-    const described = new Map((nodes as Facts[]).flatMap(withDescendants).map((each) => [each.id, each]))
+    const described = new Map(
+      (nodes as LayerProperties[]).flatMap(withDescendants).map((each) => [each.id, each]),
+    )
     for (const node of engine.readNodes(['0:1'], { subtree: true }).slice(1)) {
       const { guid: ref } = node
-      const seen = factsFromPlugin(plugin, ref, isText(node.type))
-      expectNoContradiction('plugin and Dev Mode', node, seen, factsFromDevMode(doc, ref))
+      const seen = readPluginProperties(plugin, ref, isText(node.type))
+      expectMatchingProperties('plugin and Dev Mode', node, seen, readDevModeProperties(doc, ref))
       if (described.has(ref))
-        expectNoContradiction('plugin and agent', node, seen, factsFromAgent(described.get(ref)!))
-      expectNoContradiction('plugin and canvas', node, seen, factsFromCanvas(canvas.it.doc.layer(ref)!))
+        expectMatchingProperties(
+          'plugin and agent',
+          node,
+          seen,
+          normalizeAgentProperties(described.get(ref)!),
+        )
+      expectMatchingProperties(
+        'plugin and canvas',
+        node,
+        seen,
+        readCanvasProperties(canvas.it.doc.layer(ref)!),
+      )
     }
   },
 }

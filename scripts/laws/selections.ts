@@ -7,7 +7,7 @@ import { createTestEditor } from '../../src/renderer/editor/controller/fixture.t
 import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import { decodeMessage, type EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { describeFirstDifference, recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 type Fields = Partial<EngineNodeChange>
 
@@ -72,7 +72,7 @@ const KINDS: Record<string, [Fields, Record<string, Fields>?]> = {
 /** The document in which commands are run, with the ids of its layers. Created once. */
 let known: { bytes: Uint8Array; refs: string[] } | null = null
 
-export function documentWithAllKinds() {
+export function documentWithAllLayerKinds() {
   if (known) return known
   let next = 1
   const layers: EngineNodeChange[] = []
@@ -138,7 +138,7 @@ const RESTRUCTURING_COMMANDS = new Set([
  * Whether restructuring these layers can't affect others: they aren't in auto layout or a boolean operation, belong to
  * the same component, and don't leave a group with a mask.
  */
-function areIndependent(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
+function canRestructureSafely(engine: Pick<TestEngine, 'readNode'>, refs: readonly string[]): boolean {
   const upOf = (ref: string) => {
     const up = engine.readNode(ref)?.parentIndex?.guid as string | undefined
     return up ? engine.readNode(up) : null
@@ -171,7 +171,7 @@ interface Case {
  * Runs a function and returns the error that the engine logged, if any. The engine catches its own errors and writes
  * them to the console.
  */
-function engineErrorIn(run: () => void): string {
+function captureEngineError(run: () => void): string {
   const { error } = console
   let crash = ''
   console.error = (...told: unknown[]) => {
@@ -188,7 +188,7 @@ function engineErrorIn(run: () => void): string {
 /** All commands that change the document. The editor's features register them when they are loaded. */
 let commands: Promise<readonly EditorCommand[]> | null = null
 
-function loadCommands() {
+function loadEditingCommands() {
   commands ??= import('../../src/renderer/editor/features/all.ts').then(() =>
     COMMANDS.filter(({ agents }) => agents === 'write'),
   )
@@ -199,31 +199,31 @@ function loadCommands() {
  * Runs a random command on a random selection. A command that is enabled must work, one undo must restore the document,
  * and restructuring layers must not change how they look.
  */
-export const selections: Law<Case> = {
-  caseOf(d) {
-    const { refs } = documentWithAllKinds()
+export const commandsOnSelections: PropertyTest<Case> = {
+  generateCase(d) {
+    const { refs } = documentWithAllLayerKinds()
     const chosen = Array.from({ length: d.of([1, 1, 2, 3]) }, () => d.of(refs))
     return { nth: d.int(0, 1e6), refs: [...new Set(chosen)] }
   },
-  load: loadCommands,
-  async play(each) {
-    const all = await loadCommands()
-    const command = all[each.nth % all.length]!
+  load: loadEditingCommands,
+  async checkCase(testCase) {
+    const all = await loadEditingCommands()
+    const command = all[testCase.nth % all.length]!
     const ed = await createTestEditor(documentOf())
     const { engine } = ed
-    engine.loadKiwi(documentWithAllKinds().bytes)
-    engine.setSelection(each.refs)
-    const chosen = engine.readNodes(each.refs, { fields: ['name'] })
+    engine.loadKiwi(documentWithAllLayerKinds().bytes)
+    engine.setSelection(testCase.refs)
+    const chosen = engine.readNodes(testCase.refs, { fields: ['name'] })
     const named = `on ${chosen.map(({ guid, type, name }) => `${type} ${name} ${guid}`)}`
     if (!isEnabled(ed, command)) return
     const records = () => recordsAsJson(decodeMessage(engine.encodeDocumentKiwi({ derived: false })))
     const picture = () =>
       engine.renderRegionPixels({ x: -100, y: -100, w: 900, h: 1400, width: 450, height: 700 })!.pixels
     const keepsPicture =
-      RESTRUCTURING_COMMANDS.has(command.id.split('.')[1]!) && areIndependent(engine, each.refs)
+      RESTRUCTURING_COMMANDS.has(command.id.split('.')[1]!) && canRestructureSafely(engine, testCase.refs)
     const [before, seen] = [records(), keepsPicture ? picture() : null]
     const from = engine.undoAt()
-    const crash = engineErrorIn(() => command.run(ed))
+    const crash = captureEngineError(() => command.run(ed))
     if (crash) throw new Fault(`${command.id} crashed\n${named}: ${crash}`)
     const refusal = engine.refusal
     if (refusal && !ALLOWED_REFUSALS.has(refusal.code))

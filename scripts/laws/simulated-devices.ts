@@ -46,14 +46,14 @@ export class SimulatedService {
     this.#lines.delete(line)
   }
 
-  receive(line: Connection, data: string | Uint8Array) {
+  receive(connection: Connection, data: string | Uint8Array) {
     if (typeof data === 'string') {
-      if (data === HEARTBEAT_TEXT) line.down.push(HEARTBEAT_REPLY)
-      else this.#welcome(line, JSON.parse(data).since)
+      if (data === HEARTBEAT_TEXT) connection.down.push(HEARTBEAT_REPLY)
+      else this.#welcome(connection, JSON.parse(data).since)
       return
     }
     const { batch, message } = decodeClientChange(data)!
-    this.#room.take(line.session, batch, message.slice())
+    this.#room.take(connection.session, batch, message.slice())
     for (const { from, ...change } of this.#room.waiting.splice(0)) {
       const frame = { seq: this.frames.length + 1, sessionID: from.id, ...change }
       this.frames.push(frame)
@@ -83,15 +83,15 @@ export class SimulatedService {
   }
 
   /** Restores earlier changes and drops all connections, so that every device has to connect again. */
-  restoreBackup(frames: readonly ServerChange[]) {
-    this.frames = [...frames]
+  restoreBackup(changes: readonly ServerChange[]) {
+    this.frames = [...changes]
     this.#room = newRoom()
     for (const line of this.#lines) line.up.length = line.down.length = 0
     this.#lines.clear()
   }
 
-  documentTable(start: Uint8Array): NodeTable {
-    const table = NodeTable.fromMessage(decodeMessage(start))
+  buildNodeTable(initialDocument: Uint8Array): NodeTable {
+    const table = NodeTable.fromMessage(decodeMessage(initialDocument))
     for (const { message } of this.frames) table.apply(decodeMessage(message))
     return table
   }
@@ -150,13 +150,13 @@ export class SimulatedDevice {
    * Starts the application with a folder. `isMoved`: the folder was restored from a backup, so it gets the id of a new
    * copy.
    */
-  open({ journal, record }: DeviceFolder, isMoved = false) {
+  open({ journal, record }: DeviceFolder, isRestoredBackup = false) {
     this.#copy?.link.stop()
     this.#line = null
     const table = NodeTable.fromMessage(newDocumentMessage())
     for (const { message } of journal) table.apply(decodeMessage(message))
     const disk: Disk = { record: structuredClone(record), journal: [...journal], table }
-    if (isMoved) disk.record.copy = newCopyId()
+    if (isRestoredBackup) disk.record.copy = newCopyId()
     this.disk = disk
     this.#saved = structuredClone(disk.record)
     this.#isEnding = false
@@ -210,10 +210,10 @@ export class SimulatedDevice {
   }
 
   /** Delivers the next message: from the device to the service ("up") or from the service to the device ("down"). */
-  async pass(way: 'up' | 'down') {
+  async pass(direction: 'up' | 'down') {
     const line = this.#line
-    const message = this.isAway ? undefined : line?.[way].shift()
-    if (message !== undefined && way === 'up') this.service.receive(line!, message)
+    const message = this.isAway ? undefined : line?.[direction].shift()
+    if (message !== undefined && direction === 'up') this.service.receive(line!, message)
     else if (message !== undefined) line!.events.message(message)
     await settlePromises()
   }

@@ -1,5 +1,5 @@
 import { decodeCsvText, parseCsvPosts } from '../../src/shared/social/csv.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 interface Case {
   /** The format of the file: cell delimiter, line ending, and whether all cells are quoted. */
@@ -27,8 +27,8 @@ function encodeCsv({ form, columns, rows }: Case): Uint8Array {
 /**
  * Writes a random table in one of several CSV formats and imports it as posts, which must get the texts of the table.
  */
-export const tables: Law<Case> = {
-  caseOf(d) {
+export const csvImport: PropertyTest<Case> = {
+  generateCase(d) {
     const delimiter = d.of([',', ',', ';', '\t'])
     const isQuoted = d.is(0.4)
     // Use column names with another delimiter only in quotes. Otherwise the import would take that for the delimiter of
@@ -45,10 +45,10 @@ export const tables: Law<Case> = {
       rows: Array.from({ length: d.int(1, 5) }, () => columns.map(cell)),
     }
   },
-  play(each) {
-    const columns = each.columns
-    const rows = each.rows.map((row) => row.slice(0, columns.length))
-    const read = parseCsvPosts(decodeCsvText(encodeCsv({ ...each, rows })))
+  checkCase(testCase) {
+    const columns = testCase.columns
+    const rows = testCase.rows.map((row) => row.slice(0, columns.length))
+    const read = parseCsvPosts(decodeCsvText(encodeCsv({ ...testCase, rows })))
     if ('error' in read) throw new Fault(`it is refused: ${read.error}`)
     const filled = rows.filter((row) => row.some((cell) => cell.trim()))
     if (read.posts.length !== filled.length) throw new Fault(`rows: ${read.posts.length} of ${filled.length}`)

@@ -1,7 +1,7 @@
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../setup.mjs'
-import { Fault, type Law } from './law.ts'
-import { charactersOf, openTextForEditing, pressKeys, textEditOf } from './typing.ts'
+import { Fault, type PropertyTest } from './law.ts'
+import { activeTextEdit, charactersOf, openTextForEditing, pressKeys } from './typing.ts'
 
 type Step = { write: string } | { press: string }
 
@@ -34,7 +34,7 @@ const KEYS = [
 let browser: Browser | null = null
 let page: Page | null = null
 
-async function openField(text: string): Promise<Page> {
+async function openTextArea(text: string): Promise<Page> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   if (!page) {
     page = await browser.newPage()
@@ -53,16 +53,16 @@ async function openField(text: string): Promise<Page> {
  * Types the same keys into a text on the canvas and into a browser's text field. Text and selection must stay equal.
  * Moving by whole words is left out, because operating systems differ.
  */
-export const textField: Law<Case> = {
-  caseOf: (d) => ({
+export const textField: PropertyTest<Case> = {
+  generateCase: (d) => ({
     words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
     steps: Array.from({ length: d.int(3, 18) }, () =>
       d.is(0.3) ? { write: d.of(WORDS) } : { press: d.of(KEYS) },
     ),
   }),
-  async play({ words, steps }) {
+  async checkCase({ words, steps }) {
     const text = words.join('')
-    const field = await openField(text)
+    const field = await openTextArea(text)
     const engine = openTextForEditing(text, 5000)
     for (const step of steps) {
       if ('press' in step) {
@@ -73,7 +73,7 @@ export const textField: Law<Case> = {
           engine.textInput(letter)
           await field.keyboard.insertText(letter)
         }
-      const { text: own, from, to } = textEditOf(engine)
+      const { text: own, from, to } = activeTextEdit(engine)
       const wanted = await field.evaluate(() => {
         const { value, selectionStart, selectionEnd } = document.querySelector('textarea')!
         return [value, selectionStart, selectionEnd]

@@ -3,7 +3,7 @@ import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { hooks } from '../../engine/parts.ts'
 import type { TextEdit } from '../../engine/text/edit/text-edit.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 type Step =
   | { write: string }
@@ -41,26 +41,26 @@ function randomStep(d: RandomSource): Step {
  * Types, pastes and formats text at random. Only the selected text may change, and undo must lead back through the
  * earlier states.
  */
-export const typing: Law<Case> = {
-  caseOf: (d) => ({
+export const typing: PropertyTest<Case> = {
+  generateCase: (d) => ({
     words: Array.from({ length: d.int(0, 6) }, () => d.of([...WORDS, '\n'])),
     steps: Array.from({ length: d.int(3, 18) }, () => randomStep(d)),
   }),
-  play({ words, steps }) {
+  checkCase({ words, steps }) {
     const engine = openTextForEditing(words.join(''))
-    const states = [stateOf(engine)]
+    const states = [readTextState(engine)]
     for (const step of steps) {
       // Type one character at a time: a dash and a space start a list.
       for (const each of 'write' in step ? charactersOf(step.write).map((write) => ({ write })) : [step]) {
         const before = states.at(-1)!
         runStep(engine, each)
-        const after = stateOf(engine)
+        const after = readTextState(engine)
         if (beginsList(before, after)) states.push(withTypedSpace(before))
         states.push(after)
         checkStep(each, before, after)
       }
     }
-    checkUndo(engine, states)
+    checkUndoAndRedo(engine, states)
   },
 }
 
@@ -78,7 +78,7 @@ export function openTextForEditing(characters: string, width = 200): TestEngine 
   return engine
 }
 
-export function textEditOf(engine: TestEngine): TextEdit {
+export function activeTextEdit(engine: TestEngine): TextEdit {
   const { mode } = engine.it
   if (!mode?.typing) throw new Fault('Typing ended')
   return mode as TextEdit
@@ -93,7 +93,7 @@ export function pressKeys(engine: TestEngine, keys: string) {
   const primary = held.includes('Control')
   const shift = held.includes('Shift')
   const code = key.length === 1 ? `Key${key.toUpperCase()}` : key
-  textEditOf(engine).key({
+  activeTextEdit(engine).key({
     phase: 'down',
     code,
     key,
@@ -111,13 +111,13 @@ function runStep(engine: TestEngine, step: Step) {
   else if ('press' in step) pressKeys(engine, step.press)
   else if ('look' in step) engine.setProps([REF], step.look)
   else {
-    const { text } = textEditOf(engine)
+    const { text } = activeTextEdit(engine)
     const stops = [
       0,
       ...[...new Intl.Segmenter('en').segment(text)].map((each) => each.index + each.segment.length),
     ]
     const [from, to] = step.select.map((share) => stops[Math.floor(share * stops.length)]!)
-    textEditOf(engine).selectRange(from!, to!)
+    activeTextEdit(engine).selectRange(from!, to!)
   }
   engine.it.updateDerivedState()
 }
@@ -134,8 +134,8 @@ interface State {
   next: string
 }
 
-function stateOf(engine: TestEngine): State {
-  const { text, from, to } = textEditOf(engine)
+function readTextState(engine: TestEngine): State {
+  const { text, from, to } = activeTextEdit(engine)
   const lookOf = (start: number, end: number) => {
     const { fontName, fontSize, textDecoration, fillPaints } = engine.textRangeStyle(REF, {
       from: start,
@@ -203,20 +203,25 @@ function checkStep(step: Step, before: State, after: State) {
 
 const isSame = (a: readonly string[], b: readonly string[]) => a.join('|') === b.join('|')
 
-function checkUndo(engine: TestEngine, states: readonly State[]) {
+function checkUndoAndRedo(engine: TestEngine, states: readonly State[]) {
   const isState = (a: State, b: State) =>
     a.text === b.text && isSame(a.looks, b.looks) && isSame(a.lists, b.lists)
-  const last = stateOf(engine)
+  const last = readTextState(engine)
   let steps = 0
   let at = states.length - 1
   for (; engine.undoState().canUndo; steps++) {
     pressKeys(engine, 'Control+z')
-    const now = stateOf(engine)
+    const now = readTextState(engine)
     const found = states.findLastIndex((each, index) => index <= at && isState(each, now))
     expectThat(found >= 0, 'Undo leads to what never was', now)
     at = found
   }
-  expectThat(isState(stateOf(engine), states[0]!), 'Undo ends elsewhere', stateOf(engine), states[0])
+  expectThat(
+    isState(readTextState(engine), states[0]!),
+    'Undo ends elsewhere',
+    readTextState(engine),
+    states[0],
+  )
   for (; steps > 0; steps--) pressKeys(engine, 'Control+Shift+z')
-  expectThat(isState(stateOf(engine), last), 'Redo ends elsewhere', stateOf(engine), last)
+  expectThat(isState(readTextState(engine), last), 'Redo ends elsewhere', readTextState(engine), last)
 }

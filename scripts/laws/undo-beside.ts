@@ -3,7 +3,7 @@ import { isAutoLayoutMode } from '../../src/shared/document/layer-kinds.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { SimulatedRoom, SimulatedUser } from '../../src/store/cloud/people/fixture.ts'
 import { describeDifferences } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { INDEPENDENT_EDITS, openPage, RESTRUCTURING_EDITS, randomPage } from './random-edits.ts'
 
 const PAGE = '0:1'
@@ -30,7 +30,7 @@ interface Case {
 const isCreatedByMe = (ref: string) => Number.parseInt(ref, 10) >= 1000 && Number.parseInt(ref, 10) % 2 === 1
 
 /** Runs a step. Returns false if its layers don't exist, it isn't possible for them, or it changes nothing. */
-function runStep(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
+function tryRunStep(engine: TestEngine, { deed, refs, around, value, makes }: Step): boolean {
   const { isFor, isInside, does } = DEEDS[deed]!
   const layers = refs.map((ref) => engine.readNode(ref))
   if (!layers.every(Boolean) || isFor?.(engine, layers[0]!) === false) return false
@@ -58,14 +58,14 @@ class SharedSession {
   }
 
   /** Runs the steps and returns those that couldn't be done. */
-  async runSteps(steps: readonly Step[]): Promise<Step[]> {
+  async runAndReturnSkipped(steps: readonly Step[]): Promise<Step[]> {
     const skipped: Step[] = []
     for (const step of steps) {
-      const before = step.isMine ? null : layersSeenBy(this.colleague)
-      if (!runStep((step.isMine ? this.me : this.colleague).engine, step)) skipped.push(step)
+      const before = step.isMine ? null : snapshotLayers(this.colleague)
+      if (!tryRunStep((step.isMine ? this.me : this.colleague).engine, step)) skipped.push(step)
       await this.#syncUsers()
       if (before)
-        for (const each of listChanges(before, layersSeenBy(this.colleague))) this.byColleague.add(each)
+        for (const each of listChanges(before, snapshotLayers(this.colleague))) this.byColleague.add(each)
     }
     return skipped
   }
@@ -82,7 +82,7 @@ class SharedSession {
   }
 }
 
-interface Seen {
+interface LayerSnapshot {
   parent: string
   /** Id of the outermost ancestor, which is directly on the page. */
   top: string
@@ -92,11 +92,11 @@ interface Seen {
 }
 
 /** Returns each layer's position, size and appearance on the page. */
-function layersSeenBy({ engine }: SimulatedUser): Map<string, Seen> {
+function snapshotLayers({ engine }: SimulatedUser): Map<string, LayerSnapshot> {
   engine.it.updateDerivedState()
   const rows = engine.readNodes([PAGE], { subtree: true }).slice(1)
   const holders = new Set(rows.map(({ parentIndex }) => String(parentIndex!.guid)))
-  const seen = new Map<string, Seen>()
+  const seen = new Map<string, LayerSnapshot>()
   for (const { guid, parentIndex, stackMode, textData, ...row } of rows) {
     const { type, opacity, fillPaints, fontSize, visible, resizeToFit } = row
     const { x, y, width, height } = engine.pageBox([guid])!
@@ -116,7 +116,10 @@ function layersSeenBy({ engine }: SimulatedUser): Map<string, Seen> {
 }
 
 /** Lists every value that differs, with its new value, and every removed layer. */
-function listChanges(before: ReadonlyMap<string, Seen>, after: ReadonlyMap<string, Seen>): string[] {
+function listChanges(
+  before: ReadonlyMap<string, LayerSnapshot>,
+  after: ReadonlyMap<string, LayerSnapshot>,
+): string[] {
   return [...before].flatMap(([ref, { look }]) =>
     describeDifferences(look, after.get(ref)?.look)
       .split(', ')
@@ -133,33 +136,45 @@ const BOX = ['x', 'y', 'width', 'height']
  * Returns layers whose boxes may differ. When the colleague deletes a frame, layers that I had deleted or moved out of
  * it survive and return with my undo; auto layout and groups then make room for them.
  */
-function layersNextToRestored(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+function layersNextToRestored(
+  soloLayers: ReadonlyMap<string, LayerSnapshot>,
+  sharedLayers: ReadonlyMap<string, LayerSnapshot>,
+): Set<string> {
   const tops = new Set(
-    [...day].flatMap(([ref, { top }]) => (isCreatedByMe(ref) || alone.has(ref) ? [] : top)),
+    [...sharedLayers].flatMap(([ref, { top }]) => (isCreatedByMe(ref) || soloLayers.has(ref) ? [] : top)),
   )
-  return new Set([...day].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
+  return new Set([...sharedLayers].flatMap(([ref, { top }]) => (tops.has(top) ? ref : [])))
 }
 
 /** Returns the differences to the run in which only the colleague worked. */
-function differencesWithoutMe(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap<string, Seen>): Set<string> {
+function findLeftoverDifferences(
+  soloLayers: ReadonlyMap<string, LayerSnapshot>,
+  sharedLayers: ReadonlyMap<string, LayerSnapshot>,
+): Set<string> {
   const found = new Set<string>()
-  const movedOver = layersNextToRestored(alone, day)
-  for (const [ref, { parent, look, isGroup }] of alone) {
-    const now = day.get(ref)
+  const movedOver = layersNextToRestored(soloLayers, sharedLayers)
+  for (const [ref, { parent, look, isGroup }] of soloLayers) {
+    const now = sharedLayers.get(ref)
     // Ignore a missing group if its children all exist. A group is removed with its last child, even if my undo
     // restores others of its children later.
-    if (!now && isGroup && [...alone].every(([key, each]) => each.parent !== ref || day.has(key))) continue
+    if (
+      !now &&
+      isGroup &&
+      [...soloLayers].every(([key, each]) => each.parent !== ref || sharedLayers.has(key))
+    )
+      continue
     const unlike = describeDifferences(look, now?.look)
     for (const each of unlike ? unlike.split(', ') : [])
       if (!movedOver.has(ref) || !BOX.includes(each.split(' ')[0]!)) found.add(`${each}: ${ref}`)
     // Ignore another parent if the expected one is gone: a group is removed with the last child that the colleague
     // deletes, so layers that my undo restores get the group's parent.
-    if (now && now.parent !== parent && day.has(parent)) found.add(`it lies in ${now.parent}: ${ref}`)
+    if (now && now.parent !== parent && sharedLayers.has(parent))
+      found.add(`it lies in ${now.parent}: ${ref}`)
   }
   // Frames that I created stay if they contain layers of the colleague.
   const holdsTheirs = (ref: string): boolean =>
-    [...day].some(([key, { parent }]) => parent === ref && (!isCreatedByMe(key) || holdsTheirs(key)))
-  for (const ref of day.keys())
+    [...sharedLayers].some(([key, { parent }]) => parent === ref && (!isCreatedByMe(key) || holdsTheirs(key)))
+  for (const ref of sharedLayers.keys())
     if (isCreatedByMe(ref) && !holdsTheirs(ref)) found.add(`it is still there: ${ref}`)
   return found
 }
@@ -171,8 +186,8 @@ function differencesWithoutMe(alone: ReadonlyMap<string, Seen>, day: ReadonlyMap
  * Known exceptions aren't tested: layers that the colleague groups, or moves within a group, may end up elsewhere when
  * my changes of that group are undone. Neither are edits at the same moment.
  */
-export const undoBeside: Law<Case> = {
-  caseOf(d) {
+export const concurrentUndo: PropertyTest<Case> = {
+  generateCase(d) {
     const each: Case = { layers: randomPage(d), steps: [] }
     const engine = openPage(each.layers)
     for (let i = 0; i < 10; i++) {
@@ -202,21 +217,21 @@ export const undoBeside: Law<Case> = {
         makes: 1000 + 2 * i + (byMe ? 1 : 0),
       }
       each.steps.push(step)
-      runStep(engine, step)
+      tryRunStep(engine, step)
     }
     return each
   },
-  async play({ layers, steps }) {
+  async checkCase({ layers, steps }) {
     const [day, alone] = [new SharedSession(layers), new SharedSession(layers)]
     const theirs = steps.filter((step) => !step.isMine)
-    const skipped = [...(await day.runSteps(steps)), ...(await alone.runSteps(theirs))]
+    const skipped = [...(await day.runAndReturnSkipped(steps)), ...(await alone.runAndReturnSkipped(theirs))]
     // The colleague's steps must be possible in both runs to be comparable. Repeat without the skipped ones.
     if (skipped.some((step) => !step.isMine))
-      return this.play({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
+      return this.checkCase({ layers, steps: steps.filter((step) => !skipped.includes(step)) })
     await day.undoAllMySteps()
     // Accept differences that the colleague's own steps caused in the presence of my changes, because the colleague saw
     // them.
-    for (const unlike of differencesWithoutMe(layersSeenBy(alone.colleague), layersSeenBy(day.me)))
+    for (const unlike of findLeftoverDifferences(snapshotLayers(alone.colleague), snapshotLayers(day.me)))
       if (!day.byColleague.has(withoutOldValue(unlike))) throw new Fault(unlike)
   },
 }

@@ -3,7 +3,7 @@ import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { type Call, openStage, type Play, performCalls } from '../../engine/paint/chance/play.ts'
 import type { TestStage } from '../../engine/paint/chance/stage.ts'
 import { describeDifferences, recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { randomCommand } from './random-command.ts'
 
 /** Calls that change the document. */
@@ -14,7 +14,7 @@ const SINGLE_USER_CALLS = new Set([
   ...['txnBegin', 'txnCommit', 'txnCancel', 'setCamera'],
 ])
 
-function caseOf(d: RandomSource): Play {
+function generateCase(d: RandomSource): Play {
   const play: Play = { layers: createRandomDocument(d), steps: [] }
   const stage = openStage(play)
   try {
@@ -41,7 +41,7 @@ interface State {
   view: string
 }
 
-function stateOf(stage: TestStage): State {
+function captureState(stage: TestStage): State {
   const { it } = stage
   it.updateDerivedState()
   const isOuter = (ref: string) => {
@@ -56,35 +56,36 @@ function stateOf(stage: TestStage): State {
   }
 }
 
-function expectState(what: string, was: State, is: State, inAnyView: boolean) {
+function expectSameState(faultPrefix: string, expected: State, actual: State, ignoreView: boolean) {
   for (const field of ['records', 'shown'] as const)
-    for (const key of new Set([...was[field].keys(), ...is[field].keys()])) {
-      const [before, after] = [was[field].get(key), is[field].get(key)]
+    for (const key of new Set([...expected[field].keys(), ...actual[field].keys()])) {
+      const [before, after] = [expected[field].get(key), actual[field].get(key)]
       const unlike = before !== after && describeDifferences(before, after)
-      if (unlike) throw new Fault(`${what}: ${field} of ${key}: ${unlike}`)
+      if (unlike) throw new Fault(`${faultPrefix}: ${field} of ${key}: ${unlike}`)
     }
-  if (!inAnyView && was.view !== is.view) throw new Fault(`${what}: ${was.view} became ${is.view}`)
+  if (!ignoreView && expected.view !== actual.view)
+    throw new Fault(`${faultPrefix}: ${expected.view} became ${actual.view}`)
 }
 
 /**
  * Undoes and redoes every step of a random editing session, and then all of them. Document, page and selection must be
  * restored each time.
  */
-export const undo: Law<Play> = {
-  caseOf,
-  play(each) {
-    const stage = openStage(each)
+export const undo: PropertyTest<Play> = {
+  generateCase,
+  checkCase(testCase) {
+    const stage = openStage(testCase)
     const { it } = stage
     const depth = () => it.steps.history().length
     try {
-      const first = stateOf(stage)
+      const first = captureState(stage)
       let [before, from] = [first, 0]
-      for (const call of each.steps.flat()) {
+      for (const call of testCase.steps.flat()) {
         performCalls(stage, [call])
         if (stage.failures.length) throw new Fault(`crashed: ${stage.failures[0]}`)
         // Wait until the drag or transaction has ended.
         if (it.steps.open || it.mode || call[0] === 'ids') continue
-        const after = stateOf(stage)
+        const after = captureState(stage)
         // Compare only if this call added exactly one undo step. It may have changed nothing or continued the step
         // before.
         if (depth() === from + 1) {
@@ -93,21 +94,21 @@ export const undo: Law<Play> = {
           // Calls like pointer input may also change the selection before or after their undo step, so don't compare
           // it.
           const selects = !DOCUMENT_CALLS.has(String(call[0]))
-          expectState(`undo of ${what}`, before, stateOf(stage), selects)
+          expectSameState(`undo of ${what}`, before, captureState(stage), selects)
           stage.call('redo')
-          const redone = stateOf(stage)
-          expectState(`redo of ${what}`, after, redone, selects)
+          const redone = captureState(stage)
+          expectSameState(`redo of ${what}`, after, redone, selects)
           after.view = redone.view
         }
         before = after
         from = depth()
       }
       if (it.steps.open || it.mode) return
-      const last = stateOf(stage)
+      const last = captureState(stage)
       while (depth()) stage.call('undo')
-      expectState('all undone', first, stateOf(stage), true)
+      expectSameState('all undone', first, captureState(stage), true)
       while (it.steps.history(true).length) stage.call('redo')
-      expectState('all redone', last, stateOf(stage), true)
+      expectSameState('all redone', last, captureState(stage), true)
     } finally {
       stage.end()
     }

@@ -5,12 +5,12 @@ import { solidPaint } from '../../engine/look/fixture.ts'
 import { outlineOf, vectorNetworkOf } from '../../engine/look/outline.ts'
 import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { recordsAsJson } from './compare-records.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   combineMasks,
   darkPixels,
+  describeErodedMask,
   describeMaskDifference,
-  describeVisiblePixels,
   differingPixels,
   distancesToMask,
   type Mask,
@@ -40,21 +40,21 @@ interface Case {
   by: number
 }
 
-interface VectorOperation {
-  caseOf(d: RandomSource, unit: number): Omit<Case, 'work'>
-  play(each: Case): void
+interface VectorOperationTest {
+  generateCase(d: RandomSource, scale: number): Omit<Case, 'work'>
+  checkCase(each: Case): void
 }
 
 /**
  * Runs vector operations on random shapes. The result must equal the shape computed from their pixels, and one undo
  * must restore the document.
  */
-export const vectors: Law<Case> = {
-  caseOf(d) {
+export const vectors: PropertyTest<Case> = {
+  generateCase(d) {
     const work = d.of(Object.keys(OPERATIONS))
-    return { work, ...OPERATIONS[work]!.caseOf(d, randomScale(d)) }
+    return { work, ...OPERATIONS[work]!.generateCase(d, randomScale(d)) }
   },
-  play: (each) => OPERATIONS[each.work]!.play(each),
+  checkCase: (each) => OPERATIONS[each.work]!.checkCase(each),
 }
 
 // ---------------------------------------------------------------- shared helpers
@@ -65,16 +65,16 @@ const documentAsJson = (engine: EngineInstance) => JSON.stringify([...recordsAsJ
 /** Runs a command, lets `look` check the result, and checks that one undo restores the document. */
 function runAndUndo(
   engine: EngineInstance,
-  name: CommandName,
+  commandName: CommandName,
   args: object,
-  look: (done: CommandResult) => void,
+  checkResult: (done: CommandResult) => void,
 ) {
   const before = documentAsJson(engine)
-  const done = runCommand(engine, name, { refs: allLayerIds(engine), ...args })
-  if (done.status) throw new Fault(`${name} is refused: ${done.error?.code}`)
-  look(done)
+  const done = runCommand(engine, commandName, { refs: allLayerIds(engine), ...args })
+  if (done.status) throw new Fault(`${commandName} is refused: ${done.error?.code}`)
+  checkResult(done)
   engine.steps.undo()
-  if (documentAsJson(engine) !== before) throw new Fault(`Undo of ${name} leaves something`)
+  if (documentAsJson(engine) !== before) throw new Fault(`Undo of ${commandName} leaves something`)
 }
 
 function expectNoDifference(what: string, at: string | null) {
@@ -82,8 +82,8 @@ function expectNoDifference(what: string, at: string | null) {
 }
 
 /** Throws if the result has far more points than the source. Paths with hundreds of points can't be edited by hand. */
-function expectFewPoints(engine: EngineInstance, { created }: CommandResult, layers: readonly Shape[]) {
-  const had = layers.reduce((sum, each) => sum + estimatePointCount(each), 0)
+function expectFewPoints(engine: EngineInstance, { created }: CommandResult, sourceShapes: readonly Shape[]) {
+  const had = sourceShapes.reduce((sum, each) => sum + estimatePointCount(each), 0)
   const nodes = created.map((ref) => engine.doc.node(ref)).filter((node) => node !== undefined)
   const has = nodes.reduce((sum, node) => sum + (vectorNetworkOf(node!)?.vertices.length ?? 0), 0)
   if (has > 40 + 12 * had) throw new Fault(`Too many points {${has} of ${had}`)
@@ -113,19 +113,19 @@ const withRandomColors = (d: RandomSource, layers: readonly Shape[]): Shape[] =>
   layers.map((layer, i) => ({ ...layer, fillPaints: [COLORS[(i + d.int(0, 1)) % COLORS.length]!] }))
 
 /** Returns shapes of several colours. Some have a stroke, or a group or frame with more shapes on top. */
-function randomColoredShapes(d: RandomSource, unit: number): Shape[] {
-  const layers = withRandomColors(d, randomShapes(d, d.int(1, 3), unit, d.is(0.4)))
+function randomColoredShapes(d: RandomSource, scale: number): Shape[] {
+  const layers = withRandomColors(d, randomShapes(d, d.int(1, 3), scale, d.is(0.4)))
   if (d.is(0.4)) {
-    const children = withRandomColors(d, randomShapes(d, 2, unit))
+    const children = withRandomColors(d, randomShapes(d, 2, scale))
     const holder = d.is(0.5)
       ? { resizeToFit: true, frameMaskDisabled: true, fillPaints: [] }
-      : { fillPaints: d.is(0.5) ? [] : [solidPaint(0.9, 0.5, 0)], w: 100 * unit, h: 100 * unit }
-    return [...layers, { type: 'FRAME', x: 20 * unit, ...holder, children }]
+      : { fillPaints: d.is(0.5) ? [] : [solidPaint(0.9, 0.5, 0)], w: 100 * scale, h: 100 * scale }
+    return [...layers, { type: 'FRAME', x: 20 * scale, ...holder, children }]
   }
-  const weight = d.int(1, 8) * unit
+  const weight = d.int(1, 8) * scale
   return d.is(0.5)
     ? layers
-    : [{ ...layers[0]!, ...randomStroke(d, unit), strokeWeight: weight }, ...layers.slice(1)]
+    : [{ ...layers[0]!, ...randomStroke(d, scale), strokeWeight: weight }, ...layers.slice(1)]
 }
 
 /** Returns the pixels along the edges of the shapes. */
@@ -166,23 +166,23 @@ function expectedPixels(layer: Shape, view: View): Mask {
 
 // ---------------------------------------------------------------- operations
 
-const joined: VectorOperation = {
-  caseOf(d, unit) {
-    const layers = randomShapes(d, d.int(2, 4), unit, d.is(0.3))
+const booleanOperations: VectorOperationTest = {
+  generateCase(d, scale) {
+    const layers = randomShapes(d, d.int(2, 4), scale, d.is(0.3))
     const inner = { type: 'BOOLEAN_OPERATION', booleanOperation: d.of(BOOLEAN_OPERATIONS) } as Shape
-    if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: randomShapes(d, 2, unit) }
+    if (d.is(0.25)) layers[0] = { ...inner, fillPaints: BLACK, children: randomShapes(d, 2, scale) }
     return { layers, way: d.of(BOOLEAN_OPERATIONS), by: 0 }
   },
-  play({ layers, way }) {
+  checkCase({ layers, way }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => expectedPixels(layer, view))
     // Skip shapes without visible area, for example an intersection of shapes that only touch.
-    if (masks.some((mask) => !describeVisiblePixels(mask, view))) return
+    if (masks.some((mask) => !describeErodedMask(mask, view))) return
     const wanted = masks.reduce((a, b) => combineMasks(a, b, PIXEL_OPERATIONS[way]!))
     // Operations with an empty result are refused.
-    if (!describeVisiblePixels(wanted, view)) return
+    if (!describeErodedMask(wanted, view)) return
     runAndUndo(engine, BOOLEAN_COMMANDS[way as keyof typeof BOOLEAN_COMMANDS], {}, ({ created: [ref] }) => {
       engine.updateDerivedState()
       expectNoDifference(
@@ -201,15 +201,15 @@ const joined: VectorOperation = {
 }
 
 /** Checks round strokes: they must cover every point within the stroke's width of the path. */
-const lines: VectorOperation = {
-  caseOf: (d, unit) => ({
+const roundStrokes: VectorOperationTest = {
+  generateCase: (d, unit) => ({
     layers: [
       { ...randomStrokedShape(d, unit), strokeCap: 'ROUND', strokeJoin: 'ROUND', miterLimit: undefined },
     ],
     way: '',
     by: 0,
   }),
-  play({ layers }) {
+  checkCase({ layers }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     const [line] = layers
@@ -231,20 +231,20 @@ const lines: VectorOperation = {
   },
 }
 
-const outlined: VectorOperation = {
-  caseOf(d, unit) {
-    const dashes = d.of([[10, 5], [4], [0, 12], [20, 4, 2, 4]]).map((each) => each * unit)
+const strokeOutlining: VectorOperationTest = {
+  generateCase(d, scale) {
+    const dashes = d.of([[10, 5], [4], [0, 12], [20, 4, 2, 4]]).map((each) => each * scale)
     return {
-      layers: [{ ...randomStrokedShape(d, unit), ...(d.is(0.25) && { dashPattern: dashes }) }],
+      layers: [{ ...randomStrokedShape(d, scale), ...(d.is(0.25) && { dashPattern: dashes }) }],
       way: '',
       by: 0,
     }
   },
-  play({ layers }) {
+  checkCase({ layers }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     const wanted = view && darkPixels(engine, view)
-    if (!wanted || !describeVisiblePixels(wanted, view)) return
+    if (!wanted || !describeErodedMask(wanted, view)) return
     runAndUndo(engine, 'OUTLINE_STROKE', {}, (done) => {
       expectNoDifference(
         'An outlined line is another shape',
@@ -255,9 +255,9 @@ const outlined: VectorOperation = {
   },
 }
 
-const flattened: VectorOperation = {
-  caseOf: (d, unit) => ({ layers: randomColoredShapes(d, unit), way: '', by: 0 }),
-  play({ layers }) {
+const layerFlattening: VectorOperationTest = {
+  generateCase: (d, unit) => ({ layers: randomColoredShapes(d, unit), way: '', by: 0 }),
+  checkCase({ layers }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (!view) return
@@ -265,7 +265,7 @@ const flattened: VectorOperation = {
     runAndUndo(engine, 'FLATTEN', {}, (done) => {
       expectNoDifference(
         'Flattened is another picture',
-        describeVisiblePixels(differingPixels(before, renderView(engine, view)), view),
+        describeErodedMask(differingPixels(before, renderView(engine, view)), view),
       )
       expectFewPoints(engine, done, layers)
     })
@@ -276,9 +276,9 @@ const flattened: VectorOperation = {
  * Checks offsets: a grown shape includes all points within the distance, a shrunk one only points at least that deep
  * inside.
  */
-const offset: VectorOperation = {
-  caseOf: (d, unit) => ({ layers: [randomShape(d, unit)], way: '', by: d.int(-30, 40) * unit }),
-  play({ layers, by }) {
+const pathOffset: VectorOperationTest = {
+  generateCase: (d, unit) => ({ layers: [randomShape(d, unit)], way: '', by: d.int(-30, 40) * unit }),
+  checkCase({ layers, by }) {
     const engine = openShapes(layers)
     const { x, y } = engine.doc.pages[0]!.nodes[0]!.laid.size
     // A shape can't shrink by more than half its width.
@@ -303,25 +303,25 @@ const offset: VectorOperation = {
               reach,
             ).map((isNear) => 1 - isNear),
           )
-    if (!describeVisiblePixels(least!, view, 2)) return
+    if (!describeErodedMask(least!, view, 2)) return
     runAndUndo(engine, 'VECTOR_OFFSET', { offset: by, join: 'ROUND' }, () => {
       const result = darkPixels(engine, view)
       const wrong = result.map((isIn, i) => Number(isIn ? !most![i] : least![i]))
       expectNoDifference(
         far > 0 ? 'Grown is another shape' : 'Shrunk is another shape',
-        describeVisiblePixels(wrong, view, 2),
+        describeErodedMask(wrong, view, 2),
       )
     })
   },
 }
 
-const simplified: VectorOperation = {
-  caseOf: (d, unit) => ({
+const pathSimplification: VectorOperationTest = {
+  generateCase: (d, unit) => ({
     layers: [randomShape(d, unit)],
     way: '',
     by: d.of([-1, 0, 0, 0.5, 1, 2]),
   }),
-  play({ layers, by }) {
+  checkCase({ layers, by }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (!view) return
@@ -333,7 +333,7 @@ const simplified: VectorOperation = {
       const moved = combineMasks(before, darkPixels(engine, view), (a, b) => a ^ b)
       expectNoDifference(
         'Simplified is another shape',
-        describeVisiblePixels(
+        describeErodedMask(
           moved.map((each, i) => Number(each && edge[i]! > may * 2 + 1)),
           view,
         ),
@@ -345,13 +345,13 @@ const simplified: VectorOperation = {
 const textSizes = ({ type, fontSize = 12, children = [] }: Shape): number[] =>
   type === 'TEXT' ? [fontSize] : children.flatMap(textSizes)
 
-const scaled: VectorOperation = {
-  caseOf: (d, unit) => ({
+const layerScaling: VectorOperationTest = {
+  generateCase: (d, unit) => ({
     layers: randomColoredShapes(d, unit).slice(-1),
     way: '',
     by: d.of([0.1, 0.5, 1.7, 3, 12]),
   }),
-  play({ layers, by }) {
+  checkCase({ layers, by }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (!view) return
@@ -366,21 +366,18 @@ const scaled: VectorOperation = {
       const to = layer!.laid.transform
       const place = { x: to.m02 + (view.x - from.m02) * by, y: to.m12 + (view.y - from.m12) * by }
       const now = renderView(engine, { ...view, ...place, w: view.w * by, h: view.h * by })
-      expectNoDifference(
-        'Scaled is another picture',
-        describeVisiblePixels(differingPixels(before, now), view),
-      )
+      expectNoDifference('Scaled is another picture', describeErodedMask(differingPixels(before, now), view))
     })
   },
 }
 
-const flipped: VectorOperation = {
-  caseOf: (d, unit) => ({
+const layerFlipping: VectorOperationTest = {
+  generateCase: (d, unit) => ({
     layers: randomColoredShapes(d, unit).slice(-1),
     way: d.of(['FLIP_HORIZONTAL', 'FLIP_VERTICAL']),
     by: 0,
   }),
-  play({ layers, way }) {
+  checkCase({ layers, way }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (!view) return
@@ -404,7 +401,7 @@ const flipped: VectorOperation = {
         }
       expectNoDifference(
         'Flipped is no mirror image',
-        describeVisiblePixels(differingPixels(before, back), view),
+        describeErodedMask(differingPixels(before, back), view),
       )
     })
   },
@@ -414,22 +411,22 @@ const flipped: VectorOperation = {
  * Checks commands that cut shapes: each pixel must have the colour of the topmost shape there, or of the page where the
  * command removes it.
  */
-const cut: VectorOperation = {
-  caseOf(d, unit) {
-    const shapes = randomShapes(d, d.int(2, 4), unit, d.is(0.2))
+const pathfinderCuts: VectorOperationTest = {
+  generateCase(d, scale) {
+    const shapes = randomShapes(d, d.int(2, 4), scale, d.is(0.2))
     return {
       layers: shapes.map((shape, i) => ({ ...shape, fillPaints: [COLORS[i]!] })),
       way: d.of(['DIVIDE', 'TRIM', 'MERGE', 'CROP', 'MINUS_BACK']),
       by: 0,
     }
   },
-  play({ layers, way }) {
+  checkCase({ layers, way }) {
     const engine = openShapes(layers)
     const view = viewOfWholePage(engine)
     if (layers.length < 2 || !view) return
     const masks = layers.map((layer) => filledPixels([layer], view))
     // Skip shapes without visible area, because there is nothing to cut.
-    if (masks.some((mask) => !describeVisiblePixels(mask, view))) return
+    if (masks.some((mask) => !describeErodedMask(mask, view))) return
     const front = masks.pop()!
     const owners = Int8Array.from(front, (isFront, i) => {
       const below = masks.findLastIndex((mask) => mask[i])
@@ -438,7 +435,7 @@ const cut: VectorOperation = {
       return isFront ? masks.length : below
     })
     if (
-      !describeVisiblePixels(
+      !describeErodedMask(
         Uint8Array.from(owners, (owner) => Number(owner >= 0)),
         view,
       )
@@ -453,20 +450,20 @@ const cut: VectorOperation = {
     runAndUndo(engine, `PATHFINDER_${way}` as CommandName, {}, () =>
       expectNoDifference(
         `${way} gives another picture`,
-        describeVisiblePixels(differingPixels(wanted, renderView(engine, view)), view),
+        describeErodedMask(differingPixels(wanted, renderView(engine, view)), view),
       ),
     )
   },
 }
 
-const OPERATIONS: Record<string, VectorOperation> = {
-  joined,
-  lines,
-  outlined,
-  flattened,
-  offset,
-  simplified,
-  scaled,
-  flipped,
-  cut,
+const OPERATIONS: Record<string, VectorOperationTest> = {
+  joined: booleanOperations,
+  lines: roundStrokes,
+  outlined: strokeOutlining,
+  flattened: layerFlattening,
+  offset: pathOffset,
+  simplified: pathSimplification,
+  scaled: layerScaling,
+  flipped: layerFlipping,
+  cut: pathfinderCuts,
 }

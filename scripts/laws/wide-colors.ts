@@ -8,7 +8,7 @@ import { codeOf } from '../../src/renderer/editor/features/clipboard/copy-code.t
 import { type ColorProfile, convertColorProfile } from '../../src/shared/export/images.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { findBrowser } from '../setup.mjs'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 
 interface Case {
   profile: ColorProfile
@@ -96,16 +96,16 @@ const innerShadowFields = (d: RandomSource) => ({
   ],
 })
 
-const randomLayer = (d: RandomSource, i: number) =>
-  layer(`1:${i + 2}`, FRAME, String.fromCharCode(40 + i), {
+const randomLayer = (d: RandomSource, index: number) =>
+  layer(`1:${index + 2}`, FRAME, String.fromCharCode(40 + index), {
     size: { x: SIDE, y: SIDE },
     transform: {
       m00: 1,
       m01: 0,
-      m02: (i % COLUMNS) * SIDE,
+      m02: (index % COLUMNS) * SIDE,
       m10: 0,
       m11: 1,
-      m12: Math.floor(i / COLUMNS) * SIDE,
+      m12: Math.floor(index / COLUMNS) * SIDE,
     },
     fillPaints: [
       d.of([
@@ -142,7 +142,7 @@ const PICTURES = HUES.map((_, i) => new Array<number>(20).fill(0xa0 + i))
 const files: string[] = []
 
 /** Creates images of one colour each, without an embedded colour profile like most image files. */
-function imageDataUrls(): readonly string[] {
+function registerTestImages(): readonly string[] {
   if (files.length) return files
   for (const [i, hue] of HUES.entries()) {
     const pixels = Uint8ClampedArray.from({ length: SIDE * SIDE * 4 }, (_, at) => hue[at % 4] ?? 255)
@@ -159,10 +159,10 @@ let browser: Browser | null = null
 let page: Page | null = null
 
 /** Renders SVG images in a browser and returns their colours at the given pixels. */
-async function renderInBrowser(
-  drawings: readonly string[],
-  at: readonly number[],
-  display: ColorProfile,
+async function samplePixelsInBrowser(
+  svgSources: readonly string[],
+  pixelOffsets: readonly number[],
+  displayProfile: ColorProfile,
 ): Promise<Uint8Array[]> {
   browser ??= await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page ??= await browser.newPage()
@@ -181,7 +181,7 @@ async function renderInBrowser(
           return at.flatMap((i) => [...data.subarray(i, i + 4)])
         }),
       ),
-    [drawings, at, display === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
+    [svgSources, pixelOffsets, displayProfile === 'SRGB' ? 'srgb' : 'display-p3', WIDTH, HEIGHT] as const,
   )
   return pixels.map((each) => Uint8Array.from(each))
 }
@@ -193,15 +193,15 @@ const htmlAsSvg = (rules: string, boxes: string) =>
  * Renders copied CSS and exported SVG in a browser. They must show the colours of the canvas, including those outside
  * sRGB.
  */
-export const wideColors: Law<Case> = {
-  caseOf(d) {
+export const wideColors: PropertyTest<Case> = {
+  generateCase(d) {
     const profile = d.of<ColorProfile>(['SRGB', 'DISPLAY_P3', 'DISPLAY_P3'])
     const display = d.is(0.75) ? profile : profile === 'SRGB' ? 'DISPLAY_P3' : 'SRGB'
     const layers = Array.from({ length: COLUMNS * ROWS }, (_, i) => randomLayer(d, i))
     return { profile, display, layers: display === profile ? layers : withoutTransparency(layers) }
   },
-  async play({ profile, display, layers }) {
-    const pictures = imageDataUrls()
+  async checkCase({ profile, display, layers }) {
+    const pictures = registerTestImages()
     const white = [{ type: 'SOLID', color: { r: 1, g: 1, b: 1, a: 1 }, opacity: 1, visible: true }]
     const frame = { type: 'FRAME', size: { x: WIDTH, y: HEIGHT }, fillPaints: white }
     const engine = testEngine(documentOf(layer(FRAME, '0:1', '!', frame as never), ...layers), 1, kit())
@@ -221,7 +221,7 @@ export const wideColors: Law<Case> = {
       SAMPLE_OFFSETS.map((by) => ((t!.m12 + by) * WIDTH + t!.m02 + by) * 4),
     )
     const boxes = layers.map((_, i) => `<div id="l${i}"></div>`).join('')
-    const [code, drawing] = await renderInBrowser(
+    const [code, drawing] = await samplePixelsInBrowser(
       [htmlAsSvg(rules.join('\n'), boxes), new TextDecoder().decode(svg.bytes)],
       at,
       display,

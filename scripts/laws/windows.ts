@@ -10,7 +10,7 @@ import {
 } from '../../engine/paint/chance/play.ts'
 import { clock, HEIGHT, TestStage, WIDTH } from '../../engine/paint/chance/stage.ts'
 import { randomPause } from './canvas.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import { randomCommand } from './random-command.ts'
 
 interface Case extends Play {
@@ -43,7 +43,7 @@ function cameraAtRandomLayer(d: RandomSource, stage: TestStage): Camera[] {
 }
 
 /** Returns a list that collects the engine's document changes, in the order in which the other window receives them. */
-function collectDocumentChanges({ it }: TestStage): Uint8Array[] {
+function recordDocumentChanges({ it }: TestStage): Uint8Array[] {
   const heard: Uint8Array[] = []
   const take = it.takeEvents.bind(it)
   it.takeEvents = () => {
@@ -55,8 +55,8 @@ function collectDocumentChanges({ it }: TestStage): Uint8Array[] {
   return heard
 }
 
-function openInTwoWindows(play: Play): TestStage[] {
-  const written = openStage(play)
+function openInTwoWindows(testCase: Play): TestStage[] {
+  const written = openStage(testCase)
   const bytes = written.call('encodeDocumentKiwi')
   written.end()
   clock.now = 1000
@@ -71,8 +71,8 @@ function openInTwoWindows(play: Play): TestStage[] {
  * Edits a file in one window while another shows it. Both must look alike in the end, wherever their cameras were
  * meanwhile.
  */
-export const windows: Law<Case> = {
-  caseOf(d) {
+export const windowSync: PropertyTest<Case> = {
+  generateCase(d) {
     const pace = d.of([0.01, 0.01, 0.3])
     const play: Case = { layers: createRandomDocument(d, [6, 14]), steps: [], glances: [], places: [], pace }
     const [scout, other] = openInTwoWindows(play) as [TestStage, TestStage]
@@ -94,18 +94,18 @@ export const windows: Law<Case> = {
     }
     return play
   },
-  play(each) {
-    const [own, other] = openInTwoWindows(each) as [TestStage, TestStage]
+  checkCase(testCase) {
+    const [own, other] = openInTwoWindows(testCase) as [TestStage, TestStage]
     try {
-      const heard = collectDocumentChanges(own)
-      for (const [at, step] of each.steps.entries()) {
+      const heard = recordDocumentChanges(own)
+      for (const [at, step] of testCase.steps.entries()) {
         performCalls(own, step)
         performCalls(
           other,
           step.filter(([name]) => UNSYNCED_CALLS.has(name)),
         )
         for (const bytes of heard.splice(0)) other.call('applyChangesKiwi', bytes, 'peer')
-        performCalls(other, each.glances[at] ?? [])
+        performCalls(other, testCase.glances[at] ?? [])
       }
       // Skip the comparison during a drag or text editing, because the rest is written only at its end.
       if (own.it.busy || own.it.focus) return
@@ -114,7 +114,7 @@ export const windows: Law<Case> = {
       other.call('setTheme', theme)
       other.call('setViewOptions', view)
       other.call('setViewportInsets', ...insets)
-      for (const place of [camera, other.it.camera, ...each.places]) {
+      for (const place of [camera, other.it.camera, ...testCase.places]) {
         for (const stage of [own, other]) stage.call('setCamera', place)
         const where = describePixelDifference(own.pixelsAtRest(), other.pixelsAtRest(), own.it.seen)
         if (where) throw new Fault(`Two windows differ: ${where} at ${JSON.stringify(place)}`)

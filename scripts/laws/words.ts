@@ -6,9 +6,9 @@ import { texts } from '../../engine/text/texts.ts'
 import { type Box, intersectBoxes, rotation } from '../../src/shared/geometry/matrix.ts'
 import type { EngineNodeChange } from '../../src/shared/schema/index.ts'
 import { type ShownWord, wordsOnCanvas } from './canvas-words.ts'
-import { Fault, type Law } from './law.ts'
-import { readInBrowser, startBrowserReader } from './pdf-browser.ts'
-import { endReader, type ReadPage, readWithPdftotext, type Word } from './pdf-reader.ts'
+import { Fault, type PropertyTest } from './law.ts'
+import { loadPdfium, readWithPdfium } from './pdf-browser.ts'
+import { type ReadPage, readWithPdftotext, stopPdftotext, type Word } from './pdf-reader.ts'
 
 type Fields = Partial<EngineNodeChange>
 
@@ -148,13 +148,13 @@ const autoLayoutFields = (stackMode: 'VERTICAL' | 'HORIZONTAL', spacing: number,
 const PATH = { type: 'ELLIPSE', size: { x: 3000, y: 2000 } } as const
 
 /** Returns the layers of a page: rows of cards, each a column of texts. */
-function pageLayers({ texts, pieces }: Page, nth: number): EngineNodeChange[] {
-  const root = `${nth + 1}:1`
-  const corner = { m00: 1, m01: 0, m02: nth * 10_000, m10: 0, m11: 1, m12: 0 }
+function createPageLayers({ texts, pieces }: Page, pageIndex: number): EngineNodeChange[] {
+  const root = `${pageIndex + 1}:1`
+  const corner = { m00: 1, m01: 0, m02: pageIndex * 10_000, m10: 0, m11: 1, m12: 0 }
   const layers = [layer(root, '0:1', '!', { ...autoLayoutFields('VERTICAL', 40, 40), transform: corner })]
   const known = new Set<string>()
   const holder = (local: number, parent: string, position: number, fields: Fields) => {
-    const guid = `${nth + 1}:${local}`
+    const guid = `${pageIndex + 1}:${local}`
     if (!known.has(guid)) layers.push(layer(guid, parent, String.fromCharCode(33 + position), fields))
     known.add(guid)
     return guid
@@ -200,7 +200,7 @@ function textLayerFields({ look, list, turns = 0 }: Text, pieces: readonly Piece
 
 /** Opens a document with one frame per page. `refs` are the ids of the frames. */
 export function openPages(pages: readonly Page[]): { engine: TestEngine; refs: string[] } {
-  const engine = testEngine(documentOf(...pages.flatMap(pageLayers)), 1, kit())
+  const engine = testEngine(documentOf(...pages.flatMap(createPageLayers)), 1, kit())
   for (const [nth, { texts, pieces }] of pages.entries())
     for (const text of texts.filter(({ isOnPath }) => isOnPath)) {
       const own = pieces.filter((piece) => piece.in === text.id)
@@ -232,30 +232,30 @@ const areaOf = ({ width, height }: Box) => Math.max(0, width) * Math.max(0, heig
  * Whether a reader's highlight covers most of a word and not much else. Some readers highlight only the height of the
  * letters.
  */
-function isHighlighted(shown: Box, read: Box): boolean {
-  const { width, height } = intersectBoxes(shown, read)
-  const isBeside = width > shown.width * 0.6 && height > Math.min(shown.height, read.height) * 0.6
-  return isBeside && areaOf(read) < areaOf(shown) * 4
+function isCoveredByHighlight(wordBox: Box, highlightBox: Box): boolean {
+  const { width, height } = intersectBoxes(wordBox, highlightBox)
+  const isBeside = width > wordBox.width * 0.6 && height > Math.min(wordBox.height, highlightBox.height) * 0.6
+  return isBeside && areaOf(highlightBox) < areaOf(wordBox) * 4
 }
 
-function expectWordFound(says: string, box: Box, words: readonly Word[]) {
-  const same = words.filter((word) => withoutHyphensAndMarks(word.says) === withoutHyphensAndMarks(says))
+function expectWordFound(text: string, box: Box, foundWords: readonly Word[]) {
+  const same = foundWords.filter((word) => withoutHyphensAndMarks(word.says) === withoutHyphensAndMarks(text))
   if (!same.length)
-    throw new Fault(`a word isn’t found: ${JSON.stringify([says, words.map((word) => word.says)])}`)
-  if (!same.some((word) => isHighlighted(box, word.box)))
-    throw new Fault(`a word is marked elsewhere: ${JSON.stringify([says, box, same])}`)
+    throw new Fault(`a word isn’t found: ${JSON.stringify([text, foundWords.map((word) => word.says)])}`)
+  if (!same.some((word) => isCoveredByHighlight(box, word.box)))
+    throw new Fault(`a word is marked elsewhere: ${JSON.stringify([text, box, same])}`)
 }
 
-function compareWithPdftotext(shown: readonly ShownWord[], read: ReadPage) {
-  for (const { says, box } of shown) {
+function expectPdftotextMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPage) {
+  for (const { says, box } of canvasWords) {
     // `pdftotext` returns Hebrew words from left to right.
     const asRead = /\p{Script=Hebrew}/u.test(says)
       ? [...withoutHyphensAndMarks(says)].reverse().join('')
       : says
-    if (box) expectWordFound(asRead, box, read.words)
+    if (box) expectWordFound(asRead, box, pdfPage.words)
   }
   // Compare without spaces and Hebrew text, whose order differs between readers.
-  const [meant, copied] = [shown.map(({ says }) => says).join(''), read.text].map((text) =>
+  const [meant, copied] = [canvasWords.map(({ says }) => says).join(''), pdfPage.text].map((text) =>
     withoutHyphensAndMarks(text).replace(/[\s\p{Script=Hebrew}]+/gu, ''),
   )
   if (meant !== copied) throw new Fault(`it is copied otherwise: ${JSON.stringify([meant, copied])}`)
@@ -272,12 +272,14 @@ const normalizeBrowserText = (text: string) =>
     .trim()
 
 /** Like `compareWithPdftotext`, but for a browser's PDF reader and including spaces. */
-function compareInBrowser(shown: readonly ShownWord[], read: ReadPage) {
-  const words = read.words.map(({ says, box }) => ({ says: normalizeBrowserText(says), box }))
-  for (const [i, { says, box }] of shown.entries())
-    if (box && !says.endsWith('\u2010') && !shown[i - 1]?.says.endsWith('\u2010'))
+function expectPdfiumMatch(canvasWords: readonly ShownWord[], pdfPage: ReadPage) {
+  const words = pdfPage.words.map(({ says, box }) => ({ says: normalizeBrowserText(says), box }))
+  for (const [i, { says, box }] of canvasWords.entries())
+    if (box && !says.endsWith('\u2010') && !canvasWords[i - 1]?.says.endsWith('\u2010'))
       expectWordFound(normalizeBrowserText(says), box, words)
-  const [meant, copied] = [shown.map(({ says }) => says).join(' '), read.text].map(normalizeBrowserText)
+  const [meant, copied] = [canvasWords.map(({ says }) => says).join(' '), pdfPage.text].map(
+    normalizeBrowserText,
+  )
   if (meant !== copied) throw new Fault(`a browser copies it otherwise: ${JSON.stringify([meant, copied])}`)
 }
 
@@ -292,10 +294,10 @@ const isReorderedByBrowsers = ({ texts, pieces }: Page) =>
   })
 
 /** Returns the share of the page's text area, by width or by height, that is covered by words. */
-function coveredShare(words: readonly Word[], side: 'x' | 'y', length: 'width' | 'height'): number {
+function wordCoverage(words: readonly Word[], axis: 'x' | 'y', dimension: 'width' | 'height'): number {
   const px = new Set<number>()
   for (const { box } of words)
-    for (let at = Math.floor(box[side]); at < box[side] + box[length]; at++) px.add(at)
+    for (let at = Math.floor(box[axis]); at < box[axis] + box[dimension]; at++) px.add(at)
   return px.size / (Math.max(...px) - Math.min(...px) + 1)
 }
 
@@ -304,34 +306,34 @@ function coveredShare(words: readonly Word[], side: 'x' | 'y', length: 'width' |
  * then split words that use several fonts.
  */
 function isReadHorizontally(words: readonly Word[]): boolean {
-  const across = coveredShare(words, 'x', 'width')
-  return across > 0.8 || across > coveredShare(words, 'y', 'height')
+  const across = wordCoverage(words, 'x', 'width')
+  return across > 0.8 || across > wordCoverage(words, 'y', 'height')
 }
 
 /**
  * Exports pages with random text as PDF. PDF readers must find, highlight and copy the words as the canvas shows them.
  */
-export const words: Law<Case> = {
-  caseOf: (d) => ({ pages: Array.from({ length: 20 }, () => randomPage(d)) }),
+export const pdfText: PropertyTest<Case> = {
+  generateCase: (d) => ({ pages: Array.from({ length: 20 }, () => randomPage(d)) }),
   async load() {
     const { fonts } = texts()
     fonts.bind('Hebrew', 'Regular', fonts.add(await createFontWithCharacters(HEBREW.join(' '))))
-    await startBrowserReader()
+    await loadPdfium()
   },
-  async play({ pages }) {
+  async checkCase({ pages }) {
     const { engine, refs } = openPages(pages)
     const shown = refs.map((ref) => wordsOnCanvas(engine, ref))
     const file = exportPdf(engine, refs)
     const read = await readWithPdftotext(file)
-    const inBrowser = readInBrowser(file)
+    const inBrowser = readWithPdfium(file)
     for (const [i, page] of shown.entries()) {
-      compareWithPdftotext(page, read[i]!)
+      expectPdftotextMatch(page, read[i]!)
       const browser = inBrowser[i]!
       if (!isReorderedByBrowsers(pages[i]!) && isReadHorizontally(browser.words))
-        compareInBrowser(page, browser)
+        expectPdfiumMatch(page, browser)
     }
   },
   async end() {
-    endReader()
+    stopPdftotext()
   },
 }

@@ -58,7 +58,7 @@ const commentField = (written: CommentContent) => (
 )
 
 /** Replaces the characters that stand for people by their names when pasting. */
-function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
+function pasteMentionsAsNames(event: ClipboardEvent<HTMLTextAreaElement>) {
   const text = event.clipboardData.getData('text/plain')
   if (charactersToMentions(text) === text) return
   event.preventDefault()
@@ -69,7 +69,7 @@ function pasteNames(event: ClipboardEvent<HTMLTextAreaElement>) {
  * After a paste, a browser's own field moves up and down from the caret's old column. Setting the selection again
  * resets that.
  */
-function forgetColumn({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
+function resetColumnAfterPaste({ nativeEvent, currentTarget }: FormEvent<HTMLTextAreaElement>) {
   const { selectionStart, selectionEnd } = currentTarget
   if ((nativeEvent as InputEvent).inputType !== 'insertFromPaste') return
   currentTarget.setSelectionRange(0, 0)
@@ -100,7 +100,12 @@ const FIELDS = {
   ),
   line: (text: string) => <input defaultValue={text} />,
   lines: (text: string) => (
-    <textarea spellCheck={false} defaultValue={text} onInput={forgetColumn} onPaste={pasteNames} />
+    <textarea
+      spellCheck={false}
+      defaultValue={text}
+      onInput={resetColumnAfterPaste}
+      onPaste={pasteMentionsAsNames}
+    />
   ),
 }
 export type FieldKind = keyof typeof FIELDS
@@ -129,9 +134,9 @@ function renderField(field: ReactNode) {
 let copied: string[] = []
 
 /** Shows a field with the caret before its text. Returns the field's position on the page. */
-async function open(kind: FieldKind, text: string, toCopy: string[]) {
+async function openField(kind: FieldKind, text: string, textsToCopy: string[]) {
   renderField(FIELDS[kind](text))
-  copied = toCopy
+  copied = textsToCopy
   const field = currentField()
   field.focus()
   if (isPlainField(field)) field.setSelectionRange(0, 0)
@@ -170,7 +175,7 @@ const isPlainField = (field: Element) =>
   field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
 
 /** Returns the field's visible text and selection. */
-function readState(): State {
+function readFieldState(): State {
   const field = currentField()
   if (isPlainField(field)) return [field.value, field.selectionStart!, field.selectionEnd!]
   return readFormattedState(field)
@@ -252,7 +257,7 @@ function readFormattedState(field: Element): State {
 const KEY_ACTIONS: Record<string, () => void> = {
   F7: pickEmoji,
   F8: () => copyAsFormattedText(copied.shift()!),
-  F9: () => states.push([...readState(), currentField().innerHTML]),
+  F9: () => states.push([...readFieldState(), currentField().innerHTML]),
 }
 window.addEventListener(
   'keydown',
@@ -283,12 +288,12 @@ function messageText(segments: readonly MessageSegment[]): string {
 }
 
 const page = {
-  open,
+  open: openField,
   result: async () => ({ states, copied: await navigator.clipboard.readText() }),
   /** Undoes or redoes as much as possible and returns the resulting text. */
   all: (command: 'undo' | 'redo') => {
     while (document.queryCommandEnabled(command)) document.execCommand(command)
-    return readState()[0]
+    return readFieldState()[0]
   },
   given: () => given,
   /** Returns the comment that was sent, and the text that the field shows when it is opened again for editing. */
@@ -299,7 +304,7 @@ const page = {
     return {
       message: now.message,
       lines: mentionsToCharacters(messageText(segmentsOf(now))),
-      again: mentionsToCharacters(readState()[0]),
+      again: mentionsToCharacters(readFieldState()[0]),
       called: now.mentions,
       calledAgain: segmentsToCommentContent(readSegments(currentField()), true).mentions,
     }

@@ -4,7 +4,7 @@ import type { RandomSource } from '../../engine/paint/chance/layers.ts'
 import { FREQUENT } from '../../src/shared/comments/emoji.ts'
 import { findBrowser, root } from '../setup.mjs'
 import { BrowserInput, type Point } from './browser-input.ts'
-import { Fault, type Law } from './law.ts'
+import { Fault, type PropertyTest } from './law.ts'
 import {
   charactersToMentions,
   MENTION_CHARACTERS,
@@ -81,7 +81,7 @@ const ignoreRawImports: Plugin = {
     ),
 }
 
-async function buildPage() {
+async function bundleTestPage() {
   const { outputFiles } = await build({
     absWorkingDir: root,
     entryPoints: ['scripts/laws/written-page.tsx'],
@@ -107,22 +107,22 @@ async function buildPage() {
   return { script: script!, style: style! }
 }
 
-interface Player {
+interface TestBrowser {
   browser: Browser
   page: Page
   hands: BrowserInput
 }
 
-let built: ReturnType<typeof buildPage> | null = null
-const opened: Player[] = []
-const idlePlayers: Player[] = []
+let built: ReturnType<typeof bundleTestPage> | null = null
+const opened: TestBrowser[] = []
+const idlePlayers: TestBrowser[] = []
 
 /**
  * Opens a browser with the test page. Each player has its own browser, because the pages of a browser share a
  * clipboard.
  */
-async function openPlayer(): Promise<Player> {
-  const { script, style } = await (built ??= buildPage())
+async function openTestBrowser(): Promise<TestBrowser> {
+  const { script, style } = await (built ??= bundleTestPage())
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   const context = await browser.newContext({ permissions: ['clipboard-read', 'clipboard-write'] })
   const page = await context.newPage()
@@ -157,43 +157,47 @@ interface Outcome {
   redone?: string
 }
 
-async function playSteps({ page, hands }: Player, kind: FieldKind, each: Case): Promise<Outcome> {
-  const isOwn = kind === each.field
-  const pasted = each.steps.flatMap((step) => ('paste' in step ? [step.paste] : []))
+async function runStepsInField(
+  { page, hands }: TestBrowser,
+  fieldKind: FieldKind,
+  testCase: Case,
+): Promise<Outcome> {
+  const isOwn = fieldKind === testCase.field
+  const pasted = testCase.steps.flatMap((step) => ('paste' in step ? [step.paste] : []))
   const [left, top] = await page.evaluate(
     ([kind, text, pasted]) => (window as unknown as Window).written.open(kind, text, pasted),
-    [kind, initialText(each), pasted] as const,
+    [fieldKind, initialText(testCase), pasted] as const,
   )
   const inField = ([x, y]: Point): Point => [left + x, top + y]
-  const newLine = isOwn && kind === 'comment' ? 'Shift+Enter' : 'Enter'
-  for (const step of each.steps) {
+  const newLine = isOwn && fieldKind === 'comment' ? 'Shift+Enter' : 'Enter'
+  for (const step of testCase.steps) {
     if ('write' in step)
       for (const [nth, line] of step.write.split('\n').entries()) {
-        if (nth > 0) hands.press(newLine)
+        if (nth > 0) hands.pressKeys(newLine)
         hands.write(line)
       }
     else if ('paste' in step) {
-      hands.press('F8')
-      hands.press('Control+v')
-      if (step.isTakenBack) hands.press('Control+z')
+      hands.pressKeys('F8')
+      hands.pressKeys('Control+v')
+      if (step.isTakenBack) hands.pressKeys('Control+z')
     } else if ('mention' in step) {
-      if (step.isOnNewLine) hands.press(newLine)
+      if (step.isOnNewLine) hands.pressKeys(newLine)
       else hands.write(' ')
       const typed = `@${step.mention.slice(0, 2)}`
       hands.write(typed)
-      if (isOwn) hands.press('Tab')
+      if (isOwn) hands.pressKeys('Tab')
       else {
-        for (const _ of typed) hands.press('Shift+ArrowLeft')
+        for (const _ of typed) hands.pressKeys('Shift+ArrowLeft')
         hands.insertComposedText(`${MENTION_CHARACTERS[step.mention]} `)
       }
     } else if ('emoji' in step) {
-      if (isOwn) hands.press('F7')
+      if (isOwn) hands.pressKeys('F7')
       else hands.insertComposedText(step.emoji)
     } else if ('leave' in step) {
       await hands.waitUntilSent()
       // Skip Tab while the list of people is open: it would pick one.
       const isPicking = await page.evaluate(() => !!document.querySelector('.comment-people'))
-      for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.press(keys)
+      for (const keys of isPicking ? [] : ['Tab', 'Shift+Tab']) hands.pressKeys(keys)
     } else if ('click' in step) {
       hands.click(inField(step.click), step.times)
       await hands.waitUntilSent()
@@ -211,15 +215,15 @@ async function playSteps({ page, hands }: Player, kind: FieldKind, each: Case): 
       await page.mouse.down()
       await page.mouse.move(...to, { steps: 3 })
       await page.mouse.up()
-    } else if (step.press === 'Enter') hands.press(newLine)
-    else if (isOwn || !isFormattingShortcut(step.press)) hands.press(step.press)
-    hands.press('F9')
+    } else if (step.press === 'Enter') hands.pressKeys(newLine)
+    else if (isOwn || !isFormattingShortcut(step.press)) hands.pressKeys(step.press)
+    hands.pressKeys('F9')
   }
   await hands.waitUntilSent()
   return page.evaluate(async (isUndone) => {
     const { result, all } = (window as unknown as Window).written
     return { ...(await result()), ...(isUndone && { undone: all('undo'), redone: all('redo') }) }
-  }, each.isUndone)
+  }, testCase.isUndone)
 }
 
 const initialText = ({ words }: Case) => words.join('').trim()
@@ -276,9 +280,9 @@ interface Formatted {
  * Uses the application's text fields and a plain browser field in the same way. Text, selection and clipboard must be
  * equal after each step.
  */
-export const written: Law<Case> = {
+export const appTextFields: PropertyTest<Case> = {
   atOnce: 6,
-  caseOf(d) {
+  generateCase(d) {
     const field = d.is(0.6)
       ? 'comment'
       : d.of<FieldKind>(['layer', 'file', 'property', 'typed', 'note', 'caption'])
@@ -294,10 +298,10 @@ export const written: Law<Case> = {
       exit: d.of(['Tab', 'Escape', isLine ? 'Enter' : 'Control+Enter']),
     }
   },
-  async play(each) {
-    const player = idlePlayers.pop() ?? (await openPlayer())
+  async checkCase(testCase) {
+    const player = idlePlayers.pop() ?? (await openTestBrowser())
     try {
-      await compareWithPlainField(player, each)
+      await expectSameAsPlainField(player, testCase)
     } finally {
       idlePlayers.push(player)
     }
@@ -310,11 +314,12 @@ export const written: Law<Case> = {
 
 const sortCharacters = (text = '') => [...text].sort().join('')
 
-async function compareWithPlainField(player: Player, each: Case) {
-  const { field, steps } = each
-  const wanted = await playSteps(player, ONE_LINE.has(field) ? 'line' : 'lines', each)
-  const seen = await playSteps(player, field, each)
-  const textBefore = ({ states }: typeof seen, at: number) => (at ? states[at - 1]?.[0] : initialText(each))
+async function expectSameAsPlainField(testBrowser: TestBrowser, testCase: Case) {
+  const { field, steps } = testCase
+  const wanted = await runStepsInField(testBrowser, ONE_LINE.has(field) ? 'line' : 'lines', testCase)
+  const seen = await runStepsInField(testBrowser, field, testCase)
+  const textBefore = ({ states }: typeof seen, at: number) =>
+    at ? states[at - 1]?.[0] : initialText(testCase)
   const isAsBefore = (field: typeof seen, at: number) => field.states[at]?.[0] === textBefore(field, at)
   const isWhole = (field: typeof seen, at: number) =>
     sortCharacters(field.states[at]?.[0]) === sortCharacters(textBefore(field, at))
@@ -330,36 +335,36 @@ async function compareWithPlainField(player: Player, each: Case) {
   }
   if (seen.copied !== charactersToMentions(wanted.copied))
     throw new Fault(`${field}, copied differ {${JSON.stringify([seen.copied, wanted.copied])}`)
-  const last = wanted.states.at(-1)?.[0] ?? initialText(each)
+  const last = wanted.states.at(-1)?.[0] ?? initialText(testCase)
   // Skip cases in which a paste was already undone, because "redo all" would paste it again.
   if (!steps.some((step) => 'paste' in step && step.isTakenBack))
     // Also accept the complete text, because a browser's own field doesn't always restore all of it.
     for (const [way, whole] of [
-      ['undone', initialText(each)],
+      ['undone', initialText(testCase)],
       ['redone', last],
     ] as const)
       if (seen[way] !== wanted[way] && seen[way] !== whole)
         throw new Fault(`${field}, all ${way} ends elsewhere {${JSON.stringify([seen[way], wanted[way]])}`)
   const wrote = seen.redone ?? last
-  if (field === 'comment') await checkSentComment(player, each, wrote)
+  if (field === 'comment') await checkSentComment(testBrowser, testCase, wrote)
   else {
     const left = steps.findLastIndex((step) => 'leave' in step)
-    await checkLeavingField(player, each, {
-      before: wanted.states[left]?.[0] ?? initialText(each),
+    await checkLeavingField(testBrowser, testCase, {
+      before: wanted.states[left]?.[0] ?? initialText(testCase),
       last: wrote,
     })
   }
 }
 
-async function checkSentComment({ page, hands }: Player, { steps }: Case, wrote: string) {
+async function checkSentComment({ page, hands }: TestBrowser, { steps }: Case, expectedText: string) {
   // The space closes the list of people, which may be open at the caret.
-  for (const key of ['Control+End', ' ', 'Enter']) hands.press(key)
+  for (const key of ['Control+End', ' ', 'Enter']) hands.pressKeys(key)
   await hands.waitUntilSent()
   const sent = await page.evaluate(() => (window as unknown as Window).written.sent())
   const hasList = steps.some((step) => 'press' in step && LISTS.includes(step.press))
   // Ignore blank lines next to lists. A list has its own spacing.
   const linesOf = (text = '') => (hasList ? text.replace(/\s*\n\s*/g, '\n') : text).trim()
-  const text = linesOf(mentionsToCharacters(wrote))
+  const text = linesOf(mentionsToCharacters(expectedText))
   if (linesOf(sent?.lines) !== text || linesOf(sent?.again) !== text)
     throw new Fault(`comment, sent differ {${JSON.stringify([sent, text])}`)
   if (String(sent?.calledAgain) !== String(sent?.called))
@@ -367,17 +372,21 @@ async function checkSentComment({ page, hands }: Player, { steps }: Case, wrote:
 }
 
 async function checkLeavingField(
-  { page, hands }: Player,
-  each: Case,
+  { page, hands }: TestBrowser,
+  testCase: Case,
   wanted: { before: string; last: string },
 ) {
-  const { field, exit } = each
-  hands.press(exit)
+  const { field, exit } = testCase
+  hands.pressKeys(exit)
   await hands.waitUntilSent()
   const given = await page.evaluate(() => (window as unknown as Window).written.given())
   const isName = ONE_LINE.has(field) && field !== 'typed'
   const isTakenBack = exit === 'Escape' && field !== 'typed'
-  const kept = isTakenBack ? wanted.before : isName ? wanted.last.trim() || initialText(each) : wanted.last
-  if ((given ?? initialText(each)).trim() !== kept.trim())
+  const kept = isTakenBack
+    ? wanted.before
+    : isName
+      ? wanted.last.trim() || initialText(testCase)
+      : wanted.last
+  if ((given ?? initialText(testCase)).trim() !== kept.trim())
     throw new Fault(`${field}, ${exit} gives something else {${JSON.stringify([given, kept])}`)
 }

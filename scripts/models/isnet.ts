@@ -22,7 +22,7 @@ interface Resource {
 const hasExpectedHash = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex') === SHA256
 
 /** Returns the model's ONNX graph, from the cache if possible. Null if it can't be downloaded. */
-export async function downloadIsnet(): Promise<Buffer | null> {
+export async function loadOrDownloadIsnet(): Promise<Buffer | null> {
   const kept = join(cache, 'isnet.onnx')
   const known = await readFile(kept).catch(() => null)
   if (known && hasExpectedHash(known)) return known

@@ -46,14 +46,14 @@ export const encodeNode = (
   operator: string,
   inputs: readonly string[],
   outputs: readonly string[],
-  settings: Record<string, number | string | readonly number[]> = {},
+  attributes: Record<string, number | string | readonly number[]> = {},
 ): Buffer =>
   encodeField(
     1,
     inputs.map((name) => encodeField(1, name)),
     outputs.map((name) => encodeField(2, name)),
     encodeField(4, operator),
-    Object.entries(settings).map(([name, value]) => {
+    Object.entries(attributes).map(([name, value]) => {
       if (typeof value === 'string')
         return encodeField(5, encodeField(1, name), encodeField(4, value), encodeIntField(20, 3))
       if (typeof value === 'number')
@@ -90,7 +90,7 @@ export const encodeModel = (
   inputs: readonly Value[],
   outputs: readonly Value[],
   nodes: readonly Buffer[],
-  tensors: readonly Buffer[],
+  initializers: readonly Buffer[],
 ): Buffer =>
   Buffer.concat([
     encodeIntField(1, 8),
@@ -98,7 +98,7 @@ export const encodeModel = (
       7,
       [...nodes],
       encodeField(2, 'g'),
-      [...tensors],
+      [...initializers],
       inputs.map((input) => encodeValueInfo(11, input)),
       outputs.map((output) => encodeValueInfo(12, output)),
     ),

@@ -7,7 +7,7 @@ import { AI_MODELS, type AiCatalogue } from '../../src/shared/ai/models.ts'
 /** The content of files by model id and path, for example `{ lama: { 'inpainting_lama_2025jan.onnx': bytes } }`. */
 export type ModelFiles = Record<string, Record<string, Buffer>>
 
-export interface Repository {
+export interface ModelServer {
   /** URL of the catalogue, the value for the environment variable `MIRELO_MODELS`. */
   readonly catalogue: string
   /** All requests for files so far, with their path and `Range` header. */
@@ -28,7 +28,7 @@ export interface Repository {
  * Starts a server for these files. Its catalogue lists them under the model ids of the application, with their sizes
  * and SHA-256 hashes.
  */
-export async function startModelServer(files: ModelFiles, port = 0): Promise<Repository> {
+export async function startModelServer(files: ModelFiles, port = 0): Promise<ModelServer> {
   const models = AI_MODELS.filter(({ id }) => files[id]).map((model) => ({
     ...model,
     repo: `local/${model.id}`,
@@ -39,7 +39,7 @@ export async function startModelServer(files: ModelFiles, port = 0): Promise<Rep
       sha256: createHash('sha256').update(bytes).digest('hex'),
     })),
   }))
-  const repository: Omit<Repository, 'catalogue' | 'close'> = { asked: [], trouble: {} }
+  const repository: Omit<ModelServer, 'catalogue' | 'close'> = { asked: [], trouble: {} }
 
   const server = createServer((request, response) => {
     if (request.url === '/catalogue.json')

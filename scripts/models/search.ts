@@ -1,5 +1,5 @@
 /** Small replacements for the two models of visual search. Images match by their colours, texts by common words. */
-import { imageSearchModel, textSearchModel } from './graphs.ts'
+import { createImageEmbeddingModel, createTextEmbeddingModel } from './graphs.ts'
 import type { ModelFiles } from './repository.ts'
 
 const json = (value: unknown) => Buffer.from(JSON.stringify(value))
@@ -9,8 +9,15 @@ const LETTERS = [...'abcdefghijklmnopqrstuvwxyz0123456789']
  * Returns the files of both models. The tokenizer treats each of `words` as one token and splits all other words into
  * single characters.
  */
-export function searchModelFiles(words: readonly string[] = []): ModelFiles {
-  const tokens = ['[UNK]', '[CLS]', '[SEP]', ...words, ...LETTERS, ...LETTERS.map((letter) => `##${letter}`)]
+export function createSearchModelFiles(vocabulary: readonly string[] = []): ModelFiles {
+  const tokens = [
+    '[UNK]',
+    '[CLS]',
+    '[SEP]',
+    ...vocabulary,
+    ...LETTERS,
+    ...LETTERS.map((letter) => `##${letter}`),
+  ]
   const tokenizer = {
     'tokenizer.json': json({
       model: { type: 'WordPiece', vocab: Object.fromEntries(tokens.map((token, i) => [token, i])) },
@@ -22,9 +29,9 @@ export function searchModelFiles(words: readonly string[] = []): ModelFiles {
     'clip-vit-b32': {
       ...tokenizer,
       'preprocessor_config.json': json({ image_mean: [0.48, 0.46, 0.41], image_std: [0.27, 0.26, 0.28] }),
-      'onnx/vision_model_quantized.onnx': imageSearchModel(),
-      'onnx/text_model_quantized.onnx': textSearchModel(512),
+      'onnx/vision_model_quantized.onnx': createImageEmbeddingModel(),
+      'onnx/text_model_quantized.onnx': createTextEmbeddingModel(512),
     },
-    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': textSearchModel(384) },
+    'minilm-l6': { ...tokenizer, 'onnx/model_quantized.onnx': createTextEmbeddingModel(384) },
   }
 }

@@ -32,8 +32,8 @@ for (const { name, shape } of weights) {
 
 const tensors = [encodeTensor('beta', [], new Float32Array([0.2]))]
 
-function convolutionNodes(name: string, inputs: string[]): Buffer[] {
-  const kernel = stored.get(`${name}/kernel`)!
+function encodeConvolution(layerName: string, inputs: string[]): Buffer[] {
+  const kernel = stored.get(`${layerName}/kernel`)!
   const { data } = kernel
   const [h, w, i, o] = kernel.shape as [number, number, number, number]
   // Reorder the kernel's dimensions from height, width, input, output to output, input, height, width.
@@ -43,19 +43,19 @@ function convolutionNodes(name: string, inputs: string[]): Buffer[] {
     turned[place] = encodeHalfFloat(value)
   })
   tensors.push(
-    encodeTensor(`${name}.half`, [o, i, h, w], turned),
-    encodeTensor(`${name}.bias`, [o], stored.get(`${name}/bias`)!.data),
+    encodeTensor(`${layerName}.half`, [o, i, h, w], turned),
+    encodeTensor(`${layerName}.bias`, [o], stored.get(`${layerName}/bias`)!.data),
   )
   return [
-    encodeNode('Cast', [`${name}.half`], [`${name}.kernel`], { to: 1 }),
-    encodeNode('Conv', [...inputs, `${name}.kernel`, `${name}.bias`], [name], {
+    encodeNode('Cast', [`${layerName}.half`], [`${layerName}.kernel`], { to: 1 }),
+    encodeNode('Conv', [...inputs, `${layerName}.kernel`, `${layerName}.bias`], [layerName], {
       kernel_shape: [h, w],
       pads: [h >> 1, w >> 1, h >> 1, w >> 1],
     }),
   ]
 }
 
-function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer): Buffer[] {
+function encodeLayerNodes({ name, class_name: kind, inbound_nodes: [from = []] }: Layer): Buffer[] {
   const inputs = from.map(([input]) => input)
   switch (kind) {
     case 'InputLayer':
@@ -71,13 +71,13 @@ function nodesOf({ name, class_name: kind, inbound_nodes: [from = []] }: Layer):
     case 'PixelShuffle4x':
       return [encodeNode('DepthToSpace', inputs, [name], { blocksize: 4, mode: 'DCR' })]
     case 'Conv2D':
-      return convolutionNodes(name, inputs)
+      return encodeConvolution(name, inputs)
     default:
       throw new Error(`a layer of the kind ${kind}`)
   }
 }
 
 const { layers, output_layers } = modelTopology.model_config.config
-const nodes = layers.flatMap(nodesOf)
+const nodes = layers.flatMap(encodeLayerNodes)
 nodes.push(encodeNode('Identity', [output_layers[0][0]], ['output']))
 writeFileSync(to, encodeModel([['input', [1, 3, 'h', 'w']]], [['output', [1, 3, 'H', 'W']]], nodes, tensors))

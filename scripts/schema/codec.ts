@@ -1,5 +1,5 @@
 import type { SchemaDefinition, SchemaField } from './parse.ts'
-import { joinInLines } from './wrap-lines.ts'
+import { joinAndWrapItems } from './wrap-lines.ts'
 
 const READ: Record<string, string> = {
   bool: 'b.readBool()',
@@ -54,8 +54,8 @@ export function generateCodec(definitions: SchemaDefinition[]): string {
   const records = definitions.filter((d) => d.kind !== 'ENUM')
   const context: Context = {
     enums: new Map(enums.map((d) => [d.name, d])),
-    recursive: recursiveRecords(records),
-    sizes: minimumSizes(records),
+    recursive: findRecursiveRecords(records),
+    sizes: minimumEncodedSizes(records),
   }
   return [
     '// Written by scripts/generate-schema.ts from schema/document. Change that file instead.',
@@ -84,7 +84,7 @@ const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${name}_numbers.g
       : `const write${name} = (b: ByteBuffer, v: string) => b.writeUint(${fields
           .map((f) => `v === '${f.name}' ? ${f.value} : `)
           .join('')}invalidEnum('${name}', v))`
-  return `export const ${name} = { ${joinInLines(pairs)} } as const
+  return `export const ${name} = { ${joinAndWrapItems(pairs)} } as const
 const ${name}_names = namesOf<T.${name}>(${name})
 ${toNumber}
 `
@@ -111,7 +111,7 @@ function generateReader(definition: SchemaDefinition, context: Context): string 
   if (kind === 'STRUCT') return generateStructReader(definition, context)
   const fields = definition.fields.filter((f) => !f.retired)
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '        b.leave()\n'] : ['', '']
-  const cases = fields.map((f) => `      case ${f.value}:\n        ${readFieldCode(f, name, context)}`)
+  const cases = fields.map((f) => `      case ${f.value}:\n        ${generateFieldReader(f, name, context)}`)
   const last = Math.max(0, ...definition.fields.map((f) => f.value))
   const hasRetired = fields.length < definition.fields.length
   if (hasRetired && definition.fields.length !== last)
@@ -120,7 +120,7 @@ function generateReader(definition: SchemaDefinition, context: Context): string 
     ? `if (id > ${last}) invalidMessage(b, '${name}')\n        b.readByte() // retired`
     : `invalidMessage(b, '${name}')`
   return `${generateRecordConstructor(name)}function read${name}(b: ByteBuffer): T.${name} {
-${enter}  const r: T.${name} = ${emptyRecordCode(name)}
+${enter}  const r: T.${name} = ${generateEmptyRecord(name)}
   for (;;) {
     const id = b.readUint()
     switch (id) {
@@ -134,7 +134,7 @@ ${cases.join('\n')}
 }`
 }
 
-function emptyRecordCode(name: string): string {
+function generateEmptyRecord(name: string): string {
   if (!COMMON_FIELDS[name]) return '{}'
   const roomy = `new ${name}Record(false)`
   // Nearly every node starts with its id, which is field 1.
@@ -158,7 +158,7 @@ function generateRecordConstructor(name: string): string {
 
 function generateStructReader({ name, fields }: SchemaDefinition, context: Context): string {
   const read = (f: SchemaField) =>
-    name === 'ParentIndex' && f.name === 'guid' ? 'readKnownGuid(b)' : readValueCode(f, context)
+    name === 'ParentIndex' && f.name === 'guid' ? 'readKnownGuid(b)' : generateValueReader(f, context)
   const lines = fields.map((f) => `    ${f.name}: ${read(f)}${context.enums.has(f.type!) ? '!' : ''},`)
   const warm = fields.some((f) => f.type === 'float')
     ? `\nholdAnyNumber({ ${fields.map((f) => `${f.name}: ''`).join(', ')} })`
@@ -166,24 +166,24 @@ function generateStructReader({ name, fields }: SchemaDefinition, context: Conte
   return `function read${name}(b: ByteBuffer): T.${name} {\n  return {\n${lines.join('\n')}\n  }\n}${warm}`
 }
 
-function readFieldCode(field: SchemaField, owner: string, context: Context): string {
+function generateFieldReader(field: SchemaField, recordName: string, context: Context): string {
   const { name, type } = field
   const isList = field.isArray && type !== 'byte'
-  if (owner === 'NodeChange' && REPEATED.has(name)) {
+  if (recordName === 'NodeChange' && REPEATED.has(name)) {
     return `r.${name} = readRepeated(b, read${type}${isList ? 'List' : ''}); break`
   }
-  if (isList) return `{ ${readListCode(field, context)}; r.${name} = list; break }`
+  if (isList) return `{ ${generateListReader(field, context)}; r.${name} = list; break }`
   if (context.enums.has(type!)) {
-    return `{ const v = ${readValueCode(field, context)}; if (v !== undefined) r.${name} = v; break }`
+    return `{ const v = ${generateValueReader(field, context)}; if (v !== undefined) r.${name} = v; break }`
   }
-  if (owner === 'NodeChange' && name === 'guid') return 'r.guid = readKnownGuid(b); break'
-  return `r.${name} = ${readValueCode(field, context)}; break`
+  if (recordName === 'NodeChange' && name === 'guid') return 'r.guid = readKnownGuid(b); break'
+  return `r.${name} = ${generateValueReader(field, context)}; break`
 }
 
-function readListCode(field: SchemaField, context: Context): string {
+function generateListReader(field: SchemaField, context: Context): string {
   const type = field.type!
   const count = `b.readCount(${context.sizes.get(type) ?? 1})`
-  const element = readValueCode({ ...field, isArray: false }, context)
+  const element = generateValueReader({ ...field, isArray: false }, context)
   if (context.enums.has(type)) {
     return `const list: T.${type}[] = []; for (let n = ${count}; n > 0; n--) { const v = ${element}; if (v !== undefined) list.push(v) }`
   }
@@ -198,11 +198,11 @@ function generateRepeatedListReaders(records: SchemaDefinition[], context: Conte
   const lists = new Map(fields.map((f) => [f.type, f]))
   return [...lists].map(
     ([type, field]) =>
-      `function read${type}List(b: ByteBuffer): T.${type}[] { ${readListCode(field, context)}; return list }`,
+      `function read${type}List(b: ByteBuffer): T.${type}[] { ${generateListReader(field, context)}; return list }`,
   )
 }
 
-function readValueCode(field: SchemaField, context: Context): string {
+function generateValueReader(field: SchemaField, context: Context): string {
   const type = field.type!
   if (field.isArray && type === 'byte') return 'b.readBytes()'
   if (field.isArray) throw new Error(`${field.name}: lists in structs have no reader`)
@@ -216,8 +216,10 @@ function generateWriter(definition: SchemaDefinition, context: Context): string 
   const fields = definition.fields.filter((f) => !f.retired)
   const [enter, leave] = context.recursive.has(name) ? ['  b.enter()\n', '  b.leave()\n'] : ['', '']
   if (kind === 'MESSAGE' && fields.length > FEW_FIELDS) {
-    const cases = fields.map((f, i) => `    case ${i}: ${writeIdCode(f)}${writeFieldCode(f, 'v')}; break`)
-    return `const ${name}_places = new FieldPlaces([${joinInLines(fields.map((f) => `'${f.name}'`))}])
+    const cases = fields.map(
+      (f, i) => `    case ${i}: ${generateIdWriter(f)}${generateFieldWriter(f, 'v')}; break`,
+    )
+    return `const ${name}_places = new FieldPlaces([${joinAndWrapItems(fields.map((f) => `'${f.name}'`))}])
 function write${name}Field(b: ByteBuffer, place: number, v: any) {
   switch (place) {
 ${cases.join('\n')}
@@ -244,28 +246,29 @@ ${leave}}`
   }
   const lines = fields.map((f) => {
     const value = `m.${f.name}`
-    if (kind === 'STRUCT') return `  if (${value} == null) missing('${f.name}'); ${writeFieldCode(f, value)}`
-    return `  if (${value} != null) { ${writeIdCode(f)}${writeFieldCode(f, value)} }`
+    if (kind === 'STRUCT')
+      return `  if (${value} == null) missing('${f.name}'); ${generateFieldWriter(f, value)}`
+    return `  if (${value} != null) { ${generateIdWriter(f)}${generateFieldWriter(f, value)} }`
   })
   if (kind === 'MESSAGE') lines.push('  b.writeByte(0)')
   return `function write${name}(b: ByteBuffer, m: T.${name}) {\n${enter}${lines.join('\n')}\n${leave}}`
 }
 
-const writeIdCode = ({ value }: SchemaField) =>
+const generateIdWriter = ({ value }: SchemaField) =>
   value < 128 ? `b.writeByte(${value}); ` : `b.writeUint(${value}); `
 
-function writeFieldCode(field: SchemaField, value: string): string {
-  if (field.isArray && field.type === 'byte') return `b.writeBytes(${value})`
-  if (!field.isArray) return writeValueCode(field.type!, value)
-  return `{ const list = ${value}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) ${writeValueCode(field.type!, 'list[i]')} }`
+function generateFieldWriter(field: SchemaField, valueExpression: string): string {
+  if (field.isArray && field.type === 'byte') return `b.writeBytes(${valueExpression})`
+  if (!field.isArray) return generateValueWriter(field.type!, valueExpression)
+  return `{ const list = ${valueExpression}; b.writeUint(list.length); for (let i = 0; i < list.length; i++) ${generateValueWriter(field.type!, 'list[i]')} }`
 }
 
-const writeValueCode = (type: string, value: string) =>
+const generateValueWriter = (type: string, value: string) =>
   READ[type] ? `b.write${type[0].toUpperCase()}${type.slice(1)}(${value})` : `write${type}(b, ${value})`
 
 // ---- analysing the schema ----
 
-function recursiveRecords(records: SchemaDefinition[]): Set<string> {
+function findRecursiveRecords(records: SchemaDefinition[]): Set<string> {
   const byName = new Map(records.map((r) => [r.name, r]))
   const found = new Set<string>()
   for (const { name } of records) {
@@ -283,7 +286,7 @@ function recursiveRecords(records: SchemaDefinition[]): Set<string> {
   return found
 }
 
-function minimumSizes(records: SchemaDefinition[]): Map<string, number> {
+function minimumEncodedSizes(records: SchemaDefinition[]): Map<string, number> {
   const byName = new Map(records.map((r) => [r.name, r]))
   const size = (name: string): number => {
     const record = byName.get(name)

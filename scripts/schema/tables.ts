@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { ByteBuffer } from '../../src/shared/schema/buffer.ts'
 import { BUILT_IN_TYPES, type SchemaDefinition } from './parse.ts'
-import { joinInLines, wrapText } from './wrap-lines.ts'
+import { joinAndWrapItems, wrapText } from './wrap-lines.ts'
 
 const KINDS = ['ENUM', 'STRUCT', 'MESSAGE']
 
@@ -17,7 +17,7 @@ export function generateSchemaTables(definitions: SchemaDefinition[]): string {
     )
   const retired = definitions.flatMap((d) => {
     const ids = d.fields.filter((f) => f.retired).map((f) => f.value)
-    return ids.length > 0 ? [`  ${d.name}: [${joinInLines(idRanges(ids))}],\n`] : []
+    return ids.length > 0 ? [`  ${d.name}: [${joinAndWrapItems(formatIdRanges(ids))}],\n`] : []
   })
   const names = (list: string[]) => `[${list.map((name) => `\n  '${name}',`).join('')}\n]`
   return `// Written by scripts/generate-schema.ts from schema/document. Change that file instead.
@@ -35,7 +35,7 @@ ${wrapText(Buffer.from(binary).toString('base64'))}
  * programs start faster than decoding SCHEMA_BASE64.
  */
 export const SCHEMA_TEXTS: Record<string, string> = {
-${definitions.map((definition) => `  ${definition.name}: \`${definitionText(definition)}\`,\n`).join('')}}
+${definitions.map((definition) => `  ${definition.name}: \`${formatDefinition(definition)}\`,\n`).join('')}}
 
 /** First and last id of each range of retired fields. */
 export const RETIRED_RANGES: Record<string, [number, number][]> = {
@@ -47,13 +47,13 @@ export const OUR_FIELDS = ${names(flagged('ours'))}
 `
 }
 
-function definitionText({ kind, fields }: SchemaDefinition): string {
+function formatDefinition({ kind, fields }: SchemaDefinition): string {
   const type = (field: (typeof fields)[number]) =>
     kind === 'ENUM' ? '' : `:${field.type}${field.isArray ? '[]' : ''}`
   return [kind, ...fields.map((field) => `${field.name}${type(field)}=${field.value}`)].join('\n')
 }
 
-function idRanges(ids: number[]): string[] {
+function formatIdRanges(ids: number[]): string[] {
   const result: [number, number][] = []
   for (const id of ids) {
     const last = result.at(-1)

@@ -39,8 +39,8 @@ export function generateSchemaTypes(definitions: SchemaDefinition[]): string {
  * numbers, and byte arrays are number arrays. All other records have one type for both.
  */
 export function generateEngineTypes(definitions: SchemaDefinition[]): string {
-  const inNodes = reachableRecords(definitions, 'NodeChange')
-  const differs = recordsThatDiffer(definitions)
+  const inNodes = findReachableRecords(definitions, 'NodeChange')
+  const differs = recordsWithEngineType(definitions)
   for (const name of differs) if (name === 'GUID' || !inNodes.has(name)) differs.delete(name)
   const shared = new Set<string>()
   const parts: string[] = []
@@ -68,15 +68,15 @@ export function generateEngineTypes(definitions: SchemaDefinition[]): string {
 
 const engineName = (name: string) => `Engine${name}`
 
-function reachableRecords(definitions: SchemaDefinition[], from: string): Set<string> {
+function findReachableRecords(definitions: SchemaDefinition[], rootName: string): Set<string> {
   const byName = new Map(definitions.map((d) => [d.name, d]))
-  const found = new Set([from])
+  const found = new Set([rootName])
   for (const name of found)
     for (const { type } of byName.get(name)!.fields) if (byName.has(type!)) found.add(type!)
   return found
 }
 
-function recordsThatDiffer(definitions: SchemaDefinition[]): Set<string> {
+function recordsWithEngineType(definitions: SchemaDefinition[]): Set<string> {
   const differs = new Set(['GUID'])
   const differing = (f: SchemaField) =>
     !f.retired &&
@@ -94,11 +94,11 @@ function recordsThatDiffer(definitions: SchemaDefinition[]): Set<string> {
 function generateInterface(
   definition: SchemaDefinition,
   name: string,
-  type: (field: SchemaField) => string,
+  typeOfField: (field: SchemaField) => string,
 ): string {
   const fields = definition.fields.filter((f) => !f.retired)
   const mark = definition.kind === 'STRUCT' ? '' : '?'
-  const lines = fields.map((f) => `${docComment(f.comment, '  ')}  ${f.name}${mark}: ${type(f)}\n`)
+  const lines = fields.map((f) => `${docComment(f.comment, '  ')}  ${f.name}${mark}: ${typeOfField(f)}\n`)
   return `${docComment(definition.comment)}export interface ${name} {${lines.length ? `\n${lines.join('')}` : ''}}\n`
 }
 

@@ -2,7 +2,7 @@
 const MAX_LINE_LENGTH = 110
 
 /** Joins the items of an array or object literal with commas and wraps long lines. */
-export function joinInLines(items: string[]): string {
+export function joinAndWrapItems(items: string[]): string {
   const lines: string[] = []
   let line = ''
   for (const item of items) {

@@ -20,7 +20,7 @@ import { join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createSmallDisk } from '../../scripts/bench/_small-disk.ts'
-import { leaveOutWithout } from '../../scripts/needs.ts'
+import { skipTestWithout } from '../../scripts/needs.ts'
 import type { AgentChat } from '../shared/agents/chats.ts'
 import { encodeOwnCanvas } from '../shared/container/index.ts'
 import { NodeTable, newDocumentMessage } from '../shared/document/index.ts'
@@ -621,7 +621,7 @@ test('a file whose document is lost shows its newest undamaged version', async (
 })
 
 test('files can be read and deleted on a full disk', async () => {
-  const disk = createSmallDisk(8) ?? leaveOutWithout('the right to mount a disk')
+  const disk = createSmallDisk(8) ?? skipTestWithout('the right to mount a disk')
   try {
     const first = await open(disk.path)
     const { fileKey } = await first.workspace.createFile({ name: 'Plan' })

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { generateEveryRecord } from '../../../scripts/every-record.ts'
+import { generateMessageWithAllTypes } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import {
   type BinaryDefinition,
@@ -27,7 +27,7 @@ function bytes(write: (b: ByteBuffer) => void): Uint8Array {
 
 describe('codec', () => {
   it('keeps every record, value and order of fields', () => {
-    const message = generateEveryRecord()
+    const message = generateMessageWithAllTypes()
     const encoded = encodeMessage(message)
     const decoded = decodeMessage(encoded)
     expect(decoded).toStrictEqual(message)
@@ -178,7 +178,10 @@ describe('codec', () => {
   })
 
   it('throws only typed errors for damaged data', () => {
-    const sound = [encodeMessage(generateEveryRecord()), encodeMessage(generateDocument({ layers: 40 }))]
+    const sound = [
+      encodeMessage(generateMessageWithAllTypes()),
+      encodeMessage(generateDocument({ layers: 40 })),
+    ]
     fuzz(sound, 2000)
   })
 })
@@ -216,7 +219,7 @@ function catchError(run: () => unknown): unknown {
 
 it('the sample document contains every type of record', () => {
   const used = new Set<string>()
-  const sample = JSON.stringify(generateEveryRecord(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
+  const sample = JSON.stringify(generateMessageWithAllTypes(), (_, v) => (typeof v === 'bigint' ? `${v}` : v))
   for (const name of MODEL.reachableDefinitionNames('Message')) {
     const { kind, fields } = MODEL.definition(name)
     if (kind !== 'ENUM') for (const field of fields) if (!sample.includes(`"${field.name}"`)) used.add(name)

@@ -1,6 +1,6 @@
 import { deepStrictEqual } from 'node:assert'
 import { expect, test } from 'vitest'
-import { generateEveryRecord } from '../../../scripts/every-record.ts'
+import { generateMessageWithAllTypes } from '../../../scripts/every-record.ts'
 import { generateDocument } from '../../../scripts/generate-document.ts'
 import { decodeMessage, EncodedNodes, encodeMessage, type Message, type NodeChange } from './index.ts'
 import { createNodeIndexer } from './node-index.ts'
@@ -44,7 +44,7 @@ function expectAsDecoded(nodes: EncodedNodes, bytes: Uint8Array) {
 
 test.each([
   ['a design', () => generateDocument({ layers: 300, pages: 2 })],
-  ['every record of the schema', () => withIds(generateEveryRecord())],
+  ['every record of the schema', () => withIds(generateMessageWithAllTypes())],
 ])('%s reads as the decoder reads it', (_, make) => {
   const bytes = encodeMessage(make())
   expectAsDecoded(index(bytes)!, bytes)

@@ -13,7 +13,11 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { type ImageService, singleColorPng, startImageService } from '../../../../e2e/image-service.ts'
+import {
+  type FakeImageService,
+  singleColorPng,
+  startFakeImageService,
+} from '../../../../e2e/image-service.ts'
 import { AiError, createCancelledError } from '../../../shared/ai/errors.ts'
 import { closestAspectRatio, type ImageEvent, type ImageRequest } from '../../../shared/ai/images.ts'
 import { DEFAULT_AI_SETTINGS } from '../../../shared/ai/settings.ts'
@@ -27,9 +31,9 @@ const png = singleColorPng(30, 20, [1, 2, 3])
 const picture = png.toString('base64')
 
 let folder: string
-let service: ImageService
+let service: FakeImageService
 beforeAll(async () => {
-  service = await startImageService()
+  service = await startFakeImageService()
 })
 afterAll(() => service.close())
 beforeEach(() => {
